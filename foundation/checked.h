@@ -1,0 +1,25 @@
+// Sizes from callers and files are added and multiplied here, never with bare operators.
+#pragma once
+
+#include <concepts>
+#include <optional>
+
+namespace velt {
+
+// The exact result, or nothing when it does not fit.
+template <std::integral T> constexpr std::optional<T> checked_mul(T a, T b) {
+  T result;
+  if (__builtin_mul_overflow(a, b, &result)) return std::nullopt;
+  return result;
+}
+
+template <std::integral T> constexpr std::optional<T> checked_add(T a, T b) {
+  T result;
+  if (__builtin_add_overflow(a, b, &result)) return std::nullopt;
+  return result;
+}
+
+// x rounded up to a multiple of a power of two.
+template <std::unsigned_integral T> constexpr T align_up(T x, T alignment) { return (x + alignment - 1) & ~(alignment - 1); }
+
+}  // namespace velt

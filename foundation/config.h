@@ -1,0 +1,37 @@
+// What the library knows of the machine and its environment: read once, on first use, and never changed.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+struct processor_record {
+  uint32_t performance_cores = 0, efficiency_cores = 0;
+  uint32_t performance_clusters = 0, efficiency_clusters = 0;
+  uint32_t total_cores = 0;
+  uint64_t first_cache_size = 0, second_cache_size = 0;   // 0: unknown
+};
+
+// Work below which a fully connected layer stays on one thread, and where that limit falls more slowly.
+struct threading_sizes { size_t base = 0, knee = 0; };
+
+struct global_config {
+  bool avx = false;                // the processor has AVX
+  bool half_conversion = false;    // ... and F16C: kernels run in their AVX build
+  bool parameter_dumps = false;    // SOLVANE_EA2CA13D378A: every classic apply writes one line
+  bool signposts = false;          // somebody listens to trace marks
+  bool auto_sparsify = false;      // SOLVANE_B4EB444453EC: dense weights are tried as sparse ones
+  size_t default_thread_count = 1; // physical cores; 1 with SOLVANE_7B09D8C42EF4
+  threading_sizes fp32_fully_connected, int16_fully_connected, int8_fully_connected;
+  processor_record processor;
+};
+
+const global_config& get_global_config();
+
+// Of the two builds of a kernel table, the one for this processor.
+template <class Table> const Table& for_this_processor(const Table& sse, const Table& avx) {
+  return get_global_config().half_conversion ? avx : sse;
+}
+
+}  // namespace velt

@@ -1,0 +1,164 @@
+// The element types, their codes, and every conversion of one element.
+#pragma once
+
+#include <velt/types.h>
+
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+#include <string_view>
+#include <type_traits>
+
+namespace velt {
+
+struct half { uint16_t bits; };      // IEEE binary16
+struct bf16 { uint16_t bits; };      // the upper half of a float
+struct boolean { uint8_t value; };   // any nonzero byte is true
+
+enum class element_class : uint8_t { none, floating, bfloat, signed_integer, unsigned_integer, indexed, boolean };
+
+struct element_info {
+  VELTDataType code;
+  std::string_view name;
+  element_class kind;
+  constexpr unsigned bits() const { return code & 0xfff; }
+};
+
+inline constexpr element_info element_table[] = {
+    {VELTDataTypeFloat16, "fp16", element_class::floating},
+    {VELTDataTypeFloat32, "fp32", element_class::floating},
+    {VELTDataTypeBFloat16, "bf16", element_class::bfloat},
+    {VELTDataTypeInt1, "int1", element_class::signed_integer},
+    {VELTDataTypeInt2, "int2", element_class::signed_integer},
+    {VELTDataTypeInt4, "int4", element_class::signed_integer},
+    {VELTDataTypeInt8, "int8", element_class::signed_integer},
+    {VELTDataTypeInt16, "int16", element_class::signed_integer},
+    {VELTDataTypeInt32, "int32", element_class::signed_integer},
+    {VELTDataTypeInt64, "int64", element_class::signed_integer},
+    {VELTDataTypeUInt1, "uint1", element_class::unsigned_integer},
+    {VELTDataTypeUInt2, "uint2", element_class::unsigned_integer},
+    {VELTDataTypeUInt3, "uint3", element_class::unsigned_integer},
+    {VELTDataTypeUInt4, "uint4", element_class::unsigned_integer},
+    {VELTDataTypeUInt6, "uint6", element_class::unsigned_integer},
+    {VELTDataTypeUInt8, "uint8", element_class::unsigned_integer},
+    {VELTDataTypeUInt16, "uint16", element_class::unsigned_integer},
+    {VELTDataTypeUInt32, "uint32", element_class::unsigned_integer},
+    {VELTDataTypeUInt64, "uint64", element_class::unsigned_integer},
+    {VELTDataTypeIndexed1, "indexed1", element_class::indexed},
+    {VELTDataTypeIndexed2, "indexed2", element_class::indexed},
+    {VELTDataTypeIndexed4, "indexed4", element_class::indexed},
+    {VELTDataTypeIndexed8, "indexed8", element_class::indexed},
+    {VELTDataTypeBoolean, "bool", element_class::boolean},
+};
+
+constexpr const element_info* find_element(VELTDataType code) {
+  for (const element_info& row : element_table)
+    if (row.code == code) return &row;
+  return nullptr;
+}
+
+// "fp32", "int8", ...; "unknown" for a code that is no element type.
+constexpr std::string_view element_name(VELTDataType code) {
+  const element_info* row = find_element(code);
+  return row ? row->name : "unknown";
+}
+
+// Width of one element in bits. Code 1 is an opaque byte.
+constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code & 0xfff; }
+
+// Width in whole bytes: 0 for types below 8 bits.
+constexpr size_t element_bytes(VELTDataType code) { return code == 1 ? 1 : (code >> 3) & 0xfff; }
+
+template <class T> struct element_code;
+template <> struct element_code<half> : std::integral_constant<VELTDataType, VELTDataTypeFloat16> {};
+template <> struct element_code<float> : std::integral_constant<VELTDataType, VELTDataTypeFloat32> {};
+template <> struct element_code<bf16> : std::integral_constant<VELTDataType, VELTDataTypeBFloat16> {};
+template <> struct element_code<boolean> : std::integral_constant<VELTDataType, VELTDataTypeBoolean> {};
+template <> struct element_code<int8_t> : std::integral_constant<VELTDataType, VELTDataTypeInt8> {};
+template <> struct element_code<int16_t> : std::integral_constant<VELTDataType, VELTDataTypeInt16> {};
+template <> struct element_code<int32_t> : std::integral_constant<VELTDataType, VELTDataTypeInt32> {};
+template <> struct element_code<int64_t> : std::integral_constant<VELTDataType, VELTDataTypeInt64> {};
+template <> struct element_code<uint8_t> : std::integral_constant<VELTDataType, VELTDataTypeUInt8> {};
+template <> struct element_code<uint16_t> : std::integral_constant<VELTDataType, VELTDataTypeUInt16> {};
+template <> struct element_code<uint32_t> : std::integral_constant<VELTDataType, VELTDataTypeUInt32> {};
+template <> struct element_code<uint64_t> : std::integral_constant<VELTDataType, VELTDataTypeUInt64> {};
+template <class T> inline constexpr VELTDataType code_of = element_code<T>::value;
+
+// Calls f(std::type_identity<T>{}) for the C++ type behind a code of 8 bits or more; false, and no call,
+// for any other code. Use it once, at the outermost level: what is inside is a template over T.
+template <class F> constexpr bool with_type(VELTDataType code, F&& f) {
+  const auto call = [&]<class T>(std::type_identity<T> type) { f(type); return true; };
+  switch (code) {
+    case VELTDataTypeFloat16: return call(std::type_identity<half>{});
+    case VELTDataTypeFloat32: return call(std::type_identity<float>{});
+    case VELTDataTypeBFloat16: return call(std::type_identity<bf16>{});
+    case VELTDataTypeInt8: return call(std::type_identity<int8_t>{});
+    case VELTDataTypeInt16: return call(std::type_identity<int16_t>{});
+    case VELTDataTypeInt32: return call(std::type_identity<int32_t>{});
+    case VELTDataTypeInt64: return call(std::type_identity<int64_t>{});
+    case VELTDataTypeUInt8: return call(std::type_identity<uint8_t>{});
+    case VELTDataTypeUInt16: return call(std::type_identity<uint16_t>{});
+    case VELTDataTypeUInt32: return call(std::type_identity<uint32_t>{});
+    case VELTDataTypeUInt64: return call(std::type_identity<uint64_t>{});
+    case VELTDataTypeBoolean: return call(std::type_identity<boolean>{});
+    default: return false;
+  }
+}
+
+// --- Conversions of one element -------------------------------------------------------------------
+
+constexpr float to_float(float x) { return x; }
+constexpr float to_float(bf16 x) { return std::bit_cast<float>(uint32_t{x.bits} << 16); }
+constexpr float to_float(boolean x) { return x.value ? 1.0f : 0.0f; }
+
+// Exact; a signalling NaN comes out quiet, as the processor's own instruction does it.
+constexpr float to_float(half x) {
+  const uint32_t sign = uint32_t{x.bits & 0x8000u} << 16, m = x.bits & 0x7fffu;
+  uint32_t bits;
+  if (m < 0x400) bits = std::bit_cast<uint32_t>(static_cast<float>(m) * 0x1p-24f);
+  else if (m >= 0x7c00) bits = (m << 13) | 0x7f800000u | (m > 0x7c00 ? 0x400000u : 0u);
+  else bits = (m << 13) + (112u << 23);
+  return std::bit_cast<float>(bits | sign);
+}
+
+// Round to nearest even; overflow gives infinity, subnormals are results, a NaN stays a (quiet) NaN.
+constexpr half to_half(float x) {
+  const uint32_t bits = std::bit_cast<uint32_t>(x), m = bits & 0x7fffffffu;
+  uint32_t r;
+  if (m > 0x7f800000u) r = 0x7e00u | ((m >> 13) & 0x3ffu);
+  else if (m < 0x38800000u) r = std::bit_cast<uint32_t>(std::bit_cast<float>(m) + 0.5f) - 0x3f000000u;
+  else if (m >= 0x477ff000u) r = 0x7c00u;
+  else r = (m + 0xfffu + ((m >> 13) & 1u) - (112u << 23)) >> 13;
+  return {static_cast<uint16_t>(r | (bits >> 16 & 0x8000u))};
+}
+
+// Round to nearest even on the upper half. A NaN keeps its upper half; when nothing of its mantissa is
+// left there, the lowest bit is set, so that it stays a NaN.
+constexpr bf16 to_bf16(float x) {
+  const uint32_t bits = std::bit_cast<uint32_t>(x);
+  if ((bits & 0x7fffffffu) > 0x7f800000u)
+    return {static_cast<uint16_t>(bits >> 16 | ((bits >> 16 & 0x7fu) == 0 ? 1u : 0u))};
+  return {static_cast<uint16_t>((bits + 0x7fffu + (bits >> 16 & 1u)) >> 16)};
+}
+
+// Round to nearest even, then saturate to the range of T; a NaN gives 0.
+template <std::integral T> inline T round_to(float x) {
+  if (x != x) return 0;
+  const double r = std::nearbyint(static_cast<double>(x));
+  // The first double above T's range is exact for every T, the range's own end may not be.
+  constexpr double end = 2.0 * static_cast<double>(std::numeric_limits<T>::max() / 2 + 1);
+  if (r >= end) return std::numeric_limits<T>::max();
+  if (r <= static_cast<double>(std::numeric_limits<T>::min())) return std::numeric_limits<T>::min();
+  return static_cast<T>(r);
+}
+
+// Truncate toward zero as the processor does: out of range and NaN give the most negative value.
+constexpr int32_t truncate_to_int32(float x) {
+  return x >= -0x1p31f && x < 0x1p31f ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
+}
+constexpr int64_t truncate_to_int64(float x) {
+  return x >= -0x1p63f && x < 0x1p63f ? static_cast<int64_t>(x) : std::numeric_limits<int64_t>::min();
+}
+
+}  // namespace velt

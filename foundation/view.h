@@ -1,0 +1,45 @@
+// A tensor as the kernels' callers see it: any descriptor or graph tensor in one canonical form.
+#pragma once
+
+#include <velt/types.h>
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+inline constexpr size_t max_rank = 8;
+
+// Dimension k has size[k] elements, stride[k] elements apart. Which dimension is the slowest depends on
+// who made the view; `ndarray_to_canonical` keeps the descriptor's own order. A plain value; nothing is
+// owned. The ninth entry serves callers that append a batch dimension.
+struct view {
+  uint32_t flags = 0;
+  size_t rank = 0;
+  size_t size[max_rank + 1] = {};
+  ptrdiff_t stride[max_rank + 1] = {};
+  void* data = nullptr;
+  VELTDataType data_type = 0;
+  void* table_data = nullptr;
+  VELTDataType table_data_type = 0;
+  float data_scale = 1;
+  float data_bias = 0;
+};
+
+// Number of elements; 0 when any size is 0.
+constexpr size_t element_count(const view& v) {
+  size_t n = 1;
+  for (size_t k = 0; k < v.rank; ++k) n *= v.size[k];
+  return n;
+}
+
+// The rank in bits 16 to 19 of a layout as it stands: up to 15. Refuse what exceeds `max_rank`.
+constexpr size_t layout_rank(VELTDataLayout layout) { return layout >> 16 & 0xf; }
+
+// The number of size entries that may be read: the layout's rank, but never more than 8.
+constexpr size_t descriptor_rank(VELTDataLayout layout) {
+  const size_t rank = layout_rank(layout);
+  return rank > max_rank ? max_rank : rank;
+}
+
+}  // namespace velt

@@ -1,0 +1,8 @@
+/* Velt: neural networks compiled into a serialized graph and executed, and classic layers with forward,
+   backward and optimizer steps. Plain C; C++ programs may add <velt/velt.hpp>. */
+#ifndef VELT_H
+#define VELT_H
+
+#include <velt/types.h>
+
+#endif

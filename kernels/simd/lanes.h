@@ -1,0 +1,159 @@
+// Eight floats at a time: two SSE registers, or one AVX register. Kernels are written once over `lanes` and
+// compiled twice; both builds give the same bits, because every operation here rounds in the same way.
+// Everything stands in `namespace velt::VELT_ISA` (sse or avx), so that the two builds can be linked together.
+#pragma once
+
+#include <immintrin.h>
+
+#include <cstddef>
+#include <cstdint>
+
+#ifndef VELT_ISA
+#error "kernels are compiled with -DVELT_ISA=sse or -DVELT_ISA=avx"
+#endif
+
+namespace velt::VELT_ISA {
+
+#ifdef __AVX__
+
+struct lanes {
+  __m256 v;
+  lanes() = default;
+  lanes(__m256 x) : v(x) {}
+  lanes(float x) : v(_mm256_set1_ps(x)) {}
+  static lanes load(const float* p) { return _mm256_loadu_ps(p); }
+  void store(float* p) const { _mm256_storeu_ps(p, v); }
+};
+
+inline lanes operator+(lanes a, lanes b) { return _mm256_add_ps(a.v, b.v); }
+inline lanes operator-(lanes a, lanes b) { return _mm256_sub_ps(a.v, b.v); }
+inline lanes operator*(lanes a, lanes b) { return _mm256_mul_ps(a.v, b.v); }
+inline lanes operator/(lanes a, lanes b) { return _mm256_div_ps(a.v, b.v); }
+inline lanes operator&(lanes a, lanes b) { return _mm256_and_ps(a.v, b.v); }
+inline lanes operator|(lanes a, lanes b) { return _mm256_or_ps(a.v, b.v); }
+inline lanes operator^(lanes a, lanes b) { return _mm256_xor_ps(a.v, b.v); }
+inline lanes and_not(lanes mask, lanes a) { return _mm256_andnot_ps(mask.v, a.v); }
+// Exactly a < b ? a : b (and a > b ? a : b): with a NaN in either place the answer is b.
+inline lanes min(lanes a, lanes b) { return _mm256_min_ps(a.v, b.v); }
+inline lanes max(lanes a, lanes b) { return _mm256_max_ps(a.v, b.v); }
+inline lanes sqrt(lanes a) { return _mm256_sqrt_ps(a.v); }
+inline lanes floor(lanes a) { return _mm256_floor_ps(a.v); }
+inline lanes ceil(lanes a) { return _mm256_ceil_ps(a.v); }
+inline lanes nearest(lanes a) { return _mm256_round_ps(a.v, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC); }
+inline lanes truncate(lanes a) { return _mm256_round_ps(a.v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC); }
+inline lanes operator<(lanes a, lanes b) { return _mm256_cmp_ps(a.v, b.v, _CMP_LT_OS); }
+inline lanes operator<=(lanes a, lanes b) { return _mm256_cmp_ps(a.v, b.v, _CMP_LE_OS); }
+inline lanes operator>(lanes a, lanes b) { return _mm256_cmp_ps(b.v, a.v, _CMP_LT_OS); }
+inline lanes operator>=(lanes a, lanes b) { return _mm256_cmp_ps(b.v, a.v, _CMP_LE_OS); }
+inline lanes operator==(lanes a, lanes b) { return _mm256_cmp_ps(a.v, b.v, _CMP_EQ_OQ); }
+inline lanes operator!=(lanes a, lanes b) { return _mm256_cmp_ps(a.v, b.v, _CMP_NEQ_UQ); }
+inline lanes is_nan(lanes a) { return _mm256_cmp_ps(a.v, a.v, _CMP_UNORD_Q); }
+inline int mask_bits(lanes a) { return _mm256_movemask_ps(a.v); }
+
+#else
+
+struct lanes {
+  __m128 lo, hi;
+  lanes() = default;
+  lanes(__m128 l, __m128 h) : lo(l), hi(h) {}
+  lanes(float x) : lo(_mm_set1_ps(x)), hi(lo) {}
+  static lanes load(const float* p) { return {_mm_loadu_ps(p), _mm_loadu_ps(p + 4)}; }
+  void store(float* p) const { _mm_storeu_ps(p, lo); _mm_storeu_ps(p + 4, hi); }
+};
+
+inline lanes operator+(lanes a, lanes b) { return {_mm_add_ps(a.lo, b.lo), _mm_add_ps(a.hi, b.hi)}; }
+inline lanes operator-(lanes a, lanes b) { return {_mm_sub_ps(a.lo, b.lo), _mm_sub_ps(a.hi, b.hi)}; }
+inline lanes operator*(lanes a, lanes b) { return {_mm_mul_ps(a.lo, b.lo), _mm_mul_ps(a.hi, b.hi)}; }
+inline lanes operator/(lanes a, lanes b) { return {_mm_div_ps(a.lo, b.lo), _mm_div_ps(a.hi, b.hi)}; }
+inline lanes operator&(lanes a, lanes b) { return {_mm_and_ps(a.lo, b.lo), _mm_and_ps(a.hi, b.hi)}; }
+inline lanes operator|(lanes a, lanes b) { return {_mm_or_ps(a.lo, b.lo), _mm_or_ps(a.hi, b.hi)}; }
+inline lanes operator^(lanes a, lanes b) { return {_mm_xor_ps(a.lo, b.lo), _mm_xor_ps(a.hi, b.hi)}; }
+inline lanes and_not(lanes m, lanes a) { return {_mm_andnot_ps(m.lo, a.lo), _mm_andnot_ps(m.hi, a.hi)}; }
+// Exactly a < b ? a : b (and a > b ? a : b): with a NaN in either place the answer is b.
+inline lanes min(lanes a, lanes b) { return {_mm_min_ps(a.lo, b.lo), _mm_min_ps(a.hi, b.hi)}; }
+inline lanes max(lanes a, lanes b) { return {_mm_max_ps(a.lo, b.lo), _mm_max_ps(a.hi, b.hi)}; }
+inline lanes sqrt(lanes a) { return {_mm_sqrt_ps(a.lo), _mm_sqrt_ps(a.hi)}; }
+inline lanes floor(lanes a) { return {_mm_floor_ps(a.lo), _mm_floor_ps(a.hi)}; }
+inline lanes ceil(lanes a) { return {_mm_ceil_ps(a.lo), _mm_ceil_ps(a.hi)}; }
+inline lanes nearest(lanes a) {
+  constexpr int mode = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
+  return {_mm_round_ps(a.lo, mode), _mm_round_ps(a.hi, mode)};
+}
+inline lanes truncate(lanes a) {
+  constexpr int mode = _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC;
+  return {_mm_round_ps(a.lo, mode), _mm_round_ps(a.hi, mode)};
+}
+inline lanes operator<(lanes a, lanes b) { return {_mm_cmplt_ps(a.lo, b.lo), _mm_cmplt_ps(a.hi, b.hi)}; }
+inline lanes operator<=(lanes a, lanes b) { return {_mm_cmple_ps(a.lo, b.lo), _mm_cmple_ps(a.hi, b.hi)}; }
+inline lanes operator>(lanes a, lanes b) { return b < a; }
+inline lanes operator>=(lanes a, lanes b) { return b <= a; }
+inline lanes operator==(lanes a, lanes b) { return {_mm_cmpeq_ps(a.lo, b.lo), _mm_cmpeq_ps(a.hi, b.hi)}; }
+inline lanes operator!=(lanes a, lanes b) { return {_mm_cmpneq_ps(a.lo, b.lo), _mm_cmpneq_ps(a.hi, b.hi)}; }
+inline lanes is_nan(lanes a) { return {_mm_cmpunord_ps(a.lo, a.lo), _mm_cmpunord_ps(a.hi, a.hi)}; }
+inline int mask_bits(lanes a) { return _mm_movemask_ps(a.lo) | _mm_movemask_ps(a.hi) << 4; }
+
+#endif
+
+inline lanes operator-(lanes a) { return a ^ lanes(-0.0f); }
+
+// mask ? a : b, lane by lane, for masks of all ones or all zeros. Not a blend: under plain AVX this compiler
+// takes blends apart into scalar instructions.
+inline lanes select(lanes mask, lanes a, lanes b) { return (mask & a) | and_not(mask, b); }
+
+// Eight 32-bit integers. AVX has no 256-bit integer arithmetic, so both builds use two halves.
+struct int_lanes {
+  __m128i lo, hi;
+  int_lanes() = default;
+  int_lanes(__m128i l, __m128i h) : lo(l), hi(h) {}
+  int_lanes(int32_t x) : lo(_mm_set1_epi32(x)), hi(lo) {}
+  static int_lanes load(const int32_t* p) {
+    return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p)), _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 4))};
+  }
+  void store(int32_t* p) const {
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(p), lo);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(p + 4), hi);
+  }
+};
+
+inline int_lanes operator+(int_lanes a, int_lanes b) { return {_mm_add_epi32(a.lo, b.lo), _mm_add_epi32(a.hi, b.hi)}; }
+inline int_lanes operator-(int_lanes a, int_lanes b) { return {_mm_sub_epi32(a.lo, b.lo), _mm_sub_epi32(a.hi, b.hi)}; }
+inline int_lanes operator&(int_lanes a, int_lanes b) { return {_mm_and_si128(a.lo, b.lo), _mm_and_si128(a.hi, b.hi)}; }
+inline int_lanes operator|(int_lanes a, int_lanes b) { return {_mm_or_si128(a.lo, b.lo), _mm_or_si128(a.hi, b.hi)}; }
+inline int_lanes operator^(int_lanes a, int_lanes b) { return {_mm_xor_si128(a.lo, b.lo), _mm_xor_si128(a.hi, b.hi)}; }
+inline int_lanes and_not(int_lanes m, int_lanes a) { return {_mm_andnot_si128(m.lo, a.lo), _mm_andnot_si128(m.hi, a.hi)}; }
+inline int_lanes operator<<(int_lanes a, int n) { return {_mm_slli_epi32(a.lo, n), _mm_slli_epi32(a.hi, n)}; }
+inline int_lanes shift_right_logical(int_lanes a, int n) { return {_mm_srli_epi32(a.lo, n), _mm_srli_epi32(a.hi, n)}; }
+inline int_lanes shift_right(int_lanes a, int n) { return {_mm_srai_epi32(a.lo, n), _mm_srai_epi32(a.hi, n)}; }
+inline int_lanes operator==(int_lanes a, int_lanes b) { return {_mm_cmpeq_epi32(a.lo, b.lo), _mm_cmpeq_epi32(a.hi, b.hi)}; }
+inline int_lanes operator>(int_lanes a, int_lanes b) { return {_mm_cmpgt_epi32(a.lo, b.lo), _mm_cmpgt_epi32(a.hi, b.hi)}; }
+inline int_lanes select(int_lanes mask, int_lanes a, int_lanes b) { return (mask & a) | and_not(mask, b); }
+
+#ifdef __AVX__
+inline int_lanes bits_of(lanes a) {
+  return {_mm_castps_si128(_mm256_castps256_ps128(a.v)), _mm_castps_si128(_mm256_extractf128_ps(a.v, 1))};
+}
+inline lanes from_bits(int_lanes a) {
+  return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm_castsi128_ps(a.lo)), _mm_castsi128_ps(a.hi), 1);
+}
+inline lanes to_lanes(int_lanes a) {
+  return _mm256_cvtepi32_ps(_mm256_insertf128_si256(_mm256_castsi128_si256(a.lo), a.hi, 1));
+}
+// Toward zero, and to the nearest even; out of range and NaN give the most negative integer.
+inline int_lanes truncate_to_int(lanes a) {
+  const __m256i v = _mm256_cvttps_epi32(a.v);
+  return {_mm256_castsi256_si128(v), _mm256_extractf128_si256(v, 1)};
+}
+inline int_lanes nearest_int(lanes a) {
+  const __m256i v = _mm256_cvtps_epi32(a.v);
+  return {_mm256_castsi256_si128(v), _mm256_extractf128_si256(v, 1)};
+}
+#else
+inline int_lanes bits_of(lanes a) { return {_mm_castps_si128(a.lo), _mm_castps_si128(a.hi)}; }
+inline lanes from_bits(int_lanes a) { return {_mm_castsi128_ps(a.lo), _mm_castsi128_ps(a.hi)}; }
+inline lanes to_lanes(int_lanes a) { return {_mm_cvtepi32_ps(a.lo), _mm_cvtepi32_ps(a.hi)}; }
+// Toward zero, and to the nearest even; out of range and NaN give the most negative integer.
+inline int_lanes truncate_to_int(lanes a) { return {_mm_cvttps_epi32(a.lo), _mm_cvttps_epi32(a.hi)}; }
+inline int_lanes nearest_int(lanes a) { return {_mm_cvtps_epi32(a.lo), _mm_cvtps_epi32(a.hi)}; }
+#endif
+
+}  // namespace velt::VELT_ISA

@@ -1,0 +1,30 @@
+// Messages and trace marks. Messages go to standard error unless a sink is installed; trace marks go
+// nowhere unless a sink is installed, and cost one load then.
+#pragma once
+
+#include <cstdint>
+
+namespace velt::platform {
+
+enum class log_level : uint8_t { debug, info, error };   // debug messages are off without a sink
+
+// One handle per category; it lives for the whole process.
+struct log_handle { const char* category; };
+const log_handle& default_log();
+
+using log_sink = void (*)(void* context, const log_handle&, log_level, const char* text);
+void set_log_sink(log_sink sink, void* context);          // null restores standard error
+bool log_enabled(const log_handle&, log_level);
+void log(const log_handle&, log_level, const char* text);
+inline void log(const char* text) { log(default_log(), log_level::info, text); }
+
+// Trace marks: intervals and events with a name and a text. An id of 0 or all ones is invalid, and a mark
+// with such an id is skipped.
+enum class mark_kind : uint8_t { begin, end, event };
+using mark_sink = void (*)(void* context, const log_handle&, mark_kind, uint64_t id, const char* name, const char* text);
+void set_mark_sink(mark_sink sink, void* context);
+bool marks_enabled(const log_handle&);
+uint64_t mark_id(const log_handle&, const void* pointer);
+void mark(const log_handle&, mark_kind, uint64_t id, const char* name, const char* text = "");
+
+}  // namespace velt::platform

@@ -1,0 +1,88 @@
+#include "foundation/work_split.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <vector>
+
+namespace velt {
+namespace {
+
+// Output [2, 3, 4] packed, input read through a transposed view.
+loop_nest<2> transposed() {
+  loop_nest<2> nest;
+  nest.add(4, {1, 6});
+  nest.add(3, {4, 2});
+  nest.add(2, {12, 1});
+  return nest;
+}
+
+std::vector<int> copied(const loop_nest<2>& nest) {
+  std::vector<int> in(24), out(24, -1);
+  std::iota(in.begin(), in.end(), 0);
+  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t run) {
+    for (size_t i = 0; i < run; ++i) out[offset[0] + i] = in[offset[1] + i];
+  });
+  return out;
+}
+
+TEST(LoopNest, EveryFormVisitsTheSameElements) {
+  loop_nest<2> nest = transposed();
+  const std::vector<int> expected = copied(nest);
+  EXPECT_EQ(expected[0 * 12 + 2 * 4 + 3], 3 * 6 + 2 * 2 + 0);
+  std::swap(nest.size[0], nest.size[2]);
+  for (auto& s : nest.stride) std::swap(s[0], s[2]);
+  sort_by_output(nest);
+  EXPECT_EQ(nest, transposed());
+  merge(nest);
+  take_run(nest);
+  EXPECT_EQ(copied(nest), expected);
+}
+
+TEST(LoopNest, PackedOperandsBecomeOneRun) {
+  loop_nest<2> nest;
+  nest.add(4, {1, 1});
+  nest.add(1, {4, 9});
+  nest.add(3, {4, 4});
+  drop_units(nest);
+  merge(nest);
+  EXPECT_FALSE(take_run(nest)[1]);
+  EXPECT_EQ(nest.run, 12u);
+  EXPECT_EQ(nest.rank, 0u);
+  EXPECT_EQ(nest.rows(), 1u);
+}
+
+TEST(LoopNest, SizeZeroVisitsNothing) {
+  loop_nest<1> nest;
+  nest.add(5, {1});
+  nest.add(0, {5});
+  fold_run(nest);
+  EXPECT_EQ(nest.rows(), 0u);
+  for_each_run(nest, all_rows(nest), [](const auto&, size_t) { FAIL(); });
+}
+
+TEST(WorkSplit, StoredValues) {
+  EXPECT_EQ(split_elementwise(1, 100000, true, false), (work_split{true, 1, 1, 50000}));
+  EXPECT_EQ(split_elementwise(1, 100000, false, false), undivided(1, 100000));
+  EXPECT_EQ(split_elementwise(3, 500000, false, false), (work_split{true, 3, 2, 500000}));
+  EXPECT_EQ(split_runs(1000, 100, false), (work_split{true, 1000, 164, 100}));
+  EXPECT_EQ(split_runs(1, 0xA0000, false).run_per_piece, (0xA0000u + 2) / 3);
+  EXPECT_EQ(split_runs(200, 257, false), undivided(200, 257));
+}
+
+TEST(WorkSplit, PiecesCoverEveryElementOnce) {
+  run_plan<2> plan;
+  plan.nest.run = 1000;
+  plan.nest.add(7, {1000, 0});
+  plan.fixed = {false, true};
+  plan.split = {true, 7, 2, 300};
+  std::vector<int> seen(7000);
+  run_pieces(plan, [&](const auto& offset, size_t count) {
+    EXPECT_EQ(offset[1], 0);
+    for (size_t i = 0; i < count; ++i) ++seen[offset[0] + i];
+  });
+  EXPECT_EQ(seen, std::vector<int>(7000, 1));
+}
+
+}  // namespace
+}  // namespace velt
