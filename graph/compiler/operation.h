@@ -1,0 +1,180 @@
+// The base of every op class: named bindings to tensors, and the questions that the passes ask. A new class
+// overrides what differs; the defaults are those of an operation without special rules.
+#pragma once
+
+#include "foundation/message.h"
+#include "graph/compiler/tensor.h"
+
+#include <concepts>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace velt::graph_compiler {
+
+class Subgraph;
+
+enum class TargetUnit : uint32_t { processor = 1, matrix_unit = 2, matrix_extension = 3 };
+
+// The units an operation can run on, and whether it would rather use an accelerator.
+struct SupportedUnits {
+  enum : uint32_t { matrix_unit = 1, matrix_extension = 2, processor = 4 };
+  uint32_t mask = processor;
+  bool prefers_accelerator = false;
+};
+
+// The IR tensors of a function's tensors, for `generate_ir`.
+class TensorMap {
+ public:
+  IR::gen::Tensor* at(const Tensor* tensor) const;      // throws "map::at:  key not found"
+  IR::gen::Tensor* find(const Tensor* tensor) const;    // or null
+  void add(const Tensor* tensor, IR::gen::Tensor* ir) { map_[tensor] = ir; }
+
+ private:
+  std::map<const Tensor*, IR::gen::Tensor*> map_;       // looked up, never iterated
+};
+
+class Operation {
+ public:
+  using Bindings = std::map<std::string, Tensor*, std::less<>>;
+
+  virtual ~Operation() = default;
+  Operation() = default;
+  Operation(const Operation&) = delete;
+
+  int64_t id = -1;                  // given by the subgraph
+  Subgraph* owner = nullptr;
+  std::string kind;                 // canonical operator name, or a short kind for ops that the compiler makes
+  std::string type;                 // as the model spells it; "internal.<kind>" for ops that the compiler makes
+  std::string location;             // where it stands in the model, for messages
+  std::set<std::string> attributes;
+  VELTDataType compute_type = 0;    // 0: the type of its operands
+  uint64_t qef_op_id = ~uint64_t{0};
+
+  // Data bindings by name, and the tensors whose producers merely have to run before.
+  const Bindings& inputs() const { return inputs_; }
+  const Bindings& outputs() const { return outputs_; }
+  const std::vector<Tensor*>& order_after() const { return order_after_; }
+
+  // Binding keeps the owner's index in step. Null is refused with an exception.
+  void set_input(std::string_view name, Tensor* tensor);
+  void set_output(std::string_view name, Tensor* tensor);
+  void remove_input(std::string_view name);
+  void add_order_after(Tensor* tensor);
+  void remove_order_after(Tensor* tensor);              // one entry
+
+  Tensor* input(std::string_view name) const;           // throws "map::at:  key not found"
+  Tensor* output(std::string_view name) const;
+  Tensor* find_input(std::string_view name) const;      // or null
+  Tensor* find_output(std::string_view name) const;
+
+  uint32_t hash() const;
+  void debug_print(std::FILE* file, int indent) const;
+
+  // --- What a class answers -----------------------------------------------------------------------
+  virtual std::string to_string() const = 0;            // one line
+
+  // Local rewrites: whether one applies here, and applying it (true: the graph changed).
+  virtual bool find_fusion() { return false; }
+  virtual bool apply_fusion() { return false; }
+
+  virtual int validate();                               // 0, or nonzero after a message
+
+  // Constant folding: old output -> the constant that replaces it.
+  virtual bool can_constexpr_replace() const { return false; }
+  virtual bool must_constexpr_replace() const { return false; }
+  virtual std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const { return {}; }
+
+  // Sharing storage between inputs and outputs.
+  virtual bool can_use_view(const Tensor& tensor, const Tensor& view) const;
+  virtual int alias_kind() const { return 0; }
+  virtual std::unique_ptr<TensorView> make_alias_view(Tensor*, Tensor*) { return nullptr; }
+  virtual void commit_alias(Tensor*, Tensor*, TensorView*) {}
+
+  // Memory beside the operands.
+  virtual uint64_t get_scratch_size(TargetUnit) const { return 0; }
+  virtual Tensor* get_persistent_memory() const { return nullptr; }
+  virtual void set_persistent_memory_offset(uint64_t) { __builtin_trap(); }
+
+  // Run-time shapes.
+  virtual std::set<Tensor*, by_id> shape_input_names() const { return {}; }   // inputs whose values decide output shapes
+  struct ShapeCompanion { std::unique_ptr<Operation> op; std::map<std::string, std::string> inputs; };
+  virtual ShapeCompanion make_shape_deduce_op() const { return {}; }
+  virtual bool can_partition() const { return true; }
+  struct Carried { Subgraph* subgraph; std::vector<Tensor*> tensors; };
+  virtual std::vector<Carried> carried_tensors() const { return {}; }
+  virtual TensorSet extra_dependencies() const { return {}; }
+
+  // Code generation.
+  virtual SupportedUnits supported_target_units() const { return {}; }
+  virtual int finalize_kernel(TargetUnit) { return 0; }
+  virtual int repack_data(TargetUnit) { return 0; }
+  virtual int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) = 0;
+
+  virtual bool is_elementwise() const { return false; }
+  virtual bool has_same_attributes(const Operation&) const { return false; }
+  virtual void set_precision(VELTDataType) {}
+
+ private:
+  Bindings inputs_, outputs_;
+  std::vector<Tensor*> order_after_;
+};
+
+// The operation's shape inputs, when some output has a dynamic shape.
+std::set<Tensor*, by_id> shape_inputs_if_dynamic(const Operation& op);
+
+// --- Helpers for op classes --------------------------------------------------------------------------
+
+// Reports a message with the operation's location and id, and answers 1.
+int refuse(const Operation& op, uint32_t level, const char* text);
+
+// 0 when every input and output has one of the types; else reports at level 2 and answers 1.
+int check_types(const Operation& op, std::span<const VELTDataType> types, const char* text);
+int check_static(const Operation& op, const char* text = "operation does not support dynamic shaped input");
+
+bool any_operand_dynamic(const Operation& op);          // a shape or a stride
+
+// The effective single-thread setting and target of the function that the operation belongs to.
+bool is_single_threaded(const Operation& op);
+int32_t target_of(const Operation& op);
+
+// Starts the description of a kernel call: outputs, then inputs, named by binding and listed in kernel order;
+// debug texts are filled in. Adjust what differs, then hand it to `builder.add_operation`.
+IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
+                             std::initializer_list<std::string_view> outputs, std::initializer_list<std::string_view> inputs);
+
+// The whole of most `generate_ir`: one call with a parameter record and nothing special.
+template <class Record>
+int emit(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel_id, const Record& record,
+         std::initializer_list<std::string_view> outputs, std::initializer_list<std::string_view> inputs) {
+  IR::gen::Operation call = make_call(op, tensors, kernel_id, outputs, inputs);
+  call.set_parameters(record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// A table from names to codes, and the lookup with its fallback.
+struct named_code { std::string_view name; uint32_t code; };
+constexpr uint32_t code_of_name(std::span<const named_code> table, std::string_view name, uint32_t fallback = 9999999) {
+  for (const named_code& row : table)
+    if (row.name == name) return row.code;
+  return fallback;
+}
+
+namespace op {
+
+// No effect and no record; marks a binding.
+class nop : public Operation {
+ public:
+  std::string to_string() const override;
+  bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
+  int validate() override { return 0; }
+  int generate_ir(IR::gen::Builder&, const TensorMap&, TargetUnit) override { return 0; }
+};
+
+}  // namespace op
+}  // namespace velt::graph_compiler

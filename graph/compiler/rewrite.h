@@ -1,0 +1,35 @@
+// Small graph edits and questions that local rewrites and passes share.
+#pragma once
+
+#include "graph/compiler/subgraph.h"
+
+#include <optional>
+
+namespace velt::graph_compiler {
+
+// The operation that alone reads the tensor, through one binding and in the same subgraph; null when there is
+// none, when its kind differs (empty: any), or when the tensor's storage belongs to a function output, which
+// somebody outside still reads.
+Operation* sole_user(const Tensor* tensor, std::string_view kind = {});
+
+// The value of a one-element constant of fp32, fp16 or bf16.
+std::optional<float> scalar_constant(const Tensor* tensor);
+
+// Whether a path of operations leads from one tensor to another.
+bool reachable(const Tensor* from, const Tensor* to);
+
+// `op` produces `output` from now on, in place of the operation that did; that one is retired when it has no
+// other output in use.
+Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output);
+
+// A copy of a tensor's description, added to the subgraph as an ordinary intermediate tensor.
+Tensor* add_clone(Subgraph& subgraph, const Tensor& like, std::string name = {}, VELTDataType type = 0);
+
+// Opaque bytes that an operation uses while it runs; a negative size is not known yet.
+Tensor* add_scratch(Subgraph& subgraph, const std::string& name, int64_t bytes);
+
+// Inserts a copy, or a cast when the types differ.
+struct CopyDescription { std::string kind, type, location; };
+Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, Tensor* input, Tensor* output);
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,198 @@
+// The values that flow between operations of the compiler's graph.
+#pragma once
+
+#include "graph/compiler/constant.h"
+#include "graph/ir/builder.h"
+
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace velt::graph_compiler {
+
+class Subgraph;
+class MutableTensor;
+
+// Rows of a tensor in memory, or of the stripes that repacked weights are stored in.
+struct StorageInfo {
+  VELTDataType data_type = 0;
+  uint64_t row_bytes = 0;          // a stripe's width for striped storage
+  uint32_t alignment = 0;
+  uint8_t interleave = 0;
+  friend bool operator==(const StorageInfo&, const StorageInfo&) = default;
+};
+// ceil(columns * bytes / width) stripes of `rows` rows, each stripe padded to the alignment.
+uint64_t striped_storage_bytes(const StorageInfo& info, uint64_t columns, uint64_t rows);
+
+class Tensor {
+ public:
+  explicit Tensor(std::string name) : name_(std::move(name)) {}
+  virtual ~Tensor() = default;
+  Tensor& operator=(const Tensor&) = delete;
+
+  bool is_function_input = false, is_function_output = false;   // on the storage root
+  Subgraph* owner = nullptr;
+  int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
+  std::string qef_name;
+  bool in_shape_workspace = false;
+  bool sd_available = false;               // shape deduction knows the values
+  std::vector<int64_t> shape, strides;     // outermost first; negative: known at run time only
+  VELTDataType data_type = 0;
+  uint32_t dynamic_part_id = 0;
+  uint32_t alignment_hint = 0;
+  std::set<std::string> attribute_strings;
+
+  size_t rank() const { return shape.size(); }
+  void set_shape(std::vector<int64_t> sizes);      // with packed strides
+  void set_name(std::string name) { name_ = std::move(name); }
+  bool has_dynamic_shape() const;
+  bool has_dynamic_strides() const;
+  // Innermost elements that lie densely; -1 when a dynamic dimension ends the run. With `whole`, a dynamic
+  // outermost dimension does not count.
+  int64_t contiguous_extent(bool whole = false) const;
+  bool is_contiguous() const { return contiguous_extent(true) == num_elements(); }
+
+  // A copy without owner and id, sharing constant data. A mutable tensor gives a plain one.
+  virtual std::unique_ptr<Tensor> clone() const { return std::unique_ptr<Tensor>(new Tensor(*this)); }
+  std::unique_ptr<Tensor> clone_expanded(size_t leading_units) const;
+
+  virtual const std::string& name() const { return name_; }
+  virtual int64_t num_elements() const;            // -1: dynamic
+  int64_t data_size_in_bytes() const;              // -1: dynamic
+  virtual uint32_t required_alignment(bool compact) const;
+  virtual bool is_constant() const { return false; }
+  virtual bool is_inline_constant() const { return false; }
+  virtual bool is_view() const { return false; }
+  virtual bool is_buffer() const { return false; }
+  virtual MutableTensor* as_mutable() { return nullptr; }
+  const MutableTensor* as_mutable() const { return const_cast<Tensor*>(this)->as_mutable(); }
+  virtual Tensor* base() { return this; }          // one step; `storage_root` goes to the end
+  const Tensor* base() const { return const_cast<Tensor*>(this)->base(); }
+  virtual bool is_same_as(const Tensor& other) const;
+  virtual std::unique_ptr<Tensor> to_mutable_tensor() const;   // empty after a message when refused
+  virtual StorageInfo storage_info() const;
+  virtual IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const;
+
+ protected:
+  Tensor(const Tensor& other);
+  std::string name_;
+};
+
+// The tensor whose memory this one uses.
+Tensor* storage_root(Tensor* tensor);
+const Tensor* storage_root(const Tensor* tensor);
+
+// How a model value with an explicit memory layout lies in memory.
+struct BufferLayout {
+  std::vector<uint64_t> interleave_factors;        // one per dimension, or none
+  bool has_dynamic_layout = false, has_explicit_strides = false;
+  uint64_t row_alignment = 64;
+  bool is_interleaved() const;
+};
+
+class TensorBuffer : public Tensor {
+ public:
+  using Tensor::Tensor;
+  BufferLayout layout;
+  std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorBuffer(*this)); }
+  uint32_t required_alignment(bool) const override { return static_cast<uint32_t>(layout.row_alignment); }
+  bool is_buffer() const override { return true; }
+  std::unique_ptr<Tensor> to_mutable_tensor() const override;
+  IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
+};
+
+// A state: every write makes a new version in the same storage.
+class MutableTensor : public Tensor {
+ public:
+  explicit MutableTensor(const Tensor& first);
+  const std::string& name() const override { return versioned_name_; }
+  MutableTensor* as_mutable() override { return this; }
+  std::unique_ptr<Tensor> to_mutable_tensor() const override;
+  IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
+
+  BufferLayout layout;
+  int64_t streaming_advance_by = 0;                // bytes an execution; for the serialized graph
+  MutableTensor* first() const { return first_; }
+  MutableTensor* next() const { return next_; }
+  MutableTensor* newest();
+  uint64_t version() const { return version_; }
+  MutableTensor* add_version();                    // after the newest one, in this tensor's subgraph
+
+ private:
+  MutableTensor* first_;
+  MutableTensor* next_ = nullptr;
+  MutableTensor* newest_ = nullptr;                // a shortcut towards the newest version
+  uint64_t version_ = 0;
+  std::string versioned_name_;
+};
+
+class TensorView : public Tensor {
+ public:
+  // Named and shaped like `source`; chains of views with static shapes collapse.
+  TensorView(const Tensor& source, Tensor* viewed, uint64_t byte_offset = 0);
+  static std::unique_ptr<TensorView> make_view_of(const Tensor& source, Tensor* viewed);
+  std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorView(*this)); }
+  bool is_view() const override { return true; }
+  Tensor* base() override { return viewed; }
+  bool is_same_as(const Tensor& other) const override;
+  std::unique_ptr<Tensor> to_mutable_tensor() const override;
+
+  Tensor* viewed;
+  uint64_t byte_offset;
+};
+
+class TensorStringLiteral : public Tensor {
+ public:
+  using Tensor::Tensor;
+  std::vector<std::string> strings;
+  std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorStringLiteral(*this)); }
+  int64_t num_elements() const override;
+  bool is_constant() const override { return true; }
+  bool is_same_as(const Tensor& other) const override;
+  std::unique_ptr<Tensor> to_mutable_tensor() const override;
+};
+
+class TensorConstant : public Tensor {
+ public:
+  explicit TensorConstant(const Tensor& like);     // shape, type and names of `like`; the creator sets `source`
+  ConstantSource::pointer source;
+
+  static std::unique_ptr<TensorConstant> make_bool(std::string name, const std::vector<bool>& values);
+  static std::unique_ptr<TensorConstant> make_int32(std::string name, std::span<const int32_t> values);
+  static std::unique_ptr<TensorConstant> make_fp32(std::string name, std::span<const float> values);
+  static std::unique_ptr<TensorConstant> make_fp16(std::string name, std::span<const float> values);
+
+  // Bytes computed when they are written; the descriptor is taken from this tensor.
+  void set_generator(generate_fn generate, std::vector<ConstantSource::pointer> inputs,
+                     std::shared_ptr<const GeneratorRecord> record = nullptr);
+  void set_constant_from_bytes(std::span<const std::byte> bytes);
+
+  std::unique_ptr<Tensor> clone() const override;
+  int64_t num_elements() const override;           // stored elements: a broadcast dimension counts once
+  bool is_constant() const override { return true; }
+  bool is_inline_constant() const override;
+  bool is_same_as(const Tensor& other) const override;
+  std::unique_ptr<Tensor> to_mutable_tensor() const override;
+  IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
+};
+
+// Repacked weights. Its strides are only those of the dimensions outside the two innermost.
+class TensorConstantStriped : public TensorConstant {
+ public:
+  TensorConstantStriped(const Tensor& like, const StorageInfo& storage);
+  int64_t num_elements() const override;
+  StorageInfo storage_info() const override { return storage_; }
+  IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
+
+ private:
+  StorageInfo storage_;
+};
+
+struct by_id {
+  bool operator()(const Tensor* a, const Tensor* b) const { return a->id < b->id; }
+};
+using TensorSet = std::set<Tensor*, by_id>;
+
+}  // namespace velt::graph_compiler

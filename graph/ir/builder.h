@@ -1,0 +1,111 @@
+// What the compiler hands to the writer: functions, subgraphs, tensors and kernel calls, in record order.
+// A test can fill one by hand and get a runnable graph in ten lines.
+#pragma once
+
+#include "graph/ir/format.h"
+
+#include <velt/types.h>
+
+#include <cstring>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+namespace velt::graph_compiler { class ConstantSource; }
+
+namespace velt::IR::gen {
+
+struct Subgraph;
+
+// One tensor of the image. Which fields count follows from `storage` and `layout`.
+struct Tensor {
+  Storage storage = Storage::no_data;
+  std::string name;
+  Subgraph* owner = nullptr;                   // null: belongs to no subgraph
+  bool placement = false;                      // constants repacked for the matrix unit lie in an area of their own
+  bool sd_available = false;
+  VELTDataType data_type = 0;
+  std::vector<int64_t> sizes, strides;         // outermost first; no strides = packed; negative = dynamic
+  bool dynamic_layout = false;
+  std::vector<uint16_t> interleave_factors;
+  std::vector<uint64_t> extra_words;           // `streaming_advance_by`
+  uint64_t alignment = 0;
+  std::shared_ptr<const graph_compiler::ConstantSource> data;
+
+  const Tensor* target = nullptr;              // view: what it looks into; mutable version: its base
+  uint64_t view_offset = 0;                    // bytes
+  uint64_t version = 0;                        // mutable version: 1 or more
+
+  uint32_t stripe_width = 0, stripe_alignment = 0, stripe_interleave = 0;   // striped constants
+  uint64_t data_size = 0;
+};
+
+// One kernel call, as an op class describes it.
+struct Operation {
+  uint32_t kernel_id = 0;
+  bool shape_pass = false;                     // set by `add_operation`
+  std::vector<std::byte> parameters;
+  uint64_t parameter_alignment = 8;
+  std::vector<Tensor*> outputs, inputs;        // in kernel order
+  std::map<const Tensor*, uint8_t> layout_flags;   // OperandUse; unlisted operands are in use throughout
+  uint64_t scratch_size = 0;
+  uint64_t persistent_offset = none;
+  std::string description, name;               // debug info
+
+  // Stores a parameter record.
+  template <class Record> void set_parameters(const Record& record) {
+    static_assert(std::is_trivially_copyable_v<Record>);
+    parameters.resize(sizeof record);
+    std::memcpy(parameters.data(), &record, sizeof record);
+    parameter_alignment = alignof(Record);
+  }
+};
+
+struct Subgraph {
+  Subgraph* parent = nullptr;
+  std::vector<Subgraph*> children;
+  uint32_t index = ~0u, nested_end = ~0u;
+  bool nested = false;
+  std::vector<Operation> operations;
+};
+
+struct Function {
+  std::string name;
+  uint64_t top_subgraph = 0, input_count = 0, output_count = 0;
+  uint64_t persistent_size = 0, scratch_size = 0;
+  bool dynamic_sizes = false, unbounded_sizes = false;
+  uint64_t first_tensor = 0;
+  std::set<uint32_t> attributes;
+};
+
+struct Argument { std::string name; Tensor* tensor; };
+struct Hint { ShapeHint kind; const Tensor* tensor; std::vector<uint64_t> values; };
+
+class Builder {
+ public:
+  bool compact = false;                        // favour a small image over aligned data
+  int dedup_mode = 1;                          // 0 none, 1 equal sources, 2 equal bytes too
+  bool separate_weights = false;
+
+  std::vector<std::unique_ptr<Subgraph>> subgraphs;
+  std::vector<std::unique_ptr<Tensor>> tensors;         // record order
+  std::vector<Function> functions;
+  std::vector<Argument> outputs, inputs;                // function by function
+  std::vector<Hint> shape_hints;
+  std::map<std::string, std::string> option_user_data, compiler_user_data;
+
+  Subgraph* current = nullptr;                          // where `add_operation` appends
+
+  Tensor* add_tensor(Tensor tensor) {
+    tensors.push_back(std::make_unique<Tensor>(std::move(tensor)));
+    return tensors.back().get();
+  }
+  // An operation whose outputs are all known to shape deduction is left to it.
+  void add_operation(Operation operation);
+  void add_function_attribute(FunctionAttribute code) { functions.back().attributes.insert(uint32_t(code)); }
+};
+
+}  // namespace velt::IR::gen

@@ -1,0 +1,128 @@
+// A verified view of a serialized graph, and the context that grows around it. Whatever runs, queries or
+// prints a graph reads it through this head and the accessors of access.h.
+#pragma once
+
+#include "graph/ir/format.h"
+
+#include <velt/graph.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <variant>
+
+struct VELTDebugIntermediateValueMap;
+
+namespace velt {
+
+class GraphOptionsInternal;
+struct GraphInternal;
+
+struct WorkspaceBinding {
+  std::byte* address = nullptr;
+  uint64_t size = 0;
+  bool owned = false;          // from the workspace allocator, which may move it
+};
+
+struct MemoryBlock { std::byte* address; uint64_t size; };
+
+// Caller's or built-in memory: `reallocate` may move *address; `release` frees all that the allocator gave.
+struct Allocator {
+  using reallocate_fn = int (*)(void* context, size_t context_size, void** address, size_t alignment, size_t size);
+  using release_fn = void (*)(void* context, size_t context_size);
+  reallocate_fn reallocate = nullptr;
+  release_fn release = nullptr;
+  void* context = nullptr;
+  size_t context_size = 0;
+};
+
+struct ContextSettings {
+  uint8_t signposts = 0;
+  uint8_t nan_inf_checks = 0;
+  const VELTDebugIntermediateValueMap* debug_intermediates = nullptr;
+  uint32_t argument_type = 0;
+  Allocator workspace_allocator, output_allocator;
+  uint32_t message_mask = 14;
+  VELTGraphMessageCallback message_callback = nullptr;
+  void* message_user_data = nullptr;
+  uint32_t workspace_planning_mode = 2;
+  uint64_t streaming_advance_count = 0;
+  uint8_t advanced_workspace_reuse = 0;
+  uint32_t internal_validation = 0;
+};
+
+// Bytes of one state of a streaming function, seen through a window into a ring that is mapped twice.
+struct StreamingState {
+  std::byte* window;
+  uint64_t window_size, state_size;
+  std::byte* ring;
+  uint64_t ring_size;
+  int64_t advance;             // bytes an execution; `IR::dynamic_size`: the context's advance count
+  VELTTensor tensor;
+};
+
+struct PerformanceRecord { uint64_t executions, nanoseconds; };
+
+// The built-in allocator: blocks that live until the context goes.
+struct MemoryPool { void* blocks; uint64_t count, capacity; };
+
+enum class ViewStatus : int32_t { valid = 1, invalid = 2, unsupported_version = 3 };
+
+// Sections point into the caller's graph. `tensors` and `shape_area` lead to writable copies inside the
+// context when the graph has dynamic sizes: they hold the current shapes, the declared_ ones what was compiled.
+struct GraphInternal {
+  uint32_t ir_version;
+  ViewStatus status;
+  uint64_t subgraph_count, function_count, operation_count, tensor_count, shape_hint_count, shape_workspace_size;
+  const std::byte* graph;
+  uint64_t graph_size;
+  std::span<const IR::SerializedSubgraph> subgraphs;
+  std::span<const IR::SerializedFunction> functions;
+  std::span<const uint32_t> function_attributes;
+  std::span<const std::byte> function_names, argument_names;
+  std::span<const IR::SerializedOperationV3> operations;
+  std::span<const std::byte> operand_lists;
+  std::span<const IR::SerializedTensor> tensors;
+  std::span<const IR::SerializedShapeHint> shape_hints;
+  std::span<std::byte> shape_area;           // written only when it is the context's own copy
+  std::span<const std::byte> operation_params, layout_info, data_section, user_data;
+  std::span<const std::byte> debug_operations, debug_tensor_names, debug_strings;
+  std::span<const IR::SerializedTensor> declared_tensors;
+  std::span<const std::byte> declared_shape_area;
+
+  std::span<uint64_t> function_workspace_sizes;   // ~0: not known yet
+  int32_t runner_kind;
+  // A context has settings of its own; a graph that the compiler runs on constants takes the compile options.
+  std::variant<ContextSettings, const GraphOptionsInternal*> settings;
+  std::span<uint8_t> shapes_supplied, subgraph_marks, shape_deduction_needed, workspace_addresses_resolved;
+  std::span<GraphInternal*> function_contexts;
+  uint8_t streaming, hardware_supported, shape_bounding, busy;
+  std::span<uint64_t> tensor_capacities;          // bytes the planner gave each workspace tensor
+  std::span<const velt_graph_argument_t> bound_arguments;
+  WorkspaceBinding single_workspace;
+  std::span<WorkspaceBinding> workspace_bindings;
+  std::span<std::byte> shape_workspace;
+  std::byte* persistent_memory;
+  uint64_t persistent_memory_size;
+  std::span<PerformanceRecord> performance_data;
+  const IR::SerializedFunction* streaming_function;
+  std::span<StreamingState> streaming_states;
+  std::span<uint8_t> outputs_to_allocate;
+  MemoryPool pool;
+  std::span<MemoryBlock> subgraph_workspaces, subgraph_outputs;
+};
+static_assert(sizeof(GraphInternal) == 848);
+
+// Fills `view` from a graph that may come from anybody. One linear pass over the records makes every later
+// access safe; tensor data is not touched. `status` tells the outcome. The compiler also opens images that
+// are not sealed yet.
+void init_graph_view(GraphInternal& view, const void* graph, size_t size, bool unsealed = false);
+
+// Releases what a view or context owns beside its block.
+void destroy_graph_view(GraphInternal& view) noexcept;
+
+// Sends a message to the callback of whoever runs the graph; `operation` adds its description.
+void log_graph_message(const GraphInternal& context, uint32_t level, const char* text,
+                       const IR::SerializedOperationV3* operation = nullptr);
+
+}  // namespace velt

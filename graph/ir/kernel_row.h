@@ -1,0 +1,61 @@
+// Kernel ids. Every family lists its kernels in one table of rows (`ops/<family>/kernels.cpp`); dispatch, shape
+// deduction, verification and names all come from there.
+#pragma once
+
+#include "graph/ir/access.h"
+
+#include <span>
+#include <string_view>
+
+namespace velt {
+
+struct OpCall;
+struct ShapeCall;
+
+// The operands of an operation that is being verified: records and declared shapes are safe to read, nothing
+// else of the operation is.
+struct Operands {
+  const GraphInternal& graph;
+  const IR::SerializedOperationV3& op;
+
+  size_t outputs() const { return op.output_count; }
+  size_t inputs() const { return op.input_count; }
+  const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(graph, op, i); }
+  const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(graph, op, op.output_count + i); }
+  bool is_static(const IR::SerializedTensor& tensor) const { return !has_unknown_size(graph, tensor); }
+  // Bytes of storage behind a tensor: an access through its view must end there.
+  uint64_t extent_bytes(const IR::SerializedTensor& tensor) const;
+};
+
+struct kernel_row {
+  uint32_t id = 0;
+  const char* name = nullptr;                    // null: an id without a name
+  int (*execute)(const OpCall&) = nullptr;       // null: the id has no executor
+  int (*shapes)(const ShapeCall&) = nullptr;     // null: shapes are never deduced
+  bool (*verify)(const Operands&) = nullptr;     // the parameter record against the operands
+  uint32_t param_size = 0;                       // at least
+  uint8_t outputs = 0, inputs = 0;               // at least
+};
+
+// A row whose parameter record is `Record`; `bool verify(const Record&, const Operands&)` stands beside the
+// record and makes everything that the executor reads from it safe.
+template <class Record>
+constexpr kernel_row kernel(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs,
+                            int (*execute)(const OpCall&), int (*shapes)(const ShapeCall&) = nullptr) {
+  return {id, name, execute, shapes,
+          [](const Operands& operands) {
+            return verify(*reinterpret_cast<const Record*>(get_op_params(operands.graph, operands.op)), operands);
+          },
+          sizeof(Record), outputs, inputs};
+}
+
+// A row without a parameter record.
+constexpr kernel_row plain_kernel(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs,
+                                  int (*execute)(const OpCall&), int (*shapes)(const ShapeCall&) = nullptr) {
+  return {id, name, execute, shapes, nullptr, 0, outputs, inputs};
+}
+
+// The row of an id, or null. The families' tables are listed in ops/kernels.cpp.
+const kernel_row* find_kernel(uint32_t id);
+
+}  // namespace velt

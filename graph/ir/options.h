@@ -1,0 +1,57 @@
+// The settings of one compilation, behind `velt_graph_compile_options_t`.
+#pragma once
+
+#include <velt/graph.h>
+#include <velt/velt.hpp>
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <unordered_map>
+
+namespace velt {
+
+enum class StateMode : int32_t { disabled, enabled, streaming };
+
+// Levels of messages; a mask of them decides what reaches a callback.
+enum MessageLevel : uint32_t { information = 1, unsupported = 2, warning = 4, error = 8 };
+
+void default_compile_message_callback(uint32_t level, const char* message, const char* location, void* user_data);
+
+class GraphOptionsInternal : public GraphOptions {
+ public:
+  struct UserData { const void* data; size_t size; };
+
+  bool validate_qef_file = true;
+  bool weights_extraction_only = false;
+  bool shape_bounding = false;
+  std::string output_path, weights_path;
+  int32_t output_descriptor = -1, weights_descriptor = -1;
+  int32_t output_mode = 0600, weights_mode = 0600;
+  int32_t output_protection_class = -1;          // accepted; this platform has none
+  bool fsync_barrier = true;
+  bool preallocate_output_file = true;
+  int32_t optimization_preference = 0;           // 0 performance, 1 a small graph
+  int32_t target = 10;
+  std::unordered_map<std::string, UserData> user_data;
+  uint32_t message_mask = unsupported | warning | error;
+  VELTGraphMessageCallback message_callback = default_compile_message_callback;
+  void* message_user_data = nullptr;
+  int32_t deduplication_mode = 1;
+  StateMode state_mode = StateMode::enabled;
+  std::map<std::string, std::map<std::string, std::string>> shared_io;   // function: output name -> input name
+  int32_t workspace_planning_mode = 2;
+  int32_t downconvert_mode = 0, upconvert_mode = 0;
+  bool compile_signposts = false;
+
+  bool has_output_file() const { return !output_path.empty() || output_descriptor != -1; }
+  bool has_weights_file() const { return !weights_path.empty() || weights_descriptor != -1; }
+  bool separates_weights() const { return weights_extraction_only || has_weights_file(); }
+
+  // Sends a message to the callback when the mask has its level.
+  void report(uint32_t level, const char* message, const char* location = nullptr) const {
+    if ((level & message_mask) && message_callback) message_callback(level, message, location, message_user_data);
+  }
+};
+
+}  // namespace velt

@@ -1,0 +1,31 @@
+// The C++ side of Velt's interface: compile options as a class. Everything else is in <velt/velt.h>.
+#pragma once
+
+#include <velt/velt.h>
+
+#include <memory>
+
+namespace velt {
+
+class GraphOptionsInternal;
+
+class VELT_API GraphOptions {
+ public:
+  virtual ~GraphOptions();
+
+  static std::unique_ptr<GraphOptions> DefaultOptions();
+
+  void set_single_thread(bool value) { single_thread_ = value; }
+  bool get_single_thread() const { return single_thread_; }
+  void set_generate_debug_info(bool value) { generate_debug_info_ = value; }
+  bool get_generate_debug_info() const { return generate_debug_info_; }
+  void set_predefined_optimizations(uint32_t value) { predefined_optimizations_ = value; }
+  uint32_t get_predefined_optimizations() const { return predefined_optimizations_; }
+
+ private:
+  bool single_thread_ = false;
+  bool generate_debug_info_ = false;
+  uint32_t predefined_optimizations_ = 0;
+};
+
+}  // namespace velt
