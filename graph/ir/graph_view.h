@@ -82,9 +82,9 @@ struct GraphInternal {
   std::span<const std::byte> function_names, argument_names;
   std::span<const IR::SerializedOperationV3> operations;
   std::span<const std::byte> operand_lists;
-  std::span<const IR::SerializedTensor> tensors;
+  std::span<IR::SerializedTensor> tensors;   // like `shape_area`
   std::span<const IR::SerializedShapeHint> shape_hints;
-  std::span<std::byte> shape_area;           // written only when it is the context's own copy
+  std::span<std::byte> shape_area;           // written only where it is a copy, or inside the compiler
   std::span<const std::byte> operation_params, layout_info, data_section, user_data;
   std::span<const std::byte> debug_operations, debug_tensor_names, debug_strings;
   std::span<const IR::SerializedTensor> declared_tensors;
@@ -94,11 +94,14 @@ struct GraphInternal {
   int32_t runner_kind;
   // A context has settings of its own; a graph that the compiler runs on constants takes the compile options.
   std::variant<ContextSettings, const GraphOptionsInternal*> settings;
-  std::span<uint8_t> shapes_supplied, subgraph_marks, shape_deduction_needed, workspace_addresses_resolved;
+  std::span<uint8_t> shapes_supplied;
+  uint64_t weights_size_needed;                   // where the last constant ends in the data section
+  MemoryBlock* spare_workspaces;                  // per function: an owned block that a caller's replaced; or null
+  std::span<uint8_t> shape_deduction_needed, workspace_addresses_resolved;
   std::span<GraphInternal*> function_contexts;
   uint8_t streaming, hardware_supported, shape_bounding, busy;
   std::span<uint64_t> tensor_capacities;          // bytes the planner gave each workspace tensor
-  std::span<const velt_graph_argument_t> bound_arguments;
+  std::span<velt_graph_argument_t> bound_arguments;   // empty between executions: arguments have no data then
   WorkspaceBinding single_workspace;
   std::span<WorkspaceBinding> workspace_bindings;
   std::span<std::byte> shape_workspace;
@@ -115,11 +118,8 @@ static_assert(sizeof(GraphInternal) == 848);
 
 // Fills `view` from a graph that may come from anybody. One linear pass over the records makes every later
 // access safe; tensor data is not touched. `status` tells the outcome. The compiler also opens images that
-// are not sealed yet.
+// are not sealed yet. A view owns nothing; what a context owns is released by graph/runtime.
 void init_graph_view(GraphInternal& view, const void* graph, size_t size, bool unsealed = false);
-
-// Releases what a view or context owns beside its block.
-void destroy_graph_view(GraphInternal& view) noexcept;
 
 // Sends a message to the callback of whoever runs the graph; `operation` adds its description.
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* text,
