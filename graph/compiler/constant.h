@@ -2,6 +2,8 @@
 // computes them from other sources when they are written.
 #pragma once
 
+#include "graph/ir/builder.h"
+
 #include <velt/types.h>
 
 #include <cstddef>
@@ -44,7 +46,7 @@ struct GeneratorRecord {
 using generate_fn = bool (*)(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                              const GeneratorRecord* record);
 
-class ConstantSource {
+class ConstantSource : public IR::gen::DataSource {
  public:
   using pointer = std::shared_ptr<const ConstantSource>;
 
@@ -55,12 +57,14 @@ class ConstantSource {
 
   const ConstantDescriptor& layout() const { return layout_; }
 
-  // Copies the first bytes into `destination`, at most all of them; false when a generator failed.
-  bool read_into(std::span<std::byte> destination) const;
+  bool read_into(std::span<std::byte> destination) const override;
   std::vector<std::byte> materialize() const;      // empty when a generator failed
 
-  uint64_t hash() const { return hash_; }
+  uint64_t hash() const override { return hash_; }
   bool equals(const ConstantSource& other) const;  // both produce the same bytes, as far as can be told cheaply
+  bool equals(const IR::gen::DataSource& other) const override {
+    return equals(static_cast<const ConstantSource&>(other));
+  }
 
   // Whether the data may go into the serialized graph itself when weights are kept apart: values from the
   // model's weight files, and what is computed from them, go to the weights.

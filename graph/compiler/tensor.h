@@ -15,16 +15,8 @@ namespace velt::graph_compiler {
 class Subgraph;
 class MutableTensor;
 
-// Rows of a tensor in memory, or of the stripes that repacked weights are stored in.
-struct StorageInfo {
-  VELTDataType data_type = 0;
-  uint64_t row_bytes = 0;          // a stripe's width for striped storage
-  uint32_t alignment = 0;
-  uint8_t interleave = 0;
-  friend bool operator==(const StorageInfo&, const StorageInfo&) = default;
-};
-// ceil(columns * bytes / width) stripes of `rows` rows, each stripe padded to the alignment.
-uint64_t striped_storage_bytes(const StorageInfo& info, uint64_t columns, uint64_t rows);
+using IR::StorageInfo;
+using IR::striped_storage_bytes;
 
 class Tensor {
  public:

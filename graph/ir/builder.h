@@ -10,15 +10,25 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <span>
 #include <string>
 #include <type_traits>
 #include <vector>
 
-namespace velt::graph_compiler { class ConstantSource; }
-
 namespace velt::IR::gen {
 
 struct Subgraph;
+
+// The bytes of a constant, produced straight into the image. All sources in one builder are of one class.
+class DataSource {
+ public:
+  virtual ~DataSource() = default;
+  // Fills the destination: the first bytes of the data, then zeros. False fails the compilation.
+  virtual bool read_into(std::span<std::byte> destination) const = 0;
+  // Sources that compare equal produce the same bytes and have the same hash.
+  virtual uint64_t hash() const = 0;
+  virtual bool equals(const DataSource& other) const = 0;
+};
 
 // One tensor of the image. Which fields count follows from `storage` and `layout`.
 struct Tensor {
@@ -33,7 +43,7 @@ struct Tensor {
   std::vector<uint16_t> interleave_factors;
   std::vector<uint64_t> extra_words;           // `streaming_advance_by`
   uint64_t alignment = 0;
-  std::shared_ptr<const graph_compiler::ConstantSource> data;
+  std::shared_ptr<const DataSource> data;
 
   const Tensor* target = nullptr;              // view: what it looks into; mutable version: its base
   uint64_t view_offset = 0;                    // bytes
