@@ -4,14 +4,12 @@
 
 #include "graph/ir/format.h"
 
-#include <velt/graph.h>
+#include <velt/context.h>
 
 #include <cstddef>
 #include <cstdint>
 #include <span>
 #include <variant>
-
-struct VELTDebugIntermediateValueMap;
 
 namespace velt {
 
@@ -28,10 +26,8 @@ struct MemoryBlock { std::byte* address; uint64_t size; };
 
 // Caller's or built-in memory: `reallocate` may move *address; `release` frees all that the allocator gave.
 struct Allocator {
-  using reallocate_fn = int (*)(void* context, size_t context_size, void** address, size_t alignment, size_t size);
-  using release_fn = void (*)(void* context, size_t context_size);
-  reallocate_fn reallocate = nullptr;
-  release_fn release = nullptr;
+  VELTGraphReallocateCallback reallocate = nullptr;
+  VELTGraphReleaseCallback release = nullptr;
   void* context = nullptr;
   size_t context_size = 0;
 };

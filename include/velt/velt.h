@@ -3,6 +3,7 @@
 #ifndef VELT_H
 #define VELT_H
 
+#include <velt/context.h>
 #include <velt/graph.h>
 #include <velt/types.h>
 

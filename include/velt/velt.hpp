@@ -1,9 +1,20 @@
-// The C++ side of Velt's interface: compile options as a class. Everything else is in <velt/velt.h>.
+// The C++ side of Velt's interface: what plain C cannot say. Everything else is in <velt/velt.h>.
 #pragma once
 
 #include <velt/velt.h>
 
+#include <map>
 #include <memory>
+#include <string>
+#include <vector>
+
+// Tensors by name, with the values that an execution should give them: packed, dimension 0 the slowest.
+struct VELTDebugIntermediateValue {
+  VELTDataType data_type;
+  std::vector<uint64_t> shape;
+  const void* data;
+};
+struct VELTDebugIntermediateValueMap : std::map<std::string, VELTDebugIntermediateValue> {};
 
 namespace velt {
 

@@ -1,0 +1,51 @@
+// The parameter records of operations that run other subgraphs or functions: written by their op classes, read by
+// the planner, the shape routines and the executors.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+enum ControlFlowKernel : uint32_t {
+  KERNEL_SUBGRAPH_IN_ORDER = 0x1b00,
+  KERNEL_SUBGRAPH_COND = 0x1b10,
+  KERNEL_SUBGRAPH_WHILE = 0x1b20,
+  KERNEL_SUBGRAPH_DYNAMIC_PLANNING = 0x1b80,
+  KERNEL_CALL = 0x1b90,
+  KERNEL_SUBGRAPH_OUTPUTS_SINK = 0x1ba0
+};
+
+// Subgraphs are named by their index in the graph.
+
+struct subgraph_params { uint32_t subgraph; };     // run in order, and planning ahead of it
+static_assert(sizeof(subgraph_params) == 4);
+
+// Outputs: the values, then the workspace that both branches use. Inputs: the predicate, then the values.
+struct cond_params { uint32_t then_branch, else_branch; };
+static_assert(sizeof(cond_params) == 8);
+
+// Outputs: n variables, which both blocks read; n results of the body; the flag that the condition writes; the
+// workspace of the blocks; for variables of changing shape a further one. Inputs: n initial values, then others.
+struct while_params {
+  static constexpr uint32_t none = ~0u;
+  uint32_t variables;
+  uint32_t cond_block, body_block;
+  uint32_t own_subgraph;                           // holds the workspace when shapes change; or `none`
+  uint8_t single_thread, padding[3];
+
+  uint32_t variable(uint32_t i) const { return i; }            // positions among the operands
+  uint32_t body_result(uint32_t i) const { return variables + i; }
+  uint32_t flag() const { return 2 * variables; }
+  uint32_t workspace() const { return 2 * variables + 1; }
+};
+static_assert(sizeof(while_params) == 20);
+
+// Followed by the name of the called function and a NUL.
+struct call_params {
+  uint64_t name_length;
+  const char* name() const { return reinterpret_cast<const char*>(this + 1); }
+};
+static_assert(sizeof(call_params) == 8);
+
+}  // namespace velt

@@ -1,0 +1,24 @@
+#include "graph/ir/handle.h"
+
+#include "foundation/message.h"
+#include "graph/ir/format.h"
+
+#include <cstring>
+
+namespace velt {
+
+bool check_graph_handle(velt_graph_t graph, const char* entry_point) {
+  if (!graph.data) return refuse(text<256>("%s: received NULL graph.", entry_point).c_str(), false);
+  if (graph.size < sizeof(IR::SerializedHeader))
+    return refuse(text<256>("%s: graph size too small.", entry_point).c_str(), false);
+  return true;
+}
+
+uint32_t graph_version(velt_graph_t graph, const char* entry_point) {
+  if (!check_graph_handle(graph, entry_point)) return 0;
+  uint32_t words[2];
+  std::memcpy(words, graph.data, sizeof words);
+  return words[0] == IR::magic ? words[1] : 0;
+}
+
+}  // namespace velt

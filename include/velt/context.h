@@ -1,0 +1,127 @@
+/* Running compiled graphs. A context holds what one caller needs to execute the functions of a graph: shapes,
+   memory, settings. Make it once, execute it as often as you like:
+
+     velt_graph_context_t context = VELTGraphContextMake(graph);
+     velt_graph_argument_t arguments[] = {{z, sizeof z}, {x, sizeof x}, {y, sizeof y}};
+     int result = VELTGraphContextExecute_v2(context, "main", 3, arguments, 0, NULL);
+     VELTGraphContextDestroy_v2(context);
+
+   A function's arguments are its outputs, then its inputs. A function name may be NULL when the graph has only
+   one function.
+
+   Functions that answer an int answer 0 for success and -1 for failure; a message tells why. A context serves
+   one caller at a time: a second one is not kept waiting but gets -1006. Different contexts, also of one graph,
+   run at the same time. */
+#ifndef VELT_CONTEXT_H
+#define VELT_CONTEXT_H
+
+#include <velt/graph.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* --- Making and destroying ------------------------------------------------------------------------------- */
+
+/* A failure answers {NULL, 0}. The graph must outlive the context. */
+VELT_API velt_graph_context_t VELTGraphContextMake(velt_graph_t graph);
+VELT_API velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t graph);
+VELT_API velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback,
+                                                              void* user_data);
+
+/* A context for one function that was compiled for streaming. It keeps the function's states: their arguments
+   need no data. `initial_states` are tensors with name, data and data size; states without one begin as zeros. */
+VELT_API velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name,
+                                                            size_t initial_state_count, const VELTTensor* initial_states);
+VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
+
+/* --- Executing ------------------------------------------------------------------------------------------- */
+
+/* Runs a function. What the arguments' pointers mean is the context's argument type. The library provides the
+   memory of outputs whose data is NULL; it holds their values until the next execution. The workspace is the
+   caller's (page-aligned, of at least the size that VELTGraphContextGetWorkspaceSize_v2 answers), or NULL for
+   memory of the context. */
+VELT_API int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
+                                        velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
+
+/* The same without a context, for functions with fixed shapes and without state. The graph is checked anew on
+   every call: make a context to run it often. */
+VELT_API int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,
+                                 velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
+
+/* --- Shapes ---------------------------------------------------------------------------------------------- */
+
+/* The shape of one argument. `rank` 0: no sizes given. */
+typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
+
+/* Sets the sizes of a function's inputs, an entry per argument. Entries of outputs receive the sizes that follow;
+   a size that cannot be told ahead comes back as 0. */
+VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
+                                                 size_t shape_count, velt_graph_shape_t* shapes);
+/* Sets the first size of every argument that leaves it open. */
+VELT_API int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name, uint64_t batch_size);
+/* Bytes of workspace with the current shapes; -1 while they are not known. */
+VELT_API int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name);
+VELT_API int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
+                                                     const char* argument_name);
+
+/* --- Settings -------------------------------------------------------------------------------------------- */
+
+VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);
+/* The constants of a graph that was compiled with separate weights. */
+VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size);
+/* Elements by which the states of a streaming context move on after an execution. */
+VELT_API int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count);
+/* New shapes that fit into the memory planned before are not planned again. */
+VELT_API int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int enable);
+/* Bit 0: descriptors and tensors are compared with the shapes that the graph needs. */
+VELT_API int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int value);
+
+/* Memory from the caller. `reallocate` finds the block it gave before, or NULL, in *address and leaves a block
+   of `size` bytes there, whose old content is not needed; it answers 0 for success. `release` gives back
+   everything. Both NULL restore the context's own memory. */
+typedef int (*VELTGraphReallocateCallback)(void* allocator_context, size_t allocator_context_size, void** address,
+                                           size_t alignment, size_t size);
+typedef void (*VELTGraphReleaseCallback)(void* allocator_context, size_t allocator_context_size);
+VELT_API int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t context,
+                                                               VELTGraphReallocateCallback reallocate,
+                                                               VELTGraphReleaseCallback release,
+                                                               size_t allocator_context_size, void* allocator_context);
+VELT_API int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context,
+                                                            VELTGraphReallocateCallback allocate,
+                                                            VELTGraphReleaseCallback release,
+                                                            size_t allocator_context_size, void* allocator_context);
+
+/* Functions of this context, by name, that another context runs. Inputs and outputs must have the same types and
+   shapes. The other context must outlive this one. */
+typedef struct { const char* function_name; velt_graph_context_t context; } velt_graph_function_replacement_t;
+VELT_API int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
+                                              const velt_graph_function_replacement_t* replacements, size_t count);
+VELT_API int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, velt_graph_context_t other);
+
+/* --- Messages, measurements, debugging ------------------------------------------------------------------- */
+
+/* A NULL callback delivers nothing; NULL user data leaves the earlier one. */
+VELT_API int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
+                                                   void* user_data);
+VELT_API int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask);
+VELT_API int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable);
+
+/* Counts and times every operation: 16 bytes each in the caller's buffer, which must stay until it is replaced
+   or, with NULL, given up. */
+VELT_API void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer);
+VELT_API int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char* unused,
+                                                                  uint64_t operation);
+VELT_API int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph_context_t context, const char* unused,
+                                                                      uint64_t operation);
+
+/* Both print to standard output while the function runs, and need a graph with debug information. The map of
+   expected values is declared in <velt/velt.hpp>. */
+VELT_API void VELTGraphContextEnableNanAndInfChecks(velt_graph_context_t context, int enable);
+typedef struct VELTDebugIntermediateValueMap VELTDebugIntermediateValueMap;
+VELT_API int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context, const VELTDebugIntermediateValueMap* values);
+
+#ifdef __cplusplus
+}
+#endif
+#endif
