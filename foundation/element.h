@@ -142,6 +142,13 @@ constexpr bf16 to_bf16(float x) {
   return {static_cast<uint16_t>((bits + 0x7fffu + (bits >> 16 & 1u)) >> 16)};
 }
 
+// One rounding to a floating type.
+template <class T> constexpr T from_float(float x) {
+  if constexpr (std::is_same_v<T, half>) return to_half(x);
+  else if constexpr (std::is_same_v<T, bf16>) return to_bf16(x);
+  else return x;
+}
+
 // Round to nearest even, then saturate to the range of T; a NaN gives 0.
 template <std::integral T> inline T round_to(float x) {
   if (x != x) return 0;

@@ -4,6 +4,7 @@
 #define VELT_H
 
 #include <velt/context.h>
+#include <velt/functions.h>
 #include <velt/graph.h>
 #include <velt/types.h>
 

@@ -8,19 +8,19 @@ namespace velt::VELT_ISA {
 // Readers hide where an operand's elements come from.
 template <class Element> struct run {            // n elements in a row
   const typename Element::type* data;
-  lanes load(size_t i) const { return Element::load(data + i); }
-  lanes load(size_t i, size_t n) const { return Element::load(partial(data + i, n).raw); }
+  auto load(size_t i) const { return Element::load(data + i); }
+  auto load(size_t i, size_t n) const { return Element::load(partial(data + i, n).raw); }
 };
 
 template <class Element> struct same {           // one element for every i, read once, before any store
-  lanes value;
+  decltype(Element::load(nullptr)) value;
   explicit same(const typename Element::type* data) {
     typename Element::type raw[8];
     std::fill_n(raw, 8, *data);
     value = Element::load(raw);
   }
-  lanes load(size_t) const { return value; }
-  lanes load(size_t, size_t) const { return value; }
+  auto load(size_t) const { return value; }
+  auto load(size_t, size_t) const { return value; }
 };
 
 struct zeros {                                   // a missing operand

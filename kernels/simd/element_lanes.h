@@ -1,5 +1,6 @@
 // Element policies: how eight elements of a type come into `lanes` and go back. Kernels take a policy as a
-// template argument, widen on load, compute in fp32 and narrow once on store.
+// template argument, widen on load, compute in fp32 and narrow once on store. Functions that only move or mask
+// bits work on the policy's `raw` elements instead, where every pattern survives; `raw<E>` is such a policy.
 #pragma once
 
 #include "foundation/element.h"
@@ -17,33 +18,52 @@ template <class T> struct partial {
   partial() = default;
 };
 
+// Eight 16-bit patterns.
+struct words { __m128i v; };
+
+inline words operator&(words a, words b) { return {_mm_and_si128(a.v, b.v)}; }
+inline words operator|(words a, words b) { return {_mm_or_si128(a.v, b.v)}; }
+inline words operator^(words a, words b) { return {_mm_xor_si128(a.v, b.v)}; }
+inline words and_not(words mask, words a) { return {_mm_andnot_si128(mask.v, a.v)}; }
+inline words select(words mask, words a, words b) { return (mask & a) | and_not(mask, b); }
+
 struct f32 {
   using type = float;
+  using raw = lanes;
+  static raw load_raw(const float* p) { return lanes::load(p); }
   static lanes load(const float* p) { return lanes::load(p); }
   static void store(float* p, lanes x) { x.store(p); }
+  static lanes widen(lanes x) { return x; }
+  static lanes narrow(lanes x) { return x; }
   static lanes round(lanes x) { return x; }                   // widen(narrow(x))
+  static lanes mask(lanes m) { return m; }                    // a mask of lanes as one of raw elements
+  static lanes pattern(float x) { return lanes(x); }          // an element's bits, eight times
 };
 
-struct f16 {
-  using type = half;
+// What fp16 and bf16 share; E gives widen and narrow.
+template <class E, class T> struct sixteen_bits {
+  using type = T;
+  using raw = words;
+  static words load_raw(const T* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
+  static lanes load(const T* p) { return E::widen(load_raw(p)); }
+  static void store(T* p, words x) { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), x.v); }
+  static void store(T* p, lanes x) { store(p, E::narrow(x)); }
+  static lanes round(lanes x) { return E::widen(E::narrow(x)); }
+  static words mask(lanes m) {
+    const int_lanes bits = bits_of(m);
+    return {_mm_packs_epi32(bits.lo, bits.hi)};
+  }
+  static words pattern(float x) { return {_mm_set1_epi16(static_cast<short>(from_float<T>(x).bits))}; }
+};
 
+struct f16 : sixteen_bits<f16, half> {
 #ifdef __F16C__
-  static lanes load(const half* p) { return _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))); }
-  static void store(half* p, lanes x) {
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(p), _mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT));
-  }
+  static lanes widen(words x) { return _mm256_cvtph_ps(x.v); }
+  static words narrow(lanes x) { return {_mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT)}; }
 #else
-  static lanes load(const half* p) {
-    const __m128i raw = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-    return widen({_mm_cvtepu16_epi32(raw), _mm_cvtepu16_epi32(_mm_srli_si128(raw, 8))});
-  }
-  static void store(half* p, lanes x) {
-    const int_lanes r = narrow(x);
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(p), _mm_packus_epi32(r.lo, r.hi));
-  }
-
   // The steps of to_float(half) and to_half(float), eight at a time.
-  static lanes widen(int_lanes h) {
+  static lanes widen(words x) {
+    const int_lanes h{_mm_cvtepu16_epi32(x.v), _mm_cvtepu16_epi32(_mm_srli_si128(x.v, 8))};
     const int_lanes m = h & int_lanes(0x7fff), sign = (h & int_lanes(0x8000)) << 16;
     const int_lanes small = bits_of(to_lanes(m) * lanes(0x1p-24f));
     const int_lanes quiet = (m > int_lanes(0x7c00)) & int_lanes(0x400000);
@@ -52,7 +72,7 @@ struct f16 {
     const int_lanes bits = select(int_lanes(0x400) > m, small, select(m > int_lanes(0x7bff), special, normal));
     return from_bits(bits | sign);
   }
-  static int_lanes narrow(lanes x) {
+  static words narrow(lanes x) {
     const int_lanes bits = bits_of(x), m = bits & int_lanes(0x7fffffff);
     const int_lanes sign = shift_right_logical(bits, 16) & int_lanes(0x8000);
     const int_lanes nan = int_lanes(0x7e00) | (shift_right_logical(m, 13) & int_lanes(0x3ff));
@@ -61,36 +81,74 @@ struct f16 {
     const int_lanes normal = shift_right_logical(m + int_lanes(0xfff) + odd - int_lanes(112 << 23), 13);
     const int_lanes finite = select(int_lanes(0x38800000) > m, small, normal);
     const int_lanes large = select(m > int_lanes(0x7f800000), nan, int_lanes(0x7c00));
-    return select(m > int_lanes(0x477fefff), large, finite) | sign;
+    const int_lanes r = select(m > int_lanes(0x477fefff), large, finite) | sign;
+    return {_mm_packus_epi32(r.lo, r.hi)};
   }
 #endif
-
-  static lanes round(lanes x) {
-    half raw[8];
-    store(raw, x);
-    return load(raw);
-  }
 };
 
-struct b16 {
-  using type = bf16;
-  static lanes load(const bf16* p) {
-    const __m128i raw = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)), zero = _mm_setzero_si128();
-    return from_bits({_mm_unpacklo_epi16(zero, raw), _mm_unpackhi_epi16(zero, raw)});
+struct b16 : sixteen_bits<b16, bf16> {
+  static lanes widen(words x) {
+    const __m128i zero = _mm_setzero_si128();
+    return from_bits({_mm_unpacklo_epi16(zero, x.v), _mm_unpackhi_epi16(zero, x.v)});
   }
-  static void store(bf16* p, lanes x) {
-    const int_lanes r = narrow(x);
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(p), _mm_packus_epi32(r.lo, r.hi));
+  static words narrow(lanes x) {
+    const int_lanes r = upper_half(x);
+    return {_mm_packus_epi32(r.lo, r.hi)};
   }
-  static lanes round(lanes x) { return from_bits(narrow(x) << 16); }
+  static lanes round(lanes x) { return from_bits(upper_half(x) << 16); }
 
-  // The steps of to_bf16(float), eight at a time; the result stands in the lower half of each lane.
-  static int_lanes narrow(lanes x) {
+ private:
+  // The steps of to_bf16(float), eight at a time.
+  static int_lanes upper_half(lanes x) {
     const int_lanes bits = bits_of(x), upper = shift_right_logical(bits, 16);
     const int_lanes rounded = shift_right_logical(bits + int_lanes(0x7fff) + (upper & int_lanes(1)), 16);
     const int_lanes lost = ((upper & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
     return select((bits & int_lanes(0x7fffffff)) > int_lanes(0x7f800000), upper | lost, rounded);
   }
+};
+
+struct i32 {
+  using type = int32_t;
+  static int_lanes load(const int32_t* p) { return int_lanes::load(p); }
+  static void store(int32_t* p, int_lanes x) { x.store(p); }
+};
+
+// Bytes of any meaning, each in a 16-bit place.
+struct b8 {
+  using type = uint8_t;
+  using raw = words;
+  static words load_raw(const uint8_t* p) {
+    return {_mm_cvtepu8_epi16(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)))};
+  }
+  static void store(uint8_t* p, words x) {
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(p), _mm_packus_epi16(x.v, x.v));
+  }
+};
+
+// Raw elements of E on both sides.
+template <class E> struct raw {
+  using type = typename E::type;
+  static auto load(const type* p) { return E::load_raw(p); }
+  static void store(type* p, typename E::raw x) { E::store(p, x); }
+};
+
+// Booleans, any nonzero byte being true: as masks of E's raw elements when read, 0 and 1 when written.
+template <class E> struct mask_of {
+  using type = boolean;
+  static auto load(const boolean* p) {
+    const __m128i truth = _mm_cmpgt_epi16(b8::load_raw(&p->value).v, _mm_setzero_si128());
+    if constexpr (std::is_same_v<typename E::raw, words>) return words{truth};
+    else return from_bits({_mm_cvtepi16_epi32(truth), _mm_cvtepi16_epi32(_mm_srli_si128(truth, 8))});
+  }
+};
+struct truth {
+  using type = boolean;
+  static void store(boolean* p, int_lanes mask) {
+    const __m128i bits = _mm_packs_epi32(mask.lo, mask.hi);
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(p), _mm_and_si128(_mm_packs_epi16(bits, bits), _mm_set1_epi8(1)));
+  }
+  static void store(boolean* p, lanes mask) { store(p, bits_of(mask)); }
 };
 
 }  // namespace velt::VELT_ISA

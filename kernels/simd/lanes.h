@@ -117,6 +117,9 @@ struct int_lanes {
 
 inline int_lanes operator+(int_lanes a, int_lanes b) { return {_mm_add_epi32(a.lo, b.lo), _mm_add_epi32(a.hi, b.hi)}; }
 inline int_lanes operator-(int_lanes a, int_lanes b) { return {_mm_sub_epi32(a.lo, b.lo), _mm_sub_epi32(a.hi, b.hi)}; }
+inline int_lanes operator*(int_lanes a, int_lanes b) { return {_mm_mullo_epi32(a.lo, b.lo), _mm_mullo_epi32(a.hi, b.hi)}; }
+inline int_lanes min(int_lanes a, int_lanes b) { return {_mm_min_epi32(a.lo, b.lo), _mm_min_epi32(a.hi, b.hi)}; }
+inline int_lanes max(int_lanes a, int_lanes b) { return {_mm_max_epi32(a.lo, b.lo), _mm_max_epi32(a.hi, b.hi)}; }
 inline int_lanes operator&(int_lanes a, int_lanes b) { return {_mm_and_si128(a.lo, b.lo), _mm_and_si128(a.hi, b.hi)}; }
 inline int_lanes operator|(int_lanes a, int_lanes b) { return {_mm_or_si128(a.lo, b.lo), _mm_or_si128(a.hi, b.hi)}; }
 inline int_lanes operator^(int_lanes a, int_lanes b) { return {_mm_xor_si128(a.lo, b.lo), _mm_xor_si128(a.hi, b.hi)}; }

@@ -1,0 +1,131 @@
+/* The functions that layers and graphs apply element by element. */
+#ifndef VELT_FUNCTIONS_H
+#define VELT_FUNCTIONS_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* Arithmetic on one, two or three inputs a, b, c. */
+typedef uint32_t VELTArithmeticFunctionCode;
+enum {
+  VELTArithmeticAdd = 0,
+  VELTArithmeticSub = 1,
+  VELTArithmeticMul = 2,
+  VELTArithmeticDiv = 3,
+  VELTArithmeticSqrt = 4,
+  VELTArithmeticRsqrt = 5,
+  VELTArithmeticCeil = 6,
+  VELTArithmeticFloor = 7,
+  VELTArithmeticRound = 8,            /* ties to even */
+  VELTArithmeticSin = 9,
+  VELTArithmeticCos = 10,
+  VELTArithmeticTan = 11,
+  VELTArithmeticAsin = 12,
+  VELTArithmeticAcos = 13,
+  VELTArithmeticAtan = 14,
+  VELTArithmeticSinh = 15,
+  VELTArithmeticCosh = 16,
+  VELTArithmeticTanh = 17,
+  VELTArithmeticAsinh = 18,
+  VELTArithmeticAcosh = 19,
+  VELTArithmeticAtanh = 20,
+  VELTArithmeticPow = 21,
+  VELTArithmeticExp = 22,
+  VELTArithmeticExp2 = 23,
+  VELTArithmeticLog = 24,
+  VELTArithmeticLog2 = 25,
+  VELTArithmeticMulNoNaN = 26,        /* 0 where b is 0 */
+  VELTArithmeticDivNoNaN = 27,        /* 0 where b is 0 */
+  VELTArithmeticMultiplyAdd = 28,     /* a * b + c */
+  VELTArithmeticMin = 29,
+  VELTArithmeticMax = 30,
+  VELTArithmeticSelect = 31,          /* b where a is true, else c */
+  VELTArithmeticAbs = 32,
+  VELTArithmeticSign = 33,
+  VELTArithmeticNegate = 34,
+  VELTArithmeticRecip = 35,
+  VELTArithmeticSquare = 36,
+  VELTArithmeticFloorDiv = 37,
+  VELTArithmeticTruncDiv = 38,
+  VELTArithmeticTruncRemainder = 39,  /* has the sign of a */
+  VELTArithmeticErf = 40,
+  /* Functions of graphs, with constants of their own. */
+  VELTArithmeticInverseWithEps = 10000,
+  VELTArithmeticRsqrtWithEps = 10001,
+  VELTArithmeticLogWithEps = 10002,
+  VELTArithmeticClip = 10003,
+  VELTArithmeticThreshold = 10004
+};
+
+/* Comparisons and boolean logic; the result is one byte per element, 1 for true. */
+typedef uint32_t VELTComparisonOperator;
+enum {
+  VELTComparisonEqual = 0,
+  VELTComparisonLess = 1,
+  VELTComparisonLessEqual = 2,
+  VELTComparisonGreater = 3,
+  VELTComparisonGreaterEqual = 4,
+  VELTComparisonNotEqual = 5,
+  VELTComparisonLogicalAnd = 6,       /* from here on for booleans only */
+  VELTComparisonLogicalOr = 7,
+  VELTComparisonLogicalNot = 8,       /* reads the first input only */
+  VELTComparisonLogicalNand = 9,
+  VELTComparisonLogicalNor = 10,
+  VELTComparisonLogicalXor = 11
+};
+
+/* Activation functions of v; alpha and beta are parameters of the record below. */
+typedef int32_t VELTActivationFunction;
+enum {
+  VELTActivationFunctionIdentity = 0,
+  VELTActivationFunctionReLU = 1,
+  VELTActivationFunctionLeakyReLU = 2,              /* alpha * v below 0 */
+  VELTActivationFunctionSigmoid = 3,
+  VELTActivationFunctionTanh = 4,
+  VELTActivationFunctionScaledTanh = 5,             /* alpha * tanh(beta * v) */
+  VELTActivationFunctionAbs = 6,
+  VELTActivationFunctionLinear = 7,                 /* alpha * v */
+  VELTActivationFunctionClamp = 8,                  /* to alpha .. beta */
+  VELTActivationFunctionIntegerLinearSaturate = 9,
+  VELTActivationFunctionIntegerLinearSaturatePerChannel = 10,
+  VELTActivationFunctionSoftmax = 11,
+  VELTActivationFunctionGELUApproxTanh = 12,        /* 0.5 * v * (1 + tanh(alpha * v * (1 + beta * v * v))) */
+  VELTActivationFunctionGumbel = 13,
+  VELTActivationFunctionGumbelMax = 14,
+  VELTActivationFunctionSigmoidHard = 15,           /* alpha * v + beta, kept in 0 .. 1 */
+  VELTActivationFunctionSoftplus = 16,              /* alpha * log(1 + exp(beta * v)) */
+  VELTActivationFunctionSoftsign = 17,
+  VELTActivationFunctionELU = 18,                   /* alpha * (exp(v) - 1) below 0 */
+  VELTActivationFunctionClampedReLU = 19,           /* as leaky ReLU, at most beta */
+  VELTActivationFunctionLinearWithBias = 20,        /* alpha * v + beta */
+  VELTActivationFunctionLogSoftmax = 21,
+  VELTActivationFunctionLogSigmoid = 22,
+  VELTActivationFunctionSELU = 23,
+  VELTActivationFunctionCELU = 24,                  /* alpha * (exp(v / alpha) - 1) below 0 */
+  VELTActivationFunctionHardShrink = 25,            /* 0 where |v| <= |alpha| */
+  VELTActivationFunctionSoftShrink = 26,            /* v moved by |alpha| toward 0 */
+  VELTActivationFunctionTanhShrink = 27,            /* v - tanh(v) */
+  VELTActivationFunctionThresholdedReLU = 28,       /* beta where v <= alpha */
+  VELTActivationFunctionPReLUPerChannel = 29,       /* leaky ReLU with a slope per channel */
+  VELTActivationFunctionHardSwish = 30,
+  VELTActivationFunctionSiLU = 31,
+  VELTActivationFunctionReLU6 = 32,
+  VELTActivationFunctionErf = 33,
+  VELTActivationFunctionGELU = 34,
+  VELTActivationFunctionGELUApproxSigmoid = 35      /* v * sigmoid(1.702 * v) */
+};
+
+typedef struct {
+  VELTActivationFunction function;
+  float alpha;                                      /* read by the functions that name it above */
+  float beta;
+  int32_t integer_parameters[9];                    /* of the integer functions only */
+} VELTActivation;
+
+#ifdef __cplusplus
+}
+#endif
+#endif

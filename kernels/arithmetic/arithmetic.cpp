@@ -1,0 +1,61 @@
+#include "kernels/arithmetic/arithmetic.h"
+
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "foundation/message.h"
+#include "kernels/arithmetic/kernel_tables.h"
+
+#include <cstring>
+
+namespace velt {
+namespace {
+
+size_t kernel_type_of(VELTDataType type) {
+  switch (type) {
+    case VELTDataTypeFloat32: return fp32_kernels;
+    case VELTDataTypeFloat16: return fp16_kernels;
+    case VELTDataTypeBFloat16: return bf16_kernels;
+    case VELTDataTypeInt32: return int32_kernels;
+    default: return kernel_types;
+  }
+}
+
+template <class Kernel> const Kernel* find(kernel_rows<Kernel> rows, uint32_t code) {
+  for (const kernel_row<Kernel>& row : rows)
+    if (row.code == code) return &row.kernel;
+  return nullptr;
+}
+
+template <class Kernels> auto find(const Kernels& sse, const Kernels& avx, VELTDataType type, uint32_t code) {
+  const size_t k = kernel_type_of(type);
+  const Kernels& kernels = for_this_processor(sse, avx);
+  return k < kernels.size() ? find(kernels[k], code) : nullptr;
+}
+
+}  // namespace
+
+const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
+  return find(sse::unary_kernels, avx::unary_kernels, type, code);
+}
+
+const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
+  if (const arithmetic_kernel* kernel = find(sse::binary_kernels, avx::binary_kernels, type, code)) return kernel;
+  log_with_errno(type == VELTDataTypeInt32 && code == VELTArithmeticTruncDiv
+                     ? "VELT Arithmetic Filter Internal: truncdivide not supported for int32"
+                     : "VELT Arithmetic Filter Internal: unsupported arithmetic function");
+  return nullptr;
+}
+
+element_constant to_element(VELTDataType type, float x) {
+  element_constant constant{};
+  const auto put = [&](auto element) { std::memcpy(constant.bytes, &element, sizeof element); };
+  switch (type) {
+    case VELTDataTypeFloat16: put(to_half(x)); break;
+    case VELTDataTypeBFloat16: put(to_bf16(x)); break;
+    case VELTDataTypeInt32: put(truncate_to_int32(x)); break;
+    default: put(x); break;
+  }
+  return constant;
+}
+
+}  // namespace velt

@@ -1,0 +1,115 @@
+// Builds forward kernels from functors.
+//
+//   struct exp_op {
+//     static float one(float x);       // optional: a single element, where it differs from longer runs
+//     static lanes each(lanes x);      // eight at a time
+//   };
+//   forward<f16, exp_op, f16>::kernel  // from fp16 to fp16
+//
+// A functor derived from `on_bits` gets and gives the raw elements of its type.
+#pragma once
+
+#include "kernels/arithmetic/kernel_tables.h"
+#include "kernels/simd/each_block.h"
+
+#include <type_traits>
+#include <utility>
+
+namespace velt::VELT_ISA {
+
+struct on_bits {};
+
+template <class Out, class Op, class... In> class forward {
+  static constexpr size_t inputs = sizeof...(In);
+  static constexpr unsigned all = (1u << inputs) - 1;
+  static constexpr bool tells_one = requires { &Op::one; };
+  // Shorter runs are single elements.
+  static constexpr size_t shortest_run = [] {
+    if constexpr (requires { Op::shortest_run; }) return Op::shortest_run;
+    else return size_t{tells_one ? 2 : 1};
+  }();
+  using type = typename Out::type;
+  using indices = std::index_sequence_for<In...>;
+
+  template <class E, bool still> static auto reader(const void* data) {
+    const auto* elements = static_cast<const typename E::type*>(data);
+    if constexpr (still) return same<E>(elements);
+    else return run<E>{elements};
+  }
+
+  template <class E> static const typename E::type& element(const void* data, ptrdiff_t i) {
+    return static_cast<const typename E::type*>(data)[i];
+  }
+
+  template <unsigned still>
+  static constexpr ptrdiff_t unit_strides[4] = {1, !(still & 1), !(still >> 1 & 1), !(still >> 2 & 1)};
+
+  // One element by the single form, or by the lanes when there is only one form.
+  template <size_t... I> static type single(const void* const* in, std::index_sequence<I...>) {
+    if constexpr (tells_one) {
+      return from_float<type>(Op::one(to_float(element<In>(in[I], 0))...));
+    } else {
+      partial<type> result;
+      Out::store(result.raw, Op::each(same<In>(&element<In>(in[I], 0)).value...));
+      return result.raw[0];
+    }
+  }
+
+  template <unsigned still, size_t... I>
+  static void run_of(type* out, const void* const* in, size_t n, std::index_sequence<I...> all_inputs) {
+    if (n == 0) return;
+    if constexpr (still == all) {
+      std::fill_n(out, n, single(in, all_inputs));
+    } else {
+      if (n < shortest_run) return singles_of(out, in, n, unit_strides<still>, all_inputs);
+      each_block<Out>(out, n, [](auto... x) { return Op::each(x...); }, reader<In, (still >> I & 1) != 0>(in[I])...);
+    }
+  }
+
+  template <unsigned still> static void run_kernel(void* out, const void* const* in, size_t n) {
+    run_of<still>(static_cast<type*>(out), in, n, indices{});
+  }
+
+  template <size_t... I>
+  static void singles_of(type* out, const void* const* in, size_t n, const ptrdiff_t* stride, std::index_sequence<I...>) {
+    if constexpr (tells_one) {
+      for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i)
+        out[i * stride[0]] = from_float<type>(Op::one(to_float(element<In>(in[I], i * stride[I + 1]))...));
+    } else {
+      for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
+        count = std::min<ptrdiff_t>(8, static_cast<ptrdiff_t>(n) - i);
+        const auto gather = [&]<class E>(std::type_identity<E>, size_t input) {
+          partial<typename E::type> block{};
+          for (ptrdiff_t j = 0; j < count; ++j) block.raw[j] = element<E>(in[input], (i + j) * stride[input + 1]);
+          return E::load(block.raw);
+        };
+        partial<type> result;
+        Out::store(result.raw, Op::each(gather(std::type_identity<In>{}, I)...));
+        for (ptrdiff_t j = 0; j < count; ++j) out[(i + j) * stride[0]] = result.raw[j];
+      }
+    }
+  }
+
+  static void singles_kernel(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+    singles_of(static_cast<type*>(out), in, n, stride, indices{});
+  }
+
+  template <unsigned... still> static constexpr arithmetic_kernel make(std::integer_sequence<unsigned, still...>) {
+    return {{run_kernel<still>...}, singles_kernel};
+  }
+
+ public:
+  static constexpr arithmetic_kernel kernel = make(std::make_integer_sequence<unsigned, all + 1>{});
+};
+
+// Tables of functors, each with its `code`, that read and write one type.
+template <class E, class... Ops> struct unary_rows {
+  template <class Op> using in = std::conditional_t<std::is_base_of_v<on_bits, Op>, raw<E>, E>;
+  static constexpr kernel_row<arithmetic_kernel> rows[] = {{Ops::code, forward<E, Ops, in<Ops>>::kernel}...};
+};
+template <class E, class... Ops> struct binary_rows {
+  template <class Op> using in = std::conditional_t<std::is_base_of_v<on_bits, Op>, raw<E>, E>;
+  static constexpr kernel_row<arithmetic_kernel> rows[] = {{Ops::code, forward<E, Ops, in<Ops>, in<Ops>>::kernel}...};
+};
+
+}  // namespace velt::VELT_ISA

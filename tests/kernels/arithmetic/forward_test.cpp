@@ -1,0 +1,257 @@
+// Forward kernels of both builds, called through their tables.
+#include "foundation/element.h"
+#include "kernels/arithmetic/kernel_tables.h"
+#include "platform/log.h"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
+
+constexpr size_t element_size[] = {4, 2, 2, 4};
+constexpr const char* type_name[] = {"fp32", "fp16", "bf16", "int32"};
+
+struct build {
+  const char* name;
+  const arithmetic_kernels& unary;
+  const arithmetic_kernels& binary;
+};
+const build builds[] = {{"sse", sse::unary_kernels, sse::binary_kernels}, {"avx", avx::unary_kernels, avx::binary_kernels}};
+
+const arithmetic_kernel* kernel_of(const arithmetic_kernels& kernels, size_t type, uint32_t code) {
+  for (const auto& row : kernels[type])
+    if (row.code == code) return &row.kernel;
+  return nullptr;
+}
+
+using bytes = std::vector<unsigned char>;
+
+// Random elements of any bit pattern, and many ordinary ones. Where two NaNs meet, either may survive: only
+// one input has them.
+bytes random_elements(size_t type, size_t n, unsigned seed, bool with_nan) {
+  std::mt19937 random(seed);
+  bytes data(n * element_size[type]);
+  for (size_t i = 0; i < n; ++i) {
+    uint32_t bits = random();
+    if (random() % 4 || !with_nan) {
+      const float x = std::ldexp(static_cast<float>(static_cast<int32_t>(bits)), -static_cast<int>(random() % 12) - 24);
+      bits = type == fp16_kernels ? to_half(x).bits : type == bf16_kernels ? to_bf16(x).bits : std::bit_cast<uint32_t>(x);
+      if (type == int32_kernels) bits = static_cast<uint32_t>(static_cast<int32_t>(x));
+    }
+    std::memcpy(&data[i * element_size[type]], &bits, element_size[type]);
+  }
+  return data;
+}
+
+// An element's result depends on nothing but its inputs: not on its place, the length of the run (from four
+// elements on), alignment, or whether the output is an input. Both builds agree in every bit.
+void check_runs(size_t inputs, size_t type, uint32_t code) {
+  const size_t size = element_size[type], longest = 100;
+  const bytes in[] = {random_elements(type, longest, code, true), random_elements(type, longest, code + 1, false)};
+  bytes expected;
+  for (const build& b : builds) {
+    SCOPED_TRACE(testing::Message() << b.name << " " << type_name[type] << " code " << code);
+    const arithmetic_kernel* kernel = kernel_of(inputs == 1 ? b.unary : b.binary, type, code);
+    const void* sources[] = {in[0].data(), in[1].data()};
+    const unsigned all = (1u << inputs) - 1;
+    for (unsigned still = 0; still < all; ++still) {
+      bytes whole(longest * size);
+      kernel->run[still](whole.data(), sources, longest);
+      if (still == 0) {
+        if (expected.empty()) expected = whole;
+        ASSERT_EQ(whole, expected);
+      }
+      for (size_t n = 4; n <= longest; n += n < 40 ? 1 : 7)
+        for (size_t shift = 0; shift < 3; ++shift) {
+          bytes apart((n + 8) * size, 0xa5), untouched = apart;
+          std::memcpy(&untouched[shift * size], whole.data(), n * size);
+          kernel->run[still](&apart[shift * size], sources, n);
+          ASSERT_EQ(apart, untouched) << "n " << n << " still " << still;
+          for (size_t j = 0; j < inputs; ++j) {
+            if (still >> j & 1) continue;
+            bytes place = in[j];
+            const void* self[] = {sources[0], sources[1]};
+            self[j] = place.data();
+            kernel->run[still](place.data(), self, n);
+            ASSERT_EQ(0, std::memcmp(place.data(), whole.data(), n * size)) << "in place, n " << n;
+          }
+        }
+      bytes none = in[0];
+      kernel->run[still](none.data(), sources, 0);
+      ASSERT_EQ(none, in[0]);
+    }
+    // Single elements: alone, as a fill and strided.
+    bytes alone(longest * size), strided(2 * longest * size), fill(3 * size);
+    for (size_t i = 0; i < longest; ++i) {
+      const void* one[] = {&in[0][i * size], &in[1][i * size]};
+      kernel->run[0](&alone[i * size], one, 1);
+      kernel->run[all](fill.data(), one, 3);
+      for (size_t k = 0; k < 3 && code != VELTArithmeticTanh; ++k)
+        ASSERT_EQ(0, std::memcmp(&fill[k * size], &alone[i * size], size)) << i;
+    }
+    const ptrdiff_t stride[] = {2, 1, 1};
+    kernel->singles(strided.data(), sources, longest, stride);
+    for (size_t i = 0; i < longest; ++i)
+      ASSERT_EQ(0, std::memcmp(&strided[2 * i * size], &alone[i * size], size)) << i;
+  }
+}
+
+TEST(ArithmeticKernels, ResultsDependOnNothingButTheirInputs) {
+  for (size_t type = 0; type < kernel_types; ++type) {
+    for (const auto& row : builds[0].unary[type]) check_runs(1, type, row.code);
+    for (const auto& row : builds[0].binary[type]) check_runs(2, type, row.code);
+  }
+}
+
+// Bits of a value in an element type.
+uint32_t bits_of(size_t type, float x) {
+  return type == fp16_kernels ? to_half(x).bits : type == bf16_kernels ? to_bf16(x).bits : std::bit_cast<uint32_t>(x);
+}
+
+struct value_case {
+  uint32_t code;
+  float a, b;
+  float single, lane;   // result of one element, and of each element of a longer run
+};
+
+// Signed zeros count, NaNs are all alike.
+void expect_value(size_t type, uint32_t actual, float expected) {
+  if (expected == expected) { EXPECT_EQ(actual, bits_of(type, expected)) << "expected " << expected; return; }
+  const float x = type == fp16_kernels ? to_float(half{static_cast<uint16_t>(actual)})
+                : type == bf16_kernels ? to_float(bf16{static_cast<uint16_t>(actual)}) : std::bit_cast<float>(actual);
+  EXPECT_TRUE(x != x) << x;
+}
+
+void check_value(size_t type, const value_case& c) {
+  const size_t inputs = arithmetic_function_input_count(c.code);
+  for (const build& b : builds)
+    for (size_t n : {1, 2, 5, 17}) {
+      SCOPED_TRACE(testing::Message() << b.name << " " << type_name[type] << " " << arithmetic_function_name(c.code) << "("
+                                      << c.a << ", " << c.b << "), n " << n);
+      const arithmetic_kernel* kernel = kernel_of(inputs == 1 ? b.unary : b.binary, type, c.code);
+      bytes in[2], out(n * 4);
+      for (size_t j = 0; j < 2; ++j)
+        for (size_t i = 0; i < n; ++i) {
+          const uint32_t bits = bits_of(type, j ? c.b : c.a);
+          in[j].insert(in[j].end(), reinterpret_cast<const unsigned char*>(&bits),
+                       reinterpret_cast<const unsigned char*>(&bits) + element_size[type]);
+        }
+      const void* sources[] = {in[0].data(), in[1].data()};
+      kernel->run[0](out.data(), sources, n);
+      uint32_t last = 0;
+      std::memcpy(&last, &out[(n - 1) * element_size[type]], element_size[type]);
+      expect_value(type, last, n == 1 ? c.single : c.lane);
+    }
+}
+
+TEST(ArithmeticKernels, GiveTheSameValuesInEveryFloatingType) {
+  const value_case cases[] = {
+      {VELTArithmeticSqrt, -0.0f, 0, -0.0f, -0.0f}, {VELTArithmeticSqrt, -1, 0, nan, nan}, {VELTArithmeticSqrt, inf, 0, inf, inf},
+      {VELTArithmeticRsqrt, 0, 0, inf, inf}, {VELTArithmeticRsqrt, -0.0f, 0, -inf, nan},
+      {VELTArithmeticRsqrt, inf, 0, 0, nan}, {VELTArithmeticRsqrt, -4, 0, nan, nan}, {VELTArithmeticRsqrt, 16, 0, 0.25f, 0.25f},
+      {VELTArithmeticCeil, -0.5f, 0, -0.0f, -0.0f}, {VELTArithmeticFloor, -0.5f, 0, -1, -1},
+      {VELTArithmeticFloor, -0.0f, 0, -0.0f, -0.0f}, {VELTArithmeticRound, 0.5f, 0, 0, 0}, {VELTArithmeticRound, 1.5f, 0, 2, 2},
+      {VELTArithmeticRound, 2.5f, 0, 2, 2}, {VELTArithmeticRound, -0.5f, 0, -0.0f, -0.0f}, {VELTArithmeticRound, -2.5f, 0, -2, -2},
+      {VELTArithmeticAbs, -0.0f, 0, 0, 0}, {VELTArithmeticNegate, 0, 0, -0.0f, -0.0f},
+      {VELTArithmeticSign, -0.0f, 0, -0.0f, 0}, {VELTArithmeticSign, -3, 0, -1, -1}, {VELTArithmeticSign, -nan, 0, -1, -1},
+      {VELTArithmeticRecip, 0, 0, inf, inf}, {VELTArithmeticRecip, -0.0f, 0, -inf, inf}, {VELTArithmeticRecip, inf, 0, 0, nan},
+      {VELTArithmeticSquare, -3, 0, 9, 9}, {VELTArithmeticSquare, -0.0f, 0, 0, 0},
+      {VELTArithmeticSub, 1, 3, -2, -2}, {VELTArithmeticDiv, 1, 4, 0.25f, 0.25f}, {VELTArithmeticDiv, 1, -0.0f, -inf, -inf},
+      {VELTArithmeticSub, -0.0f, 0, -0.0f, -0.0f},
+      {VELTArithmeticMulNoNaN, nan, 0, 0, 0}, {VELTArithmeticMulNoNaN, -5, -0.0f, 0, 0}, {VELTArithmeticMulNoNaN, 0, nan, nan, nan},
+      {VELTArithmeticMulNoNaN, inf, 2, inf, inf}, {VELTArithmeticDivNoNaN, 1, 0, 0, 0}, {VELTArithmeticDivNoNaN, nan, -0.0f, 0, 0},
+      {VELTArithmeticDivNoNaN, -6, 3, -2, -2}, {VELTArithmeticDivNoNaN, 1, nan, nan, nan},
+      {VELTArithmeticMin, nan, 3, 3, 3}, {VELTArithmeticMin, 3, nan, 3, nan}, {VELTArithmeticMin, 0, -0.0f, 0, -0.0f},
+      {VELTArithmeticMin, -0.0f, 0, -0.0f, 0}, {VELTArithmeticMin, 1, 2, 1, 1},
+      {VELTArithmeticMax, nan, 3, 3, 3}, {VELTArithmeticMax, 3, nan, 3, nan}, {VELTArithmeticMax, 0, -0.0f, 0, -0.0f},
+      {VELTArithmeticMax, 1, 2, 2, 2},
+      {VELTArithmeticFloorDiv, 7, 2, 3, 3}, {VELTArithmeticFloorDiv, -7, 2, -4, -4}, {VELTArithmeticFloorDiv, 7, -2, -4, -4},
+      {VELTArithmeticFloorDiv, -7, -2, 3, 3}, {VELTArithmeticFloorDiv, -0.5f, 2, -1, -1}, {VELTArithmeticFloorDiv, -0.0f, 5, -0.0f, -0.0f},
+      {VELTArithmeticFloorDiv, 1, 0, inf, inf}, {VELTArithmeticFloorDiv, 0, 0, nan, nan}, {VELTArithmeticFloorDiv, -1, inf, -0.0f, -0.0f},
+      {VELTArithmeticFloorDiv, inf, 2, inf, inf}, {VELTArithmeticFloorDiv, 0, -1, -0.0f, -0.0f},
+      {VELTArithmeticTruncDiv, -7, 2, -3, -3}, {VELTArithmeticTruncDiv, 7, -2, -3, -3}, {VELTArithmeticTruncDiv, -1, 2, -0.0f, -0.0f},
+      {VELTArithmeticTruncDiv, 1, 0, inf, inf}, {VELTArithmeticTruncDiv, 0, -3, -0.0f, -0.0f},
+      {VELTArithmeticTruncRemainder, 7, -2, 1, 1}, {VELTArithmeticTruncRemainder, -7, 2, -1, -1},
+      {VELTArithmeticTruncRemainder, -6, 3, 0, 0}, {VELTArithmeticTruncRemainder, -0.0f, 5, 0, 0},
+      {VELTArithmeticTruncRemainder, 5, 0, nan, nan}, {VELTArithmeticTruncRemainder, 5, inf, nan, nan},
+      {VELTArithmeticTruncRemainder, 5.5f, 2, 1.5f, 1.5f},
+  };
+  for (size_t type : {fp32_kernels, fp16_kernels, bf16_kernels})
+    for (const value_case& c : cases) check_value(type, c);
+}
+
+TEST(ArithmeticKernels, RoundOnceInTheirOwnType) {
+  const float tiny = 0x1p-24f;
+  const std::pair<size_t, value_case> cases[] = {
+      // Quotients that round up onto an integer: the exact ones lie just below 35 and 41.
+      {fp32_kernels, {VELTArithmeticFloorDiv, 238.5009918212890625f, 6.814314365386962890625f, 34, 34}},
+      {fp32_kernels, {VELTArithmeticTruncDiv, 238.5009918212890625f, 6.814314365386962890625f, 34, 34}},
+      {fp32_kernels, {VELTArithmeticTruncRemainder, 238.5009918212890625f, 6.814314365386962890625f, 6.814300537109375f, 6.814300537109375f}},
+      {fp32_kernels, {VELTArithmeticTruncDiv, 113.54402923583984375f, -2.838600635528564453125f, -40, -40}},
+      {fp32_kernels, {VELTArithmeticFloorDiv, 113.54402923583984375f, -2.838600635528564453125f, -41, -41}},
+      {fp32_kernels, {VELTArithmeticTruncRemainder, 113.54402923583984375f, -2.838600635528564453125f, 7.62939453125e-06f, 7.62939453125e-06f}},
+      {fp32_kernels, {VELTArithmeticRecip, 0x1p-127f, 0, 0x1p127f, 0x1p127f}},
+      {fp16_kernels, {VELTArithmeticAdd, 1, 3 * 0x1p-11f, 1.001953125f, 1.001953125f}},
+      {fp16_kernels, {VELTArithmeticAdd, 65504, 16, inf, inf}}, {fp16_kernels, {VELTArithmeticAdd, 65504, 8, 65504, 65504}},
+      {fp16_kernels, {VELTArithmeticMul, -tiny, 0.5f, -0.0f, -0.0f}}, {fp16_kernels, {VELTArithmeticMul, tiny, 0.75f, tiny, tiny}},
+      {fp16_kernels, {VELTArithmeticDiv, 1, 3, 0.333251953125f, 0.333251953125f}},
+      {fp16_kernels, {VELTArithmeticFloorDiv, 7.41796875f, 0.00018537044525146484375f, 40000, 40000}},
+      {fp16_kernels, {VELTArithmeticTruncRemainder, 4104, 0.300048828125f, 0.232421875f, 0.232421875f}},
+      {fp16_kernels, {VELTArithmeticTruncRemainder, 5788, 1.6129016876220703e-4f, -0x1p-11f, -0x1p-11f}},
+      {fp16_kernels, {VELTArithmeticTruncRemainder, -360, 1.3887882232666016e-4f, -0x1p-13f, -0x1p-13f}},
+      {fp16_kernels, {VELTArithmeticSquare, 256, 0, inf, inf}}, {fp16_kernels, {VELTArithmeticCeil, 1023.5f, 0, 1024, 1024}},
+      {bf16_kernels, {VELTArithmeticAdd, 1, 0x1p-8f, 1, 1}}, {bf16_kernels, {VELTArithmeticAdd, 1.0078125f, 0x1p-8f, 1.015625f, 1.015625f}},
+      {bf16_kernels, {VELTArithmeticFloorDiv, 0x1p-100f, -0x1p100f, -1, -1}},
+      {bf16_kernels, {VELTArithmeticFloorDiv, 0x1p23f, 3, 171 * 0x1p14f, 171 * 0x1p14f}},
+      {bf16_kernels, {VELTArithmeticTruncRemainder, 223 * 0x1p27f, 185 * 0x1p-9f, 2048, 2048}},
+      {bf16_kernels, {VELTArithmeticTruncRemainder, 0x1p30f, 3, 0, 0}},
+  };
+  for (const auto& [type, c] : cases) check_value(type, c);
+}
+
+// Functions on bits keep NaN payloads; single fp16 elements (for negate, runs below four) come back quiet.
+TEST(ArithmeticKernels, BitFunctionsKeepPayloads) {
+  for (const build& b : builds)
+    for (size_t n = 1; n < 20; ++n) {
+      const std::vector<uint16_t> signalling(n, 0x7d00);
+      std::vector<uint16_t> out(n);
+      const void* in[] = {signalling.data(), signalling.data()};
+      kernel_of(b.unary, fp16_kernels, VELTArithmeticNegate)->run[0](out.data(), in, n);
+      EXPECT_EQ(out.back(), n < 4 ? 0xff00 : 0xfd00) << n;
+      kernel_of(b.unary, fp16_kernels, VELTArithmeticAbs)->run[0](out.data(), in, n);
+      EXPECT_EQ(out.back(), n < 2 ? 0x7f00 : 0x7d00) << n;
+      if (n == 1) continue;
+      kernel_of(b.binary, fp16_kernels, VELTArithmeticMin)->run[0](out.data(), in, n);
+      EXPECT_EQ(out.back(), 0x7d00) << n;
+    }
+}
+
+TEST(ArithmeticFunctions, SelectorsAnswerNullForWhatTheyLack) {
+  std::vector<std::string> messages;
+  platform::set_log_sink([](void* to, const platform::log_handle&, platform::log_level, const char* text) {
+    static_cast<std::vector<std::string>*>(to)->push_back(text);
+  }, &messages);
+  for (VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeInt8}) {
+    for (uint32_t code : {21u, 28u, 31u, 41u, 10000u, 0xffffffffu}) EXPECT_FALSE(get_unary_arithmetic_kernel(type, code));
+    for (uint32_t code : {4u, 28u, 31u, 40u, 10003u}) {
+      messages.clear();
+      EXPECT_FALSE(get_binary_arithmetic_kernel(type, code));
+      ASSERT_EQ(messages.size(), 1u);
+      EXPECT_THAT(messages[0], testing::EndsWith(": VELT Arithmetic Filter Internal: unsupported arithmetic function"));
+    }
+  }
+  platform::set_log_sink(nullptr, nullptr);
+  EXPECT_STREQ(arithmetic_function_name(28), "unknown");
+  EXPECT_STREQ(arithmetic_function_name(9999), "unknown");
+  EXPECT_EQ(arithmetic_function_input_count(28), 3u);
+  EXPECT_EQ(arithmetic_function_input_count(10005), 0u);
+}
+
+}  // namespace
+}  // namespace velt
