@@ -6,37 +6,147 @@
 #include "graph/ir/graph_view.h"
 
 #include <cassert>
-#include <type_traits>
 
 namespace velt {
 
-// Operands: outputs 0 to n - 1, then inputs.
-const IR::SerializedTensor& get_op_tensor(const GraphInternal& context, const IR::SerializedOperationV3& op, size_t operand);
-const std::byte* get_op_params(const GraphInternal& context, const IR::SerializedOperationV3& op);
-std::byte* get_op_persistent_memory(const GraphInternal& context, const IR::SerializedOperationV3& op);   // or null
+// --- Records ----------------------------------------------------------------------------------------
 
-// Shapes, outermost dimension first; a negative entry is not known yet.
-const int64_t* get_tensor_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor);
-const int64_t* get_tensor_declared_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor);
-const int64_t* get_tensor_strides(const GraphInternal& context, const IR::SerializedTensor& tensor);     // null: packed
-const uint16_t* get_tensor_interleave_factors(const GraphInternal& context, const IR::SerializedTensor& tensor);
-VELTDataType get_tensor_data_type(const GraphInternal& context, const IR::SerializedTensor& tensor);
+inline const IR::SerializedTensor& get_tensor(const GraphInternal& context, IR::TensorId id) {
+  assert(id.index() < context.tensors.size());
+  return context.tensors[id.index()];
+}
 
-// Bytes that the data spans with the current shape: 0 when a size is 0, -1 while a size is unknown or when
-// the number does not fit.
-int64_t get_tensor_byte_size(const GraphInternal& context, const IR::SerializedTensor& tensor);
+// The operands of an operation: outputs 0 to n - 1, then inputs.
+inline std::span<const IR::TensorId> get_op_operands(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const auto* first = reinterpret_cast<const IR::TensorId*>(context.operand_lists.data() + op.operand_offset);
+  return {first, size_t{op.output_count} + op.input_count};
+}
+inline const IR::SerializedTensor& get_op_tensor(const GraphInternal& context, const IR::SerializedOperationV3& op,
+                                                 size_t operand) {
+  assert(operand < size_t{op.output_count} + op.input_count);
+  return get_tensor(context, get_op_operands(context, op)[operand]);
+}
+inline const std::byte* get_op_params(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return context.operation_params.data() + op.param_offset;
+}
+inline std::byte* get_op_persistent_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return op.persistent_offset == IR::none ? nullptr : context.persistent_memory + op.persistent_offset;
+}
+inline uint64_t get_op_index(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return static_cast<uint64_t>(&op - context.operations.data());
+}
+
+// All operations of a function, those of its nested subgraphs included.
+IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context, const IR::SerializedFunction& function);
+bool any_function_has_dynamic_sizes(const GraphInternal& context);
+
+std::span<const uint32_t> get_function_attributes(const GraphInternal& context, const IR::SerializedFunction& function);
+bool function_is_streaming(const GraphInternal& context, const IR::SerializedFunction& function);
+
+// The subgraph a tensor's memory belongs to: a view answers for what it looks into.
+uint32_t get_tensor_subgraph(const GraphInternal& context, const IR::SerializedTensor& tensor);
+inline const IR::SerializedFunction& get_subgraph_function(const GraphInternal& context, uint32_t subgraph) {
+  return context.functions[context.subgraphs[subgraph].function];
+}
+
+// Texts of the debug information; "<no debug info>" without it.
+const char* get_op_description(const GraphInternal& context, uint64_t operation);
+const char* get_op_name(const GraphInternal& context, uint64_t operation);
+const char* get_tensor_debug_name(const GraphInternal& context, uint64_t tensor);
+
+// --- Shapes: outermost dimension first; a negative entry is not known yet -----------------------------
+
+// A tensor's block of a shape area, taken apart. Parts that its layout doesn't have are null or 0.
+struct TensorShape {
+  VELTDataType data_type = 0;
+  uint32_t rank = 0;
+  const int64_t* sizes = nullptr;
+  const int64_t* strides = nullptr;            // in elements
+  const uint16_t* factors = nullptr;
+  uint32_t stripe_width = 0, stripe_alignment = 0, interleave = 0;
+
+  IR::StorageInfo storage() const { return {data_type, stripe_width, stripe_alignment, uint8_t(interleave)}; }
+};
+inline TensorShape read_shape(std::span<const std::byte> shape_area, const IR::SerializedTensor& tensor) {
+  const std::byte* start = shape_area.data() + tensor.shape_offset;
+  const IR::ShapeBlock block = IR::block_of(tensor.layout, tensor.rank);
+  TensorShape shape;
+  shape.rank = tensor.rank;
+  if (block.sizes == 0) return shape;
+  const auto word = [&](uint64_t offset) { return *reinterpret_cast<const uint64_t*>(start + offset); };
+  shape.data_type = static_cast<VELTDataType>(word(0));
+  shape.sizes = reinterpret_cast<const int64_t*>(start + block.sizes);
+  if (block.strides) shape.strides = reinterpret_cast<const int64_t*>(start + block.strides);
+  if (block.factors) shape.factors = reinterpret_cast<const uint16_t*>(start + block.factors);
+  if (block.stripe) {
+    shape.stripe_width = static_cast<uint32_t>(word(block.stripe));
+    shape.stripe_alignment = static_cast<uint32_t>(word(block.stripe) >> 32);
+  }
+  if (block.interleave) shape.interleave = static_cast<uint32_t>(word(block.interleave));
+  return shape;
+}
+// Bytes that data of this shape spans: 0 when a size is 0, -1 while a size or stride is unknown or when the
+// number does not fit.
+int64_t shape_byte_size(const TensorShape& shape);
+
+// A modified version of a mutable tensor has no storage of its own: the tensor that has it.
+inline const IR::SerializedTensor& resolve_version(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return tensor.layout == IR::Layout::mutable_version ? get_tensor(context, tensor.target()) : tensor;
+}
+
+inline TensorShape get_tensor_shape(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return read_shape(context.shape_area, resolve_version(context, tensor));
+}
+inline TensorShape get_tensor_declared_shape(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return read_shape(context.declared_shape_area, resolve_version(context, tensor));
+}
+inline const int64_t* get_tensor_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return get_tensor_shape(context, tensor).sizes;
+}
+inline const int64_t* get_tensor_declared_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return get_tensor_declared_shape(context, tensor).sizes;
+}
+// Null for layouts without strides.
+inline const int64_t* get_tensor_strides(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return get_tensor_shape(context, tensor).strides;
+}
+inline const uint16_t* get_tensor_interleave_factors(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return get_tensor_shape(context, tensor).factors;
+}
+inline VELTDataType get_tensor_data_type(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return get_tensor_declared_shape(context, tensor).data_type;
+}
+bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& tensor);
+inline int64_t get_tensor_byte_size(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return shape_byte_size(get_tensor_shape(context, tensor));
+}
+
+// After new current sizes were written: recomputes the strides that depend on them.
+void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor);
+
+// Bytes that a state moves on per execution, or `IR::dynamic_size` for the context's count of elements; nothing
+// when the tensor is no state of a streaming function.
+std::optional<int64_t> get_streaming_advance(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
+// The layout code of a first-major descriptor; a scalar is described by one element.
+constexpr VELTDataLayout first_major_layout(uint32_t rank) { return 0x8001 + ((rank ? rank : 1) << 16); }
+
+// --- Data -------------------------------------------------------------------------------------------
 
 // The first element, or null when the caller's argument does not fit (a message tells why) or there is none.
 void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
+// The first element of a floating-point tensor; nothing without data.
+std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
 // The tensor with its current shape and its data; `make_tensor_shape_view` leaves the data null and checks
 // nothing. Dimension 0 is the slowest. The sizes are copied: make the view when they are final. An unknown
-// size comes out as a huge one, so test with `has_unknown_size` first where sizes may be unknown.
+// size comes out as a huge one, so test with `has_unknown_size` first where sizes may be unknown. Striped
+// tensors show their sizes with packed strides: where elements lie tells `get_tensor_shape(...).storage()`.
 view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& tensor);
 view make_tensor_shape_view(const GraphInternal& context, const IR::SerializedTensor& tensor);
-bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
-// After new current sizes were written: recomputes the strides that depend on them.
-void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor);
+// A first-major descriptor of a view.
+VELTNDArrayDescriptor tensor_view_to_ndarray_descriptor(const view& tensor);
 
 }  // namespace velt

@@ -7,8 +7,10 @@
 #include <velt/types.h>
 
 #include <cstring>
+#include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -30,8 +32,9 @@ class DataSource {
   virtual bool equals(const DataSource& other) const = 0;
 };
 
-// One tensor of the image. Which fields count follows from `storage` and `layout`.
+// One tensor of the image. Which fields count follows from `storage`; the layout follows from the fields.
 struct Tensor {
+  TensorId id{};                               // given when the image is written
   Storage storage = Storage::no_data;
   std::string name;
   Subgraph* owner = nullptr;                   // null: belongs to no subgraph
@@ -50,8 +53,12 @@ struct Tensor {
   uint64_t version = 0;                        // mutable version: 1 or more
 
   uint32_t stripe_width = 0, stripe_alignment = 0, stripe_interleave = 0;   // striped constants
-  uint64_t data_size = 0;
+  uint64_t data_size = 0;                      // of striped constants; others know it from their shape
 };
+
+Layout layout_of(const Tensor& tensor);
+// Bytes of a constant; nothing when the size does not fit.
+std::optional<uint64_t> data_size_of(const Tensor& tensor);
 
 // One kernel call, as an op class describes it.
 struct Operation {
@@ -70,6 +77,8 @@ struct Operation {
     static_assert(std::is_trivially_copyable_v<Record>);
     parameters.resize(sizeof record);
     std::memcpy(parameters.data(), &record, sizeof record);
+    // Padding holds whatever was there before; two compilations give the same bytes.
+    __builtin_clear_padding(reinterpret_cast<Record*>(parameters.data()));
     parameter_alignment = alignof(Record);
   }
 };
@@ -106,6 +115,7 @@ class Builder {
   std::vector<Argument> outputs, inputs;                // function by function
   std::vector<Hint> shape_hints;
   std::map<std::string, std::string> option_user_data, compiler_user_data;
+  std::function<void(const std::string&)> inform;       // told of every constant that was stored before; may be empty
 
   Subgraph* current = nullptr;                          // where `add_operation` appends
 

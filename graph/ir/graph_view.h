@@ -32,6 +32,9 @@ struct Allocator {
   size_t context_size = 0;
 };
 
+// Where messages go when nobody installed a callback: the default log.
+void default_context_message_callback(uint32_t level, const char* text, const char* operation, void* user_data);
+
 struct ContextSettings {
   uint8_t signposts = 0;
   uint8_t nan_inf_checks = 0;
@@ -39,7 +42,7 @@ struct ContextSettings {
   uint32_t argument_type = 0;
   Allocator workspace_allocator, output_allocator;
   uint32_t message_mask = 14;
-  VELTGraphMessageCallback message_callback = nullptr;
+  VELTGraphMessageCallback message_callback = default_context_message_callback;
   void* message_user_data = nullptr;
   uint32_t workspace_planning_mode = 2;
   uint64_t streaming_advance_count = 0;
@@ -116,6 +119,9 @@ static_assert(sizeof(GraphInternal) == 848);
 // access safe; tensor data is not touched. `status` tells the outcome. The compiler also opens images that
 // are not sealed yet. A view owns nothing; what a context owns is released by graph/runtime.
 void init_graph_view(GraphInternal& view, const void* graph, size_t size, bool unsealed = false);
+
+// The same without the pass over the records: for a caller that reads one record and checks it itself.
+void init_graph_sections(GraphInternal& view, const void* graph, size_t size, bool unsealed = false);
 
 // Sends a message to the callback of whoever runs the graph; `operation` adds its description.
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* text,

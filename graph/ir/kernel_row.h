@@ -5,26 +5,33 @@
 #include "graph/ir/access.h"
 
 #include <span>
-#include <string_view>
+#include <vector>
 
 namespace velt {
 
 struct OpCall;
 struct ShapeCall;
 
+struct FunctionCall { uint32_t caller, callee; };
+
 // The operands of an operation that is being verified: records and declared shapes are safe to read, nothing
 // else of the operation is.
 struct Operands {
   const GraphInternal& graph;
   const IR::SerializedOperationV3& op;
+  uint32_t subgraph;                             // that the operation belongs to
+  std::vector<FunctionCall>* calls;              // every call is noted here: none may lead back to its caller
 
   size_t outputs() const { return op.output_count; }
   size_t inputs() const { return op.input_count; }
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(graph, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(graph, op, op.output_count + i); }
   bool is_static(const IR::SerializedTensor& tensor) const { return !has_unknown_size(graph, tensor); }
-  // Bytes of storage behind a tensor: an access through its view must end there.
-  uint64_t extent_bytes(const IR::SerializedTensor& tensor) const;
+  // Bytes that a tensor of known shape owns: an access must end there. 0 while a size is unknown.
+  uint64_t extent_bytes(const IR::SerializedTensor& tensor) const {
+    const int64_t bytes = get_tensor_byte_size(graph, tensor);
+    return bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
+  }
 };
 
 struct kernel_row {
@@ -34,6 +41,7 @@ struct kernel_row {
   int (*shapes)(const ShapeCall&) = nullptr;     // null: shapes are never deduced
   bool (*verify)(const Operands&) = nullptr;     // the parameter record against the operands
   uint32_t param_size = 0;                       // at least
+  uint8_t param_alignment = 1;
   uint8_t outputs = 0, inputs = 0;               // at least
 };
 
@@ -42,20 +50,27 @@ struct kernel_row {
 template <class Record>
 constexpr kernel_row kernel(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs,
                             int (*execute)(const OpCall&), int (*shapes)(const ShapeCall&) = nullptr) {
+  static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
   return {id, name, execute, shapes,
           [](const Operands& operands) {
             return verify(*reinterpret_cast<const Record*>(get_op_params(operands.graph, operands.op)), operands);
           },
-          sizeof(Record), outputs, inputs};
+          sizeof(Record), alignof(Record), outputs, inputs};
 }
 
 // A row without a parameter record.
 constexpr kernel_row plain_kernel(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs,
                                   int (*execute)(const OpCall&), int (*shapes)(const ShapeCall&) = nullptr) {
-  return {id, name, execute, shapes, nullptr, 0, outputs, inputs};
+  return {id, name, execute, shapes, nullptr, 0, 1, outputs, inputs};
 }
 
 // The row of an id, or null. The families' tables are listed in ops/kernels.cpp.
 const kernel_row* find_kernel(uint32_t id);
+
+// The name that dumps, traces and queries show for an id: "UNKNOWN" without one.
+const char* get_kernel_name(uint32_t id);
+
+// All rows, family by family.
+std::span<const std::span<const kernel_row>> kernel_tables();
 
 }  // namespace velt

@@ -1,0 +1,297 @@
+#include "graph/ir/access.h"
+
+#include "foundation/element.h"
+#include "foundation/message.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+// Bits that an element takes in memory; a code without a width stands for bytes.
+constexpr uint64_t storage_bits(VELTDataType type) {
+  const uint64_t bits = element_bits(type);
+  return bits ? bits : 8;
+}
+
+const char* debug_text(const GraphInternal& context, std::span<const std::byte> table, uint64_t word) {
+  if (table.empty()) return "<no debug info>";
+  uint64_t offset;
+  std::memcpy(&offset, table.data() + 8 * word, sizeof offset);
+  return reinterpret_cast<const char*>(context.debug_strings.data() + offset);
+}
+
+// Whether sizes that a caller gave fit the current ones; an entry that `given` answers with -1 is not compared.
+template <class F> bool sizes_match(const TensorShape& shape, F&& given) {
+  for (uint32_t i = 0; i < shape.rank; ++i)
+    if (const int64_t size = given(i); size >= 0 && size != shape.sizes[i]) return false;
+  return true;
+}
+
+size_t given_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
+  size_t bytes = element_bytes(descriptor.data_type);
+  for (size_t i = 0; i < std::min(rank, max_rank); ++i) bytes *= descriptor.size[i];
+  return bytes;
+}
+
+void* refuse_argument(const GraphInternal& context, const text<256>& message) {
+  log_graph_message(context, 8, message.c_str());
+  return nullptr;
+}
+
+void* raw_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const velt_graph_argument_t& argument) {
+  const auto required = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
+  if (argument.data_ptr_size >= required) return argument.data_ptr;
+  return refuse_argument(context, text<256>("User-provided pointer for tensor 0x%llx has size %zu but VELT requires size >= %llu\n",
+                                            (unsigned long long)tensor.id.word, argument.data_ptr_size,
+                                            (unsigned long long)required));
+}
+
+void* descriptor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                          const VELTNDArrayDescriptor& descriptor, bool validate) {
+  if (!validate) return descriptor.data;
+  const size_t rank = descriptor.layout == 0 ? 8 : layout_rank(descriptor.layout);
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  const bool fits = tensor.rank == 0
+                        ? rank == 1 && descriptor.size[0] == 1
+                        : rank == tensor.rank && sizes_match(shape, [&](uint32_t i) {
+                            return descriptor.size[i] == 0 ? -1 : static_cast<int64_t>(descriptor.size[i]);
+                          });
+  if (fits) return descriptor.data;
+  return refuse_argument(context, text<256>("User-provided descriptor for tensor 0x%llx not compatible either in size "
+                                            "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
+                                            (unsigned long long)tensor.id.word, given_bytes(descriptor, rank),
+                                            (unsigned long long)shape_byte_size(shape), rank,
+                                            (unsigned long long)tensor.rank));
+}
+
+void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const VELTTensor& given, bool validate) {
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  const auto required = static_cast<uint64_t>(shape_byte_size(shape));
+  if (validate && !(given.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return given.size[i]; })))
+    return refuse_argument(context, text<256>("User-provided descriptor for tensor 0x%llx not compatible either in size "
+                                              "(size %zu vs. %llu expected) or in rank (rank %hhu vs. %llu expected).\n",
+                                              (unsigned long long)tensor.id.word, given.data_size_in_bytes,
+                                              (unsigned long long)required, given.rank, (unsigned long long)tensor.rank));
+  if (given.data_size_in_bytes >= required) return given.data;
+  return refuse_argument(context, text<256>("User-provided tensor for argument 0x%llx has data size %zu but VELT requires size >= %llu\n",
+                                            (unsigned long long)tensor.id.word, given.data_size_in_bytes,
+                                            (unsigned long long)required));
+}
+
+void* argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
+  const uint64_t position = tensor.id.index() - function.first_tensor;
+  if (position >= context.bound_arguments.size()) return nullptr;
+  const velt_graph_argument_t& argument = context.bound_arguments[position];
+  const ContextSettings& settings = std::get<ContextSettings>(context.settings);
+  const bool validate = settings.internal_validation & 1;
+  switch (settings.argument_type) {
+    case VELTGraphArgumentTypeNDArray:
+      return descriptor_argument(context, tensor, *static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr), validate);
+    case VELTGraphArgumentTypeTensor:
+      return tensor_argument(context, tensor, *static_cast<const VELTTensor*>(argument.data_ptr), validate);
+    default: return raw_argument(context, tensor, argument);
+  }
+}
+
+void* workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const uint32_t function = get_subgraph_function(context, tensor.subgraph).position;
+  if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function])
+    return reinterpret_cast<void*>(tensor.data_offset);
+  const WorkspaceBinding& binding =
+      context.workspace_bindings.empty() ? context.single_workspace : context.workspace_bindings[function];
+  return binding.address + tensor.data_offset;
+}
+
+void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  if (shape.rank > 0 && shape.sizes[0] == 0) return nullptr;
+  assert(tensor.data_offset <= context.shape_workspace.size());
+  return context.shape_workspace.data() + tensor.data_offset;
+}
+
+}  // namespace
+
+// --- Records ----------------------------------------------------------------------------------------
+
+IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context, const IR::SerializedFunction& function) {
+  const uint64_t next = uint64_t{function.position} + 1;
+  const uint64_t end = next < context.functions.size()
+                           ? context.subgraphs[context.functions[next].top_subgraph].first_operation
+                           : context.operations.size();
+  return {context.subgraphs[function.top_subgraph].first_operation, end};
+}
+
+bool any_function_has_dynamic_sizes(const GraphInternal& context) {
+  return std::ranges::any_of(context.functions, [](const auto& function) { return function.has_dynamic_sizes(); });
+}
+
+std::span<const uint32_t> get_function_attributes(const GraphInternal& context, const IR::SerializedFunction& function) {
+  return context.function_attributes.subspan(function.attribute_offset / 4, function.attribute_count);
+}
+
+bool function_is_streaming(const GraphInternal& context, const IR::SerializedFunction& function) {
+  return std::ranges::count(get_function_attributes(context, function), uint32_t(IR::FunctionAttribute::streaming)) != 0;
+}
+
+uint32_t get_tensor_subgraph(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const IR::SerializedTensor* owner = &tensor;
+  while (owner->id.storage() == IR::Storage::view) owner = &get_tensor(context, owner->target());
+  return owner->subgraph;
+}
+
+const char* get_op_description(const GraphInternal& context, uint64_t operation) {
+  return debug_text(context, context.debug_operations, 2 * operation);
+}
+const char* get_op_name(const GraphInternal& context, uint64_t operation) {
+  return debug_text(context, context.debug_operations, 2 * operation + 1);
+}
+const char* get_tensor_debug_name(const GraphInternal& context, uint64_t tensor) {
+  return debug_text(context, context.debug_tensor_names, tensor);
+}
+
+// --- Shapes -----------------------------------------------------------------------------------------
+
+bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  return std::any_of(shape.sizes, shape.sizes + shape.rank, [](int64_t size) { return size < 0; });
+}
+
+int64_t shape_byte_size(const TensorShape& shape) {
+  const std::span<const int64_t> sizes{shape.sizes, shape.rank};
+  if (std::ranges::any_of(sizes, [](int64_t size) { return size < 0; })) return -1;
+  if (std::ranges::any_of(sizes, [](int64_t size) { return size == 0; })) return 0;
+
+  // Sums and products that do not fit end in `none`, and `none` stays.
+  std::optional<int64_t> elements = 1;
+  const auto times = [](std::optional<int64_t> a, int64_t b) { return a ? checked_mul(*a, b) : a; };
+  const auto plus = [](std::optional<int64_t> a, std::optional<int64_t> b) { return a && b ? checked_add(*a, *b) : std::nullopt; };
+
+  if (shape.stripe_width) {
+    const uint32_t rank = shape.rank;
+    const auto block = striped_storage_bytes(shape.storage(), uint64_t(sizes[rank - 1]), uint64_t(sizes[rank - 2]));
+    if (!block || *block > INT64_MAX) return -1;
+    elements = static_cast<int64_t>(*block);
+    for (uint32_t i = 0; i + 2 < rank; ++i) elements = times(elements, sizes[i]);
+    return elements.value_or(-1);
+  }
+  if (shape.strides) {
+    if (shape.factors)
+      for (uint32_t i = 0; i < shape.rank; ++i) elements = times(elements, shape.factors[i]);
+    for (uint32_t i = 0; i < shape.rank; ++i) {
+      if (shape.strides[i] < 0) return -1;
+      const int64_t steps = (sizes[i] - 1) / (shape.factors ? shape.factors[i] : 1);
+      elements = plus(elements, checked_mul(steps, shape.strides[i]));
+    }
+  } else {
+    for (const int64_t size : sizes) elements = times(elements, size);
+  }
+  const auto bits = plus(times(elements, static_cast<int64_t>(storage_bits(shape.data_type))), 7);
+  return bits ? *bits / 8 : -1;
+}
+
+std::optional<int64_t> get_streaming_advance(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  if (tensor.id.storage() != IR::Storage::user_in_out ||
+      !function_is_streaming(context, get_subgraph_function(context, tensor.subgraph)))
+    return std::nullopt;
+  // The word lies behind the regular block.
+  const uint64_t offset = tensor.shape_offset + IR::block_of(tensor.layout, tensor.rank).size;
+  return *reinterpret_cast<const int64_t*>(context.declared_shape_area.data() + offset);
+}
+
+void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor) {
+  if (tensor.layout == IR::Layout::mutable_version) return;
+  const TensorShape current = get_tensor_shape(context, tensor), declared = get_tensor_declared_shape(context, tensor);
+  if (!current.strides) return;
+  const bool rounds = tensor.layout == IR::Layout::strided_dynamic || tensor.layout == IR::Layout::interleaved_dynamic;
+  // Rows start at multiples of the alignment in the link word, which inputs leave open.
+  const uint64_t row_bytes = tensor.link ? tensor.link : 64, bytes = std::max<uint64_t>(element_bytes(current.data_type), 1);
+  const uint64_t quantum = rounds ? std::max<uint64_t>(row_bytes / bytes, 1) : 1;
+
+  int64_t* strides = const_cast<int64_t*>(current.strides);      // in the context's own copy
+  // A size that is not known yet, or a product that does not fit, leaves the outer strides unknown.
+  std::optional<uint64_t> stride = 1;
+  for (uint32_t i = current.rank; i-- > 0;) {
+    if (declared.strides[i] < 0) strides[i] = stride && *stride <= INT64_MAX ? static_cast<int64_t>(*stride) : -1;
+    if (strides[i] < 0 || current.sizes[i] < 0) {
+      stride.reset();
+      continue;
+    }
+    const auto size = static_cast<uint64_t>(current.sizes[i]), factor = uint64_t{current.factors ? current.factors[i] : uint16_t{1}};
+    stride = checked_mul(static_cast<uint64_t>(strides[i]), (size + factor - 1) / factor);
+    if (stride && rounds) stride = checked_add(*stride, quantum - 1);
+    if (stride && rounds) *stride = *stride / quantum * quantum;
+  }
+}
+
+// --- Data -------------------------------------------------------------------------------------------
+
+void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  switch (tensor.id.storage()) {
+    case IR::Storage::constant: {
+      // The section of a graph whose weights are kept apart is null until they are set.
+      const std::byte* section = context.data_section.data();
+      return section ? const_cast<std::byte*>(section + tensor.data_offset) : nullptr;
+    }
+    case IR::Storage::workspace: return workspace_data(context, tensor);
+    case IR::Storage::view: {
+      auto* target = static_cast<std::byte*>(get_tensor_data(context, get_tensor(context, tensor.target())));
+      return target ? target + tensor.data_offset : nullptr;
+    }
+    case IR::Storage::shape_workspace: return shape_workspace_data(context, tensor);
+    case IR::Storage::user_output:
+    case IR::Storage::user_input:
+    case IR::Storage::user_in_out: return argument_data(context, tensor);
+    case IR::Storage::no_data: break;
+  }
+  return nullptr;
+}
+
+std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const void* data = get_tensor_data(context, tensor);
+  if (!data) return std::nullopt;
+  const auto load = [&]<class T>(T value) { std::memcpy(&value, data, sizeof value); return to_float(value); };
+  switch (get_tensor_data_type(context, tensor)) {
+    case VELTDataTypeFloat32: return load(float{});
+    case VELTDataTypeBFloat16: return load(bf16{});
+    default: return load(half{});
+  }
+}
+
+view make_tensor_shape_view(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  assert(shape.rank <= max_rank);
+  view result;
+  result.rank = shape.rank;
+  result.data_type = shape.data_type;
+  size_t packed = 1;
+  for (uint32_t i = shape.rank; i-- > 0;) {
+    result.size[i] = static_cast<size_t>(shape.sizes[i]);
+    result.stride[i] = shape.strides ? shape.strides[i] : static_cast<ptrdiff_t>(packed);
+    packed *= result.size[i];
+  }
+  return result;
+}
+
+view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  view result = make_tensor_shape_view(context, tensor);
+  result.data = get_tensor_data(context, resolve_version(context, tensor));
+  return result;
+}
+
+VELTNDArrayDescriptor tensor_view_to_ndarray_descriptor(const view& tensor) {
+  VELTNDArrayDescriptor result = {};
+  result.layout = first_major_layout(static_cast<uint32_t>(tensor.rank));
+  result.data = tensor.data;
+  result.data_type = tensor.data_type;
+  result.size[0] = result.stride[0] = 1;       // a scalar
+  for (size_t i = 0; i < tensor.rank; ++i) {
+    result.size[i] = tensor.size[i];
+    result.stride[i] = static_cast<size_t>(tensor.stride[tensor.rank - 1 - i]);
+  }
+  return result;
+}
+
+}  // namespace velt

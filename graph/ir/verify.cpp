@@ -1,0 +1,316 @@
+#include "graph/ir/verify.h"
+
+#include "graph/ir/access.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/ir/lookup.h"
+
+#include <algorithm>
+#include <bit>
+#include <vector>
+
+namespace velt {
+namespace {
+
+using IR::Layout;
+using IR::Storage;
+
+constexpr uint64_t persistent_alignment = 256;      // of each function's part
+
+// [offset, offset + size) lies inside [0, limit).
+constexpr bool inside(uint64_t offset, uint64_t size, uint64_t limit) { return offset <= limit && size <= limit - offset; }
+constexpr bool is_alignment(uint64_t value) { return value == 0 || std::has_single_bit(value); }
+
+bool is_argument(Storage kind) {
+  return kind == Storage::user_output || kind == Storage::user_input || kind == Storage::user_in_out;
+}
+
+bool any_negative(const int64_t* values, uint32_t count) {
+  return values && std::any_of(values, values + count, [](int64_t value) { return value < 0; });
+}
+
+// Takes entries off a name section, each checked before it is used.
+class NameCursor {
+ public:
+  explicit NameCursor(std::span<const std::byte> section) : rest_(section) {}
+
+  std::optional<NameEntry> next() {
+    if (rest_.size() < 17) return std::nullopt;
+    uint64_t head[2];                                // number, length
+    std::memcpy(head, rest_.data(), sizeof head);
+    if (head[1] > rest_.size() - 17 || rest_[16 + head[1]] != std::byte{0}) return std::nullopt;
+    const NameEntry entry{head[0], {reinterpret_cast<const char*>(rest_.data() + 16), head[1]}};
+    rest_ = rest_.subspan(std::min(align_up(head[1] + 17, uint64_t{8}), uint64_t{rest_.size()}));
+    return entry;
+  }
+
+ private:
+  std::span<const std::byte> rest_;
+};
+
+class Verifier {
+ public:
+  Verifier(GraphInternal& graph, bool unsealed) : graph_(graph), sealed_(!unsealed) {}
+
+  std::optional<ImageFault> run() {
+    if (!memory_sizes_add_up()) return ImageFault{"header", 0};
+    uint64_t index = 0;
+    for (const auto& function : graph_.functions)
+      if (!check(function, index++)) return ImageFault{"function", index - 1};
+    if (next_tensor_ != graph_.tensors.size()) return ImageFault{"function", index};
+    index = 0;
+    for (const auto& subgraph : graph_.subgraphs)
+      if (!check(subgraph, index++)) return ImageFault{"subgraph", index - 1};
+    if (next_operation_ != graph_.operations.size() || top_subgraphs_ != graph_.functions.size())
+      return ImageFault{"subgraph", index};
+    for (const auto& function : graph_.functions)
+      for (index = function.first_tensor; index < function.tensor_end; ++index)
+        if (!check(graph_.tensors[index], index, function)) return ImageFault{"tensor", index};
+    for (const auto& function : graph_.functions)
+      if (!check_argument_names(function)) return ImageFault{"argument names of function", function.position};
+    if (!check_function_names()) return ImageFault{"function names", 0};
+    index = 0;
+    for (const auto& hint : graph_.shape_hints)
+      if (!check(hint)) return ImageFault{"shape hint", index};
+      else ++index;
+    if (!check_user_data()) return ImageFault{"user data", 0};
+    if (!check_debug_info()) return ImageFault{"debug info", 0};
+    for (uint32_t i = 0; i < graph_.subgraphs.size(); ++i)
+      for (uint64_t op = graph_.subgraphs[i].first_operation; op < graph_.subgraphs[i].operations().end; ++op)
+        if (!check(graph_.operations[op], i)) return ImageFault{"operation", op};
+    if (calls_in_circles()) return ImageFault{"calls of function", 0};
+    return std::nullopt;
+  }
+
+ private:
+  // What a context allocates is a sum of these; none of its parts may wrap.
+  bool memory_sizes_add_up() const {
+    constexpr uint64_t most = INT64_MAX / 2;
+    uint64_t total = 0;
+    const auto add = [&](uint64_t bytes) { total = total >= most || bytes >= most ? most : std::min(most, total + align_up(bytes, persistent_alignment)); };
+    add(graph_.shape_workspace_size);
+    add(graph_.graph_size);                         // covers the copies of tensor records and shape area
+    for (const auto& function : graph_.functions) {
+      add(function.persistent_size);
+      add(function.scratch_size);
+      if (function.workspace_size != IR::none) add(function.workspace_size);
+      else if (!function.has_dynamic_sizes()) return false;
+    }
+    return total < most;
+  }
+
+  bool check(const IR::SerializedFunction& function, uint64_t index) {
+    const uint64_t first = next_tensor_;
+    if (function.position != index || function.first_tensor != first || function.tensor_end < first ||
+        function.tensor_end > graph_.tensors.size() || function.top_subgraph >= graph_.subgraphs.size())
+      return false;
+    next_tensor_ = function.tensor_end;
+    const auto arguments = checked_add(function.output_count, function.input_count);
+    return arguments && *arguments <= function.tensor_end - first && function.attribute_offset % 4 == 0 &&
+           inside(function.attribute_offset / 4, function.attribute_count, graph_.function_attributes.size()) &&
+           function.argument_name_offset % 8 == 0 && function.argument_name_offset <= graph_.argument_names.size();
+  }
+
+  // Subgraphs stand in depth-first order: the parent is the innermost one whose nested range is still open.
+  // Their operations follow each other without a gap.
+  bool check(const IR::SerializedSubgraph& subgraph, uint64_t index) {
+    while (open_ >= 0 && graph_.subgraphs[open_].nested_end < index) open_ = graph_.subgraphs[open_].parent;
+    if (subgraph.parent != open_ || subgraph.nested_end < index) return false;
+    if (open_ >= 0) {
+      const auto& parent = graph_.subgraphs[open_];
+      if (subgraph.nested_end > parent.nested_end || subgraph.function != parent.function) return false;
+    } else {
+      if (subgraph.nested_end >= graph_.subgraphs.size() || top_subgraphs_ >= graph_.functions.size() ||
+          subgraph.function != top_subgraphs_ || graph_.functions[top_subgraphs_].top_subgraph != index)
+        return false;
+      ++top_subgraphs_;
+    }
+    open_ = static_cast<int32_t>(index);
+    const auto [begin, end] = subgraph.operations();
+    if (begin != next_operation_ || end < begin || end > graph_.operations.size()) return false;
+    next_operation_ = end;
+    return subgraph.workspace_tensor_count <= graph_.tensors.size();
+  }
+
+  bool check_function_names() const {
+    NameCursor names(graph_.function_names);
+    for (uint64_t i = 0; i < graph_.functions.size(); ++i)
+      if (const auto entry = names.next(); !entry || entry->number != i) return false;
+    return true;
+  }
+
+  bool check_argument_names(const IR::SerializedFunction& function) const {
+    NameCursor names(graph_.argument_names.subspan(function.argument_name_offset));
+    const uint64_t end = function.first_tensor + function.output_count + function.input_count;
+    for (uint64_t i = function.first_tensor; i < end; ++i)
+      if (const auto entry = names.next(); !entry || entry->number != graph_.tensors[i].id.word) return false;
+    return true;
+  }
+
+  bool check(const IR::SerializedTensor& tensor, uint64_t index, const IR::SerializedFunction& function) {
+    const Storage kind = tensor.id.storage();
+    if (tensor.id.index() != index || kind > Storage::shape_workspace || tensor.layout > Layout::striped_interleaved ||
+        tensor.rank > max_rank)
+      return false;
+    if (!belongs_where_its_kind_says(tensor, index - function.first_tensor, function)) return false;
+    const bool is_version = tensor.layout == Layout::mutable_version;
+    if (kind == Storage::view || is_version) {
+      const uint64_t target = tensor.target().index();
+      if (kind != Storage::view || target < function.first_tensor || target >= index ||
+          graph_.tensors[target].id != tensor.target())
+        return false;
+      if (is_version && (graph_.tensors[target].layout == Layout::mutable_version || graph_.tensors[target].rank != tensor.rank))
+        return false;
+    } else if (!is_alignment(tensor.link)) {
+      return false;
+    }
+    return check_shape(tensor, function) && check_extent(tensor, function);
+  }
+
+  // Arguments come first: outputs, then inputs. Only data that is kept elsewhere has no subgraph of its own.
+  bool belongs_where_its_kind_says(const IR::SerializedTensor& tensor, uint64_t position,
+                                   const IR::SerializedFunction& function) const {
+    const Storage kind = tensor.id.storage();
+    const bool is_output = position < function.output_count;
+    const bool is_input = !is_output && position < function.output_count + function.input_count;
+    if (is_output != (kind == Storage::user_output) || is_input != (is_argument(kind) && !is_output)) return false;
+    if (tensor.subgraph == ~0u) return kind == Storage::no_data || kind == Storage::constant || kind == Storage::view;
+    return tensor.subgraph < graph_.subgraphs.size() && graph_.subgraphs[tensor.subgraph].function == function.position;
+  }
+
+  bool check_shape(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) const {
+    const IR::ShapeBlock block = IR::block_of(tensor.layout, tensor.rank);
+    const bool has_advance = tensor.id.storage() == Storage::user_in_out && function_is_streaming(graph_, function);
+    if (tensor.shape_offset % 8 != 0 ||
+        !inside(tensor.shape_offset, block.size + (has_advance ? 8 : 0), graph_.shape_area.size()))
+      return false;
+    if (tensor.layout == Layout::mutable_version) return true;
+    const TensorShape shape = read_shape(graph_.shape_area, tensor);
+    if (block.stripe &&
+        (shape.rank < 2 || shape.stripe_width == 0 || !is_alignment(shape.stripe_alignment) || any_negative(shape.sizes, shape.rank)))
+      return false;
+    if (shape.factors && std::any_of(shape.factors, shape.factors + shape.rank, [](uint16_t factor) { return factor == 0; }))
+      return false;
+    const bool has_data = tensor.id.storage() != Storage::no_data;
+    if (has_data && shape.data_type > 1 && !find_element(shape.data_type)) return false;
+    const bool dynamic = any_negative(shape.sizes, shape.rank) || any_negative(shape.strides, shape.rank);
+    return !dynamic || function.has_dynamic_sizes();
+  }
+
+  // Data of a known size lies inside the memory that its kind names.
+  bool check_extent(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
+    const Storage kind = tensor.id.storage();
+    if (kind == Storage::no_data) return true;
+    const TensorShape shape = get_tensor_shape(graph_, tensor);
+    const int64_t bytes = shape_byte_size(shape);
+    const bool is_static = !any_negative(shape.sizes, shape.rank) && !any_negative(shape.strides, shape.rank);
+    if (is_static && bytes < 0) return false;          // does not fit into 64 bits
+    const uint64_t size = bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
+    switch (kind) {
+      case Storage::constant: {
+        const auto end = checked_add(tensor.data_offset, size);
+        if (!is_static || !end) return false;
+        graph_.weights_size_needed = std::max(graph_.weights_size_needed, *end);
+        return !graph_.data_section.data() || *end <= graph_.data_section.size();
+      }
+      case Storage::view: {
+        const int64_t target = get_tensor_byte_size(graph_, get_tensor(graph_, tensor.target()));
+        return bytes < 0 || target < 0 || inside(tensor.data_offset, size, static_cast<uint64_t>(target));
+      }
+      case Storage::shape_workspace:
+        return is_static && (!sealed_ || inside(tensor.data_offset, size, graph_.shape_workspace_size));
+      case Storage::workspace:
+        return !sealed_ || function.workspace_size == IR::none ||
+               (is_static && inside(tensor.data_offset, size, function.workspace_size));
+      default: return true;
+    }
+  }
+
+  bool check(const IR::SerializedShapeHint& hint) const {
+    const uint64_t index = hint.tensor.index();
+    if (index >= graph_.tensors.size() || graph_.tensors[index].id != hint.tensor) return false;
+    const uint64_t values = hint.kind == IR::ShapeHint::range ? 2 : 1;
+    return hint.values_offset % 8 == 0 && inside(hint.values_offset, 8 * values * graph_.tensors[index].rank, graph_.shape_area.size());
+  }
+
+  bool check_user_data() const {
+    const uint64_t count = reinterpret_cast<const IR::SerializedHeader*>(graph_.graph)->user_data_count;
+    const uint64_t size = graph_.user_data.size();
+    if (count > size / sizeof(IR::SerializedUserData)) return false;
+    const std::span records{reinterpret_cast<const IR::SerializedUserData*>(graph_.user_data.data()), count};
+    return std::ranges::all_of(records, [&](const auto& record) {
+      return inside(record.key_offset, record.key_size, size) && inside(record.value_offset, record.value_size, size);
+    });
+  }
+
+  bool check_debug_info() const {
+    if (graph_.debug_operations.empty() && graph_.debug_tensor_names.empty()) return true;
+    const auto offsets_inside = [&](std::span<const std::byte> table, uint64_t count) {
+      const std::span offsets{reinterpret_cast<const uint64_t*>(table.data()), count};
+      return std::ranges::all_of(offsets, [&](uint64_t offset) { return offset < graph_.debug_strings.size(); });
+    };
+    return offsets_inside(graph_.debug_operations, 2 * graph_.operations.size()) &&
+           offsets_inside(graph_.debug_tensor_names, graph_.tensors.size());
+  }
+
+  bool check(const IR::SerializedOperationV3& op, uint32_t subgraph) {
+    const IR::SerializedFunction& function = graph_.functions[graph_.subgraphs[subgraph].function];
+    const uint64_t operands = uint64_t{op.output_count} + op.input_count;
+    if (op.operand_offset % 8 != 0 || !inside(op.operand_offset, 8 * operands, graph_.operand_lists.size()) ||
+        !inside(op.layout_offset, operands, graph_.layout_info.size()) ||
+        !inside(op.param_offset, op.param_size, graph_.operation_params.size()) || op.scratch_size > function.scratch_size)
+      return false;
+    for (const IR::TensorId id : get_op_operands(graph_, op))
+      if (id.index() < function.first_tensor || id.index() >= function.tensor_end || graph_.tensors[id.index()].id != id)
+        return false;
+    if (op.persistent_offset != IR::none && !inside_persistent_memory(op.persistent_offset, function)) return false;
+
+    const kernel_row* row = find_kernel(op.kernel_id);
+    if (!row) return true;                             // refused when it is executed
+    if (op.param_size < row->param_size || op.param_offset % row->param_alignment != 0 ||
+        op.output_count < row->outputs || op.input_count < row->inputs)
+      return false;
+    return !row->verify || row->verify({graph_, op, subgraph, &calls_});
+  }
+
+  // Operations count from the start of all functions' persistent memory.
+  bool inside_persistent_memory(uint64_t offset, const IR::SerializedFunction& function) {
+    if (persistent_starts_.empty()) {
+      uint64_t start = 0;
+      for (const auto& each : graph_.functions) {
+        start = align_up(start, persistent_alignment);
+        persistent_starts_.push_back(start);
+        start += each.persistent_size;
+      }
+    }
+    const uint64_t start = persistent_starts_[function.position];
+    return offset >= start && offset - start <= function.persistent_size;
+  }
+
+  // A function that reaches itself through calls would never end. Calls are few: take away functions that call
+  // nobody (any more) until none is left, or only circles are.
+  bool calls_in_circles() {
+    std::vector<uint32_t> open_calls(graph_.functions.size());
+    for (const FunctionCall& call : calls_) ++open_calls[call.caller];
+    std::ranges::sort(calls_, {}, &FunctionCall::callee);
+    std::vector<uint32_t> done;
+    for (uint32_t i = 0; i < open_calls.size(); ++i)
+      if (open_calls[i] == 0) done.push_back(i);
+    for (size_t i = 0; i < done.size(); ++i)
+      for (const FunctionCall& call : std::ranges::equal_range(calls_, done[i], {}, &FunctionCall::callee))
+        if (--open_calls[call.caller] == 0) done.push_back(call.caller);
+    return done.size() != open_calls.size();
+  }
+
+  GraphInternal& graph_;
+  const bool sealed_;
+  uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraphs_ = 0;
+  int32_t open_ = -1;                                  // the subgraph whose nested range the next one continues
+  std::vector<uint64_t> persistent_starts_;
+  std::vector<FunctionCall> calls_;
+};
+
+}  // namespace
+
+std::optional<ImageFault> verify_image(GraphInternal& view, bool unsealed) { return Verifier(view, unsealed).run(); }
+
+}  // namespace velt

@@ -1,0 +1,18 @@
+// The one check of a serialized graph that may come from anybody.
+#pragma once
+
+#include "graph/ir/graph_view.h"
+
+#include <optional>
+
+namespace velt {
+
+// The first record that breaks a rule: its kind and its index.
+struct ImageFault { const char* record; uint64_t index; };
+
+// One linear pass over the records behind `view`'s sections; tensor data is not touched. What passes can be
+// read, queried, printed and executed through the accessors without a further check. Notes in the view where
+// the constants end. An image that the compiler is still planning has no workspace sizes yet.
+std::optional<ImageFault> verify_image(GraphInternal& view, bool unsealed);
+
+}  // namespace velt

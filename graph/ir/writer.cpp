@@ -1,0 +1,515 @@
+#include "graph/ir/writer.h"
+
+#include "foundation/element.h"
+#include "graph/ir/adler32.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cassert>
+#include <unordered_map>
+
+namespace velt::IR::gen {
+namespace {
+
+// --- Shapes -----------------------------------------------------------------------------------------
+
+// Whether every stride is the product of the sizes further in; the stride of a size of 1 doesn't matter. No
+// stride is known to be right outside a size that isn't known itself.
+bool is_packed(const Tensor& tensor) {
+  if (tensor.strides.empty() || tensor.sizes.empty()) return true;
+  std::optional<int64_t> product = 1;
+  for (size_t i = tensor.sizes.size(); i-- > 0;) {
+    if (tensor.sizes[i] < 0 && tensor.storage == Storage::view) return false;
+    if (tensor.sizes[i] == 1) continue;
+    if (i >= tensor.strides.size() || !product || tensor.strides[i] != *product) return false;
+    product = tensor.sizes[i] < 0 ? std::nullopt : checked_mul(*product, tensor.sizes[i]);
+  }
+  return true;
+}
+
+// Interleaved data without strides lies densely: blocks of all factors' product, one behind the other.
+std::vector<int64_t> interleaved_strides(const Tensor& tensor) {
+  std::vector<int64_t> strides(tensor.sizes.size());
+  std::optional<int64_t> stride = 1;
+  for (const uint16_t factor : tensor.interleave_factors) stride = stride ? checked_mul(*stride, int64_t{factor}) : stride;
+  for (size_t i = tensor.sizes.size(); i-- > 0;) {
+    strides[i] = stride.value_or(-1);
+    const int64_t size = tensor.sizes[i], factor = tensor.interleave_factors[i];
+    if (size < 0) stride.reset();
+    if (stride) stride = checked_mul(*stride, size / factor + (size % factor != 0));
+  }
+  return strides;
+}
+
+constexpr int64_t stored_size(int64_t size) { return size < 0 ? dynamic_size : size; }
+constexpr int64_t stored_stride(int64_t stride) { return stride < -1 ? dynamic_size : stride; }
+
+bool is_dynamic(const Tensor& tensor) {
+  const auto negative = [](int64_t value) { return value < 0; };
+  return std::ranges::any_of(tensor.sizes, negative) || std::ranges::any_of(tensor.strides, negative);
+}
+
+uint32_t rank_of(const Tensor& tensor) {
+  return static_cast<uint32_t>(tensor.version ? tensor.target->sizes.size() : tensor.sizes.size());
+}
+
+// --- Constants --------------------------------------------------------------------------------------
+
+// Constants repacked for the matrix unit lie behind the others, in an area with a start of its own.
+template <class F> bool for_each_constant(const Builder& builder, bool placement, F&& f) {
+  for (const auto& tensor : builder.tensors)
+    if (tensor->storage == Storage::constant && tensor->placement == placement && !f(*tensor)) return false;
+  return true;
+}
+bool has_second_area(const Builder& builder) { return !for_each_constant(builder, true, [](auto&) { return false; }); }
+
+std::optional<uint64_t> place(uint64_t position, uint64_t alignment) {
+  alignment = std::max<uint64_t>(alignment, 1);
+  const auto end = checked_add(position, alignment - 1);
+  return end ? std::optional(*end / alignment * alignment) : end;
+}
+
+std::optional<uint64_t> measure_constants(const Builder& builder) {
+  uint64_t position = 0;
+  const auto add = [&](const Tensor& tensor) {
+    const auto start = place(position, tensor.alignment), size = data_size_of(tensor);
+    const auto end = start && size ? checked_add(*start, *size) : std::nullopt;
+    return end && *end < INT64_MAX ? (position = *end, true) : false;
+  };
+  if (!for_each_constant(builder, false, add)) return std::nullopt;
+  if (has_second_area(builder)) position = align_up(position, data_alignment);
+  if (!for_each_constant(builder, true, add)) return std::nullopt;
+  return position;
+}
+
+// Puts every constant into the weights, once where the mode allows. The data offsets are final: the second area
+// begins when the first one is complete.
+class ConstantWriter {
+ public:
+  ConstantWriter(const Builder& builder, std::byte* weights) : builder_(builder), weights_(weights) {}
+
+  bool run() {
+    if (!write_area(false)) return false;
+    if (!has_second_area(builder_)) return true;
+    position_ = align_up(position_, data_alignment);
+    return write_area(true);
+  }
+  uint64_t size() const { return position_; }
+  uint64_t offset_of(const Tensor& tensor) const { return offsets_.at(&tensor); }
+
+ private:
+  struct by_source {
+    size_t operator()(const DataSource* source) const { return source->hash(); }
+    bool operator()(const DataSource* a, const DataSource* b) const { return a == b || a->equals(*b); }
+  };
+  struct written { uint64_t offset, size; };
+
+  bool write_area(bool placement) {
+    sources_.clear();
+    values_.clear();
+    return for_each_constant(builder_, placement, [&](const Tensor& tensor) { return write(tensor); });
+  }
+
+  bool write(const Tensor& tensor) {
+    const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
+    if (builder_.dedup_mode != 0)
+      if (const auto found = sources_.find(tensor.data.get()); found != sources_.end() && found->second % alignment == 0)
+        return share(tensor, found->second, "equivalence");
+
+    const written data{*place(position_, alignment), *data_size_of(tensor)};
+    const std::span<std::byte> bytes{weights_ + data.offset, data.size};
+    if (!tensor.data->read_into(bytes)) return false;
+    position_ = data.offset + data.size;
+    uint64_t offset = data.offset;
+    if (builder_.dedup_mode == 2) {
+      if (const auto same = find_value(data)) {
+        // The next constant takes the place; what it leaves free is zero like all padding.
+        std::ranges::fill(bytes, std::byte{0});
+        position_ = data.offset;
+        offset = *same;
+        share(tensor, offset, "value");
+      }
+    }
+    offsets_[&tensor] = offset;
+    if (builder_.dedup_mode != 0) sources_.insert_or_assign(tensor.data.get(), offset);
+    return true;
+  }
+
+  bool share(const Tensor& tensor, uint64_t offset, const char* reason) {
+    offsets_[&tensor] = offset;
+    if (builder_.inform)
+      builder_.inform("Deduplicated tensor " + tensor.name + " to offset " + std::to_string(offset) + " by " + reason);
+    return true;
+  }
+
+  // Where the same bytes stand already.
+  std::optional<uint64_t> find_value(const written& data) {
+    const std::byte* bytes = weights_ + data.offset;
+    auto& candidates = values_[compute_adler32(1, {bytes, std::min<uint64_t>(data.size, 256)})];
+    for (const written& other : candidates)
+      if (other.size == data.size && std::memcmp(weights_ + other.offset, bytes, data.size) == 0) return other.offset;
+    candidates.push_back(data);
+    return std::nullopt;
+  }
+
+  const Builder& builder_;
+  std::byte* const weights_;
+  uint64_t position_ = 0;
+  std::unordered_map<const Tensor*, uint64_t> offsets_;
+  std::unordered_map<const DataSource*, uint64_t, by_source, by_source> sources_;
+  std::unordered_map<uint32_t, std::vector<written>> values_;
+};
+
+// --- Sections ---------------------------------------------------------------------------------------
+
+// A section that grows. Without memory it only counts, so that the layout and the bytes come from one piece of code.
+class Section {
+ public:
+  uint64_t offset() const { return size_; }           // of what comes next, inside the section
+  void place(std::byte* start) { start_ = start, size_ = 0; }
+
+  void align(uint64_t alignment) { size_ = *gen::place(size_, alignment); }
+  void put(const void* data, size_t size) {
+    if (start_ && size) std::memcpy(start_ + size_, data, size);
+    size_ += size;
+  }
+  template <class T> void put(const T& value) { put(&value, sizeof value); }
+  void put_text(const std::string& value) { put(value.c_str(), value.size() + 1); }
+  void put_name(uint64_t number, const std::string& name) {
+    align(8);
+    put(number);
+    put(uint64_t{name.size()});
+    put_text(name);
+  }
+
+ private:
+  std::byte* start_ = nullptr;
+  uint64_t size_ = 0;
+};
+
+struct Sections {
+  Section subgraphs, functions, function_attributes, function_names, argument_names, operations, operands, layout_info,
+      tensors, shape_hints, shape_area, parameters, user_data, debug_operations, debug_tensor_names, debug_strings;
+  uint64_t parameter_alignment = 4;
+};
+
+class Emitter {
+ public:
+  Emitter(const Builder& builder, const ConstantWriter* constants) : builder_(builder), constants_(constants) {
+    for (const auto& subgraph : builder.subgraphs) subgraphs_.push_back(subgraph.get());
+    std::ranges::sort(subgraphs_, {}, &Subgraph::index);
+    workspace_tensors_.resize(subgraphs_.size());
+    for (const auto& tensor : builder.tensors)
+      if (tensor->storage == Storage::workspace && tensor->owner) ++workspace_tensors_[tensor->owner->index];
+  }
+
+  void write(Sections& out) const {
+    write_subgraphs(out);
+    write_functions(out);
+    write_operations(out);
+    for (const auto& tensor : builder_.tensors) write_tensor(out, *tensor);
+    for (const Hint& hint : builder_.shape_hints) {
+      out.shape_hints.put(SerializedShapeHint{hint.kind, 0, hint.tensor->id, out.shape_area.offset()});
+      out.shape_area.put(hint.values.data(), 8 * hint.values.size());
+    }
+    write_user_data(out);
+  }
+
+ private:
+  void write_subgraphs(Sections& out) const {
+    uint64_t operation = 0;
+    uint32_t function = 0;
+    for (const Subgraph* subgraph : subgraphs_) {
+      // Each function's subgraphs follow its top one.
+      while (function + 1 < builder_.functions.size() && builder_.functions[function + 1].top_subgraph <= subgraph->index) ++function;
+      SerializedSubgraph record{};
+      record.first_operation = operation;
+      record.last_operation = operation + subgraph->operations.size() - 1;
+      record.parent = subgraph->parent ? static_cast<int32_t>(subgraph->parent->index) : -1;
+      record.nested_end = subgraph->nested_end;
+      record.workspace_tensor_count = workspace_tensors_[subgraph->index];
+      record.nested = subgraph->nested;
+      record.has_shape_pass = std::ranges::any_of(subgraph->operations, &Operation::shape_pass);
+      record.function = function;
+      out.subgraphs.put(record);
+      operation += subgraph->operations.size();
+    }
+  }
+
+  void write_functions(Sections& out) const {
+    auto output = builder_.outputs.begin(), input = builder_.inputs.begin();
+    for (uint32_t position = 0; position < builder_.functions.size(); ++position) {
+      const Function& function = builder_.functions[position];
+      const bool last = position + 1 == builder_.functions.size();
+      SerializedFunction record{};
+      record.top_subgraph = static_cast<uint32_t>(function.top_subgraph);
+      record.position = position;
+      record.output_count = function.output_count;
+      record.input_count = function.input_count;
+      record.persistent_size = function.persistent_size;
+      record.scratch_size = function.scratch_size;
+      record.first_tensor = function.first_tensor;
+      record.tensor_end = last ? builder_.tensors.size() : builder_.functions[position + 1].first_tensor;
+      const bool dynamic = function.dynamic_sizes || any_dynamic_tensor(record.first_tensor, record.tensor_end);
+      record.dynamic_size_flags = (dynamic ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
+      record.attribute_count = static_cast<uint32_t>(function.attributes.size());
+      record.attribute_offset = out.function_attributes.offset();
+      for (const uint32_t code : function.attributes) out.function_attributes.put(code);
+      out.function_names.put_name(position, function.name);
+
+      out.argument_names.align(8);
+      record.argument_name_offset = out.argument_names.offset();
+      for (uint64_t i = 0; i < function.output_count; ++i, ++output) out.argument_names.put_name(output->tensor->id.word, output->name);
+      for (uint64_t i = 0; i < function.input_count; ++i, ++input) out.argument_names.put_name(input->tensor->id.word, input->name);
+      out.functions.put(record);
+    }
+  }
+
+  // Sizes that are written at run time need a copy of the records, which this flag asks for.
+  bool any_dynamic_tensor(uint64_t begin, uint64_t end) const {
+    return std::any_of(builder_.tensors.begin() + begin, builder_.tensors.begin() + end,
+                       [](const auto& tensor) { return is_dynamic(*tensor); });
+  }
+
+  void write_operations(Sections& out) const {
+    for (const Subgraph* subgraph : subgraphs_)
+      for (const Operation& operation : subgraph->operations) {
+        if (!operation.parameters.empty()) {
+          out.parameter_alignment = std::max(out.parameter_alignment, operation.parameter_alignment);
+          out.parameters.align(operation.parameter_alignment);
+        }
+        SerializedOperationV3 record{};
+        record.kernel_id = operation.kernel_id;
+        record.shape_pass = operation.shape_pass;
+        record.param_offset = out.parameters.offset();
+        record.param_size = operation.parameters.size();
+        record.output_count = static_cast<uint32_t>(operation.outputs.size());
+        record.input_count = static_cast<uint32_t>(operation.inputs.size());
+        record.operand_offset = out.operands.offset();
+        record.layout_offset = out.layout_info.offset();
+        record.scratch_size = operation.scratch_size;
+        record.persistent_offset = operation.persistent_offset;
+        out.operations.put(record);
+        out.parameters.put(operation.parameters.data(), operation.parameters.size());
+        for (const auto* operands : {&operation.outputs, &operation.inputs})
+          for (const Tensor* tensor : *operands) {
+            out.operands.put(tensor->id);
+            const auto flags = operation.layout_flags.find(tensor);
+            out.layout_info.put(flags == operation.layout_flags.end() ? uint8_t{in_use_throughout} : flags->second);
+          }
+        for (const std::string* text : {&operation.description, &operation.name}) {
+          out.debug_operations.put(out.debug_strings.offset());
+          out.debug_strings.put_text(*text);
+        }
+      }
+  }
+
+  void write_tensor(Sections& out, const Tensor& tensor) const {
+    SerializedTensor record{};
+    record.id = tensor.id;
+    record.subgraph = tensor.owner ? tensor.owner->index : ~0u;
+    record.rank = rank_of(tensor);
+    record.sd_available = tensor.sd_available;
+    record.layout = layout_of(tensor);
+    record.shape_offset = out.shape_area.offset();
+    switch (tensor.storage) {
+      case Storage::user_output:
+      case Storage::workspace:
+      case Storage::shape_workspace: record.link = tensor.alignment; break;
+      case Storage::constant: record.data_offset = constants_ ? constants_->offset_of(tensor) : 0; break;
+      case Storage::view:
+        record.link = tensor.target->id.word;
+        record.data_offset = tensor.view_offset;
+        break;
+      default: break;
+    }
+    out.tensors.put(record);
+    write_shape(out.shape_area, tensor, record.layout);
+    for (const uint64_t word : tensor.extra_words) out.shape_area.put(word);
+    out.debug_tensor_names.put(out.debug_strings.offset());
+    out.debug_strings.put_text(tensor.name);
+  }
+
+  void write_shape(Section& out, const Tensor& tensor, Layout layout) const {
+    if (layout == Layout::mutable_version) return out.put(tensor.version);
+    const ShapeBlock block = block_of(layout, tensor.sizes.size());
+    [[maybe_unused]] const uint64_t start = out.offset();
+    out.put(uint64_t{tensor.data_type});
+    if (block.stripe) out.put(uint64_t{tensor.stripe_alignment} << 32 | tensor.stripe_width);
+    if (block.interleave) out.put(uint64_t{tensor.stripe_interleave});
+    for (const int64_t size : tensor.sizes) out.put(stored_size(size));
+    if (block.strides) {
+      std::vector<int64_t> strides = tensor.strides;
+      if (strides.empty() && block.factors) strides = interleaved_strides(tensor);
+      strides.resize(tensor.sizes.size(), -1);
+      for (const int64_t stride : strides) out.put(stored_stride(stride));
+    }
+    if (block.factors) out.put(tensor.interleave_factors.data(), 2 * tensor.interleave_factors.size());
+    out.align(8);
+    assert(out.offset() - start == block.size);
+  }
+
+  void write_user_data(Sections& out) const {
+    const std::array maps{&builder_.option_user_data, &builder_.compiler_user_data};
+    SerializedUserData record{};
+    for (const auto* map : maps)
+      for (const auto& [key, value] : *map) record.key_offset += sizeof record, record.value_offset += sizeof record + key.size();
+    for (const auto* map : maps)
+      for (const auto& [key, value] : *map) {
+        record.key_size = key.size(), record.value_size = value.size();
+        out.user_data.put(record);
+        record.key_offset += key.size(), record.value_offset += value.size();
+      }
+    for (const auto* map : maps)
+      for (const auto& [key, value] : *map) out.user_data.put(key.data(), key.size());
+    for (const auto* map : maps)
+      for (const auto& [key, value] : *map) out.user_data.put(value.data(), value.size());
+  }
+
+  const Builder& builder_;
+  const ConstantWriter* constants_;
+  std::vector<const Subgraph*> subgraphs_;             // in index order
+  std::vector<uint64_t> workspace_tensors_;
+};
+
+// --- The image --------------------------------------------------------------------------------------
+
+// Places counted sections one after the other, from the header up to where the constants begin.
+SerializedHeader place_records(const Builder& builder, const Sections& sections) {
+  SerializedHeader header{};
+  header.magic = ~magic;
+  header.ir_version = version;
+  uint64_t end = sizeof header;
+  const auto place = [&](const Section& section, uint64_t alignment = 8) {
+    const uint64_t start = align_up(end, alignment);
+    end = start + section.offset();
+    return start;
+  };
+  header.subgraph_offset = place(sections.subgraphs);
+  header.function_offset = place(sections.functions);
+  header.function_attribute_offset = place(sections.function_attributes);
+  header.function_name_offset = place(sections.function_names);
+  header.argument_name_offset = place(sections.argument_names);
+  header.operation_offset = place(sections.operations);
+  header.operand_offset = place(sections.operands);
+  header.layout_info_table_offset = place(sections.layout_info);
+  header.tensor_offset = place(sections.tensors);
+  header.shape_hint_offset = place(sections.shape_hints);
+  header.shape_area_offset = place(sections.shape_area);
+  header.operation_param_section_offset = place(sections.parameters, sections.parameter_alignment);
+  header.data_section_offset = builder.separate_weights ? none : align_up(end, data_alignment);
+  header.total_file_size = end;
+
+  header.user_data_count = builder.option_user_data.size() + builder.compiler_user_data.size();
+  header.subgraph_count = builder.subgraphs.size();
+  header.function_count = builder.functions.size();
+  header.shape_hint_count = builder.shape_hints.size();
+  for (const auto& subgraph : builder.subgraphs) header.operation_count += subgraph->operations.size();
+  header.tensor_count = builder.tensors.size();
+  return header;
+}
+
+// Places what lies behind the constants, once their size is known.
+void place_rest(SerializedHeader& header, const Sections& sections, uint64_t data_size, bool debug_info) {
+  const uint64_t data_end = header.data_section_offset == none ? header.total_file_size : header.data_section_offset + data_size;
+  header.user_data_offset = align_up(data_end, uint64_t{8});
+  header.total_file_size = header.user_data_offset + sections.user_data.offset();
+  if (!debug_info) return;
+  header.debug_info_offset = align_up(header.total_file_size, data_alignment);
+  header.total_file_size = header.debug_info_offset + 24 + sections.debug_operations.offset() +
+                           sections.debug_tensor_names.offset() + sections.debug_strings.offset();
+}
+
+void write_at(Sections& sections, const SerializedHeader& header, std::byte* graph) {
+  sections.subgraphs.place(graph + header.subgraph_offset);
+  sections.functions.place(graph + header.function_offset);
+  sections.function_attributes.place(graph + header.function_attribute_offset);
+  sections.function_names.place(graph + header.function_name_offset);
+  sections.argument_names.place(graph + header.argument_name_offset);
+  sections.operations.place(graph + header.operation_offset);
+  sections.operands.place(graph + header.operand_offset);
+  sections.layout_info.place(graph + header.layout_info_table_offset);
+  sections.tensors.place(graph + header.tensor_offset);
+  sections.shape_hints.place(graph + header.shape_hint_offset);
+  sections.shape_area.place(graph + header.shape_area_offset);
+  sections.parameters.place(graph + header.operation_param_section_offset);
+  sections.user_data.place(graph + header.user_data_offset);
+  // Without debug information its sections go on counting.
+  uint64_t offsets[3] = {header.debug_info_offset + 24};
+  offsets[1] = offsets[0] + sections.debug_operations.offset();
+  offsets[2] = offsets[1] + sections.debug_tensor_names.offset();
+  if (header.debug_info_offset) std::memcpy(graph + header.debug_info_offset, offsets, sizeof offsets);
+  sections.debug_operations.place(header.debug_info_offset ? graph + offsets[0] : nullptr);
+  sections.debug_tensor_names.place(header.debug_info_offset ? graph + offsets[1] : nullptr);
+  sections.debug_strings.place(header.debug_info_offset ? graph + offsets[2] : nullptr);
+  std::memcpy(graph, &header, sizeof header);
+}
+
+}  // namespace
+
+Layout layout_of(const Tensor& tensor) {
+  if (tensor.version) return Layout::mutable_version;
+  if (tensor.stripe_width) return tensor.stripe_interleave ? Layout::striped_interleaved : Layout::striped;
+  if (!tensor.interleave_factors.empty()) return tensor.dynamic_layout ? Layout::interleaved_dynamic : Layout::interleaved;
+  if (tensor.dynamic_layout) return Layout::strided_dynamic;
+  return is_packed(tensor) ? Layout::plain : Layout::strided;
+}
+
+std::optional<uint64_t> data_size_of(const Tensor& tensor) {
+  if (tensor.stripe_width) return tensor.data_size;
+  std::optional<uint64_t> count = 1;
+  if (tensor.strides.empty()) {
+    for (const int64_t size : tensor.sizes) count = count ? checked_mul(*count, static_cast<uint64_t>(size)) : count;
+  } else {
+    // The outermost dimension's whole extent, padding included; never less than what readers may touch.
+    const auto largest = std::ranges::max_element(tensor.strides);
+    count = checked_mul(static_cast<uint64_t>(*largest), static_cast<uint64_t>(tensor.sizes[largest - tensor.strides.begin()]));
+    std::optional<uint64_t> touched = 1;
+    for (size_t i = 0; i < tensor.sizes.size() && touched; ++i) {
+      if (tensor.sizes[i] == 0) return 0;
+      const auto extent = checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(tensor.strides[i]));
+      touched = extent ? checked_add(*touched, *extent) : extent;
+    }
+    count = count && touched ? std::optional(std::max(*count, *touched)) : std::nullopt;
+  }
+  if (!count) return count;
+  // Small integers are packed; an index below 8 bits takes a byte like any other odd type.
+  const unsigned bits = element_bits(tensor.data_type);
+  const element_info* type = find_element(tensor.data_type);
+  if (bits >= 8 || !type || type->kind == element_class::indexed)
+    return checked_mul(*count, std::max<uint64_t>(element_bytes(tensor.data_type), 1));
+  const auto all = checked_mul(*count, uint64_t{bits});
+  return all ? std::optional(*all / 8 + (*all % 8 != 0)) : all;
+}
+
+void Builder::add_operation(Operation operation) {
+  operation.shape_pass = std::ranges::all_of(operation.outputs, &Tensor::sd_available);
+  current->operations.push_back(std::move(operation));
+}
+
+std::optional<ImageSize> measure_graph(const Builder& builder, bool debug_info) {
+  const auto constants = measure_constants(builder);
+  if (!constants) return std::nullopt;
+  Sections sections;
+  Emitter(builder, nullptr).write(sections);
+  SerializedHeader header = place_records(builder, sections);
+  place_rest(header, sections, *constants, debug_info);
+  return ImageSize{header.total_file_size, builder.separate_weights ? *constants : 0};
+}
+
+std::optional<ImageSize> write_graph(Builder& builder, bool debug_info, std::byte* graph, std::byte* weights) {
+  for (uint64_t i = 0; i < builder.tensors.size(); ++i) builder.tensors[i]->id = TensorId::make(builder.tensors[i]->storage, i);
+  Sections sections;
+  Emitter(builder, nullptr).write(sections);
+  SerializedHeader header = place_records(builder, sections);
+
+  ConstantWriter constants(builder, builder.separate_weights ? weights : graph + header.data_section_offset);
+  if (!constants.run()) return std::nullopt;
+  place_rest(header, sections, constants.size(), debug_info);
+  write_at(sections, header, graph);
+  Emitter(builder, &constants).write(sections);
+  return ImageSize{header.total_file_size, builder.separate_weights ? constants.size() : 0};
+}
+
+}  // namespace velt::IR::gen

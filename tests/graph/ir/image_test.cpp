@@ -1,0 +1,137 @@
+// The serialized graph from builder to accessors, with graphs made by hand.
+#include "tests/support/hand_made_graph.h"
+
+#include "graph/ir/lookup.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+using namespace velt;
+using namespace velt::test;
+
+namespace {
+
+constexpr VELTDataType fp32 = VELTDataTypeFloat32;
+
+GraphInternal open(HandMadeGraph& graph) {
+  GraphInternal view;
+  init_graph_view(view, graph.image().data, graph.image().size);
+  return view;
+}
+
+TEST(Image, OpensAndAnswersWhatWasPutIn) {
+  HandMadeGraph graph;
+  graph.debug_info = true;
+  auto* x = graph.input("x", fp32, {2, 3});              // before the output: records begin with outputs all the same
+  auto* z = graph.output("z", fp32, {2, 3});
+  auto* t = graph.intermediate(VELTDataTypeFloat16, {5});
+  auto* c = graph.constant<int32_t>({3}, {7, 8, 9});
+  struct record { int32_t a; double b; } const parameters{1, 2.5};
+  graph.call(0x7fff, parameters, {t}, {x, c}).description = "first";
+  graph.call(0x7ffe, {z}, {t}).name = "second";
+  graph.builder.compiler_user_data["key"] = "value";
+
+  const GraphInternal view = open(graph);
+  ASSERT_EQ(view.status, ViewStatus::valid);
+  const IR::SerializedFunction* main = find_function(view, "main");
+  ASSERT_TRUE(main);
+  EXPECT_EQ(get_tensor_id_from_name(view, "z", "main"), 0u);
+  EXPECT_EQ(get_tensor_id_from_name(view, "x", nullptr), 1u);
+  EXPECT_EQ(get_function_op_range(view, *main).end, 2u);
+  EXPECT_GE(main->workspace_size, 10u);
+
+  const auto& op = view.operations[0];
+  EXPECT_EQ(op.output_count, 1u);
+  EXPECT_EQ(reinterpret_cast<const record*>(get_op_params(view, op))->b, 2.5);
+  EXPECT_STREQ(get_op_description(view, 0), "first");
+  EXPECT_STREQ(get_op_name(view, 1), "second");
+  const IR::SerializedTensor& constant = get_op_tensor(view, op, 2);
+  EXPECT_EQ(get_tensor_byte_size(view, constant), 12);
+  EXPECT_EQ(static_cast<const int32_t*>(get_tensor_data(view, constant))[2], 9);
+  const struct view shape = make_tensor_shape_view(view, get_op_tensor(view, op, 1));
+  EXPECT_EQ(shape.rank, 2u);
+  EXPECT_EQ(shape.stride[0], 3);
+}
+
+TEST(Image, TwoWritesGiveTheSameBytes) {
+  const auto make = [](HandMadeGraph& graph) {
+    // Padding inside the record must not show what lay there before.
+    struct record { uint8_t a; uint64_t b; } parameters;
+    std::memset(&parameters, reinterpret_cast<uintptr_t>(&graph) & 0xff, sizeof parameters);
+    parameters.a = 1, parameters.b = 2;
+    graph.call(0x7fff, parameters, {graph.output("z", fp32, {4})}, {graph.constant<float>({4}, {1, 2, 3, 4})});
+    return graph.bytes();
+  };
+  const auto graphs = std::make_unique<HandMadeGraph[]>(2);
+  EXPECT_TRUE(std::ranges::equal(make(graphs[0]), make(graphs[1])));
+}
+
+TEST(Image, ByteSizeByLayout) {
+  struct row { const char* what; IR::gen::Tensor tensor; int64_t bytes; };
+  const auto tensor = [](VELTDataType type, std::vector<int64_t> sizes, std::vector<int64_t> strides = {},
+                         std::vector<uint16_t> factors = {}) {
+    IR::gen::Tensor result;
+    result.data_type = type, result.sizes = std::move(sizes), result.strides = std::move(strides);
+    result.interleave_factors = std::move(factors);
+    return result;
+  };
+  const row rows[] = {
+      {"scalar", tensor(fp32, {}), 4},
+      {"three bits", tensor(VELTDataTypeUInt3, {3, 3}), 4},
+      {"rows 8 apart", tensor(fp32, {2, 3}, {8, 1}), 44},
+      {"interleaved by 4 without strides: two whole blocks", tensor(VELTDataTypeInt8, {5, 2}, {}, {4, 1}), 16},
+      {"empty, strided", tensor(fp32, {0, 3}, {8, 1}), 0},
+      {"unknown size", tensor(fp32, {-1, 3}), -1},
+  };
+  for (const row& row : rows) {
+    HandMadeGraph graph;
+    IR::gen::Tensor* output = graph.output("z", fp32, {});
+    output->data_type = row.tensor.data_type, output->sizes = row.tensor.sizes, output->strides = row.tensor.strides;
+    output->interleave_factors = row.tensor.interleave_factors;
+    const GraphInternal view = open(graph);
+    ASSERT_EQ(view.status, ViewStatus::valid) << row.what;
+    EXPECT_EQ(get_tensor_byte_size(view, view.tensors[0]), row.bytes) << row.what;
+  }
+}
+
+TEST(Image, ConstantsAreStoredOnce) {
+  struct row { int mode; uint64_t bytes; bool same_value_shared; };
+  for (const auto& [mode, bytes, shared] : {row{0, 3 * 64 + 12, false}, row{1, 2 * 64 + 12, false}, row{2, 64 + 12, true}}) {
+    HandMadeGraph graph;
+    graph.builder.dedup_mode = mode;
+    auto* a = graph.constant<float>({3}, {1, 2, 3});
+    auto* other = graph.constant<float>({3}, {1, 2, 4});
+    auto* again = graph.constant<float>({3}, {});
+    again->data = a->data;
+    auto* equal = graph.constant<float>({3}, {1, 2, 3});
+    graph.call(0x7fff, {graph.output("z", fp32, {3})}, {a, other, again, equal});
+    const GraphInternal view = open(graph);
+    EXPECT_EQ(view.weights_size_needed, bytes) << mode;
+    EXPECT_EQ(view.tensors[again->id.index()].data_offset == view.tensors[a->id.index()].data_offset, mode != 0);
+    EXPECT_EQ(view.tensors[equal->id.index()].data_offset == view.tensors[a->id.index()].data_offset, shared);
+    for (const auto* tensor : {a, again, equal})
+      EXPECT_EQ(static_cast<const float*>(get_tensor_data(view, view.tensors[tensor->id.index()]))[2], 3);
+  }
+}
+
+TEST(KernelNames, Are427AndAllDifferent) {
+  std::set<uint32_t> ids;
+  std::set<std::string> names;
+  for (const auto table : kernel_tables())
+    for (const kernel_row& row : table) {
+      EXPECT_TRUE(ids.insert(row.id).second) << std::hex << row.id << " stands in two tables";
+      if (row.name) {
+        EXPECT_TRUE(names.insert(row.name).second) << row.name;
+      }
+      EXPECT_EQ(find_kernel(row.id), &row);
+    }
+  EXPECT_EQ(names.size(), 427u);
+  struct { uint32_t id; const char* name; } const rows[] = {
+      {0x100, "KERNEL_ARITHMETIC_UNARY"}, {0x1000020, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3"},
+      {0x12005, "IR::KERNEL_CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP32xFP16_TO_FP32"},
+      {0, "UNKNOWN"}, {0x501, "UNKNOWN"}, {0xa02, "UNKNOWN"}, {0x80000000, "UNKNOWN"}};
+  for (const auto& row : rows) EXPECT_STREQ(get_kernel_name(row.id), row.name);
+}
+
+}  // namespace
