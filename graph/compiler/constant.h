@@ -1,5 +1,5 @@
-// Where a constant's bytes come from, without holding them: memory, a value of the model, or a generator that
-// computes them from other sources when they are written.
+// Where a constant's bytes come from, without holding them twice: memory (a buffer, or data of the model that
+// stays where it is), or a generator that computes them from other sources when they are written.
 #pragma once
 
 #include "graph/ir/builder.h"
@@ -8,18 +8,16 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <memory>
+#include <optional>
 #include <span>
+#include <string>
 #include <variant>
 #include <vector>
-
-namespace QEF { class IRValue; }
 
 namespace velt::graph_compiler {
 
 class Tensor;
-class TensorConstant;
 
 struct ConstantDescriptor {
   VELTDataType data_type = 0;
@@ -40,46 +38,60 @@ uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor);
 struct GeneratorRecord {
   virtual ~GeneratorRecord() = default;
   virtual bool equals(const GeneratorRecord& other) const = 0;   // only called with the same dynamic type
+  virtual uint64_t hash() const { return 0; }                    // worth having when one input feeds many generators
 };
 
 // Writes the whole output; false fails the compilation.
 using generate_fn = bool (*)(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                              const GeneratorRecord* record);
 
+// Where a value of the model lies when it is stored in a weight file.
+struct WeightFilePosition {
+  std::string path;
+  uint64_t offset = 0;
+  friend bool operator==(const WeightFilePosition&, const WeightFilePosition&) = default;
+};
+
 class ConstantSource : public IR::gen::DataSource {
  public:
   using pointer = std::shared_ptr<const ConstantSource>;
 
-  static pointer bytes(std::shared_ptr<const std::byte[]> data, ConstantDescriptor layout);
-  static pointer value(std::shared_ptr<const QEF::IRValue> value, ConstantDescriptor layout);
+  // Data that stays alive with its pointer. `file` says that a weight file of the model holds it.
+  static pointer bytes(std::shared_ptr<const std::byte[]> data, ConstantDescriptor layout,
+                       std::optional<WeightFilePosition> file = {});
   static pointer generated(ConstantDescriptor layout, generate_fn generate, std::vector<pointer> inputs,
                            std::shared_ptr<const GeneratorRecord> record = nullptr);
+  ~ConstantSource() override;
+  ConstantSource(const ConstantSource&) = delete;
 
   const ConstantDescriptor& layout() const { return layout_; }
+  uint64_t byte_size() const { return tensor_storage_byte_size(layout_); }
 
+  // The first bytes, then zeros; false when a generator failed. Each source below this one is produced once.
   bool read_into(std::span<std::byte> destination) const override;
   std::vector<std::byte> materialize() const;      // empty when a generator failed
 
   uint64_t hash() const override { return hash_; }
-  bool equals(const ConstantSource& other) const;  // both produce the same bytes, as far as can be told cheaply
-  bool equals(const IR::gen::DataSource& other) const override {
-    return equals(static_cast<const ConstantSource&>(other));
-  }
+  // Whether both produce the same bytes, as far as can be told cheaply.
+  bool equals(const IR::gen::DataSource& other) const override;
 
-  // Whether the data may go into the serialized graph itself when weights are kept apart: values from the
-  // model's weight files, and what is computed from them, go to the weights.
+  // Whether the data may go into the serialized graph itself when weights are kept apart: what lies in the
+  // model's weight files, and what is computed from it, goes to the weights.
   bool is_inline() const { return inline_; }
 
  private:
+  struct stored { std::shared_ptr<const std::byte[]> data; std::optional<WeightFilePosition> file; };
   struct generator { generate_fn generate; std::vector<pointer> inputs; std::shared_ptr<const GeneratorRecord> record; };
+  using pair = std::pair<const ConstantSource*, const ConstantSource*>;
 
-  std::variant<std::shared_ptr<const std::byte[]>, std::shared_ptr<const QEF::IRValue>, generator> origin_;
+  ConstantSource(ConstantDescriptor layout, std::variant<stored, generator> origin);
+  std::vector<const ConstantSource*> generators_below() const;   // inputs first, this one last
+  bool same_apart_from_inputs(const ConstantSource& other) const;
+
   ConstantDescriptor layout_;
+  std::variant<stored, generator> origin_;
   uint64_t hash_ = 0;
   bool inline_ = true;
 };
-
-// The start of a model value's data; null for element types that the compiler does not know.
-const std::byte* qef_value_data(const QEF::IRValue& value);
 
 }  // namespace velt::graph_compiler

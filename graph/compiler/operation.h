@@ -2,29 +2,48 @@
 // overrides what differs; the defaults are those of an operation without special rules.
 #pragma once
 
-#include "foundation/message.h"
 #include "graph/compiler/tensor.h"
 
-#include <concepts>
-#include <functional>
+#include <cstdio>
+#include <list>
 #include <map>
 #include <memory>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 namespace velt::graph_compiler {
 
 class Subgraph;
+class Operation;
 
-enum class TargetUnit : uint32_t { processor = 1, matrix_unit = 2, matrix_extension = 3 };
+// The general-purpose processor, the target's matrix accelerator, the processor's matrix extension.
+enum class TargetUnit : uint32_t { None, Default, VXA, SME };
 
 // The units an operation can run on, and whether it would rather use an accelerator.
 struct SupportedUnits {
-  enum : uint32_t { matrix_unit = 1, matrix_extension = 2, processor = 4 };
-  uint32_t mask = processor;
+  enum : uint32_t { VXA = 1, SME = 2, Default = 4 };
+  uint32_t mask = Default;
   bool prefers_accelerator = false;
+};
+
+// A failed lookup: what the compile entry points report.
+[[noreturn]] void throw_key_not_found();
+
+// One binding of an operation: use it like a `Tensor*`.
+class Binding {
+ public:
+  operator Tensor*() const { return tensor_; }
+  Tensor* operator->() const { return tensor_; }
+
+ private:
+  friend class Operation;
+  friend class OperationDAG;
+  Tensor* tensor_ = nullptr;
+  std::list<Operation*>::iterator entry_;    // in the index of the subgraph, while the operation stands there
 };
 
 // The IR tensors of a function's tensors, for `generate_ir`.
@@ -35,12 +54,12 @@ class TensorMap {
   void add(const Tensor* tensor, IR::gen::Tensor* ir) { map_[tensor] = ir; }
 
  private:
-  std::map<const Tensor*, IR::gen::Tensor*> map_;       // looked up, never iterated
+  std::unordered_map<const Tensor*, IR::gen::Tensor*> map_;   // looked up, never iterated
 };
 
 class Operation {
  public:
-  using Bindings = std::map<std::string, Tensor*, std::less<>>;
+  using Bindings = std::map<std::string, Binding, std::less<>>;
 
   virtual ~Operation() = default;
   Operation() = default;
@@ -55,22 +74,29 @@ class Operation {
   VELTDataType compute_type = 0;    // 0: the type of its operands
   uint64_t qef_op_id = ~uint64_t{0};
 
-  // Data bindings by name, and the tensors whose producers merely have to run before.
+  TargetUnit target_unit = TargetUnit::None;            // chosen by the scheduler
+
+  // Data bindings in the order of their names, and the tensors whose producers merely have to run before.
   const Bindings& inputs() const { return inputs_; }
   const Bindings& outputs() const { return outputs_; }
-  const std::vector<Tensor*>& order_after() const { return order_after_; }
+  const std::vector<Binding>& order_after() const { return order_after_; }
 
-  // Binding keeps the owner's index in step. Null is refused with an exception.
+  // Binding keeps the owner's index in step; a name that is bound already gets the new tensor. Null is refused
+  // with an exception.
   void set_input(std::string_view name, Tensor* tensor);
   void set_output(std::string_view name, Tensor* tensor);
   void remove_input(std::string_view name);
-  void add_order_after(Tensor* tensor);
-  void remove_order_after(Tensor* tensor);              // one entry
+  void add_order_after(Tensor* tensor);                 // once is enough
+  // Puts `with` wherever `old` is read (order included) or written.
+  void rebind_inputs(const Tensor* old, Tensor* with);
+  void rebind_outputs(const Tensor* old, Tensor* with);
 
   Tensor* input(std::string_view name) const;           // throws "map::at:  key not found"
   Tensor* output(std::string_view name) const;
   Tensor* find_input(std::string_view name) const;      // or null
   Tensor* find_output(std::string_view name) const;
+  bool reads(const Tensor* tensor) const;               // as data
+  bool writes(const Tensor* tensor) const;
 
   uint32_t hash() const;
   void debug_print(std::FILE* file, int indent) const;
@@ -101,8 +127,8 @@ class Operation {
   virtual void set_persistent_memory_offset(uint64_t) { __builtin_trap(); }
 
   // Run-time shapes.
-  virtual std::set<Tensor*, by_id> shape_input_names() const { return {}; }   // inputs whose values decide output shapes
-  struct ShapeCompanion { std::unique_ptr<Operation> op; std::map<std::string, std::string> inputs; };
+  virtual TensorSet shape_input_names() const { return {}; }   // inputs whose values decide output shapes
+  struct ShapeCompanion { std::unique_ptr<Operation> op; std::map<std::string, std::string> inputs; };   // by own name
   virtual ShapeCompanion make_shape_deduce_op() const { return {}; }
   virtual bool can_partition() const { return true; }
   struct Carried { Subgraph* subgraph; std::vector<Tensor*> tensors; };
@@ -120,21 +146,28 @@ class Operation {
   virtual void set_precision(VELTDataType) {}
 
  private:
+  friend class OperationDAG;
+  friend class Subgraph;
+  static constexpr size_t nowhere = ~size_t{0};
+
   Bindings inputs_, outputs_;
-  std::vector<Tensor*> order_after_;
+  std::vector<Binding> order_after_;
+  size_t slot_ = nowhere;                  // among the owner's operations
+  mutable uint64_t mark_ = 0;              // of the last walk that came here
 };
 
 // The operation's shape inputs, when some output has a dynamic shape.
-std::set<Tensor*, by_id> shape_inputs_if_dynamic(const Operation& op);
+TensorSet shape_inputs_if_dynamic(const Operation& op);
 
 // --- Helpers for op classes --------------------------------------------------------------------------
 
 // Reports a message with the operation's location and id, and answers 1.
-int refuse(const Operation& op, uint32_t level, const char* text);
+int refuse(const Operation& op, uint32_t level, const std::string& text);
 
-// 0 when every input and output has one of the types; else reports at level 2 and answers 1.
-int check_types(const Operation& op, std::span<const VELTDataType> types, const char* text);
-int check_static(const Operation& op, const char* text = "operation does not support dynamic shaped input");
+// 0 when every input and output has one of the types, or when no input has a dynamic shape; else reports at
+// level 2 and answers 1.
+int check_types(const Operation& op, std::span<const VELTDataType> types, const std::string& text);
+int check_static(const Operation& op, const std::string& text = "operation does not support dynamic shaped input");
 
 bool any_operand_dynamic(const Operation& op);          // a shape or a stride
 
@@ -143,9 +176,11 @@ bool is_single_threaded(const Operation& op);
 int32_t target_of(const Operation& op);
 
 // Starts the description of a kernel call: outputs, then inputs, named by binding and listed in kernel order;
-// debug texts are filled in. Adjust what differs, then hand it to `builder.add_operation`.
+// debug texts are filled in. Adjust what differs, then hand it to `builder.add_operation`. The short form lists
+// all operands in the order of their names.
 IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
                              std::initializer_list<std::string_view> outputs, std::initializer_list<std::string_view> inputs);
+IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id);
 
 // The whole of most `generate_ir`: one call with a parameter record and nothing special.
 template <class Record>

@@ -8,8 +8,7 @@
 namespace velt::graph_compiler {
 
 // The operation that alone reads the tensor, through one binding and in the same subgraph; null when there is
-// none, when its kind differs (empty: any), or when the tensor's storage belongs to a function output, which
-// somebody outside still reads.
+// none, when its kind differs (empty: any), or when the tensor is an output, which somebody outside still reads.
 Operation* sole_user(const Tensor* tensor, std::string_view kind = {});
 
 // The value of a one-element constant of fp32, fp16 or bf16.
@@ -18,11 +17,12 @@ std::optional<float> scalar_constant(const Tensor* tensor);
 // Whether a path of operations leads from one tensor to another.
 bool reachable(const Tensor* from, const Tensor* to);
 
-// `op` produces `output` from now on, in place of the operation that did; that one is retired when it has no
-// other output in use.
+// `op` produces `output` from now on, in place of the operation that did; that one is dropped when it has no
+// other output in use. `op` goes to that operation's subgraph.
 Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output);
 
-// A copy of a tensor's description, added to the subgraph as an ordinary intermediate tensor.
+// A tensor shaped like another, added to the subgraph as an ordinary intermediate one; another name and type
+// when they are given.
 Tensor* add_clone(Subgraph& subgraph, const Tensor& like, std::string name = {}, VELTDataType type = 0);
 
 // Opaque bytes that an operation uses while it runs; a negative size is not known yet.

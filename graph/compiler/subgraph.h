@@ -1,60 +1,25 @@
 // The graph that the passes edit: blocks of operations and tensors, the functions, and the program.
 #pragma once
 
-#include "graph/compiler/operation.h"
+#include "graph/compiler/operation_dag.h"
 #include "graph/ir/options.h"
 #include "graph/ir/output_image.h"
 
+#include <concepts>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
-#include <unordered_map>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 namespace velt::graph_compiler {
 
 class Program;
-class Subgraph;
+class Function;
 
-struct op_by_id {
-  bool operator()(const Operation* a, const Operation* b) const { return a->id < b->id; }
-};
-using OperationSet = std::set<Operation*, op_by_id>;
-
-// Who produces and who uses each tensor, with one entry per binding, and the walks over it. Both walks start
-// at the subgraph's outputs: an operation that no output depends on is never reached.
-class OperationDAG {
- public:
-  explicit OperationDAG(const Subgraph& owner) : owner_(owner) {}
-
-  // In registration order; an operation that binds the tensor twice stands there twice.
-  const std::vector<Operation*>& producers_of(const Tensor* tensor) const;
-  const std::vector<Operation*>& users_of(const Tensor* tensor) const;
-
-  // Every operation after those it depends on. The predecessors of an operation are the producers of
-  // `order_after`, then of its inputs in descending name order. A snapshot: skip operations that were removed
-  // since, with `Subgraph::owns`.
-  std::vector<Operation*> dependency_order() const;
-  // The order of execution: follows extra scheduling dependencies too, and runs the producer with the largest
-  // output last.
-  std::vector<Operation*> schedule_order() const;
-  bool has_no_cycle() const;                       // extra scheduling dependencies included
-
- private:
-  friend class Operation;
-  friend class Subgraph;
-  void add_operation(Operation* op);
-  void remove_operation(Operation* op);
-  void add_user(Operation* op, const Tensor* tensor);
-  void remove_user(Operation* op, const Tensor* tensor);          // one entry
-  void add_producer(Operation* op, const Tensor* tensor);
-  void remove_producer(Operation* op, const Tensor* tensor);
-
-  struct Entry { std::vector<Operation*> producers, users; };
-  const Subgraph& owner_;
-  std::unordered_map<const Tensor*, Entry> index_;                // looked up, never iterated
-};
+// "fp32", "int8", ...: for listings and messages.
+const char* data_type_name(VELTDataType type);
 
 class Subgraph {
  public:
@@ -64,7 +29,7 @@ class Subgraph {
 
   Subgraph* parent = nullptr;
   int32_t id = -1;
-  std::map<uint64_t, std::string> op_messages;     // validation mode: messages by the model's operation id
+  mutable std::map<uint64_t, std::string> op_messages;   // validation mode: messages by the model's operation id
   std::vector<std::unique_ptr<Subgraph>> children;
   TensorSet outputs;
   bool is_control_flow_body = false;
@@ -72,14 +37,15 @@ class Subgraph {
   std::map<Operation*, OperationSet, op_by_id> extra_scheduling_successors, extra_scheduling_predecessors;
   std::map<int64_t, std::unique_ptr<Tensor>> tensors;             // by id
   std::vector<Operation*> operations;              // the order of execution, once scheduled
-  std::map<const Operation*, TargetUnit> target_units;            // looked up, never iterated
   OperationDAG dag{*this};
 
   virtual std::string context_name() const { return "anon_context"; }
-  virtual Program* program() const { return parent->program(); }
-  virtual int32_t target() const { return parent->target(); }
-  virtual const GraphOptionsInternal* options() const { return parent->options(); }
   virtual void debug_print(std::FILE* file, int indent) const;
+  // Those of the function that the block belongs to.
+  Function* function() const { return function_; }
+  Program* program() const { return program_; }
+  int32_t target() const;
+  const GraphOptionsInternal* options() const;
 
   // --- Editing. The index follows every edit. ---
   Tensor* add_tensor(std::unique_ptr<Tensor> tensor);             // an id of -1 becomes the next one
@@ -90,21 +56,24 @@ class Subgraph {
   template <std::derived_from<Operation> Op> Op* add(std::unique_ptr<Op> op) {
     return static_cast<Op*>(add_operation(std::move(op)));
   }
-  // Bindings stay. A removed operation that the caller drops should go to `Program::retire`, since passes may
-  // still hold its address.
+  // Bindings stay. Null when the operation is not here.
   std::unique_ptr<Operation> remove_operation(Operation* op);
-  Operation* replace_operation(Operation* old, std::unique_ptr<Operation> op);   // takes over the id
+  // Removes an operation for good; it stays allocated until the pass ends, since others may hold its address.
+  void drop_operation(Operation* op);
+  Operation* replace_operation(Operation* old, std::unique_ptr<Operation> op);   // takes over the id, drops the old one
   void take_over_output(Tensor* tensor, Operation* op, std::string_view output);
   void replace_tensor(Tensor* old, Tensor* with, bool update_outputs);           // nested blocks too
   void move_operations(const OperationSet& ops);                  // from the parent into this block
   void remove_child(Subgraph* child);
 
   // --- Questions ---
-  bool owns(const Operation* op) const { return owned_.contains(op); }
+  bool owns(const Operation* op) const { return op->owner == this && op->slot_ != Operation::nowhere; }
+  bool owns(const Tensor* tensor) const;           // function arguments belong to the program
   size_t operation_count() const { return owned_.size(); }
-  const std::vector<Operation*>& producers_of(const Tensor* tensor) const { return dag.producers_of(tensor); }
-  const std::vector<Operation*>& users_of(const Tensor* tensor) const { return dag.users_of(tensor); }
+  const OperationList& producers_of(const Tensor* tensor) const { return dag.producers_of(tensor); }
+  const OperationList& users_of(const Tensor* tensor) const { return dag.users_of(tensor); }
   bool has_at_most_one_user(const Tensor* tensor) const;          // counts operations, not bindings
+  Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null for none or several
   Operation* unique_producer_of(const Tensor* tensor) const;      // in this block and those around it
   size_t total_tensor_count() const;
   bool hasDynamicShapes() const;
@@ -122,6 +91,8 @@ class Subgraph {
         if (const int result = f(op)) return result;
     return 0;
   }
+  // Every operation, dead ones too, in no particular order.
+  std::vector<Operation*> all_operations() const;
 
   // --- Steps of the passes; each has a file of its own ---
   int validate(bool stop_at_first);
@@ -135,27 +106,44 @@ class Subgraph {
   void report_message(uint32_t level, const std::string& location, const std::string& text, uint64_t qef_op_id) const;
 
  protected:
-  struct top_level {};
-  Subgraph(top_level, Program* program);
+  Subgraph(Function* self, Program* program);      // a function's top level
+
+  // The sections after a listing's head; blocks that no operation runs follow at level 0.
+  void print_contents(std::FILE* file, int indent) const;
 
  private:
-  std::unordered_map<const Operation*, std::unique_ptr<Operation>> owned_;
+  friend class OperationDAG;
+  bool is_inside(const Subgraph* block) const;
+
+  Program* program_;
+  Function* function_;
+  std::vector<std::unique_ptr<Operation>> owned_;  // an operation knows its place
 };
 
-// Calls f on every nested subgraph, innermost first and in `children` order, then on `root`. No recursion:
-// blocks may nest deeply. `combine(result)` answers whether to go on.
-template <class F, class Combine> void post_order(Subgraph& root, F&& f, Combine&& combine) {
-  struct frame { Subgraph* subgraph; size_t next; };
+// Both call f on a subgraph and all that is nested in it, in `children` order. No recursion: blocks may nest deeply.
+// Nested blocks first; f answers whether to go on.
+template <class Block, class F> void post_order(Block& root, F&& f) {
+  struct frame { Block* block; size_t next; };
   std::vector<frame> stack{{&root, 0}};
   while (!stack.empty()) {
     frame& top = stack.back();
-    if (top.next < top.subgraph->children.size()) {
-      stack.push_back({top.subgraph->children[top.next++].get(), 0});
+    if (top.next < top.block->children.size()) {
+      stack.push_back({top.block->children[top.next++].get(), 0});
       continue;
     }
-    Subgraph* subgraph = top.subgraph;
+    Block* block = top.block;
     stack.pop_back();
-    if (!combine(f(*subgraph))) return;
+    if (!f(*block)) return;
+  }
+}
+// The subgraph itself first; f answers whether to enter the blocks nested in it.
+template <class Block, class F> void pre_order(Block& root, F&& f) {
+  std::vector<Block*> stack{&root};
+  while (!stack.empty()) {
+    Block* block = stack.back();
+    stack.pop_back();
+    if (!f(*block)) continue;
+    for (size_t i = block->children.size(); i-- > 0;) stack.push_back(block->children[i].get());
   }
 }
 
@@ -172,18 +160,12 @@ class Function : public Subgraph {
   uint64_t persistent_size = 0;                    // from the persistent-memory layout
 
   std::string context_name() const override { return name; }
-  Program* program() const override { return program_; }
-  int32_t target() const override;
-  const GraphOptionsInternal* options() const override;
   void debug_print(std::FILE* file, int indent) const override;
 
   void add_input(Tensor* tensor);                  // ownership stays
   int add_output(Tensor* tensor);                  // 0; -1 after a message for a repeated output
-  int normalize();
+  int normalize();                                 // 1: constant outputs got a copy
   bool has_unbounded_dynamic_input() const;
-
- private:
-  Program* program_;
 };
 
 class Program {
@@ -195,10 +177,10 @@ class Program {
   int parse_status = 0;
   std::vector<std::string> function_names;
   bool validation_mode = false;
-  uint32_t next_subgraph_id = 0;
+  int32_t next_subgraph_id = 0;
   int64_t next_tensor_id = 0, next_operation_id = 0;
   std::vector<std::unique_ptr<Function>> functions;
-  std::vector<std::unique_ptr<Tensor>> output_tensors;   // arguments of all functions
+  std::vector<std::unique_ptr<Tensor>> output_tensors;   // arguments of all functions, inputs too
   int32_t target;
 
   const GraphOptionsInternal* options() const { return options_; }
@@ -213,8 +195,15 @@ class Program {
   std::unique_ptr<IR::output_image> image, weights;
 
  private:
+  friend class Subgraph;
   const GraphOptionsInternal* options_;
+  std::vector<Subgraph*> blocks_;                  // by id; null once gone
   std::vector<std::unique_ptr<Operation>> retired_;
 };
+
+inline int32_t Subgraph::target() const { return program_->target; }
+inline const GraphOptionsInternal* Subgraph::options() const {
+  return function_->options_override ? function_->options_override.get() : program_->options();
+}
 
 }  // namespace velt::graph_compiler

@@ -1,12 +1,15 @@
 // The values that flow between operations of the compiler's graph.
 #pragma once
 
+#include "foundation/element.h"
 #include "graph/compiler/constant.h"
 #include "graph/ir/builder.h"
 
-#include <map>
+#include <cassert>
+#include <limits>
 #include <memory>
 #include <set>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -14,6 +17,9 @@ namespace velt::graph_compiler {
 
 class Subgraph;
 class MutableTensor;
+
+// What a size in elements or bytes becomes when it does not fit; validation refuses such tensors.
+inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 
 using IR::StorageInfo;
 using IR::striped_storage_bytes;
@@ -46,13 +52,14 @@ class Tensor {
   int64_t contiguous_extent(bool whole = false) const;
   bool is_contiguous() const { return contiguous_extent(true) == num_elements(); }
 
-  // A copy without owner and id, sharing constant data. A mutable tensor gives a plain one.
-  virtual std::unique_ptr<Tensor> clone() const { return std::unique_ptr<Tensor>(new Tensor(*this)); }
+  // A copy without owner and id, sharing constant data. A mutable tensor gives a plain one; `plain_copy` always does.
+  virtual std::unique_ptr<Tensor> clone() const { return plain_copy(); }
+  std::unique_ptr<Tensor> plain_copy() const { return std::unique_ptr<Tensor>(new Tensor(*this)); }
   std::unique_ptr<Tensor> clone_expanded(size_t leading_units) const;
 
   virtual const std::string& name() const { return name_; }
   virtual int64_t num_elements() const;            // -1: dynamic
-  int64_t data_size_in_bytes() const;              // -1: dynamic
+  int64_t data_size_in_bytes() const;              // -1: dynamic; `size_overflow`: more than any machine has
   virtual uint32_t required_alignment(bool compact) const;
   virtual bool is_constant() const { return false; }
   virtual bool is_inline_constant() const { return false; }
@@ -65,11 +72,18 @@ class Tensor {
   virtual bool is_same_as(const Tensor& other) const;
   virtual std::unique_ptr<Tensor> to_mutable_tensor() const;   // empty after a message when refused
   virtual StorageInfo storage_info() const;
+  // This tensor as the serialized graph describes it. The pass that writes the graph adds what it alone knows:
+  // owner, storage of arguments and intermediate tensors, targets of views and versions.
   virtual IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const;
 
  protected:
   Tensor(const Tensor& other);
   std::string name_;
+
+ private:
+  friend class OperationDAG;
+  friend class Subgraph;
+  std::vector<int32_t> bound_in_;          // blocks other than the owner that bind the tensor
 };
 
 // The tensor whose memory this one uses.
@@ -113,6 +127,8 @@ class MutableTensor : public Tensor {
   MutableTensor* add_version();                    // after the newest one, in this tensor's subgraph
 
  private:
+  MutableTensor(const MutableTensor& previous, uint64_t version);
+
   MutableTensor* first_;
   MutableTensor* next_ = nullptr;
   MutableTensor* newest_ = nullptr;                // a shortcut towards the newest version
@@ -148,20 +164,21 @@ class TensorStringLiteral : public Tensor {
 
 class TensorConstant : public Tensor {
  public:
-  explicit TensorConstant(const Tensor& like);     // shape, type and names of `like`; the creator sets `source`
+  explicit TensorConstant(const Tensor& like);     // shape, type and name of `like`; the creator sets `source`
+  TensorConstant(const TensorConstant& other);     // shares the source
   ConstantSource::pointer source;
 
   static std::unique_ptr<TensorConstant> make_bool(std::string name, const std::vector<bool>& values);
   static std::unique_ptr<TensorConstant> make_int32(std::string name, std::span<const int32_t> values);
   static std::unique_ptr<TensorConstant> make_fp32(std::string name, std::span<const float> values);
-  static std::unique_ptr<TensorConstant> make_fp16(std::string name, std::span<const float> values);
+  static std::unique_ptr<TensorConstant> make_fp16(std::string name, std::span<const half> values);
 
   // Bytes computed when they are written; the descriptor is taken from this tensor.
   void set_generator(generate_fn generate, std::vector<ConstantSource::pointer> inputs,
                      std::shared_ptr<const GeneratorRecord> record = nullptr);
   void set_constant_from_bytes(std::span<const std::byte> bytes);
 
-  std::unique_ptr<Tensor> clone() const override;
+  std::unique_ptr<Tensor> clone() const override { return std::make_unique<TensorConstant>(*this); }
   int64_t num_elements() const override;           // stored elements: a broadcast dimension counts once
   bool is_constant() const override { return true; }
   bool is_inline_constant() const override;
@@ -174,16 +191,23 @@ class TensorConstant : public Tensor {
 class TensorConstantStriped : public TensorConstant {
  public:
   TensorConstantStriped(const Tensor& like, const StorageInfo& storage);
+  std::unique_ptr<Tensor> clone() const override { return std::make_unique<TensorConstantStriped>(*this); }
   int64_t num_elements() const override;
   StorageInfo storage_info() const override { return storage_; }
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 
  private:
+  int64_t slab_elements() const;                   // of the two innermost dimensions, padding included
+
   StorageInfo storage_;
 };
 
+// Add a tensor to its subgraph before it goes into a set: an id given later would lose it.
 struct by_id {
-  bool operator()(const Tensor* a, const Tensor* b) const { return a->id < b->id; }
+  bool operator()(const Tensor* a, const Tensor* b) const {
+    assert(a->id >= 0 && b->id >= 0);
+    return a->id < b->id;
+  }
 };
 using TensorSet = std::set<Tensor*, by_id>;
 

@@ -1,0 +1,82 @@
+// The graph as indented text, for people who debug the compiler.
+#include "graph/compiler/subgraph.h"
+
+#include <cinttypes>
+
+namespace velt::graph_compiler {
+namespace {
+
+void print_indent(std::FILE* file, int level) { std::fprintf(file, "%*s", 2 * level, ""); }
+
+void print_line(std::FILE* file, int level, const char* text) {
+  print_indent(file, level);
+  std::fprintf(file, "%s\n", text);
+}
+
+void print_numbers(std::FILE* file, const char* title, const std::vector<int64_t>& numbers) {
+  std::fputs(title, file);
+  char separator = ' ';
+  for (int64_t number : numbers) {
+    if (number < 0) std::fprintf(file, "%c{dynamic}", separator);
+    else std::fprintf(file, "%c%" PRId64, separator, number);
+    separator = 'x';
+  }
+}
+
+void print_tensor(const Tensor& tensor, std::FILE* file, int indent) {
+  print_indent(file, indent);
+  std::fprintf(file, "tensor %p '%s' %s", static_cast<const void*>(&tensor), tensor.name().c_str(),
+               data_type_name(tensor.data_type));
+  if (tensor.rank() == 0) std::fputs(" (scalar)", file);
+  else print_numbers(file, " size: ", tensor.shape);
+  if (tensor.rank() != 0 && !tensor.strides.empty()) print_numbers(file, " stride: ", tensor.strides);
+  std::fprintf(file, " (qef: %s)\n", tensor.qef_name.c_str());
+}
+
+template <class Tensors> void print_tensors(std::FILE* file, int indent, const char* title, const Tensors& tensors) {
+  print_line(file, indent, title);
+  for (const Tensor* tensor : tensors) print_tensor(*tensor, file, indent + 1);
+}
+
+}  // namespace
+
+const char* data_type_name(VELTDataType type) {
+  if (type == 0) return "UNKNOWN";
+  if (type == 1) return "OPAQUE";
+  if (type == 2) return "STRING";
+  return element_name(type).data();
+}
+
+void Operation::debug_print(std::FILE* file, int indent) const { print_line(file, indent, to_string().c_str()); }
+
+void Subgraph::debug_print(std::FILE* file, int indent) const {
+  print_indent(file, indent);
+  std::fprintf(file, "subgraph %p:\n", static_cast<const void*>(this));
+  print_tensors(file, indent, "Outputs:", outputs);
+  print_contents(file, indent);
+}
+
+void Function::debug_print(std::FILE* file, int indent) const {
+  print_indent(file, indent);
+  std::fprintf(file, "function '%s':\n", name.c_str());
+  print_tensors(file, indent, "Inputs:", inputs);
+  print_tensors(file, indent, "Outputs:", output_list);
+  print_contents(file, indent);
+}
+
+void Subgraph::print_contents(std::FILE* file, int indent) const {
+  print_line(file, indent, "Tensors");
+  for (const auto& [id, tensor] : tensors) print_tensor(*tensor, file, indent + 1);
+  print_line(file, indent, "Operations:");
+  std::set<const Subgraph*> printed;
+  visit_operations([&](const Operation* op) {
+    op->debug_print(file, indent + 1);
+    for (const Operation::Carried& carried : op->carried_tensors())
+      if (printed.insert(carried.subgraph).second) carried.subgraph->debug_print(file, indent + 2);
+    return 0;
+  });
+  for (const auto& child : children)
+    if (!printed.contains(child.get())) child->debug_print(file, 0);
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,192 @@
+#include "graph/compiler/operation.h"
+
+#include "graph/ir/adler32.h"
+#include "graph/compiler/subgraph.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace velt::graph_compiler {
+
+void throw_key_not_found() { throw std::out_of_range("map::at:  key not found"); }
+
+IR::gen::Tensor* TensorMap::find(const Tensor* tensor) const {
+  const auto found = map_.find(tensor);
+  return found == map_.end() ? nullptr : found->second;
+}
+IR::gen::Tensor* TensorMap::at(const Tensor* tensor) const {
+  if (IR::gen::Tensor* ir = find(tensor)) return ir;
+  throw_key_not_found();
+}
+
+// --- Bindings ---------------------------------------------------------------------------------------
+
+namespace {
+void refuse_null(const Tensor* tensor) {
+  if (!tensor) throw std::invalid_argument("an operation can only be bound to a tensor");
+}
+Tensor* find(const Operation::Bindings& bindings, std::string_view name) {
+  const auto found = bindings.find(name);
+  return found == bindings.end() ? nullptr : static_cast<Tensor*>(found->second);
+}
+bool binds(const Operation::Bindings& bindings, const Tensor* tensor) {
+  return std::any_of(bindings.begin(), bindings.end(), [&](const auto& entry) { return entry.second == tensor; });
+}
+}  // namespace
+
+void Operation::set_input(std::string_view name, Tensor* tensor) {
+  refuse_null(tensor);
+  Binding& binding = inputs_.try_emplace(std::string(name)).first->second;
+  if (slot_ != nowhere && binding) owner->dag.remove_user(binding);
+  binding.tensor_ = tensor;
+  if (slot_ != nowhere) owner->dag.add_user(this, binding);
+}
+
+void Operation::set_output(std::string_view name, Tensor* tensor) {
+  refuse_null(tensor);
+  Binding& binding = outputs_.try_emplace(std::string(name)).first->second;
+  if (slot_ != nowhere && binding) owner->dag.remove_producer(binding);
+  binding.tensor_ = tensor;
+  if (slot_ != nowhere) owner->dag.add_producer(this, binding);
+}
+
+void Operation::remove_input(std::string_view name) {
+  const auto found = inputs_.find(name);
+  if (found == inputs_.end()) {
+    if (slot_ != nowhere) throw_key_not_found();
+    return;
+  }
+  if (slot_ != nowhere) owner->dag.remove_user(found->second);
+  inputs_.erase(found);
+}
+
+void Operation::add_order_after(Tensor* tensor) {
+  refuse_null(tensor);
+  if (std::any_of(order_after_.begin(), order_after_.end(), [&](Tensor* t) { return t == tensor; })) return;
+  Binding& binding = order_after_.emplace_back();
+  binding.tensor_ = tensor;
+  if (slot_ != nowhere) owner->dag.add_user(this, binding);
+}
+
+void Operation::rebind_inputs(const Tensor* old, Tensor* with) {
+  for (const auto& [name, tensor] : inputs_)
+    if (tensor == old) set_input(name, with);
+  for (Binding& binding : order_after_)
+    if (binding == old) {
+      if (slot_ != nowhere) owner->dag.remove_user(binding);
+      binding.tensor_ = with;
+      if (slot_ != nowhere) owner->dag.add_user(this, binding);
+    }
+}
+
+void Operation::rebind_outputs(const Tensor* old, Tensor* with) {
+  for (const auto& [name, tensor] : outputs_)
+    if (tensor == old) set_output(name, with);
+}
+
+Tensor* Operation::find_input(std::string_view name) const { return find(inputs_, name); }
+Tensor* Operation::find_output(std::string_view name) const { return find(outputs_, name); }
+Tensor* Operation::input(std::string_view name) const {
+  if (Tensor* tensor = find_input(name)) return tensor;
+  throw_key_not_found();
+}
+Tensor* Operation::output(std::string_view name) const {
+  if (Tensor* tensor = find_output(name)) return tensor;
+  throw_key_not_found();
+}
+bool Operation::reads(const Tensor* tensor) const { return binds(inputs_, tensor); }
+bool Operation::writes(const Tensor* tensor) const { return binds(outputs_, tensor); }
+
+// --- Defaults ---------------------------------------------------------------------------------------
+
+uint32_t Operation::hash() const {
+  uint32_t sum = 1;
+  const auto add = [&](const std::string& text) { sum = compute_adler32(sum, std::as_bytes(std::span(text))); };
+  add(location);
+  add(type);
+  for (const auto& [name, tensor] : inputs_) add(tensor->name());
+  for (const auto& [name, tensor] : outputs_) add(tensor->name());
+  return sum;
+}
+
+int Operation::validate() {
+  static constexpr VELTDataType floating[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
+  if (check_static(*this)) return 1;
+  return check_types(*this, floating, "operation only supports fp16 and fp32 operands");
+}
+
+bool Operation::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  const int64_t run = view.contiguous_extent();
+  return run > 63 || run == tensor.num_elements();
+}
+
+TensorSet shape_inputs_if_dynamic(const Operation& op) {
+  for (const auto& [name, tensor] : op.outputs())
+    if (tensor->has_dynamic_shape()) return op.shape_input_names();
+  return {};
+}
+
+// --- Helpers for op classes -------------------------------------------------------------------------
+
+int refuse(const Operation& op, uint32_t level, const std::string& text) {
+  op.owner->report_message(level, op.location, text, op.qef_op_id);
+  return 1;
+}
+
+int check_types(const Operation& op, std::span<const VELTDataType> types, const std::string& text) {
+  const auto accepted = [&](const auto& entry) {
+    return std::find(types.begin(), types.end(), entry.second->data_type) != types.end();
+  };
+  const bool all = std::all_of(op.inputs().begin(), op.inputs().end(), accepted) &&
+                   std::all_of(op.outputs().begin(), op.outputs().end(), accepted);
+  return all ? 0 : refuse(op, unsupported, text);
+}
+
+int check_static(const Operation& op, const std::string& text) {
+  for (const auto& [name, tensor] : op.inputs())
+    if (tensor->has_dynamic_shape()) return refuse(op, unsupported, text);
+  return 0;
+}
+
+bool any_operand_dynamic(const Operation& op) {
+  const auto dynamic = [](const auto& entry) {
+    return entry.second->has_dynamic_shape() || entry.second->has_dynamic_strides();
+  };
+  return std::any_of(op.inputs().begin(), op.inputs().end(), dynamic) ||
+         std::any_of(op.outputs().begin(), op.outputs().end(), dynamic);
+}
+
+bool is_single_threaded(const Operation& op) { return op.owner->options()->get_single_thread(); }
+int32_t target_of(const Operation& op) { return op.owner->target(); }
+
+namespace {
+IR::gen::Operation start_call(const Operation& op, uint32_t kernel_id) {
+  IR::gen::Operation call;
+  call.kernel_id = kernel_id;
+  if (op.owner->options()->get_generate_debug_info()) {
+    call.description = op.to_string();
+    call.name = op.location;
+  }
+  return call;
+}
+}  // namespace
+
+IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
+                             std::initializer_list<std::string_view> outputs,
+                             std::initializer_list<std::string_view> inputs) {
+  IR::gen::Operation call = start_call(op, kernel_id);
+  for (std::string_view name : outputs) call.outputs.push_back(tensors.at(op.output(name)));
+  for (std::string_view name : inputs) call.inputs.push_back(tensors.at(op.input(name)));
+  return call;
+}
+
+IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
+  IR::gen::Operation call = start_call(op, kernel_id);
+  for (const auto& [name, tensor] : op.outputs()) call.outputs.push_back(tensors.at(tensor));
+  for (const auto& [name, tensor] : op.inputs()) call.inputs.push_back(tensors.at(tensor));
+  return call;
+}
+
+std::string op::nop::to_string() const { return output("output")->name() + " = nop(" + input("input")->name() + ")"; }
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,65 @@
+// Who produces and who uses each tensor of a subgraph, and the walks over its operations.
+#pragma once
+
+#include "graph/compiler/operation.h"
+
+#include <list>
+#include <set>
+#include <unordered_map>
+#include <vector>
+
+namespace velt::graph_compiler {
+
+struct op_by_id {
+  bool operator()(const Operation* a, const Operation* b) const { return a->id < b->id; }
+};
+using OperationSet = std::set<Operation*, op_by_id>;
+
+// In the order of binding; an operation that binds the tensor twice stands there twice. Binding and unbinding
+// changes the list: whoever does that for its operations walks a copy.
+using OperationList = std::list<Operation*>;
+
+// Both walks start at the subgraph's outputs: an operation that no output depends on is never reached.
+class OperationDAG {
+ public:
+  explicit OperationDAG(const Subgraph& owner) : owner_(owner) {}
+  OperationDAG(const OperationDAG&) = delete;
+
+  const OperationList& producers_of(const Tensor* tensor) const;
+  const OperationList& users_of(const Tensor* tensor) const;
+
+  // Every operation after those it depends on. Its predecessors are the producers of `order_after`, then of its
+  // inputs in descending name order. A snapshot: skip operations that were removed since, with `Subgraph::owns`.
+  std::vector<Operation*> dependency_order() const;
+  // The order of execution: follows extra scheduling dependencies too, and runs the producer with the largest
+  // output last.
+  std::vector<Operation*> schedule_order() const;
+  // Some operation on a cycle, or null. Extra scheduling dependencies count; dead operations too.
+  const Operation* find_cycle() const;
+  bool has_no_cycle() const { return !find_cycle(); }
+
+ private:
+  friend class Operation;
+  friend class Subgraph;
+  void add_operation(Operation* op);
+  void remove_operation(Operation* op);
+  void add_user(Operation* op, Binding& binding);
+  void remove_user(const Binding& binding);
+  void add_producer(Operation* op, Binding& binding);
+  void remove_producer(const Binding& binding);
+
+  struct Entry { OperationList producers, users; };
+  Entry& entry_of(Tensor* tensor);
+  template <class F> void for_each_producer_before(const Operation* op, F&& f) const;
+  std::vector<Operation*> scheduled_before(const Operation* op) const;
+
+  // Walks mark what they have seen: `entered` while the predecessors of an operation are under way, then `left`.
+  struct walk { uint64_t entered, left; };
+  walk begin_walk() const { return {++marks_, ++marks_}; }
+
+  const Subgraph& owner_;
+  std::unordered_map<const Tensor*, Entry> index_;                // looked up, never iterated
+  mutable uint64_t marks_ = 0;
+};
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,85 @@
+#include "graph/compiler/rewrite.h"
+
+#include "ops/data_movement/copy_op.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+namespace velt::graph_compiler {
+
+Operation* sole_user(const Tensor* tensor, std::string_view kind) {
+  const Subgraph* block = tensor->owner;
+  if (!block || storage_root(tensor)->is_function_output || block->outputs.contains(const_cast<Tensor*>(tensor))) return nullptr;
+  const OperationList& users = block->users_of(tensor);
+  return users.size() == 1 && (kind.empty() || users.front()->kind == kind) ? users.front() : nullptr;
+}
+
+std::optional<float> scalar_constant(const Tensor* tensor) {
+  const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
+  if (!constant || !constant->source || constant->num_elements() != 1) return {};
+  const auto read = [&]<class T>(T value) -> std::optional<float> {
+    if (!constant->source->read_into(std::as_writable_bytes(std::span(&value, 1)))) return {};
+    return to_float(value);
+  };
+  switch (constant->data_type) {
+    case VELTDataTypeFloat32: return read(float{});
+    case VELTDataTypeFloat16: return read(half{});
+    case VELTDataTypeBFloat16: return read(bf16{});
+    default: return {};
+  }
+}
+
+bool reachable(const Tensor* from, const Tensor* to) {
+  const Subgraph* block = from->owner;
+  std::vector<const Tensor*> open{from};
+  std::unordered_set<const Operation*> passed;
+  while (!open.empty()) {
+    const Tensor* tensor = open.back();
+    open.pop_back();
+    if (tensor == to) return true;
+    for (const Operation* user : block->users_of(tensor))
+      if (passed.insert(user).second)
+        for (const auto& [name, output] : user->outputs()) open.push_back(output);
+  }
+  return false;
+}
+
+Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output) {
+  Subgraph& block = *output->owner;
+  Operation* before = block.sole_producer_of(output);
+  const bool in_use = before && std::any_of(before->outputs().begin(), before->outputs().end(), [&](const auto& entry) {
+    Tensor* other = entry.second;
+    return other != output && (!block.users_of(other).empty() || block.outputs.contains(other));
+  });
+  if (before && !in_use) block.drop_operation(before);
+  Operation* added = block.add_operation(std::move(op));
+  block.take_over_output(output, added, output_name);
+  return added;
+}
+
+Tensor* add_clone(Subgraph& subgraph, const Tensor& like, std::string name, VELTDataType type) {
+  std::unique_ptr<Tensor> clone = like.plain_copy();
+  clone->is_function_input = clone->is_function_output = false;
+  if (!name.empty()) clone->set_name(std::move(name));
+  if (type) clone->data_type = type;
+  return subgraph.add_tensor(std::move(clone));
+}
+
+Tensor* add_scratch(Subgraph& subgraph, const std::string& name, int64_t bytes) {
+  auto scratch = std::make_unique<Tensor>(name);
+  scratch->data_type = 1;
+  scratch->set_shape({bytes});
+  return subgraph.add_tensor(std::move(scratch));
+}
+
+Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, Tensor* input, Tensor* output) {
+  auto copy = std::make_unique<op::copy>();
+  copy->kind = description.kind;
+  copy->type = description.type;
+  copy->location = description.location;
+  copy->set_input("input", input);
+  copy->set_output("output", output);
+  return subgraph.add_operation(std::move(copy));
+}
+
+}  // namespace velt::graph_compiler

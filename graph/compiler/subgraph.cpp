@@ -1,0 +1,240 @@
+#include "graph/compiler/subgraph.h"
+
+#include <algorithm>
+#include <cassert>
+
+namespace velt::graph_compiler {
+
+Subgraph::Subgraph(Subgraph* parent) : Subgraph(parent->function_, parent->program_) { this->parent = parent; }
+
+Subgraph::Subgraph(Function* function, Program* program)
+    : id(program->next_subgraph_id++), program_(program), function_(function) {
+  program->blocks_.push_back(this);
+}
+
+// Blocks may nest deeply: they are taken apart one by one, not by recursion.
+Subgraph::~Subgraph() {
+  std::vector<std::unique_ptr<Subgraph>> dying = std::move(children);
+  while (!dying.empty()) {
+    const std::unique_ptr<Subgraph> block = std::move(dying.back());
+    dying.pop_back();
+    std::move(block->children.begin(), block->children.end(), std::back_inserter(dying));
+    block->children.clear();
+  }
+  program_->blocks_[size_t(id)] = nullptr;
+}
+
+bool Subgraph::is_inside(const Subgraph* block) const {
+  const Subgraph* around = this;
+  while (around && around != block) around = around->parent;
+  return around;
+}
+
+// --- Tensors ----------------------------------------------------------------------------------------
+
+Tensor* Subgraph::add_tensor(std::unique_ptr<Tensor> tensor) {
+  tensor->owner = this;
+  if (tensor->id == -1) tensor->id = program_->next_tensor_id++;
+  return (tensors[tensor->id] = std::move(tensor)).get();
+}
+
+std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {
+  const auto found = tensors.find(tensor->id);
+  assert(found != tensors.end() && found->second.get() == tensor);
+  std::unique_ptr<Tensor> released = std::move(found->second);
+  tensors.erase(found);
+  tensor->owner = nullptr;
+  tensor->bound_in_.push_back(id);
+  return released;
+}
+
+Tensor* Subgraph::adopt_tensor(Tensor* tensor) { return add_tensor(parent->release_tensor(tensor)); }
+
+bool Subgraph::owns(const Tensor* tensor) const { return tensor->owner == this && tensors.contains(tensor->id); }
+
+// --- Operations -------------------------------------------------------------------------------------
+
+Operation* Subgraph::add_operation(std::unique_ptr<Operation> op) {
+  const int64_t id = op->id == -1 ? program_->next_operation_id++ : op->id;
+  return add_operation_with_id(std::move(op), id);
+}
+
+Operation* Subgraph::add_operation_with_id(std::unique_ptr<Operation> op, int64_t id) {
+  op->owner = this;
+  op->id = id;
+  op->slot_ = owned_.size();
+  dag.add_operation(op.get());
+  return owned_.emplace_back(std::move(op)).get();
+}
+
+std::unique_ptr<Operation> Subgraph::remove_operation(Operation* op) {
+  if (!owns(op)) return nullptr;
+  dag.remove_operation(op);
+  std::unique_ptr<Operation> removed = std::move(owned_[op->slot_]);
+  if (op->slot_ + 1 != owned_.size()) {
+    owned_.back()->slot_ = op->slot_;
+    owned_[op->slot_] = std::move(owned_.back());
+  }
+  owned_.pop_back();
+  op->slot_ = Operation::nowhere;
+  return removed;
+}
+
+void Subgraph::drop_operation(Operation* op) { program_->retire(remove_operation(op)); }
+
+Operation* Subgraph::replace_operation(Operation* old, std::unique_ptr<Operation> op) {
+  drop_operation(old);
+  return add_operation_with_id(std::move(op), old->id);
+}
+
+void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view output) {
+  if (Operation* producer = sole_producer_of(tensor)) producer->rebind_outputs(tensor, add_tensor(tensor->clone()));
+  op->set_output(output, tensor);
+}
+
+void Subgraph::replace_tensor(Tensor* old, Tensor* with, bool update_outputs) {
+  const auto replace_in = [&](Subgraph& block) {
+    const OperationList users = block.users_of(old), producers = block.producers_of(old);
+    for (Operation* user : users) user->rebind_inputs(old, with);
+    for (Operation* producer : producers) producer->rebind_outputs(old, with);
+    if (update_outputs && block.outputs.erase(old)) block.outputs.insert(with);
+  };
+  replace_in(*this);
+  if (old->owner && old->owner != this && old->owner->is_inside(this)) replace_in(*old->owner);
+  for (size_t i = 0; i < old->bound_in_.size(); ++i)
+    if (Subgraph* block = program_->blocks_[size_t(old->bound_in_[i])]; block && block != this && block->is_inside(this))
+      replace_in(*block);
+}
+
+void Subgraph::move_operations(const OperationSet& ops) {
+  for (Operation* op : ops) {
+    for (const auto& [name, tensor] : op->outputs()) {
+      if (owns(tensor)) continue;
+      const bool parents = parent->owns(static_cast<Tensor*>(tensor));
+      if (!parents || parent->outputs.contains(tensor)) outputs.insert(tensor);
+      if (parents) adopt_tensor(tensor);
+    }
+    for (const Operation::Carried& carried : op->carried_tensors()) carried.subgraph->parent = this;
+    add_operation(parent->remove_operation(op));
+  }
+}
+
+void Subgraph::remove_child(Subgraph* child) {
+  std::erase_if(children, [&](const auto& block) { return block.get() == child; });
+}
+
+// --- Questions --------------------------------------------------------------------------------------
+
+bool Subgraph::has_at_most_one_user(const Tensor* tensor) const {
+  const OperationList& users = users_of(tensor);
+  return std::all_of(users.begin(), users.end(), [&](Operation* user) { return user == users.front(); });
+}
+
+Operation* Subgraph::sole_producer_of(const Tensor* tensor) const {
+  const OperationList& producers = producers_of(tensor);
+  return producers.size() == 1 ? producers.front() : nullptr;
+}
+
+Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
+  Operation* unique = nullptr;
+  for (const Subgraph* block = this; block; block = block->parent) {
+    const OperationList& producers = block->producers_of(tensor);
+    if (producers.empty()) continue;
+    if (unique || producers.size() > 1) return nullptr;
+    unique = producers.front();
+  }
+  return unique;
+}
+
+std::vector<Operation*> Subgraph::all_operations() const {
+  std::vector<Operation*> all;
+  all.reserve(owned_.size());
+  for (const auto& op : owned_) all.push_back(op.get());
+  return all;
+}
+
+size_t Subgraph::total_tensor_count() const {
+  size_t count = 0;
+  post_order(*this, [&](const Subgraph& block) { count += block.tensors.size(); return true; });
+  return count;
+}
+
+bool Subgraph::hasDynamicShapes() const {
+  const auto dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
+  bool found = false;
+  post_order(*this, [&](const Subgraph& block) {
+    found = block.visit_operations([&](const Operation* op) {
+      return std::any_of(op->inputs().begin(), op->inputs().end(), dynamic) ||
+             std::any_of(op->outputs().begin(), op->outputs().end(), dynamic);
+    });
+    return !found;
+  });
+  return found;
+}
+
+TensorSet Subgraph::captured_tensors(bool include_constants) const {
+  TensorSet captured;
+  visit_operations([&](const Operation* op) {
+    const auto capture = [&](Tensor* tensor) {
+      if ((include_constants || !tensor->is_constant()) && !tensors.contains(tensor->id)) captured.insert(tensor);
+    };
+    for (const auto& [name, tensor] : op->inputs()) capture(tensor);
+    for (Tensor* tensor : op->order_after()) capture(tensor);
+    return 0;
+  });
+  for (Tensor* output : outputs)
+    if (!tensors.contains(output->id)) captured.insert(output);
+  return captured;
+}
+
+std::vector<Tensor*> Subgraph::collect_constants(bool recursive) const {
+  std::vector<Tensor*> constants;
+  TensorSet known;
+  pre_order(*this, [&](const Subgraph& block) {
+    for (const Operation* op : block.operations)
+      for (const auto& [name, tensor] : op->inputs())
+        if (Tensor* base = tensor->base(); base->is_constant() && known.insert(base).second) constants.push_back(base);
+    return recursive;
+  });
+  return constants;
+}
+
+TensorSet Subgraph::storage_roots(bool recursive) const {
+  TensorSet roots;
+  pre_order(*this, [&](const Subgraph& block) {
+    for (const Operation* op : block.operations) {
+      for (const auto& [name, tensor] : op->inputs()) roots.insert(storage_root(tensor));
+      for (const auto& [name, tensor] : op->outputs()) roots.insert(storage_root(tensor));
+      for (Tensor* tensor : op->extra_dependencies()) roots.insert(storage_root(tensor));
+    }
+    return recursive;
+  });
+  return roots;
+}
+
+uint64_t Subgraph::get_max_scratch() const {
+  uint64_t largest = 0;
+  post_order(*this, [&](const Subgraph& block) {
+    block.visit_operations([&](const Operation* op) {
+      largest = std::max(largest, op->get_scratch_size(block.target_unit_of(op)));
+      return 0;
+    });
+    return true;
+  });
+  return largest;
+}
+
+TargetUnit Subgraph::target_unit_of(const Operation* op) const {
+  if (!owns(op) || op->target_unit == TargetUnit::None) throw_key_not_found();
+  return op->target_unit;
+}
+
+void Subgraph::report_message(uint32_t level, const std::string& location, const std::string& text, uint64_t qef_op_id) const {
+  if (program_->validation_mode && qef_op_id != ~uint64_t{0} && (level == unsupported || level == error)) {
+    op_messages[qef_op_id] += text;
+    return;
+  }
+  options()->report(level, text.c_str(), location.empty() ? nullptr : location.c_str());
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,292 @@
+#include "graph/compiler/tensor.h"
+
+#include "foundation/element.h"
+#include "graph/compiler/subgraph.h"
+#include "platform/log.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace velt::graph_compiler {
+namespace {
+
+int64_t product(int64_t a, int64_t b) { return checked_mul(a, b).value_or(size_overflow); }
+
+// What a stored value takes, its gaps included: the dimension with the largest stride tells.
+int64_t stored_elements(const Tensor& tensor) {
+  if (tensor.rank() == 0) return 1;
+  const auto outermost = std::max_element(tensor.strides.begin(), tensor.strides.end());
+  return product(tensor.shape[size_t(outermost - tensor.strides.begin())], *outermost);
+}
+
+std::unique_ptr<Tensor> refuse_mutable(const char* message) {
+  platform::log(message);
+  return nullptr;
+}
+
+// Types below 8 bits have no size in bytes; the lookup tables of two and four bits are named in a message.
+uint64_t logged_element_bytes(VELTDataType type) {
+  if (type == VELTDataTypeIndexed2 || type == VELTDataTypeIndexed4)
+    platform::log("Shouldn't call get_data_size with Indexed2 or Indexed4, switch to get_data_bits\n");
+  return element_bytes(type);
+}
+
+}  // namespace
+
+// --- Tensor -----------------------------------------------------------------------------------------
+
+Tensor::Tensor(const Tensor& other)
+    : is_function_input(other.is_function_input), is_function_output(other.is_function_output),
+      qef_name(other.qef_name), shape(other.shape), strides(other.strides), data_type(other.data_type),
+      name_(other.name_) {}
+
+void Tensor::set_shape(std::vector<int64_t> sizes) {
+  shape = std::move(sizes);
+  strides.assign(shape.size(), -1);
+  int64_t packed = 1;
+  for (size_t i = shape.size(); i-- > 0;) {
+    strides[i] = packed;
+    if (shape[i] < 0) return;
+    packed = product(packed, shape[i]);
+  }
+}
+
+bool Tensor::has_dynamic_shape() const { return std::any_of(shape.begin(), shape.end(), [](int64_t n) { return n < 0; }); }
+bool Tensor::has_dynamic_strides() const { return std::any_of(strides.begin(), strides.end(), [](int64_t n) { return n < 0; }); }
+
+int64_t Tensor::contiguous_extent(bool whole) const {
+  int64_t extent = 1;
+  for (size_t i = shape.size(); i-- > 0;) {
+    const bool dense = shape[i] == 1 || strides[i] == extent;
+    if (shape[i] < 0 && dense) return whole && i > 0 ? extent : -1;
+    if (shape[i] < 0 || !dense) return extent;
+    extent = product(extent, shape[i]);
+  }
+  return extent;
+}
+
+std::unique_ptr<Tensor> Tensor::clone_expanded(size_t leading_units) const {
+  std::unique_ptr<Tensor> expanded = clone();
+  expanded->shape.insert(expanded->shape.begin(), leading_units, 1);
+  expanded->strides.insert(expanded->strides.begin(), leading_units, 0);
+  return expanded;
+}
+
+int64_t Tensor::num_elements() const {
+  if (has_dynamic_shape()) return -1;
+  int64_t elements = 1;
+  for (int64_t size : shape) {
+    if (size == 0) return 0;
+    elements = product(elements, size);
+  }
+  return elements;
+}
+
+int64_t Tensor::data_size_in_bytes() const {
+  if (has_dynamic_shape()) return -1;
+  const int64_t bits = product(num_elements(), element_bits(data_type));
+  return bits == size_overflow ? size_overflow : bits / 8 + (bits % 8 != 0);
+}
+
+uint32_t Tensor::required_alignment(bool compact) const {
+  if (!compact) return 256;
+  if (alignment_hint == 1) return 128;
+  if (data_type <= 2) return 64;
+  return std::max<uint32_t>(1, uint32_t(element_bytes(data_type)));
+}
+
+bool Tensor::is_same_as(const Tensor& other) const { return this == &other || (other.is_view() && other.is_same_as(*this)); }
+
+std::unique_ptr<Tensor> Tensor::to_mutable_tensor() const { return std::make_unique<MutableTensor>(*this); }
+
+StorageInfo Tensor::storage_info() const {
+  const uint64_t bytes = logged_element_bytes(data_type);
+  const bool compact = owner && owner->options()->optimization_preference == 1;
+  const uint64_t elements = rank() == 0 ? 1 : uint64_t(rank() == 1 ? shape[0] : strides[rank() - 2]);
+  return {data_type, bytes * elements, required_alignment(compact), 1};
+}
+
+Tensor* storage_root(Tensor* tensor) {
+  while (tensor->base() != tensor) tensor = tensor->base();
+  return tensor;
+}
+const Tensor* storage_root(const Tensor* tensor) { return storage_root(const_cast<Tensor*>(tensor)); }
+
+// --- Buffers and states -----------------------------------------------------------------------------
+
+bool BufferLayout::is_interleaved() const {
+  return std::any_of(interleave_factors.begin(), interleave_factors.end(), [](uint64_t factor) { return factor > 1; });
+}
+
+std::unique_ptr<Tensor> TensorBuffer::to_mutable_tensor() const {
+  auto state = std::make_unique<MutableTensor>(*this);
+  state->layout = layout;
+  return state;
+}
+
+MutableTensor::MutableTensor(const Tensor& first) : Tensor(first), first_(this), versioned_name_(name_ + ".v0") {
+  layout.row_alignment = 0;
+}
+
+MutableTensor::MutableTensor(const MutableTensor& previous, uint64_t version)
+    : Tensor(previous), layout(previous.layout), first_(previous.first_), version_(version),
+      versioned_name_(name_ + ".v" + std::to_string(version)) {
+  is_function_input = false;
+}
+
+std::unique_ptr<Tensor> MutableTensor::to_mutable_tensor() const {
+  return refuse_mutable("VELT Graph Compile: Cannot nest MutableTensors\n");
+}
+
+MutableTensor* MutableTensor::newest() {
+  MutableTensor* version = this;
+  while (version->newest_) {
+    MutableTensor* next = version->newest_;
+    if (next->newest_) version->newest_ = next->newest_;   // later searches take half the way
+    version = next;
+  }
+  return version;
+}
+
+MutableTensor* MutableTensor::add_version() {
+  MutableTensor* last = newest();
+  auto* added = static_cast<MutableTensor*>(
+      owner->add_tensor(std::unique_ptr<Tensor>(new MutableTensor(*this, last->version_ + 1))));
+  last->next_ = last->newest_ = added;
+  if (this != last) newest_ = added;
+  return added;
+}
+
+// --- Views ------------------------------------------------------------------------------------------
+
+TensorView::TensorView(const Tensor& source, Tensor* viewed, uint64_t byte_offset)
+    : Tensor(source.name()), viewed(viewed), byte_offset(byte_offset) {
+  qef_name = source.qef_name;
+  shape = source.shape;
+  strides = source.strides;
+  data_type = source.data_type;
+  while (this->viewed->is_view() && !this->viewed->has_dynamic_shape()) {
+    const auto& inner = static_cast<const TensorView&>(*this->viewed);
+    this->byte_offset += inner.byte_offset;
+    this->viewed = inner.viewed;
+  }
+}
+
+std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& source, Tensor* viewed) {
+  auto view = std::make_unique<TensorView>(source, viewed);
+  view->set_name(source.name() + "{view_of: " + viewed->name() + "}");
+  return view;
+}
+
+bool TensorView::is_same_as(const Tensor& other) const {
+  if (this == &other) return true;
+  if (other.base() != viewed || other.num_elements() != num_elements()) return false;
+  if (!other.is_view()) return byte_offset == 0;
+  return static_cast<const TensorView&>(other).byte_offset == byte_offset && other.shape == shape && other.strides == strides;
+}
+
+std::unique_ptr<Tensor> TensorView::to_mutable_tensor() const {
+  return refuse_mutable("VELT Graph Compile: Cannot convert TensorView to MutableTensor\n");
+}
+
+// --- Constants --------------------------------------------------------------------------------------
+
+int64_t TensorStringLiteral::num_elements() const { return stored_elements(*this); }
+
+bool TensorStringLiteral::is_same_as(const Tensor& other) const {
+  if (this == &other) return true;
+  if (other.is_view()) return other.is_same_as(*this);
+  const auto* literal = dynamic_cast<const TensorStringLiteral*>(&other);
+  return literal && literal->num_elements() == num_elements() && literal->strings == strings;
+}
+
+std::unique_ptr<Tensor> TensorStringLiteral::to_mutable_tensor() const {
+  return refuse_mutable("VELT Graph Compile: Cannot convert TensorStringLiteral to MutableTensor\n");
+}
+
+TensorConstant::TensorConstant(const Tensor& like) : Tensor(like) {
+  is_function_input = is_function_output = false;
+  sd_available = true;
+}
+
+TensorConstant::TensorConstant(const TensorConstant& other) : Tensor(other), source(other.source) { sd_available = true; }
+
+void TensorConstant::set_generator(generate_fn generate, std::vector<ConstantSource::pointer> inputs,
+                                   std::shared_ptr<const GeneratorRecord> record) {
+  source = ConstantSource::generated(ConstantDescriptor::of(*this), generate, std::move(inputs), std::move(record));
+}
+
+void TensorConstant::set_constant_from_bytes(std::span<const std::byte> bytes) {
+  constexpr std::align_val_t alignment{256};
+  std::shared_ptr<std::byte[]> data(static_cast<std::byte*>(::operator new[](bytes.size(), alignment)),
+                                    [](std::byte* block) { ::operator delete[](block, alignment); });
+  if (!bytes.empty()) std::memcpy(data.get(), bytes.data(), bytes.size());
+  source = ConstantSource::bytes(std::move(data), ConstantDescriptor::of(*this));
+}
+
+namespace {
+template <class T> std::unique_ptr<TensorConstant> vector_constant(std::string name, std::span<const T> values) {
+  Tensor shape(std::move(name));
+  shape.data_type = code_of<T>;
+  shape.set_shape({int64_t(values.size())});
+  auto constant = std::make_unique<TensorConstant>(shape);
+  constant->set_constant_from_bytes(std::as_bytes(values));
+  return constant;
+}
+}  // namespace
+
+std::unique_ptr<TensorConstant> TensorConstant::make_bool(std::string name, const std::vector<bool>& values) {
+  std::vector<boolean> bytes;
+  for (bool value : values) bytes.push_back({uint8_t(value)});
+  return vector_constant<boolean>(std::move(name), bytes);
+}
+std::unique_ptr<TensorConstant> TensorConstant::make_int32(std::string name, std::span<const int32_t> values) {
+  return vector_constant(std::move(name), values);
+}
+std::unique_ptr<TensorConstant> TensorConstant::make_fp32(std::string name, std::span<const float> values) {
+  return vector_constant(std::move(name), values);
+}
+std::unique_ptr<TensorConstant> TensorConstant::make_fp16(std::string name, std::span<const half> values) {
+  return vector_constant(std::move(name), values);
+}
+
+int64_t TensorConstant::num_elements() const { return stored_elements(*this); }
+
+bool TensorConstant::is_inline_constant() const {
+  return !owner || !owner->options()->separates_weights() || source->is_inline();
+}
+
+bool TensorConstant::is_same_as(const Tensor& other) const {
+  if (this == &other) return true;
+  if (other.is_view()) return other.is_same_as(*this);
+  const auto* constant = dynamic_cast<const TensorConstant*>(&other);
+  return constant && source->equals(*constant->source);
+}
+
+std::unique_ptr<Tensor> TensorConstant::to_mutable_tensor() const {
+  return refuse_mutable("VELT Graph Compile: Cannot convert TensorConstant to MutableTensor\n");
+}
+
+TensorConstantStriped::TensorConstantStriped(const Tensor& like, const StorageInfo& storage)
+    : TensorConstant(like), storage_(storage) {
+  const size_t outer = rank() - 2;
+  strides.resize(outer);
+  int64_t stride = slab_elements();
+  for (size_t i = outer; i-- > 0; stride = product(stride, shape[i])) strides[i] = stride;
+}
+
+int64_t TensorConstantStriped::slab_elements() const {
+  const size_t outer = rank() - 2;
+  const auto bytes = striped_storage_bytes(storage_, uint64_t(shape[outer + 1]), uint64_t(shape[outer]));
+  if (!bytes || *bytes > uint64_t(size_overflow)) return size_overflow;
+  return int64_t(*bytes / std::max<uint64_t>(1, logged_element_bytes(data_type)));
+}
+
+int64_t TensorConstantStriped::num_elements() const {
+  int64_t elements = slab_elements();
+  for (size_t i = 0; i + 2 < rank(); ++i) elements = product(elements, shape[i]);
+  return elements;
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,80 @@
+// How each class of tensor describes itself to the writer of the serialized graph.
+#include "graph/compiler/subgraph.h"
+
+namespace velt::graph_compiler {
+namespace {
+
+std::vector<int64_t> ir_sizes(std::vector<int64_t> sizes) {
+  for (int64_t& size : sizes)
+    if (size < 0) size = IR::dynamic_size;
+  return sizes;
+}
+
+// -1 is a stride that follows from the sizes; any other negative one is given when the graph runs.
+std::vector<int64_t> ir_strides(std::vector<int64_t> strides) {
+  for (int64_t& stride : strides)
+    if (stride < -1) stride = IR::dynamic_size;
+  return strides;
+}
+
+IR::gen::Tensor describe(const Tensor& tensor, bool compact) {
+  IR::gen::Tensor ir;
+  ir.name = tensor.name();
+  ir.data_type = tensor.data_type;
+  ir.sizes = ir_sizes(tensor.shape);
+  ir.alignment = tensor.required_alignment(compact);
+  return ir;
+}
+
+IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, bool compact) {
+  IR::gen::Tensor ir = describe(tensor, compact);
+  ir.strides = ir_strides(tensor.strides);
+  ir.dynamic_layout = layout.has_dynamic_layout;
+  if (layout.is_interleaved()) ir.interleave_factors.assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
+  return ir;
+}
+
+}  // namespace
+
+IR::gen::Tensor Tensor::generate_ir(const IR::gen::Builder& builder) const {
+  const Tensor* root = storage_root(this);
+  const bool argument = root->is_function_input || root->is_function_output;
+  IR::gen::Tensor ir = describe(*this, argument && builder.compact);
+  ir.sd_available = sd_available;
+  if (!argument) ir.strides = ir_strides(strides);
+  return ir;
+}
+
+IR::gen::Tensor TensorBuffer::generate_ir(const IR::gen::Builder& builder) const {
+  return describe(*this, layout, builder.compact);
+}
+
+IR::gen::Tensor MutableTensor::generate_ir(const IR::gen::Builder& builder) const {
+  IR::gen::Tensor ir = describe(*this, layout, builder.compact);
+  ir.version = version_;
+  if (owner->options()->state_mode == StateMode::streaming) ir.extra_words.push_back(uint64_t(streaming_advance_by));
+  return ir;
+}
+
+IR::gen::Tensor TensorConstant::generate_ir(const IR::gen::Builder& builder) const {
+  IR::gen::Tensor ir = describe(*this, builder.compact);
+  ir.storage = IR::Storage::constant;
+  ir.strides = ir_strides(strides);
+  ir.data = source;
+  ir.placement = alignment_hint == 1;
+  ir.sd_available = true;
+  return ir;
+}
+
+IR::gen::Tensor TensorConstantStriped::generate_ir(const IR::gen::Builder& builder) const {
+  IR::gen::Tensor ir = TensorConstant::generate_ir(builder);
+  ir.strides.clear();
+  ir.sd_available = false;
+  ir.data_size = uint64_t(data_size_in_bytes());
+  ir.stripe_width = uint32_t(storage_.row_bytes);
+  ir.stripe_alignment = storage_.alignment;
+  ir.stripe_interleave = storage_.interleave;
+  return ir;
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,21 @@
+#include "graph/ir/options.h"
+
+#include "platform/log.h"
+
+#include <string>
+
+namespace velt {
+
+GraphOptions::~GraphOptions() = default;
+
+std::unique_ptr<GraphOptions> GraphOptions::DefaultOptions() { return std::make_unique<GraphOptionsInternal>(); }
+
+void default_compile_message_callback(uint32_t level, const char* message, const char* location, void*) {
+  const bool failure = level == unsupported || level == error;
+  if (!failure && level != information && level != warning) return;
+  const std::string text = std::string("VELT Graph Compile: ") + message + " " +
+                           (location ? location : "at unspecified QEF location.");
+  platform::log(platform::default_log(), failure ? platform::log_level::error : platform::log_level::info, text.c_str());
+}
+
+}  // namespace velt

@@ -1,0 +1,42 @@
+// The compiler's one node for moving a tensor: a copy between equal types, a cast between different ones.
+#pragma once
+
+#include "graph/compiler/operation.h"
+
+namespace velt::graph_compiler {
+
+// Same type and same sizes at "input" and "output".
+bool input_output_tensors_match(const Operation& op);
+
+// Generates a constant from another one of the same shape, converted to the type of the output.
+bool copy_constant_generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                            const GeneratorRecord*);
+
+namespace op {
+
+// Reads "input", writes "output". The shapes differ by dimensions of size 1 at most.
+class copy : public Operation {
+ public:
+  bool dynamic_alias_only = false;   // shares memory at run time, when the shapes are known
+  bool no_alias = false;             // has to be executed
+
+  bool is_cast() const { return input("input")->data_type != output("output")->data_type; }
+
+  std::string to_string() const override;
+  int validate() override;
+  bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
+  bool is_elementwise() const override { return input("input")->rank() == output("output")->rank(); }
+  bool has_same_attributes(const Operation&) const override { return true; }
+
+  bool can_constexpr_replace() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+
+  int alias_kind() const override;
+  std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;
+  void commit_alias(Tensor* tensor, Tensor* target, TensorView* view) override;
+
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace op
+}  // namespace velt::graph_compiler

@@ -1,0 +1,130 @@
+#include "tests/support/compiler_graph.h"
+
+#include <gmock/gmock.h>
+
+namespace velt::testing {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+std::string printed(const Subgraph& block) {
+  char* text = nullptr;
+  size_t size = 0;
+  std::FILE* file = open_memstream(&text, &size);
+  block.debug_print(file, 0);
+  std::fclose(file);
+  std::string result(text, size);
+  std::free(text);
+  return result;
+}
+
+TEST(Graph, IndexFollowsEveryBinding) {
+  graph_builder g;
+  Tensor *x = g.input("x"), *y = g.input("y"), *z = g.tensor("z");
+  Operation* add = g.op(z, {x, x}, "add");
+  g.function->add_output(z);
+  EXPECT_THAT(g.function->users_of(x), ElementsAre(add, add));
+  EXPECT_TRUE(g.function->has_at_most_one_user(x));
+
+  add->set_input("input0", y);   // the other binding still reads x
+  EXPECT_THAT(g.function->users_of(x), ElementsAre(add));
+  g.function->replace_tensor(x, y, false);
+  EXPECT_EQ(add->input("input1"), y);
+  EXPECT_TRUE(g.function->users_of(x).empty());
+
+  std::unique_ptr<Operation> removed = g.function->remove_operation(add);
+  EXPECT_TRUE(g.function->users_of(y).empty() && g.function->producers_of(z).empty());
+  removed->set_input("input0", x);
+  g.function->add_operation(std::move(removed));
+  EXPECT_THAT(g.function->users_of(x), ElementsAre(add));
+  EXPECT_EQ(g.function->sole_producer_of(z), add);
+  EXPECT_THROW(add->input("other"), std::out_of_range);
+  EXPECT_THROW(add->set_input("input0", nullptr), std::invalid_argument);
+}
+
+TEST(Graph, WalksFollowDependencies) {
+  graph_builder g;
+  Tensor *x = g.input("x"), *small = g.tensor("small", {10}), *large = g.tensor("large", {100}), *z = g.tensor("z");
+  g.op(small, {x}, "a");
+  g.op(large, {x}, "b");
+  g.op(g.tensor("dead"), {large}, "dead");
+  Operation* join = g.op(z, {small, large}, "join");
+  g.function->add_output(z);
+  EXPECT_EQ(written(g.function->dag.dependency_order()), "large small z");   // inputs in descending name order
+  EXPECT_EQ(written(g.function->dag.schedule_order()), "small large z");     // the largest result comes last
+  EXPECT_TRUE(g.function->dag.has_no_cycle());
+
+  Tensor* last = g.tensor("last");
+  Operation* after = g.op(last, {x}, "after");
+  g.function->sole_producer_of(large)->add_order_after(last);
+  EXPECT_EQ(written(g.function->dag.schedule_order()), "small last large z");
+  after->set_input("input0", z);
+  EXPECT_FALSE(g.function->dag.has_no_cycle());
+  g.function->drop_operation(join);
+  EXPECT_TRUE(g.function->dag.has_no_cycle());
+}
+
+TEST(Graph, ReplacingReachesNestedBlocks) {
+  graph_builder g;
+  Tensor *x = g.input("x"), *y = g.input("y");
+  Subgraph *inner = g.block(g.block()), *beside = g.block();
+  Operation *reader = g.op_in(*inner, g.tensor("r", {4}, VELTDataTypeFloat32, inner), {x}, "reader");
+  Operation *other = g.op_in(*beside, g.tensor("s", {4}, VELTDataTypeFloat32, beside), {x}, "other");
+  inner->parent->replace_tensor(x, y, true);
+  EXPECT_EQ(reader->input("input0"), y);
+  EXPECT_EQ(other->input("input0"), x);      // outside the block that was asked
+  g.function->replace_tensor(x, y, true);
+  EXPECT_EQ(other->input("input0"), y);
+}
+
+TEST(Graph, TakingOverAnOutputLeavesTheProducerItsResult) {
+  graph_builder g;
+  Tensor *x = g.input("x"), *z = g.tensor("z");
+  Operation* first = g.op(z, {x}, "first");
+  g.function->add_output(z);
+  auto second = std::make_unique<plain_op>("second");
+  second->set_input("input0", x);
+  Operation* added = g.function->add(std::move(second));
+  g.function->take_over_output(z, added, "output");
+  EXPECT_EQ(g.function->sole_producer_of(z), added);
+  EXPECT_NE(first->output("output"), z);
+  EXPECT_EQ(first->output("output")->name(), "z");
+}
+
+TEST(Graph, NormalizeWritesStatesAndConstantOutputs) {
+  graph_builder g;
+  Tensor* state = g.function->add_tensor(g.tensor("s")->to_mutable_tensor());
+  g.function->add_input(state);
+  Tensor* written_state = state->as_mutable()->add_version();
+  Tensor* c = g.constant("c", {1, 2});
+  EXPECT_EQ(g.function->add_output(c), 0);
+  EXPECT_EQ(g.function->add_output(c), -1);
+  ASSERT_EQ(g.messages.size(), 1u);
+  EXPECT_EQ(g.messages[0].text, "Repeated output tensors are not supported");
+
+  EXPECT_EQ(g.function->normalize(), 1);
+  ASSERT_EQ(g.function->output_list.size(), 2u);
+  Tensor* output = g.function->output_list[0];
+  EXPECT_EQ(g.function->output_list[1], written_state);
+  EXPECT_EQ(output->name(), "c");
+  EXPECT_EQ(c->name(), "literal(c)");
+  EXPECT_TRUE(g.function->outputs.contains(output) && !g.function->outputs.contains(c));
+  EXPECT_EQ(g.function->sole_producer_of(output)->kind, "manifest_literal");
+  EXPECT_EQ(g.function->normalize(), 0);
+}
+
+TEST(Graph, ListingShowsShapesAndOperations) {
+  graph_builder g;
+  Tensor *x = g.input("x", {2, -1, 5}), *z = g.tensor("z", {});
+  g.op(z, {x}, "sum");
+  g.function->add_output(z);
+  const std::string text = printed(*g.function);
+  EXPECT_THAT(text, HasSubstr("function 'main':\nInputs:\n  tensor 0x"));
+  EXPECT_THAT(text, HasSubstr("'x' fp32 size:  2x{dynamic}x5 stride:  {dynamic}x5x1 (qef: )\n"));
+  EXPECT_THAT(text, HasSubstr("'z' fp32 (scalar) (qef: )\n"));
+  EXPECT_THAT(text, HasSubstr("Operations:\n  z = sum(x)\n"));
+}
+
+}  // namespace
+}  // namespace velt::testing
