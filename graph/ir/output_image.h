@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <string>
+#include <span>
 
 namespace velt {
 class GraphOptionsInternal;
@@ -12,19 +12,41 @@ class GraphOptionsInternal;
 
 namespace velt::IR {
 
-// Until `seal`, a file output is a temporary file beside its target; destroying the object removes it.
+namespace gen { class Builder; }
+
+// A file output is a new file that takes its path's place in `seal_outputs`; until then nobody sees it, and
+// destroying the object drops it. Failures are reported to the options' message callback.
 class output_image {
  public:
   virtual ~output_image() = default;
-  virtual std::byte* data() = 0;
-  virtual uint64_t size() const = 0;
-  virtual bool trim(uint64_t size) = 0;      // false after a message
-  virtual bool seal() = 0;                   // sync and rename; false after a message, and the old file stays
+  virtual std::span<std::byte> bytes() const = 0;          // zero at first
+  virtual bool trim(uint64_t size) = 0;                    // when less is used than was asked for
   virtual bool is_file() const = 0;
-  virtual std::byte* release() = 0;          // the bytes are the caller's from here on
+
+  // The steps of `seal_outputs`.
+  virtual bool sync() { return true; }
+  virtual bool publish() { return true; }
+  virtual void remove_old() {}
+  virtual bool is_in_place() const { return true; }
+
+  // The bytes are the caller's from here on: `free` releases a graph made in memory, `munmap` everything else.
+  virtual std::span<std::byte> release() = 0;
+
+  std::byte* data() const { return bytes().data(); }
+  uint64_t size() const { return bytes().size(); }
 };
 
+// Null after a message. The options must outlive the output.
 std::unique_ptr<output_image> make_graph_output(const GraphOptionsInternal& options, uint64_t size);
 std::unique_ptr<output_image> make_weights_output(const GraphOptionsInternal& options, uint64_t size);
+
+// Writes a filled builder to the outputs that the options name: memory, files, or both. `weights` is null unless
+// the builder keeps them apart; `graph` is null after a message. The graph still lacks its magic.
+struct Outputs { std::unique_ptr<output_image> graph, weights; };
+Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options);
+
+// The last step of a compilation: makes the outputs durable, the graph valid, and both visible. The old graph
+// stays when it fails; with a weights file beside it, a graph never meets weights of another compilation.
+bool seal_outputs(output_image& graph, output_image* weights);
 
 }  // namespace velt::IR

@@ -86,6 +86,17 @@ class HandMadeGraph {
     return builder.current->operations.back();
   }
 
+  // The builder as the writer wants it: the arguments first, in whatever order the test made them.
+  IR::gen::Builder& arranged() {
+    std::ranges::stable_sort(builder.tensors, {}, [](const auto& tensor) {
+      return tensor->storage == IR::Storage::user_output ? 0
+             : tensor->storage == IR::Storage::user_input || tensor->storage == IR::Storage::user_in_out ? 1 : 2;
+    });
+    for (const auto& operation : builder.current->operations)
+      builder.functions[0].scratch_size = std::max(builder.functions[0].scratch_size, operation.scratch_size);
+    return builder;
+  }
+
   // The finished graph; it lives as long as this object. Intermediate tensors lie one after the other.
   velt_graph_t image() {
     if (bytes_.empty()) write();
@@ -134,13 +145,7 @@ class HandMadeGraph {
   }
 
   void write() {
-    // Records begin with the arguments, in whatever order the test made them.
-    std::ranges::stable_sort(builder.tensors, {}, [](const auto& tensor) {
-      return tensor->storage == IR::Storage::user_output ? 0
-             : tensor->storage == IR::Storage::user_input || tensor->storage == IR::Storage::user_in_out ? 1 : 2;
-    });
-    for (const auto& operation : builder.current->operations)
-      builder.functions[0].scratch_size = std::max(builder.functions[0].scratch_size, operation.scratch_size);
+    arranged();
     const auto size = measure_graph(builder, debug_info);
     bytes_.resize(size->graph / 8 + 1);
     auto* graph = reinterpret_cast<std::byte*>(bytes_.data());

@@ -1,0 +1,175 @@
+#include "graph/ir/output_image.h"
+
+#include "graph/ir/format.h"
+#include "graph/ir/options.h"
+#include "graph/ir/writer.h"
+#include "platform/output_file.h"
+
+#include <sys/mman.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <utility>
+
+namespace velt::IR {
+namespace {
+
+using platform::output_file;
+
+constexpr uint64_t unit = data_alignment;              // files are sized in multiples of it until they are trimmed
+
+class MemoryImage : public output_image {
+ public:
+  explicit MemoryImage(uint64_t size) : data_(static_cast<std::byte*>(std::aligned_alloc(unit, align_up(size, unit)))), size_(size) {
+    if (data_) std::memset(data_, 0, size);
+  }
+  ~MemoryImage() override { std::free(data_); }
+  std::span<std::byte> bytes() const override { return {data_, size_}; }
+  bool trim(uint64_t size) override { return size_ = size, true; }
+  bool is_file() const override { return false; }
+  std::span<std::byte> release() override { return {std::exchange(data_, nullptr), size_}; }
+
+ private:
+  std::byte* data_;
+  uint64_t size_;
+};
+
+// Weights in memory are a mapping, like those in a file. Without constants one page stands there: null is failure.
+class MappedImage : public output_image {
+ public:
+  explicit MappedImage(uint64_t size) : size_(size), mapped_(size ? size : 1) {
+    void* mapping = mmap(nullptr, mapped_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    data_ = mapping == MAP_FAILED ? nullptr : static_cast<std::byte*>(mapping);
+  }
+  ~MappedImage() override { if (data_) munmap(data_, mapped_); }
+  std::span<std::byte> bytes() const override { return {data_, size_}; }
+  bool trim(uint64_t size) override {
+    const uint64_t kept = align_up(size ? size : 1, uint64_t{4096});
+    if (kept < mapped_) munmap(data_ + kept, mapped_ - kept), mapped_ = kept;
+    return size_ = size, true;
+  }
+  bool is_file() const override { return false; }
+  std::span<std::byte> release() override { return {std::exchange(data_, nullptr), size_}; }
+
+ private:
+  std::byte* data_;
+  uint64_t size_, mapped_;
+};
+
+class FileImage : public output_image {
+ public:
+  FileImage(const GraphOptionsInternal& options, std::string target) : options_(options), target_(std::move(target)) {}
+
+  bool open(const std::string& path, int descriptor, int mode, uint64_t size) {
+    if (descriptor != -1) file_.adopt(descriptor);
+    else if (!succeeded(file_.open(path, mode))) return false;
+    return succeeded(file_.create(size));
+  }
+
+  std::span<std::byte> bytes() const override { return file_.bytes(); }
+  bool trim(uint64_t size) override {
+    return align_up(size, unit) == align_up(this->size(), unit) || succeeded(file_.shrink(size));
+  }
+  bool is_file() const override { return true; }
+  bool sync() override { return !options_.fsync_barrier || succeeded(file_.sync()); }
+  bool publish() override { return succeeded(file_.publish(options_.fsync_barrier)); }
+  void remove_old() override { file_.remove_old(); }
+  bool is_in_place() const override { return file_.is_in_place(); }
+  std::span<std::byte> release() override { return file_.release(); }
+
+ private:
+  bool succeeded(const output_file::outcome& outcome) const {
+    if (!outcome) return true;
+    const auto [what, between] = [&]() -> std::pair<const char*, const char*> {
+      switch (outcome->what) {
+        case output_file::step::open: return {"failed to open file for writing", ""};
+        case output_file::step::reserve: return {"failed to preallocate file", " "};
+        case output_file::step::resize: return {"ftruncate of velt ir file failed", " "};
+        case output_file::step::map: return {"mmap of velt ir file for writing failed", " "};
+        default: return {"failed to write out file", " "};
+      }
+    }();
+    options_.report(error, ("VELT Graph Compile: " + std::string(what) + " with error: " + std::strerror(outcome->error) +
+                            between + target_).c_str());
+    return false;
+  }
+
+  const GraphOptionsInternal& options_;
+  const std::string target_;
+  output_file file_;
+};
+
+std::unique_ptr<output_image> make_file(const GraphOptionsInternal& options, const std::string& path, int descriptor,
+                                        int mode, uint64_t size) {
+  auto image = std::make_unique<FileImage>(
+      options, descriptor != -1 ? "for file descriptor: " + std::to_string(descriptor) : "for path: " + path);
+  if (!image->open(path, descriptor, mode, size)) return nullptr;
+  return image;
+}
+
+}  // namespace
+
+std::unique_ptr<output_image> make_graph_output(const GraphOptionsInternal& options, uint64_t size) {
+  if (options.has_output_file() && options.has_weights_file() &&
+      platform::is_same_file({options.output_path, options.output_descriptor}, {options.weights_path, options.weights_descriptor})) {
+    options.report(error, "VELT Graph Compile: the graph and its weights cannot be written to the same file");
+    return nullptr;
+  }
+  if (options.has_output_file())
+    return make_file(options, options.output_path, options.output_descriptor, options.output_mode, align_up(size, unit));
+  auto image = std::make_unique<MemoryImage>(size);
+  if (image->data()) return image;
+  options.report(error, "VELT Graph Compile: failed to allocate memory");
+  return nullptr;
+}
+
+std::unique_ptr<output_image> make_weights_output(const GraphOptionsInternal& options, uint64_t size) {
+  if (options.has_weights_file())
+    return make_file(options, options.weights_path, options.weights_descriptor, options.weights_mode, size);
+  auto image = std::make_unique<MappedImage>(size);
+  if (image->data()) return image;
+  options.report(error, ("VELT Graph Compile: mmap of separate weights failed with error: " + std::string(std::strerror(errno))).c_str());
+  return nullptr;
+}
+
+Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options) {
+  const bool debug_info = options.get_generate_debug_info();
+  const auto fail = [&](const char* reason) {
+    options.report(error, ("VELT Graph Compile: failed to write out file with error: " + std::string(reason)).c_str());
+    return Outputs{};
+  };
+  const auto size = gen::measure_graph(builder, debug_info);
+  if (!size) return fail("the constants do not fit into the address space");
+  Outputs outputs;
+  outputs.graph = make_graph_output(options, size->graph);
+  if (!outputs.graph) return {};
+  if (builder.separate_weights) outputs.weights = make_weights_output(options, size->weights);
+  if (builder.separate_weights && !outputs.weights) return {};
+
+  const auto used = gen::write_graph(builder, debug_info, outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
+  if (!used) return fail("the data of a constant could not be produced");
+  if (!outputs.graph->trim(used->graph) || (outputs.weights && !outputs.weights->trim(used->weights))) return {};
+  return outputs;
+}
+
+bool seal_outputs(output_image& graph, output_image* weights) {
+  if (weights && !weights->sync()) return false;
+  // A new file gets its name only when all of it is on the disk. One that is written in place is read by others
+  // meanwhile: it becomes valid last.
+  if (graph.is_in_place()) {
+    if (!graph.sync()) return false;
+    gen::complete_graph(graph.data());
+  } else {
+    gen::complete_graph(graph.data());
+    if (!graph.sync()) return false;
+  }
+  if (weights && weights->is_file()) {
+    graph.remove_old();
+    if (!weights->publish()) return false;
+  }
+  return graph.publish();
+}
+
+}  // namespace velt::IR

@@ -1,0 +1,175 @@
+#include "platform/output_file.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <random>
+#include <utility>
+
+namespace velt::platform {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Where a path leads when its last part is a link, perhaps to a file that does not exist yet.
+fs::path follow_links(fs::path path) {
+  std::error_code error;
+  for (int links = 0; links < 40 && fs::is_symlink(path, error); ++links) {
+    const fs::path next = fs::read_symlink(path, error);
+    if (error) break;
+    path = path.parent_path() / next;                // an absolute `next` replaces everything
+  }
+  return path;
+}
+
+fs::path directory_of(const fs::path& path) { return path.has_parent_path() ? path.parent_path() : fs::path("."); }
+
+// A name that nobody else uses, in the directory of `target`.
+std::string temporary_name(const std::string& target) {
+  std::random_device random;
+  char name[32];
+  std::snprintf(name, sizeof name, ".velt-%08x%08x", random(), random());
+  return (directory_of(target) / name).string();
+}
+
+// A file without a name leaves nothing behind when the program is killed. It needs /proc to get its name.
+int open_nameless(const std::string& target, int mode) {
+  if (access("/proc/self/fd", X_OK) != 0) return -1;
+  return ::open(directory_of(target).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
+}
+
+int give_name(int descriptor, const std::string& name) {
+  const std::string link = "/proc/self/fd/" + std::to_string(descriptor);
+  return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW);
+}
+
+template <class F> int retry(F&& call) {
+  int result;
+  do result = call();
+  while (result == -1 && errno == EINTR);
+  return result;
+}
+
+bool is_unsupported(int error) { return error == EOPNOTSUPP || error == ENOTTY || error == EINVAL; }
+
+}  // namespace
+
+output_file::~output_file() {
+  drop_mapping();
+  if (owns_descriptor_) close(descriptor_);
+  if (!temporary_.empty()) unlink(temporary_.c_str());
+}
+
+output_file::outcome output_file::open(const std::string& path, int mode) {
+  const std::string target = follow_links(path).string();
+  struct stat status;
+  const bool exists = stat(target.c_str(), &status) == 0;
+  if (!exists || S_ISREG(status.st_mode)) {
+    descriptor_ = open_nameless(target, mode);
+    if (descriptor_ < 0) {
+      temporary_ = temporary_name(target);
+      descriptor_ = ::open(temporary_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+      if (descriptor_ < 0) temporary_.clear();
+    }
+    if (descriptor_ >= 0) target_ = target;
+  }
+  if (descriptor_ < 0) descriptor_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
+  if (descriptor_ < 0) return failure{step::open, errno};
+  owns_descriptor_ = true;
+  return std::nullopt;
+}
+
+void output_file::adopt(int descriptor) { descriptor_ = descriptor; }
+
+output_file::outcome output_file::create(uint64_t size) {
+  // Emptied first: whatever a caller's file held is no part of the new one.
+  if (retry([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
+  if (size > 0) {
+    int error;
+    do error = posix_fallocate(descriptor_, 0, static_cast<off_t>(size));
+    while (error == EINTR);
+    if (error != 0 && !is_unsupported(error)) return failure{step::reserve, error};
+  }
+  if (retry([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0) return failure{step::resize, errno};
+  if (size == 0) return std::nullopt;
+  void* mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor_, 0);
+  if (mapping == MAP_FAILED) return failure{step::map, errno};
+  data_ = static_cast<std::byte*>(mapping);
+  size_ = size;
+  return std::nullopt;
+}
+
+output_file::outcome output_file::shrink(uint64_t size) {
+  if (size == 0) drop_mapping();
+  // Pages behind the end of the file could no longer be touched.
+  const uint64_t page = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+  const uint64_t kept = (size + page - 1) / page * page;
+  if (data_ && kept < size_) munmap(data_ + kept, size_ - kept);
+  size_ = size;
+  if (retry([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0) return failure{step::resize, errno};
+  return std::nullopt;
+}
+
+output_file::outcome output_file::sync() {
+  if (data_ && msync(data_, size_, MS_SYNC) != 0) return failure{step::sync, errno};
+  if (retry([&] { return fsync(descriptor_); }) != 0 && !is_unsupported(errno)) return failure{step::sync, errno};
+  return std::nullopt;
+}
+
+void output_file::remove_old() {
+  if (!target_.empty()) unlink(target_.c_str());
+}
+
+output_file::outcome output_file::publish(bool durable) {
+  if (target_.empty()) return std::nullopt;
+  if (temporary_.empty()) {
+    std::string name = temporary_name(target_);
+    if (give_name(descriptor_, name) != 0) return failure{step::publish, errno};
+    temporary_ = std::move(name);
+  }
+  if (rename(temporary_.c_str(), target_.c_str()) != 0) return failure{step::publish, errno};
+  temporary_.clear();
+  if (!durable) return std::nullopt;
+  const int directory = ::open(directory_of(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (directory < 0) return std::nullopt;              // a directory that may be written but not read
+  const bool synced = retry([&] { return fsync(directory); }) == 0 || is_unsupported(errno);
+  const int error = errno;
+  close(directory);
+  return synced ? std::nullopt : outcome(failure{step::sync, error});
+}
+
+std::span<std::byte> output_file::release() {
+  const std::span<std::byte> mapping = bytes();
+  data_ = nullptr;
+  size_ = 0;
+  return mapping;
+}
+
+void output_file::drop_mapping() {
+  if (data_) munmap(data_, size_);
+  data_ = nullptr;
+  size_ = 0;
+}
+
+bool is_same_file(output_target a, output_target b) {
+  // A file that does not exist yet is known by its directory and its name.
+  struct identity { dev_t device = 0; ino_t file = 0; std::string name; bool known = false; };
+  const auto identify = [](const output_target& target) {
+    struct stat status;
+    if (target.descriptor != -1)
+      return fstat(target.descriptor, &status) == 0 ? identity{status.st_dev, status.st_ino, "", true} : identity{};
+    const fs::path path = follow_links(target.path);
+    if (stat(path.c_str(), &status) == 0) return identity{status.st_dev, status.st_ino, "", true};
+    if (stat(directory_of(path).c_str(), &status) != 0) return identity{};
+    return identity{status.st_dev, status.st_ino, path.filename().string(), true};
+  };
+  const identity one = identify(a), other = identify(b);
+  return one.known && other.known && one.device == other.device && one.file == other.file && one.name == other.name;
+}
+
+}  // namespace velt::platform

@@ -1,0 +1,57 @@
+// A file that is written through a mapping. It takes its path's place as a whole: whoever opens or maps the path
+// sees the old file or the complete new one, and an interrupted program leaves the old one.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+
+namespace velt::platform {
+
+class output_file {
+ public:
+  // The step that failed, and the system's error number.
+  enum class step : uint8_t { open, reserve, resize, map, sync, publish };
+  struct failure { step what; int error; };
+  using outcome = std::optional<failure>;
+
+  output_file() = default;
+  ~output_file();                                    // what was not published disappears
+  output_file(const output_file&) = delete;
+  output_file& operator=(const output_file&) = delete;
+
+  // Starts a new file for `path`; links are followed. A target that is no regular file, or whose directory takes
+  // no new files, is emptied and written in place.
+  outcome open(const std::string& path, int mode);
+  // Writes to the caller's open file in place, and leaves it open.
+  void adopt(int descriptor);
+
+  // Makes the file `size` bytes long, zero at first, and maps it. The disk space is reserved, so that writing
+  // through the mapping cannot fail.
+  outcome create(uint64_t size);
+  outcome shrink(uint64_t size);                     // the mapping keeps its address
+  outcome sync();                                    // returns when the bytes are on the disk
+  outcome publish(bool durable);                     // the path leads to the new file from here on
+  void remove_old();                                 // removes the file that `publish` will replace
+
+  std::span<std::byte> bytes() const { return {data_, size_}; }
+  bool is_in_place() const { return target_.empty(); }
+  std::span<std::byte> release();                    // the mapping is the caller's: `munmap` ends it
+
+ private:
+  void drop_mapping();
+
+  int descriptor_ = -1;
+  bool owns_descriptor_ = false;
+  std::string target_, temporary_;                   // no temporary name: the new file has no name yet
+  std::byte* data_ = nullptr;
+  uint64_t size_ = 0;
+};
+
+// Whether two outputs, each a path or an open file, are one file. A path that does not exist yet counts too.
+struct output_target { const std::string& path; int descriptor; };
+bool is_same_file(output_target a, output_target b);
+
+}  // namespace velt::platform

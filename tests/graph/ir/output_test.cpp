@@ -1,0 +1,153 @@
+// Graph files appear as a whole or not at all.
+#include "tests/support/hand_made_graph.h"
+
+#include "graph/ir/options.h"
+#include "graph/ir/output_image.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+using namespace velt;
+using namespace velt::test;
+namespace fs = std::filesystem;
+
+namespace {
+
+class OutputFiles : public testing::Test {
+ protected:
+  OutputFiles() {
+    char name[] = "/tmp/velt-output-XXXXXX";
+    folder = mkdtemp(name);
+    options.output_path = folder / "graph";
+    options.fsync_barrier = false;
+    options.message_user_data = &messages;
+    options.message_callback = [](uint32_t, const char* text, const char*, void* all) { *static_cast<std::string*>(all) += text; };
+  }
+  ~OutputFiles() override { fs::remove_all(folder); }
+
+  // Writes a graph whose only constant holds `value` many times.
+  bool write(int32_t value, size_t count = 100'000) {
+    HandMadeGraph graph;
+    auto* data = graph.constant<int32_t>({int64_t(count)}, std::vector(count, value));
+    graph.call(0x7fff, {graph.output("z", VELTDataTypeInt32, {int64_t(count)})}, {data});
+    graph.builder.separate_weights = options.separates_weights();
+    IR::Outputs outputs = IR::write_outputs(graph.arranged(), options);
+    return outputs.graph && IR::seal_outputs(*outputs.graph, outputs.weights.get());
+  }
+
+  static std::string read(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  // The value in the file's constant, or nothing when the file is no whole graph.
+  std::optional<int32_t> value() const {
+    const std::string file = read(options.output_path);
+    std::vector<uint64_t> aligned(file.size() / 8 + 1);
+    std::memcpy(aligned.data(), file.data(), file.size());
+    GraphInternal view;
+    init_graph_view(view, aligned.data(), file.size());
+    if (view.status != ViewStatus::valid) return std::nullopt;
+    const auto* data = reinterpret_cast<const int32_t*>(view.data_section.data());
+    const size_t count = view.weights_size_needed / 4;
+    return std::all_of(data, data + count, [&](int32_t each) { return each == data[0]; }) ? std::optional(data[0]) : std::nullopt;
+  }
+  size_t files() const { return std::distance(fs::directory_iterator(folder), {}); }
+
+  fs::path folder;
+  std::string messages;
+  GraphOptionsInternal options;
+};
+
+TEST_F(OutputFiles, ReplaceTheOldFileOnlyWhenComplete) {
+  options.fsync_barrier = true;
+  ASSERT_TRUE(write(1));
+  fs::create_symlink("graph", folder / "link");
+  const fs::path file = options.output_path;
+  options.output_path = folder / "link";                       // the link stays, what it leads to changes
+  HandMadeGraph graph;
+  graph.output("z", VELTDataTypeInt32, {});
+  {
+    IR::Outputs unfinished = IR::write_outputs(graph.arranged(), options);
+    ASSERT_TRUE(unfinished.graph);
+    EXPECT_EQ(value(), 1);
+  }
+  EXPECT_EQ(value(), 1);
+  ASSERT_TRUE(write(2));
+  EXPECT_TRUE(fs::is_symlink(folder / "link"));
+  EXPECT_EQ(value(), 2);
+  EXPECT_EQ(files(), 2u);
+  struct stat status;
+  ASSERT_EQ(stat(file.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+  EXPECT_EQ(messages, "");
+}
+
+TEST_F(OutputFiles, AreWrittenIntoOpenFilesToo) {
+  const int descriptor = open((folder / "open").c_str(), O_RDWR | O_CREAT, 0600);
+  ASSERT_EQ(::write(descriptor, "old text", 8), 8);
+  options.output_path = folder / "open";
+  options.output_descriptor = descriptor;
+  ASSERT_TRUE(write(3));
+  EXPECT_EQ(fcntl(descriptor, F_GETFD), 0) << "the caller's file stays open";
+  close(descriptor);
+  EXPECT_EQ(value(), 3);
+}
+
+TEST_F(OutputFiles, KeepWeightsApart) {
+  options.weights_path = folder / "weights";
+  ASSERT_TRUE(write(5, 1000));
+  const std::string weights = read(options.weights_path);
+  ASSERT_EQ(weights.size(), 4000u);
+  EXPECT_EQ(weights[3996], 5);
+
+  options.weights_path = folder / "." / "graph";
+  EXPECT_FALSE(write(6));
+  EXPECT_EQ(messages, "VELT Graph Compile: the graph and its weights cannot be written to the same file");
+  EXPECT_EQ(read(folder / "weights"), weights);
+}
+
+TEST_F(OutputFiles, ReportWhatFailed) {
+  ASSERT_TRUE(write(1));
+  options.output_path = folder / "missing" / "graph";
+  EXPECT_FALSE(write(2));
+  EXPECT_EQ(messages, "VELT Graph Compile: failed to open file for writing with error: No such file or directoryfor path: " +
+                          options.output_path);
+
+  // A limit on file sizes stands in for a full disk.
+  options.output_path = folder / "graph";
+  messages.clear();
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit old, small;
+  getrlimit(RLIMIT_FSIZE, &old);
+  small = old;
+  small.rlim_cur = 100'000;
+  setrlimit(RLIMIT_FSIZE, &small);
+  EXPECT_FALSE(write(2));
+  setrlimit(RLIMIT_FSIZE, &old);
+  EXPECT_EQ(messages, "VELT Graph Compile: failed to preallocate file with error: File too large for path: " + options.output_path);
+  EXPECT_EQ(value(), 1);
+  EXPECT_EQ(files(), 1u);
+}
+
+TEST_F(OutputFiles, SurviveKillsAtAnyMoment) {
+  ASSERT_TRUE(write(0));
+  for (int round = 0; round < 50; ++round) {
+    const pid_t child = fork();
+    if (child == 0)
+      for (int32_t i = 1;; ++i) write(i);
+    usleep(rand() % 3000);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    ASSERT_TRUE(value()) << "round " << round;
+  }
+}
+
+}  // namespace
