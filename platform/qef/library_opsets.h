@@ -1,0 +1,28 @@
+// The operators that this library adds to the common ones.
+#pragma once
+
+#include "platform/qef/opset.h"
+
+namespace velt {
+
+// Puts both opsets into a context; do it before parsing.
+void RegisterOpsets(QEF::QEFContext& context);
+
+namespace graph {
+
+// kbit_quantize and kbit_dequantize.
+class VELTXOpset : public QEF::IROpset {
+ public:
+  VELTXOpset();
+  std::string_view GetName() const override { return "veltx"; }
+};
+
+// linalg_lstsq.
+class VELTLinalgOpset : public QEF::IROpset {
+ public:
+  VELTLinalgOpset();
+  std::string_view GetName() const override { return "veltlinalg"; }
+};
+
+}  // namespace graph
+}  // namespace velt

@@ -1,0 +1,212 @@
+// A parsed program: functions, blocks and operations. Nothing of it ever changes, so any number of threads may read
+// it. Names and pointers are good as long as the program lives.
+#pragma once
+
+#include "platform/qef/values.h"
+
+#include <map>
+#include <stdexcept>
+
+namespace QEF {
+
+class IRBlock;
+class IROperator;
+class IROpset;
+class QEFContext;
+
+// A sequence of (name, value) pairs that is searched by name.
+template <class T> class NamedSpan {
+ public:
+  constexpr NamedSpan() = default;
+  constexpr explicit NamedSpan(std::span<const T> entries) : entries_(entries) {}
+
+  const T* begin() const { return entries_.data(); }
+  const T* end() const { return entries_.data() + entries_.size(); }
+  size_t size() const { return entries_.size(); }
+  bool empty() const { return entries_.empty(); }
+
+  const T* find(std::string_view name) const {        // null when absent
+    for (const T& entry : entries_)
+      if (entry.name == name) return &entry;
+    return nullptr;
+  }
+  const T& at(std::string_view name) const {
+    if (const T* entry = find(name)) return *entry;
+    throw std::out_of_range("unordered_map::at: key not found");     // callers show this text
+  }
+
+ private:
+  std::span<const T> entries_;
+};
+
+class IRLocation {
+ public:
+  IRLocation() = default;
+  IRLocation(std::string_view file, uint32_t line, uint32_t column, std::string_view text = {})
+      : file_(file), text_(text), line_(line), column_(column) {}
+
+  std::string ToString() const;             // the text that the program gives, else "file:line:column"
+  std::string GetPosition() const;          // always "file:line:column"
+
+ private:
+  std::string_view file_, text_;
+  uint32_t line_ = 0, column_ = 0;
+};
+
+struct IRAttribute {
+  std::string_view name;
+  const IRValue* value;
+};
+
+class IRObject {
+ public:
+  const IRLocation& GetLocation() const { return location_; }
+  const NamedSpan<IRAttribute>& GetAttributes() const { return attributes_; }
+  const IRValue* TryGetAttribute(std::string_view name) const {
+    const IRAttribute* attribute = attributes_.find(name);
+    return attribute ? attribute->value : nullptr;
+  }
+  const IRValue& GetAttribute(std::string_view name) const { return *attributes_.at(name).value; }
+
+ protected:
+  IRObject(const IRLocation& location, NamedSpan<IRAttribute> attributes)
+      : location_(location), attributes_(attributes) {}
+
+ private:
+  IRLocation location_;
+  NamedSpan<IRAttribute> attributes_;
+};
+
+// What a name stands for: an input, a result, or a constant.
+class IRNamedValueType {
+ public:
+  IRNamedValueType(std::string_view name, const IRValueType& type, const IRValue* constant = nullptr)
+      : name_(name), type_(&type), constant_(constant) {}
+
+  std::string_view GetName() const { return name_; }
+  const IRValueType& GetType() const { return *type_; }
+  const IRValue* TryGetValue() const { return constant_; }
+
+ private:
+  std::string_view name_;
+  const IRValueType* type_;
+  const IRValue* constant_;
+};
+
+class IRArgument {
+ public:
+  explicit IRArgument(const IRNamedValueType& named) : named_(&named), value_(named.TryGetValue()) {}
+  explicit IRArgument(const IRValue& literal) : value_(&literal) {}
+
+  std::string_view GetName() const { return named_ ? named_->GetName() : std::string_view(); }   // empty: a literal
+  const IRValueType& GetType() const { return named_ ? named_->GetType() : value_->GetType(); }
+  const IRValue* TryGetValue() const { return value_; }       // null: known only at run time
+
+ private:
+  const IRNamedValueType* named_ = nullptr;
+  const IRValue* value_;
+};
+
+struct IRParameterArguments {
+  std::string_view name;
+  std::span<const IRArgument> arguments;
+};
+
+class IROperation : public IRObject {
+ public:
+  struct Parts {
+    std::string_view name;
+    const IROpset* opset = nullptr;
+    const IROperator* definition = nullptr;
+    NamedSpan<IRParameterArguments> parameters;
+    std::span<const IRNamedValueType> outputs;
+    std::span<const IRBlock* const> blocks;
+  };
+  IROperation(const IRLocation& location, NamedSpan<IRAttribute> attributes, const Parts& parts)
+      : IRObject(location, attributes), parts_(parts) {}
+
+  std::string_view GetOperatorName() const { return parts_.name; }      // as written, with the prefix if there is one
+  const IROpset* GetOpset() const { return parts_.opset; }              // null without a prefix: that of the function
+  const IROperator* GetOperator() const { return parts_.definition; }   // null when the opset does not know it
+
+  const NamedSpan<IRParameterArguments>& GetParameters() const { return parts_.parameters; }   // ascending names
+  size_t GetArgumentCount(std::string_view parameter) const;
+  bool IsParameterSet(std::string_view parameter) const { return GetArgumentCount(parameter) != 0; }
+
+  // The constant, also behind a name. Null, or out_of_range, when there is none at this place.
+  const IRValue* TryGetParameterValue(std::string_view parameter, size_t index = 0) const;
+  const IRValue& GetParameterValue(std::string_view parameter, size_t index = 0) const;
+  // Empty for values written in place and for absent ones.
+  std::string_view GetArgumentName(std::string_view parameter, size_t index = 0) const;
+
+  std::span<const IRNamedValueType> GetOutputs() const { return parts_.outputs; }
+  std::span<const IRBlock* const> GetBlocks() const { return parts_.blocks; }
+
+  std::string ToString() const;       // one line; literals of more than 8 elements as {...}, blocks as "do"
+
+ private:
+  const IRArgument* FindArgument(std::string_view parameter, size_t index) const;
+
+  Parts parts_;
+};
+
+class IRBlock {
+ public:
+  IRBlock(std::span<const IRNamedValueType> inputs, std::span<const IROperation* const> operations,
+          std::span<const IRNamedValueType> outputs, const IRBlock* outer)
+      : inputs_(inputs), outputs_(outputs), operations_(operations), outer_(outer) {}
+
+  std::span<const IRNamedValueType> GetInputs() const { return inputs_; }              // in text order
+  std::span<const IROperation* const> GetOperations() const { return operations_; }
+  std::span<const IRNamedValueType> GetOutputs() const { return outputs_; }            // what `return` names
+
+  // What a name stands for at the end of this block, or, with `outer`, around it. Null when it is unknown or, for
+  // FindValue, no constant. Takes time in proportion to the block's length.
+  const IRValueType* FindValueType(std::string_view name, bool outer) const;
+  const IRValue* FindValue(std::string_view name, bool outer) const;
+
+ private:
+  const IRNamedValueType* Find(std::string_view name, bool outer) const;
+
+  std::span<const IRNamedValueType> inputs_, outputs_;
+  std::span<const IROperation* const> operations_;
+  const IRBlock* outer_;
+};
+
+class IRFunction : public IRObject {
+ public:
+  IRFunction(const IRLocation& location, NamedSpan<IRAttribute> attributes, std::string_view name,
+             std::string_view opset, std::span<const IRNamedValueType> inputs, const IRBlock& block)
+      : IRObject(location, attributes), name_(name), opset_(opset), inputs_(inputs), block_(&block) {}
+
+  std::string_view GetName() const { return name_; }
+  std::string_view GetOpsetName() const { return opset_; }
+  std::span<const IRNamedValueType> GetInputs() const { return inputs_; }   // ascending names, the order of arguments
+  const IRBlock& GetBlock() const { return *block_; }                       // its inputs stand in text order
+
+ private:
+  std::string_view name_, opset_;
+  std::span<const IRNamedValueType> inputs_;
+  const IRBlock* block_;
+};
+
+class IRProgram {
+ public:
+  using Functions = std::map<std::string_view, const IRFunction*>;
+  IRProgram(std::shared_ptr<const QEFContext> context, std::shared_ptr<const Storage> storage, Functions functions)
+      : context_(std::move(context)), storage_(std::move(storage)), functions_(std::move(functions)) {}
+
+  const std::shared_ptr<const QEFContext>& GetContext() const { return context_; }
+  const IRFunction* FindFunction(std::string_view name) const;              // null when there is none
+  const Functions& GetFunctions() const { return functions_; }
+
+  // Keeps all values and types alive without the program.
+  std::shared_ptr<const void> GetStorage() const { return storage_; }
+
+ private:
+  std::shared_ptr<const QEFContext> context_;
+  std::shared_ptr<const Storage> storage_;
+  Functions functions_;
+};
+
+}  // namespace QEF

@@ -1,0 +1,45 @@
+// Sizes of a tensor, outermost dimension first. Every layer that asks a shape rule speaks this type.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+
+namespace QEF {
+
+struct shape {
+  static constexpr size_t capacity = 8;
+  static constexpr int64_t unknown = -1;      // any negative size counts as unknown
+
+  uint8_t rank = 0;
+  std::array<int64_t, capacity> size{};
+
+  constexpr shape() = default;
+  constexpr shape(std::initializer_list<int64_t> sizes) { for (int64_t n : sizes) size[rank++] = n; }
+
+  // Appends a dimension; false when there are 8 already.
+  constexpr bool add(int64_t n) {
+    if (rank == capacity) return false;
+    size[rank++] = n < 0 ? unknown : n;
+    return true;
+  }
+
+  constexpr int64_t& operator[](size_t i) { return size[i]; }
+  constexpr int64_t operator[](size_t i) const { return size[i]; }
+  constexpr std::span<const int64_t> sizes() const { return {size.data(), rank}; }
+  constexpr bool known() const {
+    for (int64_t n : sizes())
+      if (n < 0) return false;
+    return true;
+  }
+
+  friend constexpr bool operator==(const shape& a, const shape& b) {
+    if (a.rank != b.rank) return false;
+    for (size_t i = 0; i < a.rank; ++i)
+      if (a.size[i] != b.size[i] && (a.size[i] >= 0 || b.size[i] >= 0)) return false;
+    return true;
+  }
+};
+
+}  // namespace QEF
