@@ -1,5 +1,6 @@
 // Functions of two inputs. Everything is computed in fp32 on exactly widened elements and rounded once.
 #include "kernels/arithmetic/forward.h"
+#include "kernels/simd/math.h"
 
 namespace velt::VELT_ISA {
 namespace {
@@ -73,9 +74,16 @@ struct trunc_remainder_op {
   static lanes each(lanes a, lanes b) { return a - b * truncated_quotient(a, b); }
 };
 
+template <class E> struct pow_op {
+  static constexpr uint32_t code = VELTArithmeticPow;
+  using polynomials = std::conditional_t<std::is_same_v<E, f32>, fp32_power, sixteen_bit_power>;
+  static float one(float a, float b) { return std::pow(a, b); }
+  static lanes each(lanes a, lanes b) { return pow<polynomials>(a, b); }
+};
+
 template <class E>
 using functions = binary_rows<E, add_op, sub_op, mul_op, div_op, mul_no_nan_op, div_no_nan_op, min_op<E>, max_op<E>,
-                              floor_div_op, trunc_div_op, trunc_remainder_op>;
+                              floor_div_op, trunc_div_op, trunc_remainder_op, pow_op<E>>;
 
 }  // namespace
 

@@ -1,10 +1,9 @@
 // Functions of one input.
 #include "kernels/arithmetic/forward.h"
+#include "kernels/simd/math.h"
 
 namespace velt::VELT_ISA {
 namespace {
-
-constexpr float nan = std::numeric_limits<float>::quiet_NaN();
 
 struct sqrt_op {
   static constexpr uint32_t code = VELTArithmeticSqrt;
@@ -21,7 +20,7 @@ template <class E> struct rsqrt_op {
   }
   static lanes each(lanes x) {
     const lanes r = lanes(1.0f) / sqrt(x);
-    return r | ((r <= lanes(0.0f)) & lanes(nan));
+    return r | ((r <= lanes(0.0f)) & lanes(quiet_nan));
   }
 };
 
@@ -68,7 +67,7 @@ struct recip_op {
   static float one(float x) { return 1.0f / x; }
   static lanes each(lanes x) {
     const lanes r = lanes(1.0f) / (x + lanes(0.0f));
-    return r | ((r == lanes(0.0f)) & lanes(nan));
+    return r | ((r == lanes(0.0f)) & lanes(quiet_nan));
   }
 };
 struct square_op {
@@ -76,9 +75,99 @@ struct square_op {
   static lanes each(lanes x) { return x * x; }
 };
 
+// Single elements go to the mathematical library, runs to the vector functions.
+struct sin_op {
+  static constexpr uint32_t code = VELTArithmeticSin;
+  static float one(float x) { return std::sin(x); }
+  static lanes each(lanes x) { return sin(x); }
+};
+struct cos_op {
+  static constexpr uint32_t code = VELTArithmeticCos;
+  static float one(float x) { return std::cos(x); }
+  static lanes each(lanes x) { return cos(x); }
+};
+struct tan_op {
+  static constexpr uint32_t code = VELTArithmeticTan;
+  static float one(float x) { return std::tan(x); }
+  static lanes each(lanes x) { return tan(x); }
+};
+struct asin_op {
+  static constexpr uint32_t code = VELTArithmeticAsin;
+  static float one(float x) { return std::asin(x); }
+  static lanes each(lanes x) { return asin(x); }
+};
+struct acos_op {
+  static constexpr uint32_t code = VELTArithmeticAcos;
+  static float one(float x) { return std::acos(x); }
+  static lanes each(lanes x) { return acos(x); }
+};
+struct atan_op {
+  static constexpr uint32_t code = VELTArithmeticAtan;
+  static float one(float x) { return std::atan(x); }
+  static lanes each(lanes x) { return atan(x); }
+};
+struct sinh_op {
+  static constexpr uint32_t code = VELTArithmeticSinh;
+  static float one(float x) { return std::sinh(x); }
+  static lanes each(lanes x) { return sinh(x); }
+};
+struct cosh_op {
+  static constexpr uint32_t code = VELTArithmeticCosh;
+  static float one(float x) { return std::cosh(x); }
+  static lanes each(lanes x) { return cosh(x); }
+};
+// The activation: runs of one element use it too, only a fill goes to the library.
+struct tanh_op {
+  static constexpr uint32_t code = VELTArithmeticTanh;
+  static constexpr size_t shortest_run = 1;
+  static float one(float x) { return std::tanh(x); }
+  static lanes each(lanes x) { return tanh(x); }
+};
+struct asinh_op {
+  static constexpr uint32_t code = VELTArithmeticAsinh;
+  static float one(float x) { return std::asinh(x); }
+  static lanes each(lanes x) { return asinh(x); }
+};
+struct acosh_op {
+  static constexpr uint32_t code = VELTArithmeticAcosh;
+  static float one(float x) { return std::acosh(x); }
+  static lanes each(lanes x) { return acosh(x); }
+};
+struct atanh_op {
+  static constexpr uint32_t code = VELTArithmeticAtanh;
+  static float one(float x) { return std::atanh(x); }
+  static lanes each(lanes x) { return atanh(x); }
+};
+struct exp_op {
+  static constexpr uint32_t code = VELTArithmeticExp;
+  static float one(float x) { return std::exp(x); }
+  static lanes each(lanes x) { return exp_floor(x); }
+};
+struct exp2_op {
+  static constexpr uint32_t code = VELTArithmeticExp2;
+  static float one(float x) { return std::exp2(x); }
+  static lanes each(lanes x) { return exp2(x); }
+};
+struct log_op {
+  static constexpr uint32_t code = VELTArithmeticLog;
+  static float one(float x) { return std::log(x); }
+  static lanes each(lanes x) { return log(x); }
+};
+struct log2_op {
+  static constexpr uint32_t code = VELTArithmeticLog2;
+  static float one(float x) { return std::log2(x); }
+  static lanes each(lanes x) { return log2(x); }
+};
+struct erf_op {
+  static constexpr uint32_t code = VELTArithmeticErf;
+  static float one(float x) { return std::erf(x); }
+  static lanes each(lanes x) { return erf_odd(x); }
+};
+
 template <class E>
 using functions = unary_rows<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_op, abs_op<E>, sign_op<E>, negate_op<E>,
-                             recip_op, square_op>;
+                             recip_op, square_op, sin_op, cos_op, tan_op, asin_op, acos_op, atan_op, sinh_op, cosh_op,
+                             tanh_op, asinh_op, acosh_op, atanh_op, exp_op, exp2_op, log_op, log2_op, erf_op>;
 
 }  // namespace
 

@@ -181,9 +181,106 @@ TEST(ArithmeticKernels, GiveTheSameValuesInEveryFloatingType) {
       {VELTArithmeticTruncRemainder, -6, 3, 0, 0}, {VELTArithmeticTruncRemainder, -0.0f, 5, 0, 0},
       {VELTArithmeticTruncRemainder, 5, 0, nan, nan}, {VELTArithmeticTruncRemainder, 5, inf, nan, nan},
       {VELTArithmeticTruncRemainder, 5.5f, 2, 1.5f, 1.5f},
+      {VELTArithmeticPow, 2, 3, 8, 8}, {VELTArithmeticPow, 4, 0.5f, 2, 2}, {VELTArithmeticPow, 3, 2, 9, 9}, {VELTArithmeticPow, 10, 2, 100, 100},
+      {VELTArithmeticPow, 0.5f, 200, 0, 0}, {VELTArithmeticPow, 2, 200, inf, inf}, {VELTArithmeticPow, -0.0f, 3, -0.0f, -0.0f},
+      {VELTArithmeticPow, -0.0f, -3, -inf, -inf}, {VELTArithmeticPow, -0.0f, -0.5f, inf, inf}, {VELTArithmeticPow, 0, -inf, inf, inf},
+      {VELTArithmeticPow, 0, inf, 0, 0}, {VELTArithmeticPow, 0, 0, 1, 1}, {VELTArithmeticPow, -inf, 3, -inf, -inf}, {VELTArithmeticPow, -inf, -3, -0.0f, -0.0f},
+      {VELTArithmeticPow, -inf, 0.5f, inf, inf}, {VELTArithmeticPow, -2, 3, -8, -8}, {VELTArithmeticPow, -2, 2, 4, 4}, {VELTArithmeticPow, -2, 0.5f, nan, nan},
+      {VELTArithmeticPow, -2, inf, inf, inf}, {VELTArithmeticPow, -0.5f, inf, 0, 0}, {VELTArithmeticPow, -1, -inf, 1, 1}, {VELTArithmeticPow, -1, 2.5f, nan, nan},
+      {VELTArithmeticPow, nan, 0, 1, 1}, {VELTArithmeticPow, 1, nan, 1, 1}, {VELTArithmeticPow, 2, nan, nan, nan}, {VELTArithmeticPow, nan, 2, nan, nan},
   };
   for (size_t type : {fp32_kernels, fp16_kernels, bf16_kernels})
     for (const value_case& c : cases) check_value(type, c);
+}
+
+// What the vector functions give in runs, bit for bit.
+TEST(ArithmeticKernels, VectorFunctionsKeepTheirBits) {
+  const struct { uint32_t code, x, expected; } cases[] = {
+      {VELTArithmeticSin, 0x80000000, 0}, {VELTArithmeticSin, 0x3fc9034e, 0x3f800001}, {VELTArithmeticSin, 0x7f7fffff, 0xbf0599b4},
+      {VELTArithmeticSin, 0x7f800000, 0xffc00000}, {VELTArithmeticSin, 0x7f800001, 0x7fc00001},
+      {VELTArithmeticCos, 0x80000000, 0x3f800000}, {VELTArithmeticCos, 0xff7fffff, 0x3f5a5f97}, {VELTArithmeticCos, 0xff800000, 0xffc00000},
+      {VELTArithmeticCos, 0x3f000000, std::bit_cast<uint32_t>(0.87758255f)},
+      {VELTArithmeticTan, 0x80000000, 0}, {VELTArithmeticTan, 0x7f800000, 0xffc00000},
+      {VELTArithmeticAsin, 0x3f800000, 0x3fc90fdb}, {VELTArithmeticAsin, 0xbf800000, 0xbfc90fdb}, {VELTArithmeticAsin, 0x3f800001, 0x7fc00000},
+      {VELTArithmeticAsin, 0xb8d1b716, 0xb8d1b716}, {VELTArithmeticAsin, 0xff800000, 0x7fc00000},
+      {VELTArithmeticAcos, 0x3f800000, 0}, {VELTArithmeticAcos, 0xbf800000, 0x40490fdb}, {VELTArithmeticAcos, 0x80000000, 0x3fc90fdb},
+      {VELTArithmeticAcos, 0x40000000, 0x7fc00000}, {VELTArithmeticAcos, 0xffc00000, 0x7fc00000},
+      {VELTArithmeticAtan, 0x7f800000, 0x3fc90fdb}, {VELTArithmeticAtan, 0xdf000001, 0xbfc90fdb}, {VELTArithmeticAtan, 0xbf800000, 0xbf490fdb},
+      {VELTArithmeticAtan, 0x80000001, 0x80000001}, {VELTArithmeticAtan, 0xff800001, 0xffc00001},
+      {VELTArithmeticLog, 0x3f800000, 0}, {VELTArithmeticLog, 0x807fffff, 0xff800000}, {VELTArithmeticLog, 0x7f800000, 0x7f800000},
+      {VELTArithmeticLog, 0xbf800000, 0x7fc00033}, {VELTArithmeticLog, 0x7fc00000, 0x7fc00033},
+      {VELTArithmeticLog, 0x40000000, std::bit_cast<uint32_t>(0.693147182f)}, {VELTArithmeticLog, 0x41200000, std::bit_cast<uint32_t>(2.30258512f)},
+      {VELTArithmeticSinh, 0x80000000, 0x80000000}, {VELTArithmeticSinh, 0x00000001, 0}, {VELTArithmeticSinh, 0x00000003, 4},
+      {VELTArithmeticSinh, 0x7fc00000, 0xff800000}, {VELTArithmeticSinh, 0xff800000, 0xff800000},
+      {VELTArithmeticCosh, 0x80000001, 0x3f800000}, {VELTArithmeticCosh, 0x7fc00000, 0x7f800000}, {VELTArithmeticCosh, 0xff800000, 0x7f800000},
+      {VELTArithmeticTanh, 0x3f800000, std::bit_cast<uint32_t>(0.761594117f)}, {VELTArithmeticTanh, 0x3eb17217, std::bit_cast<uint32_t>(0.333333164f)},
+      {VELTArithmeticTanh, 0x3eb17218, std::bit_cast<uint32_t>(0.333333343f)}, {VELTArithmeticTanh, 0xffc00000, 0xbf800000},
+      {VELTArithmeticAsinh, 0x80000001, 0x80000001}, {VELTArithmeticAsinh, 0xff800000, 0xff800000},
+      {VELTArithmeticAcosh, 0x3f800000, 0}, {VELTArithmeticAcosh, 0x3f7fffff, 0x7fc00000}, {VELTArithmeticAcosh, 0x7f800000, 0x7f800000},
+      {VELTArithmeticAtanh, 0xbf800000, 0xff800000}, {VELTArithmeticAtanh, 0x80000001, 0x80000001},
+      {VELTArithmeticExp, 0xc2aeac50, 0x007fffe6}, {VELTArithmeticExp, 0xc2aeac51, 0}, {VELTArithmeticExp, 0x42b17218, 0x7f800000},
+      {VELTArithmeticExp, 0x80000001, 0x3f800000}, {VELTArithmeticExp, 0x7fc00000, 0}, {VELTArithmeticExp, 0xff800000, 0},
+      {VELTArithmeticExp2, 0xc3150000, 1}, {VELTArithmeticExp2, 0xc3160000, 0}, {VELTArithmeticExp2, 0x43000000, 0x7f800000},
+      {VELTArithmeticExp2, 0xffc00000, 0}, {VELTArithmeticExp2, 0x42fe0000, 0x7f000000},
+      {VELTArithmeticLog2, 1, 0xc3150000}, {VELTArithmeticLog2, 0x00800000, 0xc2fc0000}, {VELTArithmeticLog2, 0x80000000, 0xff800000},
+      {VELTArithmeticLog2, 0xff800000, 0x7fc00000}, {VELTArithmeticLog2, 0x7f800000, 0x7f800000}, {VELTArithmeticLog2, 0x3f800000, 0},
+      {VELTArithmeticErf, 0x80000000, 0x80000000}, {VELTArithmeticErf, 0xc0800000, 0xbf800000}, {VELTArithmeticErf, 0x7f800000, 0x3f800000},
+  };
+  for (const build& b : builds)
+    for (const auto& c : cases)
+      for (size_t n : {2, 9}) {
+        const std::vector<uint32_t> x(n, c.x);
+        std::vector<uint32_t> out(n);
+        const void* in[] = {x.data()};
+        kernel_of(b.unary, fp32_kernels, c.code)->run[0](out.data(), in, n);
+        EXPECT_EQ(out.back(), c.expected) << b.name << " " << arithmetic_function_name(c.code) << std::hex << " " << c.x << " gave " << out.back();
+      }
+}
+
+// Runs against the same function in double precision: the largest error in units of the last place of `scale`,
+// or of the result where that is larger.
+TEST(ArithmeticKernels, VectorFunctionsAreAccurate) {
+  const struct { uint32_t code; double (*exact)(double); float from, to; double scale, allowed; } cases[] = {
+      {VELTArithmeticSin, std::sin, -1e5f, 1e5f, 1, 2}, {VELTArithmeticSin, std::sin, -1e38f, 1e38f, 1, 2}, {VELTArithmeticCos, std::cos, -3e7f, 3e7f, 1, 2},
+      {VELTArithmeticTan, std::tan, -1.5f, 1.5f, 0, 4}, {VELTArithmeticAsin, std::asin, -1, 1, 0, 3}, {VELTArithmeticAcos, std::acos, -1, 1, 0.1, 4},
+      {VELTArithmeticAtan, std::atan, -20, 20, 0, 3}, {VELTArithmeticSinh, std::sinh, -89, 89, 0, 4}, {VELTArithmeticCosh, std::cosh, -89, 89, 0, 4},
+      {VELTArithmeticTanh, std::tanh, -9, 9, 0, 5}, {VELTArithmeticAsinh, std::asinh, -5000, 5000, 0, 3}, {VELTArithmeticAcosh, std::acosh, 1, 5000, 0, 3},
+      {VELTArithmeticAtanh, std::atanh, -0.999f, 0.999f, 0, 4}, {VELTArithmeticExp, std::exp, -87, 88, 0, 3}, {VELTArithmeticExp2, std::exp2, -126, 127, 0, 3},
+      {VELTArithmeticLog, std::log, 1e-30f, 1e4f, 0, 2}, {VELTArithmeticLog2, std::log2, 1e-30f, 1e4f, 0, 3}, {VELTArithmeticErf, std::erf, -4, 4, 1, 12},
+  };
+  constexpr size_t n = 4096;
+  for (const build& b : builds)
+    for (const auto& c : cases) {
+      std::vector<float> x(n), y(n);
+      for (size_t i = 0; i < n; ++i) x[i] = c.from + (c.to - c.from) * (static_cast<float>(i) + 0.37f) / n;
+      const void* in[] = {x.data()};
+      kernel_of(b.unary, fp32_kernels, c.code)->run[0](y.data(), in, n);
+      double worst = 0;
+      for (size_t i = 0; i < n; ++i) {
+        const double exact = c.exact(x[i]), size = std::max(std::abs(exact), c.scale);
+        worst = std::max(worst, std::abs(y[i] - exact) / std::ldexp(1.0, std::ilogb(size) - 23));
+      }
+      EXPECT_LE(worst, c.allowed) << b.name << " " << arithmetic_function_name(c.code) << " up to " << c.to;
+    }
+}
+
+TEST(ArithmeticKernels, PowersAreRightToTheLastBit) {
+  std::mt19937 random(1);
+  constexpr size_t n = 10000;
+  std::vector<float> x(n), y(n), out(n);
+  for (size_t i = 0; i < n; ++i) {
+    const double logarithm = (random() / 0x1p31 - 1) * (i % 2 ? 88 : 0.01);
+    x[i] = static_cast<float>(std::exp(logarithm));
+    y[i] = static_cast<float>((random() / 0x1p31 - 1) * 87 / logarithm);
+  }
+  const void* in[] = {x.data(), y.data()};
+  for (const build& b : builds) {
+    kernel_of(b.binary, fp32_kernels, VELTArithmeticPow)->run[0](out.data(), in, n);
+    for (size_t i = 0; i < n; ++i) {
+      const double exact = std::pow(static_cast<double>(x[i]), static_cast<double>(y[i]));
+      ASSERT_LE(std::abs(out[i] - exact), 0.51 * std::ldexp(1.0, std::ilogb(exact) - 23)) << b.name << " pow(" << x[i] << ", " << y[i] << ")";
+    }
+  }
 }
 
 TEST(ArithmeticKernels, RoundOnceInTheirOwnType) {
@@ -211,6 +308,8 @@ TEST(ArithmeticKernels, RoundOnceInTheirOwnType) {
       {bf16_kernels, {VELTArithmeticFloorDiv, 0x1p23f, 3, 171 * 0x1p14f, 171 * 0x1p14f}},
       {bf16_kernels, {VELTArithmeticTruncRemainder, 223 * 0x1p27f, 185 * 0x1p-9f, 2048, 2048}},
       {bf16_kernels, {VELTArithmeticTruncRemainder, 0x1p30f, 3, 0, 0}},
+      {bf16_kernels, {VELTArithmeticPow, 7, 3, 344, 344}}, {fp16_kernels, {VELTArithmeticPow, 7, 3, 343, 343}},
+      {bf16_kernels, {VELTArithmeticPow, 0x1p-127f, 0.5f, 7.6665e-20f, 7.6665e-20f}},
   };
   for (const auto& [type, c] : cases) check_value(type, c);
 }

@@ -1,0 +1,379 @@
+// Mathematical functions of eight floats. Each is defined by the order of its single-precision steps, and both
+// builds give the same bits. What a comment says of special values holds, all else follows the steps.
+//
+// Some functions exist twice, because two callers have always rounded differently: `exp` and `exp_floor`, `tanh`
+// and `tanh_nearest`, `erf` and `erf_odd`. Keep them apart: their last bits are results.
+#pragma once
+
+#include "kernels/simd/double_lanes.h"
+#include "kernels/simd/lanes.h"
+#include "kernels/simd/reduction_table.h"
+
+#include <bit>
+#include <limits>
+
+namespace velt::VELT_ISA {
+
+inline constexpr float infinity = std::numeric_limits<float>::infinity();
+inline constexpr float quiet_nan = std::numeric_limits<float>::quiet_NaN();
+
+// --- Parts -----------------------------------------------------------------------------------------
+
+inline lanes pattern(uint32_t bits) { return lanes(std::bit_cast<float>(bits)); }
+inline lanes abs(lanes x) { return and_not(lanes(-0.0f), x); }
+inline lanes sign_of(lanes x) { return x & lanes(-0.0f); }
+
+// ((first * x + second) * x + ...), every product and every sum rounded.
+template <class V, class First, class... Rest> inline V horner(V x, First first, Rest... rest) {
+  V p(first);
+  ((p = p * x + V(rest)), ...);
+  return p;
+}
+
+inline lanes power_of_two(int_lanes n) { return from_bits((n + int_lanes(127)) << 23); }
+
+// x * 2^n for n between -252 and 254. Only the second factor can reach subnormals or infinity, so the result is
+// rounded once.
+inline lanes scale(lanes x, int_lanes n) {
+  const int_lanes half = shift_right(n, 1);
+  return x * power_of_two(half) * power_of_two(n - half);
+}
+
+// ln 2 in two parts; the first has few bits, so that its products with small integers are exact.
+inline constexpr float ln2_high = 0.693359375f, ln2_low = -0.00021219444f;
+inline constexpr float log2_e = 1.442695f;
+
+inline lanes without_ln2(lanes x, lanes n) { return (x - n * lanes(ln2_high)) - n * lanes(ln2_low); }
+
+// e^r - 1 for |r| up to ln 2.
+inline lanes expm1_polynomial(lanes r) {
+  return r * r * horner(r, 0.00019875691f, 0.0013981999f, 0.008333452f, 0.041665796f, 0.16666666f, 0.5f) + r;
+}
+
+// --- Exponentials ----------------------------------------------------------------------------------
+
+// Reaches subnormal results; -infinity and NaN give the smallest of them.
+inline lanes exp(lanes x) {
+  x = min(max(x, lanes(-103.27893f)), lanes(88.72284f));
+  const int_lanes n = nearest_int(x * lanes(log2_e));
+  return scale(expm1_polynomial(without_ln2(x, to_lanes(n))) + lanes(1.0f), n);
+}
+
+// As `exp`, but a NaN stays one and -infinity gives 0.
+inline lanes exp_ieee(lanes x) {
+  return and_not(x == lanes(-infinity), exp(x)) | (is_nan(x) & x);
+}
+
+// 0 instead of subnormal results, and for NaN. A subnormal x counts as 0, where it would round down to -1.
+inline lanes exp_floor(lanes x) {
+  x = and_not(abs(x) < lanes(std::numeric_limits<float>::min()), x);
+  x = min(max(x, lanes(-87.336555f)), lanes(88.72284f));
+  const lanes n = floor(x * lanes(log2_e));
+  const lanes p = horner(without_ln2(x, n), 0.0017884895f, 0.0080785705f, 0.041731454f, 0.16666095f, 0.50000006f, 1.0f, 1.0f);
+  return p * power_of_two(truncate_to_int(n));
+}
+
+// e^x - 1 for x <= 0; also for x up to 65. NaN gives -1.
+inline lanes expm1(lanes x) {
+  x = max(x, lanes(-103.27893f));
+  const int_lanes n = nearest_int(x * lanes(log2_e));
+  const lanes whole = to_lanes(n), less = (whole != lanes(0.0f)) & lanes(-1.0f);
+  const lanes q = expm1_polynomial(without_ln2(x, whole));
+  return (q - less) * power_of_two(n + int_lanes(33)) * lanes(0x1p-33f) + less;
+}
+
+// e^x - 1 for x >= 0, infinity included. NaN gives -1.
+inline lanes expm1_positive(lanes x) {
+  x = min(max(x, lanes(-80.0f)), lanes(88.72284f));
+  const int_lanes n = nearest_int(x * lanes(log2_e));
+  const lanes whole = to_lanes(n), less = (whole != lanes(0.0f)) & lanes(-1.0f);
+  const lanes q = expm1_polynomial(without_ln2(x, whole));
+  return (q - less) * power_of_two(n - int_lanes(1)) * lanes(2.0f) + less;
+}
+
+// NaN gives 0.
+inline lanes exp2(lanes x) {
+  x = min(max(x, lanes(-150.0f)), lanes(128.0f));
+  const lanes n = nearest(x);
+  const lanes p = horner(x - n, 0.00015469737f, 0.001339087f, 0.009618031f, 0.05550357f, 0.2402265f, 0.6931472f, 1.0f);
+  return scale(p, truncate_to_int(n));
+}
+
+// 1 / (1 + e^-x). NaN gives 0.
+inline lanes sigmoid(lanes x) {
+  x = -min(max(x, lanes(-104.0f)), lanes(18.0f));
+  const int_lanes n = nearest_int(x * lanes(log2_e));
+  const lanes q = expm1_polynomial(without_ln2(x, to_lanes(n)));
+  // Both sides of the fraction times 2^(25 - n): neither overflows, and small results are rounded once.
+  const lanes one = power_of_two(int_lanes(25) - n), whole(0x1p25f);
+  return one / ((q * whole + whole) + one);
+}
+
+// --- Logarithms ------------------------------------------------------------------------------------
+
+// For positive normal x; the others need their caller's care (0 gives -88.03, infinity 88.72).
+inline lanes log_core(lanes x) {
+  const lanes m = (x & pattern(0x807fffff)) | lanes(0.5f);
+  const lanes small = m < lanes(0.70710677f);
+  const lanes e = to_lanes(shift_right(bits_of(x), 23)) - lanes(126.0f) - (small & lanes(1.0f));
+  const lanes f = m + (small & m) - lanes(1.0f), f2 = f * f;
+  const lanes p = horner(f, 0.070376836f, -0.1151461f, 0.116769984f, -0.12420141f, 0.14249323f, -0.16668057f, 0.20000714f,
+                         -0.24999994f, 0.3333333f);
+  const lanes low = e * lanes(-0.00021219443f) + f * f2 * p;
+  return (f2 * lanes(-0.5f) + low + f) + e * lanes(ln2_high);
+}
+
+// Subnormals count as zeros and give -infinity; what is negative, and a NaN, give a NaN of its own.
+inline lanes log(lanes x) {
+  lanes r = select(x == lanes(infinity), x, log_core(x));
+  r = select(x >= lanes(0.0f), r, pattern(0x7fc00033));
+  return select(abs(x) < lanes(std::numeric_limits<float>::min()), lanes(-infinity), r);
+}
+
+// Exact for powers of two, subnormals included.
+inline lanes log2(lanes x) {
+  // The significand lies near one of nine centres 1, 1.12, ... 2; the last one is the first, an octave higher.
+  static constexpr float centres[8] = {1, 1.1218983f, 1.2475212f, 1.3722541f, 1.4986429f, 1.6259121f, 1.7441536f, 1.8801976f};
+  static constexpr float inverses[8] = {1, 0.8913464f, 0.8015896f, 0.728728f, 0.66727036f, 0.6150394f, 0.573344f, 0.531859f};
+  static constexpr float logarithms[8] = {0, 0.1659419f, 0.3190643f, 0.45654768f,               // from 1.4375 on
+                                          -0.41634333f, -0.29875076f, -0.19747289f, -0.08911568f};  // less 1
+  const lanes tiny = x < lanes(std::numeric_limits<float>::min());
+  const lanes normal = select(tiny, x * lanes(0x1p24f), x);
+  const int_lanes bits = bits_of(normal), fraction = bits & int_lanes(0x7fffff);
+  const int_lanes centre = shift_right_logical(fraction + int_lanes(0x80000), 20);
+  const lanes e = to_lanes(shift_right(bits - int_lanes(0x3f380000), 23)) - (tiny & lanes(24.0f));
+  const lanes last = from_bits(centre == int_lanes(8));
+  lanes m = from_bits(fraction | int_lanes(0x3f800000));
+  m = m - (last & (m * lanes(0.5f)));
+  const lanes z = (m - lookup(centres, centre)) * lookup(inverses, centre), z2 = z * z;
+  const lanes a = z * lanes(-0.7213467f) + lanes(1.442695f), b = z * lanes(-0.36167994f) + lanes(0.480908f);
+  lanes r = z * lanes(0.28523746f) * (z2 * z2) + (lookup(logarithms, centre) + e) + (b * z2 + a) * z;
+  r = select(x == lanes(infinity), x, r);
+  r = select(x == lanes(0.0f), lanes(-infinity), r);
+  return select(x >= lanes(0.0f), r, lanes(quiet_nan));
+}
+
+// --- Trigonometric functions -----------------------------------------------------------------------
+
+// x / pi + shift, less the nearest integer, and negated when that is odd: the half period that `sin_pi` knows.
+inline lanes half_period(lanes x, double shift) {
+  double_lanes hi(inverse_pi_table[0].hi), lo(inverse_pi_table[0].lo);
+  if (mask_bits(abs(x) >= lanes(0x1p25f))) {
+    int32_t bits[8];
+    double high[8], low[8];
+    bits_of(x).store(bits);
+    for (int i = 0; i < 8; ++i) {
+      const int row = ((bits[i] >> 24) & 0x7f) - 75;
+      high[i] = inverse_pi_table[row < 0 ? 0 : row].hi;
+      low[i] = inverse_pi_table[row < 0 ? 0 : row].lo;
+    }
+    hi = double_lanes::load(high);
+    lo = double_lanes::load(low);
+  }
+  const double_lanes wide = to_double(x), periods = hi * wide + double_lanes(shift);
+  const double_lanes rounder(0x1.8p52), rounded = periods + rounder;   // its lowest bit tells odd from even
+  const lanes rest = to_lanes((periods - (rounded - rounder)) + lo * wide);
+  return rest ^ from_bits(lower_bits(rounded) << 31);
+}
+
+// sin(pi * w) for |w| up to 0.5.
+inline lanes sin_pi(lanes w) {
+  return horner(w * w, 0.077659406f, -0.5982922f, 2.5500777f, -5.1677103f, 3.1415927f) * w;
+}
+
+// Every finite argument is reduced accurately. -0 gives +0.
+inline lanes sin(lanes x) { return sin_pi(half_period(x, 0)); }
+inline lanes cos(lanes x) { return sin_pi(half_period(x, 0.5)); }
+inline lanes tan(lanes x) { return sin(x) / cos(x); }
+
+// u + u^3 ... for |u| up to 0.5, the common part of asin and acos. `z` is u * u, or 0 for tiny u.
+inline lanes asin_polynomial(lanes z, lanes u) {
+  return horner(z, 0.0421632f, 0.024181312f, 0.045470025f, 0.074953005f, 0.16666752f) * z * u + u;
+}
+
+inline constexpr float pi = 3.1415927f, half_pi = 1.5707964f, quarter_pi = 0.7853982f;
+
+inline lanes asin(lanes x) {
+  const lanes a = abs(x), folded = a * lanes(-0.5f) + lanes(0.5f), large = a > lanes(0.5f);
+  const lanes c = (a >= lanes(0.0001f)) & a;
+  const lanes r = asin_polynomial(select(large, folded, c * c), select(large, sqrt(folded), a));
+  const lanes inside = select(large, lanes(half_pi) - (r + r), r) | sign_of(x);
+  const lanes edge = select(a == lanes(1.0f), lanes(half_pi) | sign_of(x), lanes(quiet_nan));
+  return select(a < lanes(1.0f), inside, edge);
+}
+
+inline lanes acos(lanes x) {
+  const lanes below = x < lanes(-0.5f), above = x > lanes(0.5f), outer = below | above;
+  const lanes t = select(outer, sqrt(select(below, x, -x) * lanes(0.5f) + lanes(0.5f)), x);
+  const lanes factor = select(outer, lanes(2.0f) | (below & lanes(-0.0f)), lanes(-1.0f));
+  const lanes offset = select(outer, below & lanes(pi), lanes(half_pi));
+  const lanes u = abs(t), v = (u >= lanes(0.0001f)) & u;
+  const lanes core = asin_polynomial(v * v, u) | sign_of(t);
+  return select(u <= lanes(0.5f), core, lanes(quiet_nan)) * factor + offset;
+}
+
+inline lanes atan(lanes x) {
+  const lanes t = abs(x), far = t > lanes(2.4142137f), middle = and_not(far, t > lanes(0.41421357f));
+  const lanes above = select(far, lanes(-1.0f), t + (middle & lanes(-1.0f)));
+  const lanes w = above / select(far, t, (middle & t) + lanes(1.0f));
+  const lanes base = (far & lanes(half_pi)) | (middle & lanes(quarter_pi));
+  const lanes z = (t >= lanes(0x1p-63f)) & (t <= lanes(0x1p63f)) & (w * w);
+  const lanes p = horner(z, 0.080537446f, -0.13877685f, 0.19977711f, -0.3333295f);
+  return (base + (p * (w * z) + w)) | sign_of(x);
+}
+
+// --- Hyperbolic functions --------------------------------------------------------------------------
+
+// e^|x| of large x would overflow before its half does: there the argument is halved, and the result multiplied
+// by the exponential once more.
+inline constexpr float largest_exponent = 88.72283f;
+
+// NaN gives -infinity.
+inline lanes sinh(lanes x) {
+  const lanes a = abs(x), big = a > lanes(largest_exponent);
+  const lanes t = expm1_positive(a * select(big, lanes(0.5f), lanes(1.0f)));
+  lanes u = t / (t + lanes(1.0f));
+  u = and_not(is_nan(u), u);
+  return (select(big, t, lanes(1.0f)) * ((u + t) * lanes(0.5f))) | sign_of(x);
+}
+
+// NaN gives +infinity.
+inline lanes cosh(lanes x) {
+  const lanes a = abs(x), big = a > lanes(largest_exponent);
+  const lanes e = exp_floor(a * select(big, lanes(0.5f), lanes(1.0f)));
+  const lanes h = e * lanes(0.5f) + lanes(0.5f) / min(e, lanes(0x1p124f));
+  return select(big, e, lanes(1.0f)) * h;
+}
+
+// (e^2|x| - 1) / (e^2|x| + 1). NaN gives 1, all results have the sign of x.
+template <bool to_nearest> inline lanes tanh_by(lanes x) {
+  const lanes a = abs(x), t = min(a + a, lanes(largest_exponent)), octaves = t * lanes(log2_e);
+  const int_lanes n = to_nearest ? nearest_int(octaves) : truncate_to_int(octaves);
+  const lanes whole = to_lanes(n), less = (whole != lanes(0.0f)) & lanes(-1.0f);
+  const lanes h = (expm1_polynomial(without_ln2(t, whole)) - less) * power_of_two(n - int_lanes(1));
+  const lanes e = (h + h) + less;
+  return (e / (e + lanes(2.0f))) | sign_of(x);
+}
+inline lanes tanh(lanes x) { return tanh_by<false>(x); }            // activations, and forward arithmetic
+inline lanes tanh_nearest(lanes x) { return tanh_by<true>(x); }     // arithmetic gradients
+
+// ln(u) of positive u up to infinity, from 1500 on plus ln 2: where the root of u * u + 1 is u itself.
+inline lanes log_of_sum(lanes u, lanes doubled) {
+  const lanes r = select(u == lanes(infinity), u, log_core(u));
+  return select(doubled, r + lanes(0.6931472f), r);
+}
+
+inline lanes asinh(lanes x) {
+  const lanes a = abs(x), ordinary = a < lanes(1500.0f);
+  const lanes z = and_not(a < lanes(0x1p-12f), a), q = z * z;
+  const lanes s = horner(q, 0.020122003f, -0.04269934f, 0.07484759f, -0.16666289f) * q;
+  const lanes small = (s + lanes(1.0f)) * a;
+  const lanes large = log_of_sum(select(ordinary, sqrt(q + lanes(1.0f)) + a, a), and_not(ordinary, pattern(~0u)));
+  return select(a >= lanes(0.5f), large, small) | sign_of(x);
+}
+
+inline lanes acosh(lanes x) {
+  lanes z = x - lanes(1.0f);
+  z = select(z < lanes(0.0f), lanes(quiet_nan), z);
+  const lanes far = z >= lanes(0.5f), huge = x >= lanes(1500.0f);
+  const lanes p = horner(z, 0.0017596881f, -0.0075272885f, 0.026454905f, -0.11784742f) * z;
+  const lanes s = sqrt(select(far, x * x - lanes(1.0f), z));
+  return select(far, log_of_sum(select(huge, x, s + x), huge), (p + lanes(1.4142135f)) * s);
+}
+
+inline lanes atanh(lanes x) {
+  lanes a = abs(x);
+  a = a | ((a > lanes(1.0f)) & lanes(quiet_nan));
+  const lanes z = and_not(a < lanes(0x1p-12f), a), q = z * z;
+  const lanes small = horner(q, 0.18174008f, 0.08243703f, 0.14669143f, 0.19978216f, 0.3333373f, 1.0f) * a;
+  const lanes g = (lanes(1.0f) + a) / (lanes(1.0f) - a);
+  const lanes large = select(g == lanes(infinity), g, log_core(g) * lanes(0.5f));
+  return select(a >= lanes(0.5f), large, small) | sign_of(x);
+}
+
+// --- Error function --------------------------------------------------------------------------------
+
+// 1 - erf(a) for a >= 0, given e^(-a * a).
+inline lanes erfc_positive(lanes a, lanes e) {
+  const lanes t = lanes(1.0f) / (lanes(0.3275911f) * a + lanes(1.0f));
+  return horner(t, 1.0614054f, -1.4531521f, 1.4214138f, -0.28449672f, 0.2548296f) * t * e;
+}
+
+// -0 gives +0.
+inline lanes erf(lanes x) {
+  const lanes a = abs(x), q = erfc_positive(a, exp(-(a * a)));
+  return lanes(1.0f) - select(x < lanes(0.0f), lanes(2.0f) - q, q);
+}
+
+// erf_odd(-x) is -erf_odd(x) in every bit.
+inline lanes erf_odd(lanes x) {
+  return (lanes(1.0f) - erfc_positive(abs(x), exp_floor(-(x * x)))) | sign_of(x);
+}
+
+// --- Powers ----------------------------------------------------------------------------------------
+
+// The polynomials of `pow`: log2(1 + r) / r and (2^f - 1) / f, highest power first.
+struct fp32_power {            // right to the last bit but for rare ties
+  static double_lanes log2(double_lanes r) {
+    return horner(r, 0.16902872259348353, -0.18586749337981706, 0.20592782976314505, -0.24037938876678633, 0.28854026973875874,
+                  -0.36067408570022913, 0.48089834390300185, -0.72134752003462, 1.4426950408900858);
+  }
+  static double_lanes exp2(double_lanes f) {
+    return horner(f, 1.5297323760701075e-05, 0.0001546144469856913, 0.001333350238616277, 0.009618056678524637,
+                  0.055504108839096185, 0.24022650922288757, 0.6931471805599453);
+  }
+};
+struct sixteen_bit_power {     // relative error 2.5e-7, ample for fp16 and bf16
+  static double_lanes log2(double_lanes r) {
+    return horner(r, 0.21191904440830683, -0.2454648686118047, 0.2884723038724994, -0.36063433136807815, 0.4808985997370833,
+                  -0.7213475977253401, 1.4426950407303731);
+  }
+  static double_lanes exp2(double_lanes f) {
+    return horner(f, 0.0013400399192048209, 0.009666373910736444, 0.055503332504521816, 0.24022348942860475, 0.693147195491389);
+  }
+};
+
+// |x|^y as 2^(y * log2 |x|), for finite y and finite x but 0.
+template <class Polynomials> inline lanes pow_core(lanes x, lanes y) {
+  const lanes a = abs(x), tiny = a < lanes(std::numeric_limits<float>::min());
+  const lanes normal = select(tiny, a * lanes(0x1p126f), a);
+  lanes m = (normal & pattern(0x007fffff)) | lanes(1.0f);
+  const lanes upper = m >= lanes(1.75f);
+  m = m - (upper & (m * lanes(0.5f)));
+  const lanes k = to_lanes(shift_right(bits_of(normal), 23)) - lanes(127.0f) - (tiny & lanes(126.0f)) + (upper & lanes(1.0f));
+  // Two factors, each taken or not, bring the significand close to 1.
+  double_lanes r = to_double(m);
+  const double_lanes first = r >= double_lanes(1.1666666666666667);
+  r = r * select(first, double_lanes(0.744186045601964), double_lanes(1.0));
+  const double_lanes second = r >= double_lanes(1.125);
+  r = r * select(second, double_lanes(0.8648648653179407), double_lanes(1.0)) - double_lanes(1.0);
+  const double_lanes taken = (second & double_lanes(0.20945336487316665)) + (first & double_lanes(0.4262647564655919));
+  const double_lanes log2_x = to_double(k) + (Polynomials::log2(r) * r + taken);
+
+  const double_lanes t = min(max(to_double(y) * log2_x, double_lanes(-150.0)), double_lanes(128.0));
+  const double_lanes rounder(0x1.8p52), rounded = t + rounder, f = t - (rounded - rounder);
+  const double_lanes p = Polynomials::exp2(f) * f + double_lanes(1.0);
+  return to_lanes(p * from_upper_bits((lower_bits(rounded) + int_lanes(1023)) << 20));
+}
+
+template <class Polynomials> inline lanes pow(lanes x, lanes y) {
+  lanes r = pow_core<Polynomials>(x, y);
+  const lanes zero(0.0f), one(1.0f), infinite(infinity), size = abs(x);
+  const lanes ordinary = (x > zero) & (x < infinite) & (abs(y) < infinite);
+  if (mask_bits(ordinary) == 0xff) return r;
+
+  // Later rows win.
+  const lanes whole = floor(y) == y, positive = y > zero, negative = y < zero;
+  const int_lanes odd = truncate_to_int(min(abs(y), lanes(0x1p24f))) << 31;
+  r = and_not((x == zero) & positive, r);
+  r = select(x == lanes(-1.0f), one, r);
+  r = select(and_not(whole, x < zero), lanes(quiet_nan), r);
+  r = select(((x == zero) & negative) | ((size == infinite) & positive), infinite, r);
+  r = and_not((size == infinite) & negative, r);
+  r = r | (whole & from_bits(odd) & x);
+  r = select(is_nan(x), x, r);
+  r = select(is_nan(y), y, r);
+  return select((y == zero) | (x == one), one, r);
+}
+
+}  // namespace velt::VELT_ISA
