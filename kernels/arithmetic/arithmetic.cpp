@@ -16,6 +16,7 @@ size_t kernel_type_of(VELTDataType type) {
     case VELTDataTypeFloat16: return fp16_kernels;
     case VELTDataTypeBFloat16: return bf16_kernels;
     case VELTDataTypeInt32: return int32_kernels;
+    case VELTDataTypeBoolean: return boolean_kernels;
     default: return kernel_types;
   }
 }
@@ -44,6 +45,35 @@ const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType type, VELTAri
                      ? "VELT Arithmetic Filter Internal: truncdivide not supported for int32"
                      : "VELT Arithmetic Filter Internal: unsupported arithmetic function");
   return nullptr;
+}
+
+const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
+  if (code != VELTArithmeticSelect) return find(sse::ternary_kernels, avx::ternary_kernels, type, code);
+  const auto& kernels = for_this_processor(sse::select_kernels, avx::select_kernels);
+  switch (element_bits(type)) {
+    case 8: return &kernels[0];
+    case 16: return &kernels[1];
+    case 32: return &kernels[2];
+    default: return nullptr;
+  }
+}
+
+const arithmetic_kernel* get_constant_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
+  return find(sse::constant_kernels, avx::constant_kernels, type, code);
+}
+
+const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, VELTDataType b) {
+  size_t index = 0;
+  for (size_t i = 0; i < 3; ++i) {
+    const VELTDataType type = i == 0 ? out : i == 1 ? a : b;
+    if (type == VELTDataTypeFloat16) index |= size_t{1} << i;
+    else if (type != VELTDataTypeFloat32) return nullptr;
+  }
+  return &for_this_processor(sse::mixed_add_kernels, avx::mixed_add_kernels)[index];
+}
+
+const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparisonOperator operation) {
+  return find(sse::comparison_kernels, avx::comparison_kernels, type, operation);
 }
 
 element_constant to_element(VELTDataType type, float x) {

@@ -85,8 +85,69 @@ template <class E>
 using functions = binary_rows<E, add_op, sub_op, mul_op, div_op, mul_no_nan_op, div_no_nan_op, min_op<E>, max_op<E>,
                               floor_div_op, trunc_div_op, trunc_remainder_op, pow_op<E>>;
 
+// Integers wrap around. Quotients are formed in double precision, which is exact for every pair and cannot trap:
+// x / 0 gives the largest integer of x's sign (0 counts as negative), and -2^31 / -1 is -2^31 again.
+struct add_int_op {
+  static constexpr uint32_t code = VELTArithmeticAdd;
+  static int_lanes each(int_lanes x, int_lanes y) { return x + y; }
+};
+struct sub_int_op {
+  static constexpr uint32_t code = VELTArithmeticSub;
+  static int_lanes each(int_lanes x, int_lanes y) { return x - y; }
+};
+template <uint32_t function> struct mul_int_op {
+  static constexpr uint32_t code = function;
+  static int_lanes each(int_lanes x, int_lanes y) { return x * y; }
+};
+template <uint32_t function> struct div_int_op {
+  static constexpr uint32_t code = function;
+  static int_lanes each(int_lanes x, int_lanes y) {
+    double_lanes q = to_double(x) / to_double(y);
+    if constexpr (code == VELTArithmeticFloorDiv) q = floor(q);
+    return truncate_to_int(q) ^ ((y == int_lanes(0)) & (x > int_lanes(0)));
+  }
+};
+struct remainder_int_op {
+  static constexpr uint32_t code = VELTArithmeticTruncRemainder;
+  static int_lanes each(int_lanes x, int_lanes y) {
+    const int_lanes r = x - truncate_to_int(to_double(x) / to_double(y)) * y;
+    return select(y == int_lanes(0), int_lanes(std::numeric_limits<int32_t>::min()), r);
+  }
+};
+struct min_int_op {
+  static constexpr uint32_t code = VELTArithmeticMin;
+  static int_lanes each(int_lanes x, int_lanes y) { return min(x, y); }
+};
+struct max_int_op {
+  static constexpr uint32_t code = VELTArithmeticMax;
+  static int_lanes each(int_lanes x, int_lanes y) { return max(x, y); }
+};
+struct pow_int_op {
+  static constexpr uint32_t code = VELTArithmeticPow;
+  static int_lanes each(int_lanes x, int_lanes y) {
+    const int_lanes zero(0), one(1), negative = shift_right(y, 31);
+    int_lanes r = one;
+    for (int_lanes rest = (y ^ negative) - negative; mask_bits(from_bits(rest == zero)) != 0xff;
+         rest = shift_right_logical(rest, 1), x = x * x)
+      r = select((rest & one) == one, r * x, r);
+    // Only 1, 0 and -1 have integer inverses.
+    return and_not(negative & ((r > one) | (r < int_lanes(-1))), r);
+  }
+};
+using int_functions =
+    binary_rows<i32, add_int_op, sub_int_op, mul_int_op<VELTArithmeticMul>, mul_int_op<VELTArithmeticMulNoNaN>,
+                div_int_op<VELTArithmeticDiv>, div_int_op<VELTArithmeticDivNoNaN>, div_int_op<VELTArithmeticFloorDiv>,
+                remainder_int_op, min_int_op, max_int_op, pow_int_op>;
+
 }  // namespace
 
-constinit const arithmetic_kernels binary_kernels = {functions<f32>::rows, functions<f16>::rows, functions<b16>::rows};
+constinit const arithmetic_kernels binary_kernels = {functions<f32>::rows, functions<f16>::rows, functions<b16>::rows,
+                                                     int_functions::rows};
+
+constinit const arithmetic_kernel mixed_add_kernels[8] = {
+    forward<f32, add_op, f32, f32>::kernel, forward<f16, add_op, f32, f32>::kernel,
+    forward<f32, add_op, f16, f32>::kernel, forward<f16, add_op, f16, f32>::kernel,
+    forward<f32, add_op, f32, f16>::kernel, forward<f16, add_op, f32, f16>::kernel,
+    forward<f32, add_op, f16, f16>::kernel, forward<f16, add_op, f16, f16>::kernel};
 
 }  // namespace velt::VELT_ISA

@@ -102,6 +102,19 @@ template <class Out, class Op, class... In> class forward {
   static constexpr arithmetic_kernel kernel = make(std::make_integer_sequence<unsigned, all + 1>{});
 };
 
+// The same with only input 0 as a run: the others are constants, whatever the caller says.
+template <class E, class Op, class... Constants> class forward_with_constants {
+  static constexpr arithmetic_kernel whole = forward<E, Op, E, Constants...>::kernel;
+  static constexpr unsigned constants = ((1u << sizeof...(Constants)) - 1) << 1;
+  static void singles(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+    const ptrdiff_t strides[4] = {stride[0], stride[1], 0, 0};
+    whole.singles(out, in, n, strides);
+  }
+
+ public:
+  static constexpr arithmetic_kernel kernel = {{whole.run[constants], whole.run[constants | 1]}, singles};
+};
+
 // Tables of functors, each with its `code`, that read and write one type.
 template <class E, class... Ops> struct unary_rows {
   template <class Op> using in = std::conditional_t<std::is_base_of_v<on_bits, Op>, raw<E>, E>;

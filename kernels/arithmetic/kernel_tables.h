@@ -14,14 +14,21 @@ template <class Kernel> struct kernel_row {
 };
 template <class Kernel> using kernel_rows = std::span<const kernel_row<Kernel>>;
 
-// One list per element type: fp32, fp16, bf16, int32.
-enum kernel_type : size_t { fp32_kernels, fp16_kernels, bf16_kernels, int32_kernels, kernel_types };
+// One list per element type.
+enum kernel_type : size_t { fp32_kernels, fp16_kernels, bf16_kernels, int32_kernels, boolean_kernels, kernel_types };
 using arithmetic_kernels = std::array<kernel_rows<arithmetic_kernel>, kernel_types>;
 
 #define VELT_KERNEL_TABLES(isa)                       \
   namespace isa {                                     \
   extern const arithmetic_kernels unary_kernels;      \
   extern const arithmetic_kernels binary_kernels;     \
+  extern const arithmetic_kernels ternary_kernels;    \
+  extern const arithmetic_kernels constant_kernels;   \
+  extern const arithmetic_kernels comparison_kernels; \
+  /* For elements of 1, 2 and 4 bytes. */             \
+  extern const arithmetic_kernel select_kernels[3];   \
+  /* fp16 instead of fp32: bit 0 the output, bits 1 and 2 the inputs. */ \
+  extern const arithmetic_kernel mixed_add_kernels[8]; \
   }
 VELT_KERNEL_TABLES(sse)
 VELT_KERNEL_TABLES(avx)

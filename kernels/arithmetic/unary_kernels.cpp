@@ -169,8 +169,34 @@ using functions = unary_rows<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_o
                              recip_op, square_op, sin_op, cos_op, tan_op, asin_op, acos_op, atan_op, sinh_op, cosh_op,
                              tanh_op, asinh_op, acosh_op, atanh_op, exp_op, exp2_op, log_op, log2_op, erf_op>;
 
+// Integers wrap around, only exp2 saturates.
+struct exp2_int_op {
+  static constexpr uint32_t code = VELTArithmeticExp2;
+  static int_lanes each(int_lanes x) {
+    const int_lanes power = truncate_to_int(power_of_two(min(max(x, int_lanes(-1)), int_lanes(31))));
+    return power ^ (x > int_lanes(30));             // 2^31 came out as -2^31
+  }
+};
+struct abs_int_op {
+  static constexpr uint32_t code = VELTArithmeticAbs;
+  static int_lanes each(int_lanes x) {
+    const int_lanes negative = shift_right(x, 31);
+    return (x ^ negative) - negative;
+  }
+};
+struct sign_int_op {
+  static constexpr uint32_t code = VELTArithmeticSign;
+  static int_lanes each(int_lanes x) { return shift_right(x, 31) | shift_right_logical(int_lanes(0) - x, 31); }
+};
+struct square_int_op {
+  static constexpr uint32_t code = VELTArithmeticSquare;
+  static int_lanes each(int_lanes x) { return x * x; }
+};
+using int_functions = unary_rows<i32, exp2_int_op, abs_int_op, sign_int_op, square_int_op>;
+
 }  // namespace
 
-constinit const arithmetic_kernels unary_kernels = {functions<f32>::rows, functions<f16>::rows, functions<b16>::rows};
+constinit const arithmetic_kernels unary_kernels = {functions<f32>::rows, functions<f16>::rows, functions<b16>::rows,
+                                                    int_functions::rows};
 
 }  // namespace velt::VELT_ISA

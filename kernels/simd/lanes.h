@@ -129,6 +129,11 @@ inline int_lanes shift_right_logical(int_lanes a, int n) { return {_mm_srli_epi3
 inline int_lanes shift_right(int_lanes a, int n) { return {_mm_srai_epi32(a.lo, n), _mm_srai_epi32(a.hi, n)}; }
 inline int_lanes operator==(int_lanes a, int_lanes b) { return {_mm_cmpeq_epi32(a.lo, b.lo), _mm_cmpeq_epi32(a.hi, b.hi)}; }
 inline int_lanes operator>(int_lanes a, int_lanes b) { return {_mm_cmpgt_epi32(a.lo, b.lo), _mm_cmpgt_epi32(a.hi, b.hi)}; }
+inline int_lanes operator~(int_lanes a) { return a ^ int_lanes(-1); }
+inline int_lanes operator!=(int_lanes a, int_lanes b) { return ~(a == b); }
+inline int_lanes operator<(int_lanes a, int_lanes b) { return b > a; }
+inline int_lanes operator<=(int_lanes a, int_lanes b) { return ~(a > b); }
+inline int_lanes operator>=(int_lanes a, int_lanes b) { return ~(b > a); }
 inline int_lanes select(int_lanes mask, int_lanes a, int_lanes b) { return (mask & a) | and_not(mask, b); }
 
 #ifdef __AVX__

@@ -14,15 +14,18 @@ namespace {
 
 constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
 
-constexpr size_t element_size[] = {4, 2, 2, 4};
-constexpr const char* type_name[] = {"fp32", "fp16", "bf16", "int32"};
+constexpr size_t element_size[] = {4, 2, 2, 4, 1};
+constexpr const char* type_name[] = {"fp32", "fp16", "bf16", "int32", "bool"};
 
 struct build {
   const char* name;
-  const arithmetic_kernels& unary;
-  const arithmetic_kernels& binary;
+  const arithmetic_kernels &unary, &binary, &ternary, &constant, &comparison;
+  const arithmetic_kernel *select, *mixed_add;
 };
-const build builds[] = {{"sse", sse::unary_kernels, sse::binary_kernels}, {"avx", avx::unary_kernels, avx::binary_kernels}};
+const build builds[] = {{"sse", sse::unary_kernels, sse::binary_kernels, sse::ternary_kernels, sse::constant_kernels,
+                         sse::comparison_kernels, sse::select_kernels, sse::mixed_add_kernels},
+                        {"avx", avx::unary_kernels, avx::binary_kernels, avx::ternary_kernels, avx::constant_kernels,
+                         avx::comparison_kernels, avx::select_kernels, avx::mixed_add_kernels}};
 
 const arithmetic_kernel* kernel_of(const arithmetic_kernels& kernels, size_t type, uint32_t code) {
   for (const auto& row : kernels[type])
@@ -39,7 +42,9 @@ bytes random_elements(size_t type, size_t n, unsigned seed, bool with_nan) {
   bytes data(n * element_size[type]);
   for (size_t i = 0; i < n; ++i) {
     uint32_t bits = random();
-    if (random() % 4 || !with_nan) {
+    if (type == boolean_kernels) {
+      bits = random() % 2 ? random() : 0;
+    } else if (random() % 4 || !with_nan) {
       const float x = std::ldexp(static_cast<float>(static_cast<int32_t>(bits)), -static_cast<int>(random() % 12) - 24);
       bits = type == fp16_kernels ? to_half(x).bits : type == bf16_kernels ? to_bf16(x).bits : std::bit_cast<uint32_t>(x);
       if (type == int32_kernels) bits = static_cast<uint32_t>(static_cast<int32_t>(x));
@@ -51,15 +56,19 @@ bytes random_elements(size_t type, size_t n, unsigned seed, bool with_nan) {
 
 // An element's result depends on nothing but its inputs: not on its place, the length of the run (from four
 // elements on), alignment, or whether the output is an input. Both builds agree in every bit.
-void check_runs(size_t inputs, size_t type, uint32_t code) {
-  const size_t size = element_size[type], longest = 100;
-  const bytes in[] = {random_elements(type, longest, code, true), random_elements(type, longest, code + 1, false)};
-  bytes expected;
-  for (const build& b : builds) {
-    SCOPED_TRACE(testing::Message() << b.name << " " << type_name[type] << " code " << code);
-    const arithmetic_kernel* kernel = kernel_of(inputs == 1 ? b.unary : b.binary, type, code);
-    const void* sources[] = {in[0].data(), in[1].data()};
-    const unsigned all = (1u << inputs) - 1;
+void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code, const arithmetic_kernel* const (&kernels)[2],
+                unsigned always_still = 0) {
+  const size_t inputs = types.size(), size = element_size[out_type], longest = 100;
+  bytes in[3], expected;
+  const void* sources[3] = {};
+  for (size_t j = 0; j < inputs; ++j) {
+    in[j] = random_elements(types[j], longest, code + static_cast<unsigned>(j), j == 0);
+    sources[j] = in[j].data();
+  }
+  const unsigned all = (1u << (always_still ? 1 : inputs)) - 1;
+  for (size_t isa = 0; isa < 2; ++isa) {
+    SCOPED_TRACE(testing::Message() << builds[isa].name << " " << type_name[types.back()] << " code " << code);
+    const arithmetic_kernel* kernel = kernels[isa];
     for (unsigned still = 0; still < all; ++still) {
       bytes whole(longest * size);
       kernel->run[still](whole.data(), sources, longest);
@@ -74,28 +83,29 @@ void check_runs(size_t inputs, size_t type, uint32_t code) {
           kernel->run[still](&apart[shift * size], sources, n);
           ASSERT_EQ(apart, untouched) << "n " << n << " still " << still;
           for (size_t j = 0; j < inputs; ++j) {
-            if (still >> j & 1) continue;
+            if ((still | always_still) >> j & 1 || element_size[types[j]] != size) continue;
             bytes place = in[j];
-            const void* self[] = {sources[0], sources[1]};
+            const void* self[] = {sources[0], sources[1], sources[2]};
             self[j] = place.data();
             kernel->run[still](place.data(), self, n);
             ASSERT_EQ(0, std::memcmp(place.data(), whole.data(), n * size)) << "in place, n " << n;
           }
         }
-      bytes none = in[0];
+      bytes none(8, 0xa5);
       kernel->run[still](none.data(), sources, 0);
-      ASSERT_EQ(none, in[0]);
+      ASSERT_EQ(none, bytes(8, 0xa5));
     }
     // Single elements: alone, as a fill and strided.
     bytes alone(longest * size), strided(2 * longest * size), fill(3 * size);
     for (size_t i = 0; i < longest; ++i) {
-      const void* one[] = {&in[0][i * size], &in[1][i * size]};
+      const void* one[3] = {};
+      for (size_t j = 0; j < inputs; ++j) one[j] = always_still >> j & 1 ? sources[j] : &in[j][i * element_size[types[j]]];
       kernel->run[0](&alone[i * size], one, 1);
       kernel->run[all](fill.data(), one, 3);
       for (size_t k = 0; k < 3 && code != VELTArithmeticTanh; ++k)
         ASSERT_EQ(0, std::memcmp(&fill[k * size], &alone[i * size], size)) << i;
     }
-    const ptrdiff_t stride[] = {2, 1, 1};
+    const ptrdiff_t stride[] = {2, 1, 1, 1};
     kernel->singles(strided.data(), sources, longest, stride);
     for (size_t i = 0; i < longest; ++i)
       ASSERT_EQ(0, std::memcmp(&strided[2 * i * size], &alone[i * size], size)) << i;
@@ -104,8 +114,25 @@ void check_runs(size_t inputs, size_t type, uint32_t code) {
 
 TEST(ArithmeticKernels, ResultsDependOnNothingButTheirInputs) {
   for (size_t type = 0; type < kernel_types; ++type) {
-    for (const auto& row : builds[0].unary[type]) check_runs(1, type, row.code);
-    for (const auto& row : builds[0].binary[type]) check_runs(2, type, row.code);
+    const auto each = [&](const arithmetic_kernels& sse, const arithmetic_kernels& avx, size_t inputs, size_t out) {
+      for (const auto& row : sse[type]) {
+        const bool constants = row.code >= 10000;
+        check_runs(std::vector<size_t>(constants ? (row.code == VELTArithmeticClip ? 3 : 2) : inputs, type), out, row.code,
+                   {&row.kernel, kernel_of(avx, type, row.code)}, constants ? 6 : 0);
+      }
+    };
+    each(sse::unary_kernels, avx::unary_kernels, 1, type);
+    each(sse::binary_kernels, avx::binary_kernels, 2, type);
+    each(sse::ternary_kernels, avx::ternary_kernels, 3, type);
+    each(sse::constant_kernels, avx::constant_kernels, 0, type);
+    each(sse::comparison_kernels, avx::comparison_kernels, 2, boolean_kernels);
+  }
+  for (size_t i = 0; i < 8; ++i)
+    check_runs({i & 2 ? fp16_kernels : fp32_kernels, i & 4 ? fp16_kernels : fp32_kernels}, i & 1 ? fp16_kernels : fp32_kernels,
+               VELTArithmeticAdd, {&sse::mixed_add_kernels[i], &avx::mixed_add_kernels[i]});
+  for (size_t i = 0; i < 3; ++i) {
+    const size_t type = i == 0 ? boolean_kernels : i == 1 ? fp16_kernels : fp32_kernels;
+    check_runs({boolean_kernels, type, type}, type, VELTArithmeticSelect, {&sse::select_kernels[i], &avx::select_kernels[i]});
   }
 }
 
@@ -329,6 +356,93 @@ TEST(ArithmeticKernels, BitFunctionsKeepPayloads) {
       kernel_of(b.binary, fp16_kernels, VELTArithmeticMin)->run[0](out.data(), in, n);
       EXPECT_EQ(out.back(), 0x7d00) << n;
     }
+}
+
+TEST(ArithmeticKernels, IntegersWrapAndNeverTrap) {
+  constexpr int32_t least = std::numeric_limits<int32_t>::min(), most = std::numeric_limits<int32_t>::max();
+  const struct { uint32_t code; int32_t a, b, expected; } cases[] = {
+      {VELTArithmeticAdd, most, 1, least}, {VELTArithmeticSub, least, 1, most}, {VELTArithmeticMul, 65536, 65536, 0},
+      {VELTArithmeticDiv, -7, 2, -3}, {VELTArithmeticDiv, 7, 0, most}, {VELTArithmeticDiv, -7, 0, least}, {VELTArithmeticDiv, 0, 0, least},
+      {VELTArithmeticDiv, least, -1, least}, {VELTArithmeticDivNoNaN, most, most, 1}, {VELTArithmeticDiv, most, most - 1, 1},
+      {VELTArithmeticFloorDiv, -7, 2, -4}, {VELTArithmeticFloorDiv, 7, -2, -4}, {VELTArithmeticFloorDiv, -8, 2, -4},
+      {VELTArithmeticFloorDiv, -1, 5, -1}, {VELTArithmeticFloorDiv, most, least, -1}, {VELTArithmeticFloorDiv, least, -1, least},
+      {VELTArithmeticFloorDiv, 3, 0, most}, {VELTArithmeticTruncRemainder, -7, 2, -1}, {VELTArithmeticTruncRemainder, 7, -2, 1},
+      {VELTArithmeticTruncRemainder, least, -1, 0}, {VELTArithmeticTruncRemainder, 5, 0, least}, {VELTArithmeticTruncRemainder, most, most - 1, 1},
+      {VELTArithmeticMin, -1, 1, -1}, {VELTArithmeticMax, least, 0, 0},
+      {VELTArithmeticPow, 2, 10, 1024}, {VELTArithmeticPow, 2, 31, least}, {VELTArithmeticPow, 2, 32, 0}, {VELTArithmeticPow, 3, 20, -808182895},
+      {VELTArithmeticPow, 0, 0, 1}, {VELTArithmeticPow, 0, -1, 0}, {VELTArithmeticPow, 1, -5, 1}, {VELTArithmeticPow, -1, -3, -1},
+      {VELTArithmeticPow, -1, -4, 1}, {VELTArithmeticPow, -2, -1, 0}, {VELTArithmeticPow, 3, least, 1}, {VELTArithmeticPow, 2, least, 0},
+      {VELTArithmeticExp2, -1, 0, 0}, {VELTArithmeticExp2, -200, 0, 0}, {VELTArithmeticExp2, 0, 0, 1}, {VELTArithmeticExp2, 30, 0, 1 << 30},
+      {VELTArithmeticExp2, 31, 0, most}, {VELTArithmeticExp2, 200, 0, most}, {VELTArithmeticAbs, least, 0, least}, {VELTArithmeticAbs, -5, 0, 5},
+      {VELTArithmeticSign, 0, 0, 0}, {VELTArithmeticSign, least, 0, -1}, {VELTArithmeticSign, 7, 0, 1}, {VELTArithmeticSquare, 46341, 0, -2147479015},
+  };
+  for (const build& b : builds)
+    for (const auto& c : cases) {
+      const auto& table = arithmetic_function_input_count(c.code) == 1 ? b.unary : b.binary;
+      const void* in[] = {&c.a, &c.b};
+      int32_t out = 0;
+      kernel_of(table, int32_kernels, c.code)->run[0](&out, in, 1);
+      EXPECT_EQ(out, c.expected) << b.name << " " << arithmetic_function_name(c.code) << "(" << c.a << ", " << c.b << ")";
+    }
+}
+
+template <class T> std::vector<T> run_of(const arithmetic_kernel& kernel, std::vector<const void*> in, size_t n) {
+  std::vector<T> out(n);
+  kernel.run[0](out.data(), in.data(), n);
+  return out;
+}
+
+TEST(ArithmeticKernels, ConstantsBoundAndShift) {
+  const auto same = [](const std::vector<float>& a, const std::vector<float>& b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](float x, float y) {
+      return std::bit_cast<uint32_t>(x) == std::bit_cast<uint32_t>(y) || (x != x && y != y);
+    });
+  };
+  const struct { uint32_t code; float first, second; std::vector<float> x, expected; } cases[] = {
+      {VELTArithmeticClip, 0, 6, {-1, 3, 7, nan}, {0, 3, 6, 0}}, {VELTArithmeticClip, nan, 1, {-5, 5, nan}, {-5, 1, 1}},
+      {VELTArithmeticClip, nan, nan, {-5, nan}, {-5, nan}}, {VELTArithmeticClip, 2, 1, {5}, {1}}, {VELTArithmeticClip, 2, 1, {-5, nan}, {1, 1}},
+      {VELTArithmeticClip, 0, 1, {-0.0f, 1}, {0, 1}}, {VELTArithmeticThreshold, 0.5f, 0, {0.25f, 0.75f, nan, -inf}, {0.5f, 0.75f, 0.5f, 0.5f}},
+      {VELTArithmeticThreshold, nan, 0, {0.25f, nan}, {0.25f, nan}}, {VELTArithmeticThreshold, 0, 0, {-0.0f, 1}, {-0.0f, 1}},
+      {VELTArithmeticInverseWithEps, 1, 0, {-1, 3, inf, nan}, {inf, 0.25f, 0, nan}}, {VELTArithmeticInverseWithEps, 1, 0, {-1}, {inf}},
+      {VELTArithmeticRsqrtWithEps, 1, 0, {-1, 3, inf, -2}, {inf, 0.5f, 0, nan}}, {VELTArithmeticLogWithEps, 1, 0, {-1, 0, inf, -2}, {-inf, 0, inf, nan}},
+  };
+  for (const build& b : builds)
+    for (const auto& c : cases)
+      EXPECT_TRUE(same(run_of<float>(*kernel_of(b.constant, fp32_kernels, c.code), {c.x.data(), &c.first, &c.second}, c.x.size()), c.expected))
+          << b.name << " " << arithmetic_function_name(c.code) << " " << c.first << " " << c.second;
+  // The sum with epsilon is a half in fp16, and stays in fp32 for bf16.
+  const auto inverse = [](VELTDataType type, float x, float epsilon) {
+    const element_constant a = to_element(type, x), e = to_element(type, epsilon);
+    return run_of<uint16_t>(*get_constant_arithmetic_kernel(type, VELTArithmeticInverseWithEps), {&a, &e}, 1)[0];
+  };
+  EXPECT_EQ(inverse(VELTDataTypeFloat16, 1000, 0.25f), to_half(0.001f).bits);
+  EXPECT_EQ(inverse(VELTDataTypeBFloat16, 3, 0x1p-7f), to_bf16(1 / (3 + 0x1p-7f)).bits);
+  const element_constant lower = to_element(VELTDataTypeInt32, 2.9f), upper = to_element(VELTDataTypeInt32, -3.7f);
+  const int32_t x[] = {-9, 9};
+  EXPECT_EQ(run_of<int32_t>(*get_constant_arithmetic_kernel(VELTDataTypeInt32, VELTArithmeticClip), {x, &lower, &upper}, 2), (std::vector<int32_t>{-3, -3}));
+}
+
+TEST(ArithmeticKernels, MultiplyAddRoundsTheProduct) {
+  const struct { size_t type; uint32_t a, c, expected; } cases[] = {
+      {fp32_kernels, 0x3f800800, 0xbf801000, 0}, {fp16_kernels, 0x3c01, 0x1000, 0x3c03}, {bf16_kernels, 0x3f81, 0x3b80, 0x3f82}};
+  for (const build& b : builds)
+    for (const auto& c : cases)
+      EXPECT_EQ(run_of<uint32_t>(*kernel_of(b.ternary, c.type, VELTArithmeticMultiplyAdd), {&c.a, &c.a, &c.c}, 1)[0], c.expected) << b.name << c.type;
+}
+
+TEST(ArithmeticKernels, ComparisonsKnowNaNAndZero) {
+  const float a[] = {nan, 1, -0.0f, 3, 0}, b[] = {nan, 2, 0, 3, 0};
+  const uint8_t p[] = {0, 0, 1, 0x80}, q[] = {0, 2, 0, 1};
+  using row = std::vector<uint8_t>;
+  const row expected[] = {{0, 0, 1, 1, 1}, {0, 1, 0, 0, 0}, {0, 1, 1, 1, 1}, {0, 0, 0, 0, 0}, {0, 0, 1, 1, 1}, {1, 1, 0, 0, 0}};
+  const row logic[] = {{0, 0, 0, 1}, {0, 1, 1, 1}, {1, 1, 0, 0}, {1, 1, 1, 0}, {1, 0, 0, 0}, {0, 1, 1, 0}};
+  for (const build& isa : builds)
+    for (uint32_t code = 0; code < 6; ++code) {
+      EXPECT_EQ(run_of<uint8_t>(*kernel_of(isa.comparison, fp32_kernels, code), {a, b}, 5), expected[code]) << code;
+      EXPECT_EQ(run_of<uint8_t>(*kernel_of(isa.comparison, boolean_kernels, code + 6), {p, q}, 4), logic[code]) << code + 6;
+      EXPECT_EQ(get_comparison_kernel(VELTDataTypeBoolean, code) != nullptr, code == 0 || code == 5);
+    }
+  EXPECT_FALSE(get_comparison_kernel(VELTDataTypeFloat32, VELTComparisonLogicalAnd));
 }
 
 TEST(ArithmeticFunctions, SelectorsAnswerNullForWhatTheyLack) {
