@@ -1,0 +1,61 @@
+// Movements and sums across lanes: what products and transpositions need beside the plain arithmetic.
+#pragma once
+
+#include "kernels/simd/lanes.h"
+
+namespace velt::VELT_ISA {
+
+#ifdef __AVX__
+
+// Four floats from each of two places; the same four floats twice.
+inline lanes load_pair(const float* low, const float* high) {
+  return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm_loadu_ps(low)), _mm_loadu_ps(high), 1);
+}
+inline lanes load_twice(const float* p) { return _mm256_broadcast_ps(reinterpret_cast<const __m128*>(p)); }
+
+// Neighbours added within each half: a01 a23 b01 b23.
+inline lanes add_neighbours(lanes a, lanes b) { return _mm256_hadd_ps(a.v, b.v); }
+
+// Rows become columns.
+inline void transpose(lanes (&r)[8]) {
+  __m256 pairs[8], quads[8];
+  for (int k = 0; k < 8; k += 2) {
+    pairs[k] = _mm256_unpacklo_ps(r[k].v, r[k + 1].v);
+    pairs[k + 1] = _mm256_unpackhi_ps(r[k].v, r[k + 1].v);
+  }
+  for (int k = 0; k < 8; k += 4)
+    for (int h = 0; h < 2; ++h) {
+      quads[k + 2 * h] = _mm256_shuffle_ps(pairs[k + h], pairs[k + h + 2], 0x44);
+      quads[k + 2 * h + 1] = _mm256_shuffle_ps(pairs[k + h], pairs[k + h + 2], 0xee);
+    }
+  for (int k = 0; k < 4; ++k) {
+    r[k] = _mm256_permute2f128_ps(quads[k], quads[k + 4], 0x20);
+    r[k + 4] = _mm256_permute2f128_ps(quads[k], quads[k + 4], 0x31);
+  }
+}
+
+#else
+
+// Four floats from each of two places; the same four floats twice.
+inline lanes load_pair(const float* low, const float* high) { return {_mm_loadu_ps(low), _mm_loadu_ps(high)}; }
+inline lanes load_twice(const float* p) { return load_pair(p, p); }
+
+// Neighbours added within each half: a01 a23 b01 b23.
+inline lanes add_neighbours(lanes a, lanes b) { return {_mm_hadd_ps(a.lo, b.lo), _mm_hadd_ps(a.hi, b.hi)}; }
+
+// Rows become columns.
+inline void transpose(lanes (&r)[8]) {
+  _MM_TRANSPOSE4_PS(r[0].lo, r[1].lo, r[2].lo, r[3].lo);
+  _MM_TRANSPOSE4_PS(r[0].hi, r[1].hi, r[2].hi, r[3].hi);
+  _MM_TRANSPOSE4_PS(r[4].lo, r[5].lo, r[6].lo, r[7].lo);
+  _MM_TRANSPOSE4_PS(r[4].hi, r[5].hi, r[6].hi, r[7].hi);
+  for (int k = 0; k < 4; ++k) {
+    const __m128 upper = r[k].hi;
+    r[k].hi = r[k + 4].lo;
+    r[k + 4].lo = upper;
+  }
+}
+
+#endif
+
+}  // namespace velt::VELT_ISA

@@ -1,0 +1,196 @@
+#include "kernels/gemm/gemm.h"
+
+#include "foundation/element.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+// A matrix of its own, with guard values around every column.
+struct tensor {
+  std::vector<char> bytes;
+  view v;
+
+  // Strides fit `rows` x `columns` with `gap` unused elements between lines; transposed: columns are neighbours.
+  tensor(VELTDataType type, size_t rows, size_t columns, bool transposed = false, size_t gap = 0) {
+    v.rank = 2;
+    v.size[0] = rows;
+    v.size[1] = columns;
+    v.stride[transposed] = 1;
+    v.stride[!transposed] = static_cast<ptrdiff_t>((transposed ? columns : rows) + gap);
+    v.data_type = type;
+    bytes.assign((v.stride[!transposed] * (transposed ? rows : columns) + 1) * element_bytes(type), 0x55);
+    v.data = bytes.data();
+  }
+  float get(size_t i, size_t j = 0) const { return read(v.stride[0] * i + v.stride[1] * j); }
+  float read(size_t e) const {
+    float x = 0;
+    with_type(v.data_type, [&]<class T>(std::type_identity<T>) { x = to_float(reinterpret_cast<const T*>(bytes.data())[e]); });
+    return x;
+  }
+  void set(size_t i, size_t j, float x) {
+    const size_t e = v.stride[0] * i + v.stride[1] * j;
+    if (v.data_type == VELTDataTypeFloat16) reinterpret_cast<half*>(bytes.data())[e] = to_half(x);
+    else if (v.data_type == VELTDataTypeBFloat16) reinterpret_cast<bf16*>(bytes.data())[e] = to_bf16(x);
+    else reinterpret_cast<float*>(bytes.data())[e] = x;
+  }
+  void fill(std::mt19937& random) {
+    std::uniform_real_distribution<float> value(-1, 1);
+    for (size_t j = 0; j < v.size[1]; ++j)
+      for (size_t i = 0; i < v.size[0]; ++i) set(i, j, value(random));
+  }
+};
+
+struct product_case {
+  size_t m, n, k;
+  bool a_transposed = false, b_transposed = false;
+  float alpha = 1, beta = 0;
+  VELTDataType a = VELTDataTypeFloat32, b = VELTDataTypeFloat32, c = VELTDataTypeFloat32, bias = 0;
+  size_t gap = 0;
+};
+
+void check(const product_case& t) {
+  std::mt19937 random(static_cast<unsigned>(t.m * 31 + t.n * 7 + t.k));
+  tensor a(t.a, t.m, t.k, t.a_transposed, t.gap), b(t.b, t.k, t.n, t.b_transposed, t.gap), c(t.c, t.m, t.n, false, t.gap);
+  tensor bias(t.bias ? t.bias : t.a, t.m, 1);
+  for (tensor* x : {&a, &b, &c, &bias}) x->fill(random);
+  if (t.beta == 0) for (size_t j = 0; j < t.n; ++j) for (size_t i = 0; i < t.m; ++i) c.set(i, j, NAN);
+  const tensor old = c;
+  view no_bias;
+  ASSERT_EQ(gemm(a.v, b.v, c.v, t.bias ? bias.v : no_bias, t.alpha, t.beta), 0);
+  const double unit = t.c == VELTDataTypeFloat16 ? 0x1p-11 : t.c == VELTDataTypeBFloat16 ? 0x1p-8 : 0x1p-24;
+  for (size_t j = 0; j < t.n; ++j) {
+    for (size_t i = 0; i < t.m; ++i) {
+      double sum = 0, size = 0;
+      for (size_t p = 0; p < t.k; ++p) {
+        const double x = double{a.get(i, p)} * b.get(p, j) * t.alpha;
+        sum += x;
+        size += std::abs(x);
+      }
+      if (t.beta != 0) sum += double{t.k ? t.beta : 1} * old.read(i + j * c.v.stride[1]);
+      if (t.bias) sum += bias.get(i);
+      ASSERT_NEAR(c.get(i, j), sum, 0x1p-24 * 4 * std::sqrt(t.k + 1.0) * (size + 2) + unit * std::abs(sum))
+          << t.m << " x " << t.n << " x " << t.k << " at " << i << ", " << j;
+    }
+    for (size_t g = 0; g < t.gap; ++g) {
+      const size_t e = (t.m + g + j * c.v.stride[1]) * element_bytes(t.c);
+      ASSERT_EQ(std::memcmp(&c.bytes[e], &old.bytes[e], element_bytes(t.c)), 0) << "wrote between columns";
+    }
+  }
+}
+
+TEST(Gemm, EqualsADoubleReference) {
+  constexpr auto fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16;
+  for (const product_case& t : std::initializer_list<product_case>{
+           {130, 5, 129}, {130, 129, 5, true}, {8, 8, 8}, {7, 7, 9}, {1, 1, 1}, {1, 300, 300}, {300, 1, 300},
+           {300, 1, 300, true}, {300, 7, 260, true}, {300, 7, 260}, {23, 31, 128, true, true, 0.5f, 2}, {600, 520, 3},
+           {64, 64, 64, false, true, 1, 1, fp32, fp32, fp32, fp32, 3}, {33, 17, 200, true, false, 1, -1, fp32, fp32, fp32, 0, 5},
+           {65, 33, 140, false, false, 1, 0, fp16, fp16, fp16, fp16, 1}, {65, 33, 140, true, true, 2, 0.5f, bf16, bf16, bf16, bf16},
+           {40, 12, 257, true, false, 1, 0, fp16, fp32, bf16, fp32}, {9, 3, 0, false, false, 1, 0, fp32, fp32, fp32, fp32},
+           {9, 3, 0, false, false, 1, 2, fp32, fp32, fp32, fp32}})
+    check(t);
+}
+
+TEST(Gemm, RandomShapes) {
+  std::mt19937 random(7);
+  const VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16};
+  const auto pick = [&](size_t n) { return random() % n; };
+  for (int round = 0; round < 300; ++round)
+    check({1 + pick(70), 1 + pick(70), pick(400), pick(2) == 1, pick(2) == 1, pick(2) ? 1.0f : -0.5f,
+           std::array{0.0f, 1.0f, 2.0f}[pick(3)], types[pick(4)], types[pick(4)], types[pick(4)], pick(2) ? types[pick(4)] : 0, pick(4)});
+}
+
+// One element of C in the order of sums that the header promises.
+float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, size_t n) {
+  const size_t k = a.v.size[1];
+  float c = 0;
+  for (size_t first = 0; first < k; first += 128) {
+    const size_t end = std::min(k, first + 128);
+    const auto product = [&](size_t p) { return a.get(i, p) * b.get(p, j); };
+    const bool last_row = i >= m / 8 * 8, last_column = j >= n / 8 * 8;
+    if (last_row && last_column) {
+      std::vector<float> x, y;
+      for (size_t p = first; p < end; ++p) x.push_back(a.get(i, p)), y.push_back(b.get(p, j));
+      c += strided_sdot(static_cast<int32_t>(x.size()), x.data(), 1, y.data(), 1);
+    } else if (last_row || last_column) {
+      float s[4] = {};
+      size_t p = first;
+      for (; end - p >= 4; p += 4)
+        for (size_t r = 0; r < 4; ++r) s[r] += product(p + r);
+      float sum = (s[3] + s[2]) + (s[1] + s[0]);
+      for (; p < end; ++p) sum += product(p);
+      c += sum;
+    } else {
+      float sum = 0;
+      for (size_t p = first; p < end; ++p) sum += product(p);
+      c += sum;
+    }
+  }
+  return c;
+}
+
+// The same bits for every layout of the operands, however the product is cut for threads.
+TEST(Gemm, SumsInTheStatedOrder) {
+  for (const auto [m, n, k] : {std::array<size_t, 3>{29, 27, 135}, {1100, 9, 130}, {3, 600, 67}, {16, 1, 300}, {530, 1, 131}}) {
+    std::mt19937 random(3);
+    const view none;
+    tensor a(VELTDataTypeFloat32, m, k), b(VELTDataTypeFloat32, k, n), c(VELTDataTypeFloat32, m, n);
+    a.fill(random);
+    b.fill(random);
+    ASSERT_EQ(gemm(a.v, b.v, c.v, none, 1, 0), 0);
+    for (size_t j = 0; j < n; ++j)
+      for (size_t i = 0; i < m; ++i) ASSERT_EQ(c.get(i, j), in_order(a, b, i, j, m, n)) << m << "x" << n << " " << i << ", " << j;
+    for (const bool a_transposed : {false, true})
+      for (const bool b_transposed : {false, true})
+        for (const size_t threads : {1, 3, 16}) {
+          tensor at(VELTDataTypeFloat32, m, k, a_transposed, 5), bt(VELTDataTypeFloat32, k, n, b_transposed, 3);
+          tensor other(VELTDataTypeFloat32, m, n);
+          for (size_t p = 0; p < k; ++p) {
+            for (size_t i = 0; i < m; ++i) at.set(i, p, a.get(i, p));
+            for (size_t j = 0; j < n; ++j) bt.set(p, j, b.get(p, j));
+          }
+          ASSERT_EQ(gemm_batch(at.v, bt.v, other.v, none, 1, 0, {}, threads), 0);
+          ASSERT_EQ(other.bytes, c.bytes) << m << "x" << n << a_transposed << b_transposed << threads;
+        }
+  }
+}
+
+TEST(Gemm, Batches) {
+  std::mt19937 random(5);
+  const size_t m = 12, n = 9, k = 33, count = 14;
+  tensor a(VELTDataTypeFloat32, m, k), b(VELTDataTypeFloat32, k, n * count), c(VELTDataTypeFloat32, m, n * count);
+  a.fill(random);
+  b.fill(random);
+  view b0 = b.v, c0 = c.v;
+  b0.size[1] = c0.size[1] = n;
+  loop_nest<3> batch;
+  batch.add(2, {m * n, 0, k * n});
+  batch.add(count / 2, {2 * m * n, 0, 2 * k * n});
+  ASSERT_EQ(gemm_batch(a.v, b0, c0, {}, 1, 0, batch), 0);
+  for (size_t item = 0; item < count; ++item) {
+    tensor one(VELTDataTypeFloat32, m, n);
+    view part = b0;
+    part.data = static_cast<float*>(b0.data) + item * k * n;
+    ASSERT_EQ(gemm(a.v, part, one.v, {}, 1, 0), 0);
+    ASSERT_EQ(std::memcmp(one.v.data, static_cast<float*>(c.v.data) + item * m * n, m * n * sizeof(float)), 0) << item;
+  }
+}
+
+TEST(StridedSdot, WalksNegativeIncrementsFromTheFarEnd) {
+  const float x[] = {1, 2, 3, 0, 5}, y[] = {4, 5, 6};
+  EXPECT_EQ(strided_sdot(3, x, -1, y, 1), 28);
+  EXPECT_EQ(strided_sdot(3, x, 1, y, -1), 28);
+  EXPECT_EQ(strided_sdot(3, x, -1, y, -1), 32);
+  EXPECT_EQ(strided_sdot(3, x, 2, y, 1), 4 + 15 + 30);
+  EXPECT_EQ(strided_sdot(0, x, 1, y, 1), 0);
+  EXPECT_EQ(strided_sdot(-1, x, 1, y, 1), 0);
+}
+
+}  // namespace
+}  // namespace velt
