@@ -145,6 +145,16 @@ class Operation {
   virtual bool has_same_attributes(const Operation&) const { return false; }
   virtual void set_precision(VELTDataType) {}
 
+  // Rules of single classes.
+  virtual const std::string* called_function() const { return nullptr; }   // the name of a function that it calls
+  // Whether the output may lie on this input's memory while the operation reads it element by element.
+  virtual bool works_in_place_on(std::string_view /*input*/) const { return false; }
+  // An operation that updates part of a state: finds the state and notes by how much it advances an execution;
+  // nonzero after a message. And: rewrites itself to write into the state's memory, of which `previous` is the
+  // version before; answers the operations that write there from now on, or nothing to stay as it is.
+  virtual int detect_streaming() { return 0; }
+  virtual std::vector<Operation*> make_in_place(Tensor* /*previous*/) { return {}; }
+
  private:
   friend class OperationDAG;
   friend class Subgraph;

@@ -84,6 +84,14 @@ std::vector<Operation*> OperationDAG::dependency_order() const {
   return order;
 }
 
+std::vector<Operation*> OperationDAG::unreachable_operations() const {
+  dependency_order();
+  std::vector<Operation*> dead;
+  for (const auto& op : owner_.owned_)
+    if (op->mark_ != marks_) dead.push_back(op.get());
+  return dead;
+}
+
 namespace {
 // Goes before another in the sorted order: more output, then the larger id. An unknown size is the largest.
 struct by_output_size {

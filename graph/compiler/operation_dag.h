@@ -31,6 +31,8 @@ class OperationDAG {
   // Every operation after those it depends on. Its predecessors are the producers of `order_after`, then of its
   // inputs in descending name order. A snapshot: skip operations that were removed since, with `Subgraph::owns`.
   std::vector<Operation*> dependency_order() const;
+  // Those that it leaves out.
+  std::vector<Operation*> unreachable_operations() const;
   // The order of execution: follows extra scheduling dependencies too, and runs the producer with the largest
   // output last.
   std::vector<Operation*> schedule_order() const;

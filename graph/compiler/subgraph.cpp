@@ -92,18 +92,30 @@ void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view 
   op->set_output(output, tensor);
 }
 
-void Subgraph::replace_tensor(Tensor* old, Tensor* with, bool update_outputs) {
-  const auto replace_in = [&](Subgraph& block) {
-    const OperationList users = block.users_of(old), producers = block.producers_of(old);
+// Itself first, then nested blocks; blocks that don't know the tensor may be among them.
+template <class F> void Subgraph::for_each_block_binding(const Tensor* tensor, F&& f) {
+  f(*this);
+  const auto visit = [&](Subgraph* block) {
+    if (block && block != this && block->is_inside(this)) f(*block);
+  };
+  visit(tensor->owner);
+  for (size_t i = 0; i < tensor->bound_in_.size(); ++i) visit(program_->blocks_[size_t(tensor->bound_in_[i])]);
+}
+
+void Subgraph::replace_uses(const Tensor* old, Tensor* with) {
+  for_each_block_binding(old, [&](Subgraph& block) {
+    const OperationList users = block.users_of(old);
     for (Operation* user : users) user->rebind_inputs(old, with);
+  });
+}
+
+void Subgraph::replace_tensor(Tensor* old, Tensor* with, bool update_outputs) {
+  replace_uses(old, with);
+  for_each_block_binding(old, [&](Subgraph& block) {
+    const OperationList producers = block.producers_of(old);
     for (Operation* producer : producers) producer->rebind_outputs(old, with);
     if (update_outputs && block.outputs.erase(old)) block.outputs.insert(with);
-  };
-  replace_in(*this);
-  if (old->owner && old->owner != this && old->owner->is_inside(this)) replace_in(*old->owner);
-  for (size_t i = 0; i < old->bound_in_.size(); ++i)
-    if (Subgraph* block = program_->blocks_[size_t(old->bound_in_[i])]; block && block != this && block->is_inside(this))
-      replace_in(*block);
+  });
 }
 
 void Subgraph::move_operations(const OperationSet& ops) {

@@ -10,6 +10,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -62,7 +63,10 @@ class Subgraph {
   void drop_operation(Operation* op);
   Operation* replace_operation(Operation* old, std::unique_ptr<Operation> op);   // takes over the id, drops the old one
   void take_over_output(Tensor* tensor, Operation* op, std::string_view output);
-  void replace_tensor(Tensor* old, Tensor* with, bool update_outputs);           // nested blocks too
+  // Both reach into nested blocks: everybody who reads `old` reads `with` instead, and for `replace_tensor` also who
+  // writes it, and where wanted it changes places in the subgraphs' outputs.
+  void replace_uses(const Tensor* old, Tensor* with);
+  void replace_tensor(Tensor* old, Tensor* with, bool update_outputs);
   void move_operations(const OperationSet& ops);                  // from the parent into this block
   void remove_child(Subgraph* child);
 
@@ -114,6 +118,7 @@ class Subgraph {
  private:
   friend class OperationDAG;
   bool is_inside(const Subgraph* block) const;
+  template <class F> void for_each_block_binding(const Tensor* tensor, F&& f);
 
   Program* program_;
   Function* function_;
@@ -122,7 +127,8 @@ class Subgraph {
 
 // Both call f on a subgraph and all that is nested in it, in `children` order. No recursion: blocks may nest deeply.
 // Nested blocks first; f answers whether to go on.
-template <class Block, class F> void post_order(Block& root, F&& f) {
+template <class Root, class F> void post_order(Root& root, F&& f) {
+  using Block = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
   struct frame { Block* block; size_t next; };
   std::vector<frame> stack{{&root, 0}};
   while (!stack.empty()) {
@@ -137,7 +143,8 @@ template <class Block, class F> void post_order(Block& root, F&& f) {
   }
 }
 // The subgraph itself first; f answers whether to enter the blocks nested in it.
-template <class Block, class F> void pre_order(Block& root, F&& f) {
+template <class Root, class F> void pre_order(Root& root, F&& f) {
+  using Block = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
   std::vector<Block*> stack{&root};
   while (!stack.empty()) {
     Block* block = stack.back();

@@ -173,6 +173,11 @@ void log_graph_message(const GraphInternal& context, uint32_t level, const char*
   send(options.message_mask, options.message_callback, options.message_user_data);
 }
 
+bool is_message_level_enabled(const GraphInternal& context, uint32_t level) {
+  const auto* settings = std::get_if<ContextSettings>(&context.settings);
+  return level & (settings ? settings->message_mask : std::get<const GraphOptionsInternal*>(context.settings)->message_mask);
+}
+
 void default_context_message_callback(uint32_t level, const char* message, const char* operation, void*) {
   const bool always = level == 2 || level == 8;
   if (!always && !((level == 1 || level == 4) && get_global_config().parameter_dumps)) return;

@@ -10,7 +10,8 @@ namespace velt {
 enum DataMovementKernel : uint32_t {
   KERNEL_COPY_DYNAMIC = 0x204,
   KERNEL_COPY_ALIAS_DYNAMIC = 0x20f,
-  KERNEL_CAST_DYNAMIC = 0x304
+  KERNEL_CAST_DYNAMIC = 0x304,
+  KERNEL_MISC_SHAPE = 0x1500
 };
 
 // Sizes and strides are those of the operands when the operation runs.

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-namespace velt::testing {
+namespace velt::test {
 
 using namespace graph_compiler;
 
@@ -86,4 +86,4 @@ inline std::string written(const std::vector<Operation*>& ops) {
   return names;
 }
 
-}  // namespace velt::testing
+}  // namespace velt::test

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-namespace velt::testing {
+namespace velt::test {
 namespace {
 
 using ::testing::ElementsAre;
@@ -127,4 +127,4 @@ TEST(Graph, ListingShowsShapesAndOperations) {
 }
 
 }  // namespace
-}  // namespace velt::testing
+}  // namespace velt::test

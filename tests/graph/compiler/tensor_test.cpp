@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-namespace velt::testing {
+namespace velt::test {
 namespace {
 
 using ::testing::ElementsAre;
@@ -111,4 +111,4 @@ TEST(Constant, StripedStorage) {
 }
 
 }  // namespace
-}  // namespace velt::testing
+}  // namespace velt::test

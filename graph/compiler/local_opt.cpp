@@ -1,0 +1,39 @@
+// Rewrites that operations know themselves, and the removal of what nothing depends on any more.
+#include "graph/compiler/passes.h"
+
+namespace velt::graph_compiler {
+
+int local_opt_pass(Program& program) {
+  int changed = 0;
+  for (const auto& function : program.functions) {
+    std::vector<Operation*> candidates;
+    function->visit_operations([&](Operation* op) {
+      if (op->find_fusion()) candidates.push_back(op);
+      return 0;
+    });
+    // An earlier rewrite may have removed the operation or done its work.
+    for (Operation* op : candidates)
+      if (function->owns(op) && op->find_fusion()) changed |= op->apply_fusion();
+  }
+  return changed;
+}
+
+int Subgraph::dead_code_elimination() {
+  int changed = 0;
+  post_order(*this, [&](Subgraph& block) {
+    for (Operation* op : block.dag.unreachable_operations()) {
+      block.drop_operation(op);
+      changed = 1;
+    }
+    return true;
+  });
+  return changed;
+}
+
+int dead_code_elimination(Program& program) {
+  int changed = 0;
+  for (const auto& function : program.functions) changed |= function->dead_code_elimination();
+  return changed;
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,381 @@
+#include "graph/ir/plan.h"
+
+#include "foundation/message.h"
+#include "graph/ir/access.h"
+#include "graph/ir/control_flow.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+namespace velt {
+namespace {
+
+constexpr uint64_t failed = IR::none;
+constexpr uint64_t chunk_alignment = 256;
+
+// The k-th operation of a subgraph owns two steps: 2k + 1 while it runs, 2k + 2 after it.
+struct interval {
+  uint64_t first, last;
+  bool overlaps(const interval& other) const { return first <= other.last && other.first <= last; }
+};
+constexpr interval always{0, ~uint64_t{0}}, never{1, 0};
+
+interval intersection(const interval& a, const interval& b) {
+  const interval common{std::max(a.first, b.first), std::min(a.last, b.last)};
+  return common.first <= common.last ? common : never;
+}
+
+struct workspace_tensor {
+  uint64_t index;              // of the record
+  interval life;
+  uint64_t bytes;
+  uint64_t alignment;
+};
+
+// --- Packing ----------------------------------------------------------------------------------------
+//
+// Memory is a row of groups of four chunks. A tensor starts in one chunk and may spill into the next ones of its
+// group; tensors that are not alive together share chunks. Tensors come largest first, so nothing runs past its
+// group: 1000 bytes make chunks of 256, 256, 256 and 232.
+class packing {
+ public:
+  explicit packing(size_t tensors) : leaves_(1) {
+    while (leaves_ < tensors) leaves_ *= 2;
+    busy_.assign(2 * leaves_, never);
+  }
+
+  void place(const workspace_tensor& tensor) {
+    size_t group = next_group(0, tensor.life), chunk = 4;
+    for (; group < groups_.size(); group = next_group(group + 1, tensor.life))
+      if ((chunk = find_chunk(groups_[group], tensor)) < 4) break;
+    if (group == groups_.size()) add_group(tensor.bytes), chunk = 0;
+    occupy(group, chunk, tensor);
+  }
+
+  // Hands every tensor its offset: f(tensor, offset). Answers false when an offset does not fit.
+  template <class F> bool for_each_offset(F&& f) const {
+    uint64_t offset = 0;
+    for (const group& g : groups_) {
+      if (offset > ~uint64_t{0} - g.alignment) return false;
+      offset = align_up(offset, g.alignment);
+      for (const chunk& c : g.chunks) {
+        for (const workspace_tensor* tensor : c.tensors)
+          if (!f(*tensor, offset)) return false;
+        const auto next = checked_add(offset, c.size);
+        if (!next) return false;
+        offset = *next;
+      }
+    }
+    return true;
+  }
+
+ private:
+  struct record { uint64_t last; bool continues; };   // continues: the tensor started in an earlier chunk
+  struct chunk {
+    uint64_t size = 0;
+    std::map<uint64_t, record> lives;                 // by first step; they never overlap
+    interval longest = always;                        // one of them; all steps while the chunk is of no use
+    std::vector<const workspace_tensor*> tensors;     // that start here
+  };
+  struct group { std::array<chunk, 4> chunks; uint64_t alignment = 1; };
+
+  // The first group from `start` on in which some chunk may be free. `busy_` is a tree over the groups that knows,
+  // for every node, steps at which all chunks below it are taken: where many tensors are alive at the same time,
+  // as in the backward half of a training step, a look at each group would take quadratic time.
+  size_t next_group(size_t start, const interval& life) const {
+    size_t node = start + leaves_;
+    while (start < groups_.size()) {
+      while (node % 2 == 0 && busy_[node / 2].overlaps(life)) node /= 2;
+      if (!busy_[node].overlaps(life)) {
+        while (node < leaves_) node = busy_[2 * node].overlaps(life) ? 2 * node + 1 : 2 * node;
+        return std::min(node - leaves_, groups_.size());
+      }
+      // Everything below this node is taken: on to what stands right of it.
+      while (node % 2 == 1 && node > 1) node /= 2;
+      if (node <= 1) break;
+      ++node;
+      size_t leaf = node;
+      while (leaf < leaves_) leaf *= 2;
+      start = leaf - leaves_;
+    }
+    return groups_.size();
+  }
+
+  static size_t find_chunk(const group& g, const workspace_tensor& tensor) {
+    for (size_t j = 0; j < 4; ++j) {
+      const uint64_t room = g.chunks[j].size + (j == 2 ? g.chunks[3].size : 0);
+      if ((j == 0 || room >= tensor.bytes) && is_free(g.chunks[j], tensor.life)) return j;
+    }
+    return 4;
+  }
+
+  // An input may hand its memory over to an output that starts at the same place, not to one that starts inside.
+  static bool is_free(const chunk& c, const interval& life) {
+    auto before = c.lives.upper_bound(life.last);
+    if (before == c.lives.begin()) return true;
+    const record& r = (--before)->second;
+    return r.last < life.first && !(r.continues && r.last + 1 == life.first);
+  }
+
+  void add_group(uint64_t bytes) {
+    const uint64_t quarter = align_up(bytes / 4 + (bytes % 4 != 0), chunk_alignment);
+    group& added = groups_.emplace_back();
+    for (chunk& c : added.chunks) {
+      c.size = std::min(quarter, bytes);
+      bytes -= c.size;
+    }
+  }
+
+  void occupy(size_t position, size_t first, const workspace_tensor& tensor) {
+    group& g = groups_[position];
+    g.alignment = std::max(g.alignment, tensor.alignment);
+    g.chunks[first].tensors.push_back(&tensor);
+    uint64_t left = tensor.bytes;
+    for (size_t j = first; j < 4 && left > 0; ++j) {
+      chunk& c = g.chunks[j];
+      c.lives.emplace(tensor.life.first, record{tensor.life.last, j != first});
+      const bool longer = tensor.life.last - tensor.life.first >= c.longest.last - c.longest.first;
+      if (c.lives.size() == 1 || longer) c.longest = tensor.life;
+      left -= std::min(left, c.size);
+    }
+    interval taken = always;
+    for (const chunk& c : g.chunks) taken = intersection(taken, c.size == 0 ? always : c.lives.empty() ? never : c.longest);
+    size_t node = position + leaves_;
+    busy_[node] = taken;
+    while (node /= 2) busy_[node] = intersection(busy_[2 * node], busy_[2 * node + 1]);
+  }
+
+  size_t leaves_;
+  std::vector<interval> busy_;
+  std::vector<group> groups_;
+};
+
+// --- One subgraph -----------------------------------------------------------------------------------
+
+IR::SerializedTensor& writable(const IR::SerializedTensor& record) { return const_cast<IR::SerializedTensor&>(record); }
+
+// What the tensor takes now: a size that is not known yet counts as one byte, and is planned again later.
+uint64_t runtime_tensor_bytes(const GraphInternal& graph, const IR::SerializedTensor& tensor) {
+  const int64_t bytes = get_tensor_byte_size(graph, tensor);
+  if (bytes < 0) return has_unknown_size(graph, tensor) ? 1 : failed;
+  return std::max<uint64_t>(1, uint64_t(bytes));
+}
+
+// Where an operand's memory is. `direct`: its first byte is the first byte there, and its elements lie as one
+// expects; only such operands can hand memory over.
+struct storage { const IR::SerializedTensor* tensor; bool direct; };
+storage storage_of(const GraphInternal& graph, const IR::SerializedTensor& operand) {
+  storage found{&operand, true};
+  while (found.tensor->id.storage() == IR::Storage::view) {
+    const IR::SerializedTensor& view = *found.tensor;
+    const TensorShape shape = get_tensor_shape(graph, view);
+    const bool strided = view.layout == IR::Layout::strided || view.layout == IR::Layout::strided_dynamic;
+    const bool plain = resolve_version(graph, view).layout == IR::Layout::plain;
+    const bool broadcast = strided && shape.rank > 0 && shape.strides && (shape.sizes[0] == 0 || shape.strides[0] == 0);
+    found.direct &= view.data_offset == 0 && (plain || broadcast);
+    found.tensor = &get_tensor(graph, view.target());
+  }
+  return found;
+}
+
+// Subgraphs that live in the workspace tensor of an operation.
+struct control_flow { uint32_t blocks[2]; uint32_t workspace; };
+std::optional<control_flow> control_flow_of(const GraphInternal& graph, const IR::SerializedOperationV3& op) {
+  if (op.kernel_id == KERNEL_SUBGRAPH_COND) {
+    const auto& cond = *reinterpret_cast<const cond_params*>(get_op_params(graph, op));
+    return control_flow{{cond.then_branch, cond.else_branch}, op.output_count - 1};
+  }
+  if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) {
+    const auto& loop = *reinterpret_cast<const while_params*>(get_op_params(graph, op));
+    // A loop with a subgraph of its own is planned when it runs.
+    if (loop.own_subgraph == while_params::none) return control_flow{{loop.cond_block, loop.body_block}, loop.workspace()};
+  }
+  return {};
+}
+
+struct block {
+  uint32_t subgraph;
+  const IR::SerializedTensor* inside;          // the workspace tensor it lives in; null for the outermost one
+  std::vector<workspace_tensor> tensors;
+  uint64_t bytes = 0, alignment = 1;
+};
+
+class planner {
+ public:
+  planner(GraphInternal& graph, uint32_t subgraph) : graph_(graph) { blocks_.push_back({subgraph, nullptr, {}}); }
+
+  uint64_t plan(uint32_t mode) {
+    if (!collect_blocks()) return failed;
+    // Blocks stand behind those that run them: inner ones are sized first, and moved last.
+    for (size_t i = blocks_.size(); i-- > 0;) {
+      block& b = blocks_[i];
+      if (!(mode == 0 && i == 0 ? place_side_by_side(b) : find_lives(b) && pack(b))) return failed;
+      if (b.inside) enlarge(*b.inside, b);
+    }
+    for (const block& b : blocks_)
+      if (b.inside)
+        for (const workspace_tensor& tensor : b.tensors) record_of(tensor).data_offset += b.inside->data_offset;
+    return blocks_.front().bytes;
+  }
+
+ private:
+  IR::SerializedTensor& record_of(const workspace_tensor& tensor) { return writable(graph_.tensors[tensor.index]); }
+  std::span<const IR::SerializedOperationV3> operations(uint32_t subgraph) const {
+    const auto range = graph_.subgraphs[subgraph].operations();
+    return graph_.operations.subspan(range.begin, range.end - range.begin);
+  }
+
+  bool collect_blocks() {
+    std::unordered_set<uint32_t> known{blocks_.front().subgraph};
+    for (size_t i = 0; i < blocks_.size(); ++i)
+      for (const IR::SerializedOperationV3& op : operations(blocks_[i].subgraph))
+        if (const auto flow = control_flow_of(graph_, op)) {
+          const IR::SerializedTensor& inside = get_op_tensor(graph_, op, flow->workspace);
+          if (inside.id.storage() != IR::Storage::workspace || inside.rank != 1) return false;
+          *const_cast<int64_t*>(get_tensor_sizes(graph_, inside)) = 0;
+          for (uint32_t subgraph : flow->blocks) {
+            if (!known.insert(subgraph).second) return false;      // a block has one place only
+            blocks_.push_back({subgraph, &inside, {}});
+          }
+        }
+    return true;
+  }
+
+  void enlarge(const IR::SerializedTensor& inside, const block& b) {
+    int64_t& size = *const_cast<int64_t*>(get_tensor_sizes(graph_, inside));
+    size = std::max(size, int64_t(b.bytes));
+    uint64_t& alignment = inner_alignment_[inside.id.index()];
+    alignment = std::max(alignment, b.alignment);
+  }
+
+  bool add(block& b, const IR::SerializedTensor& tensor, const interval& life) {
+    const uint64_t index = tensor.id.index(), bytes = runtime_tensor_bytes(graph_, tensor);
+    uint64_t alignment = std::max<uint64_t>(1, tensor.link);
+    if (const auto inner = inner_alignment_.find(index); inner != inner_alignment_.end())
+      alignment = std::max(alignment, inner->second);
+    b.tensors.push_back({index, life, bytes, alignment});
+    b.alignment = std::max(b.alignment, alignment);
+    return bytes != failed;
+  }
+
+  bool find_lives(block& b) {
+    std::unordered_map<uint64_t, interval> lives;
+    uint64_t step = 1;
+    for (const IR::SerializedOperationV3& op : operations(b.subgraph)) {
+      const auto operands = get_op_operands(graph_, op);
+      const std::byte* uses = graph_.layout_info.data() + op.layout_offset;
+      for (size_t k = 0; k < operands.size(); ++k) {
+        const storage memory = storage_of(graph_, get_tensor(graph_, operands[k]));
+        if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != b.subgraph) continue;
+        auto use = memory.direct ? uint8_t(uses[k]) : uint8_t(IR::in_use_throughout);
+        if (use == IR::in_use_by_size &&
+            runtime_tensor_bytes(graph_, *memory.tensor) == runtime_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
+          use = IR::in_use_during;
+        const interval life{use & IR::in_use_during ? step : step + 1, use & IR::in_use_after ? step + 1 : step};
+        interval& whole = lives.try_emplace(memory.tensor->id.index(), life).first->second;
+        whole = {std::min(whole.first, life.first), std::max(whole.last, life.last)};
+      }
+      step += 2;
+    }
+    for (const auto& [index, life] : lives)
+      if (!add(b, graph_.tensors[index], {life.first, std::max(life.first, life.last)})) return false;
+    return true;
+  }
+
+  bool pack(block& b) {
+    std::sort(b.tensors.begin(), b.tensors.end(), [](const workspace_tensor& a, const workspace_tensor& c) {
+      return a.bytes != c.bytes ? a.bytes > c.bytes : a.index > c.index;
+    });
+    packing chunks(b.tensors.size());
+    for (const workspace_tensor& tensor : b.tensors) chunks.place(tensor);
+    const bool fits = chunks.for_each_offset([&](const workspace_tensor& tensor, uint64_t offset) {
+      return set_offset(b, tensor, offset);
+    });
+    if (fits && is_message_level_enabled(graph_, 1))
+      log_graph_message(graph_, 1, text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu", b.subgraph,
+                                             size_t(b.bytes), size_t(lower_bound(b))).c_str());
+    return fits;
+  }
+
+  // The most bytes in use at one step.
+  static uint64_t lower_bound(const block& b) {
+    std::map<uint64_t, int64_t> changes;
+    for (const workspace_tensor& tensor : b.tensors) {
+      changes[tensor.life.first] += int64_t(tensor.bytes);
+      changes[tensor.life.last + 1] -= int64_t(tensor.bytes);
+    }
+    int64_t load = 0, largest = 0;
+    for (const auto& [step, change] : changes) largest = std::max(largest, load += change);
+    return uint64_t(largest);
+  }
+
+  bool set_offset(block& b, const workspace_tensor& tensor, uint64_t offset) {
+    const auto end = checked_add(offset, tensor.bytes);
+    if (!end || *end > uint64_t(INT64_MAX)) return false;
+    record_of(tensor).data_offset = offset;
+    if (!graph_.tensor_capacities.empty()) graph_.tensor_capacities[tensor.index] = tensor.bytes;
+    b.bytes = std::max(b.bytes, *end);
+    return true;
+  }
+
+  // Every workspace tensor of the subgraph gets a place of its own.
+  bool place_side_by_side(block& b) {
+    const IR::SerializedFunction& function = get_subgraph_function(graph_, b.subgraph);
+    for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
+      const IR::SerializedTensor& tensor = graph_.tensors[t];
+      if (tensor.id.storage() != IR::Storage::workspace || tensor.subgraph != b.subgraph) continue;
+      if (!add(b, tensor, always)) return false;
+      const workspace_tensor& placed = b.tensors.back();
+      if (!set_offset(b, placed, align_up(b.bytes, placed.alignment))) return false;
+    }
+    return true;
+  }
+
+  GraphInternal& graph_;
+  std::vector<block> blocks_;                  // each behind the one that runs it
+  std::unordered_map<uint64_t, uint64_t> inner_alignment_;
+};
+
+}  // namespace
+
+uint64_t plan_subgraph_workspace(GraphInternal& graph, uint32_t subgraph, uint32_t mode) {
+  return planner(graph, subgraph).plan(mode);
+}
+
+int plan_while_workspace(GraphInternal& graph, const IR::SerializedOperationV3& op, uint32_t mode) {
+  const auto& loop = *reinterpret_cast<const while_params*>(get_op_params(graph, op));
+  const uint64_t cond = plan_subgraph_workspace(graph, loop.cond_block, mode);
+  const uint64_t body = plan_subgraph_workspace(graph, loop.body_block, mode);
+  if (cond == failed || body == failed) return -1;
+  const IR::SerializedTensor& inside = get_op_tensor(graph, op, loop.workspace());
+  *const_cast<int64_t*>(get_tensor_sizes(graph, inside)) = int64_t(std::max(cond, body));
+  return 0;
+}
+
+void rebase_subgraph_workspace_offsets(GraphInternal& graph, const IR::SerializedOperationV3& op,
+                                       std::initializer_list<uint32_t> subgraphs, uint32_t operand) {
+  const uint64_t base = get_op_tensor(graph, op, operand).data_offset;
+  for (uint32_t subgraph : subgraphs) rebase_subgraph_tree_workspace(graph, subgraph, base);
+}
+
+// Dynamic parts among the nested subgraphs have memory of their own, and so has all that is nested in them.
+void rebase_subgraph_tree_workspace(GraphInternal& graph, uint32_t subgraph, uint64_t base) {
+  const uint32_t end = graph.subgraphs[subgraph].nested_end;
+  std::vector<bool> moves(end - subgraph + 1);
+  moves[0] = true;
+  for (uint32_t i = subgraph + 1; i <= end; ++i)
+    moves[i - subgraph] = graph.subgraphs[i].nested && moves[uint32_t(graph.subgraphs[i].parent) - subgraph];
+  const IR::SerializedFunction& function = get_subgraph_function(graph, subgraph);
+  for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
+    const IR::SerializedTensor& tensor = graph.tensors[t];
+    if (tensor.id.storage() == IR::Storage::workspace && tensor.subgraph >= subgraph && tensor.subgraph <= end &&
+        moves[tensor.subgraph - subgraph])
+      writable(tensor).data_offset += base;
+  }
+}
+
+}  // namespace velt

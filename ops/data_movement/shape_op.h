@@ -1,0 +1,20 @@
+// The sizes of a tensor as values: an int32 vector with one element per dimension.
+#pragma once
+
+#include "graph/compiler/operation.h"
+
+namespace velt::graph_compiler::op {
+
+// Reads the shape of "input", never its data; writes "output".
+class shape : public Operation {
+ public:
+  std::string to_string() const override;
+  int validate() override;
+  // Static sizes are a constant, whatever the input's data is.
+  bool can_constexpr_replace() const override;
+  bool must_constexpr_replace() const override { return can_constexpr_replace(); }
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op
