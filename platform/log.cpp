@@ -18,6 +18,11 @@ const log_handle& default_log() {
   return handle;
 }
 
+const log_handle& get_layer_log() {
+  static constexpr log_handle handle{"layer"};
+  return handle;
+}
+
 void set_log_sink(log_sink sink, void* context) { current_log_sink = sink; log_context = context; }
 
 bool log_enabled(const log_handle&, log_level level) { return current_log_sink || level != log_level::debug; }

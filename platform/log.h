@@ -11,6 +11,7 @@ enum class log_level : uint8_t { debug, info, error };   // debug messages are o
 // One handle per category; it lives for the whole process.
 struct log_handle { const char* category; };
 const log_handle& default_log();
+const log_handle& get_layer_log();       // trace marks of what runs
 
 using log_sink = void (*)(void* context, const log_handle&, log_level, const char* text);
 void set_log_sink(log_sink sink, void* context);          // null restores standard error

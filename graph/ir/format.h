@@ -16,6 +16,7 @@ namespace velt::IR {
 
 inline constexpr uint32_t magic = 0xd7dba027;       // its complement stands there until the image is complete
 inline constexpr uint32_t version = 0x00050000;     // major in the upper half
+inline constexpr char package_version[] = "Ostravik-1497.120.5.701.1~3";   // every graph tells who compiled it
 inline constexpr uint64_t none = ~uint64_t{0};      // no offset, no data section, not yet known
 inline constexpr int64_t dynamic_size = INT64_MIN;  // readers take any negative size or stride for unknown
 inline constexpr uint64_t data_alignment = 16384;

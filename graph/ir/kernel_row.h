@@ -4,6 +4,7 @@
 
 #include "graph/ir/access.h"
 
+#include <cstdio>
 #include <span>
 #include <vector>
 
@@ -43,6 +44,7 @@ struct kernel_row {
   uint32_t param_size = 0;                       // at least
   uint8_t param_alignment = 1;
   uint8_t outputs = 0, inputs = 0;               // at least
+  void (*dump)(const std::byte* parameters, std::FILE* out) = nullptr;   // adds the record to a readable dump
 };
 
 // A row whose parameter record is `Record`; `bool verify(const Record&, const Operands&)` stands beside the

@@ -3,6 +3,7 @@
 #ifndef VELT_H
 #define VELT_H
 
+#include <velt/compile.h>
 #include <velt/context.h>
 #include <velt/functions.h>
 #include <velt/graph.h>

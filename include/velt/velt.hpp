@@ -16,9 +16,22 @@ struct VELTDebugIntermediateValue {
 };
 struct VELTDebugIntermediateValueMap : std::map<std::string, VELTDebugIntermediateValue> {};
 
+namespace QEF { class IRProgram; }
+
 namespace velt {
 
 class GraphOptionsInternal;
+
+// VELTGraphCompileFromFile_v2 and VELTRepackWeightsFromFile for programs that are parsed already. A program that is
+// given away is freed as soon as it has been read.
+VELT_API velt_graph_t GraphCompile(const QEF::IRProgram& program, const char* function, velt_graph_compile_options_t options);
+VELT_API velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char* function,
+                                   velt_graph_compile_options_t options);
+VELT_API velt_graph_t RepackWeights(const QEF::IRProgram& program, velt_graph_t graph, velt_graph_compile_options_t options);
+VELT_API velt_graph_t RepackWeights(std::unique_ptr<QEF::IRProgram>&& program, velt_graph_t graph,
+                                    velt_graph_compile_options_t options);
+
+// The compile options as a class: what VELTGraphCompileOptionsMakeDefault makes.
 
 class VELT_API GraphOptions {
  public:

@@ -1,0 +1,238 @@
+// Questions about a serialized graph: <velt/graph.h>.
+#include "foundation/config.h"
+#include "graph/ir/access.h"
+#include "graph/ir/argument_query.h"
+#include "graph/ir/graph_gate.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/ir/lookup.h"
+#include "graph/ir/print.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+using namespace velt;
+
+namespace {
+
+constexpr uint64_t no_count = ~uint64_t{0};
+
+IR::SerializedHeader header_of(velt_graph_t graph) {
+  IR::SerializedHeader header;
+  std::memcpy(&header, graph.data, sizeof header);
+  return header;
+}
+
+// Calls f(position, tensor, name) for a function's first `capacity` arguments from `first` on. -1: no such function.
+template <class F> int for_each_argument(const GraphInternal& graph, const char* function_name, uint64_t first, uint64_t capacity, F&& f) {
+  const IR::SerializedFunction* function = find_function(graph, function_name);
+  if (!function) return -1;
+  uint64_t position = 0;
+  for (const NameEntry& entry : argument_names(graph, *function)) {
+    if (position >= first && position - first < capacity)
+      f(position - first, graph.tensors[function->first_tensor + position], entry.name.data());
+    ++position;
+  }
+  return 0;
+}
+
+int argument_names_into(const GraphInternal& graph, const char* entry_point, const char* function, uint64_t first, uint64_t capacity,
+                        const char** names) {
+  const int result = for_each_argument(graph, function, first, capacity, [&](uint64_t i, auto&, const char* name) { names[i] = name; });
+  if (result != 0) refuse(text<256>("VELT %s: function named '%s' not found", entry_point, function ? function : "").c_str());
+  return result;
+}
+
+int32_t intent_of(IR::Storage kind) {
+  switch (kind) {
+    case IR::Storage::user_input: return VELTGraphArgumentIntentInput;
+    case IR::Storage::user_in_out: return VELTGraphArgumentIntentInputOutput;
+    case IR::Storage::user_output: return VELTGraphArgumentIntentOutput;
+    default: return 0;                 // no argument has another kind
+  }
+}
+
+// One operation's record, looked at in loops: only what it needs is checked.
+template <class F> const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_t index, F&& answer) {
+  if (!check_graph_handle(handle, entry_point)) return nullptr;
+  GraphInternal graph;
+  init_graph_sections(graph, handle.data, handle.size);
+  if (graph.status != ViewStatus::valid) return nullptr;
+  if (index < graph.operations.size()) return answer(graph);
+  log_graph_message(graph, 8, text<256>("%s called on invalid op_id", entry_point).c_str());
+  return nullptr;
+}
+
+}  // namespace
+
+// --- Functions and arguments --------------------------------------------------------------------------
+
+int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
+  if (!passes_gate(graph, {"VELTGraphGetFunctionCount"})) return -1;
+  return static_cast<int64_t>(header_of(graph).function_count);
+}
+
+int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names) {
+  return with_graph(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphInternal& view) {
+    if (view.status != ViewStatus::valid) return -1;
+    for (const NameEntry& entry : function_names(view))
+      if (entry.number < capacity) names[entry.number] = entry.name.data();
+    return 0;
+  });
+}
+
+int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
+  return with_graph(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphInternal& view) {
+    return argument_names_into(view, "VELTGraphGetArgumentNames", function, 0, capacity, names);
+  });
+}
+
+int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
+  return with_graph(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphInternal& view) {
+    const IR::SerializedFunction* found = find_function(view, function);
+    return argument_names_into(view, "VELTGraphGetOutputNames", function, 0, found ? std::min(capacity, found->output_count) : 0, names);
+  });
+}
+
+int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
+  return with_graph(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphInternal& view) {
+    const IR::SerializedFunction* found = find_function(view, function);
+    return argument_names_into(view, "VELTGraphGetInputNames", function, found ? found->output_count : 0, capacity, names);
+  });
+}
+
+uint64_t VELTGraphGetInputCount(velt_graph_t graph, const char* function) {
+  return with_graph(graph, {"VELTGraphGetInputCount"}, no_count,
+                    [&](const GraphInternal& view) { return static_cast<uint64_t>(num_inputs(view, function)); });
+}
+
+uint64_t VELTGraphGetOutputCount(velt_graph_t graph, const char* function) {
+  return with_graph(graph, {"VELTGraphGetOutputCount"}, no_count,
+                    [&](const GraphInternal& view) { return static_cast<uint64_t>(num_outputs(view, function)); });
+}
+
+uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
+  return with_graph(graph, {"VELTGraphGetArgumentCount"}, no_count, [&](const GraphInternal& view) {
+    const int64_t outputs = num_outputs(view, function);
+    return outputs < 0 ? no_count : static_cast<uint64_t>(outputs + num_inputs(view, function));
+  });
+}
+
+int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents) {
+  return with_graph(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphInternal& view) {
+    return for_each_argument(view, function, 0, capacity, [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
+      intents[i] = intent_of(tensor.id.storage());
+    });
+  });
+}
+
+int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity, const uint16_t** factors,
+                                          uint64_t* ranks) {
+  constexpr char name[] = "VELTGraphGetArgumentInterleaveFactors";
+  return with_graph(graph, {name, name}, -1, [&](const GraphInternal& view) {
+    return for_each_argument(view, function, 0, capacity, [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
+      factors[i] = get_tensor_interleave_factors(view, tensor);
+      if (factors[i]) ranks[i] = tensor.rank;
+    });
+  });
+}
+
+int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
+  const graph_gate gate{"VELTGraphGetArgumentPosition", "VELT GraphGetArgPosition", true};
+  return with_graph(graph, gate, int64_t{-1}, [&](const GraphInternal& view) {
+    int64_t result = -1;
+    const auto compare = [&](uint64_t i, auto&, const char* name) {
+      if (result < 0 && argument && std::string_view(name) == argument) result = static_cast<int64_t>(i);
+    };
+    if (for_each_argument(view, function, 0, no_count, compare) != 0)
+      return refuse<int64_t>(text<256>("VELT GraphGetArgPosition: Function '%s' not found", function ? function : "").c_str());
+    if (result >= 0) return result;
+    return refuse<int64_t>(text<256>("VELT GraphGetArgPosition: Argument '%s' not found", argument ? argument : "").c_str());
+  });
+}
+
+int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, const char* argument, bool resolve,
+                                    VELTNDArrayDescriptor* descriptor) {
+  constexpr char name[] = "VELTGraphGetTensorDescriptor";
+  return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
+    return fill_argument_descriptor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared, name, *descriptor);
+  });
+}
+
+int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve, VELTTensor* tensor) {
+  constexpr char name[] = "VELTGraphGetTensor";
+  return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
+    return fill_argument_tensor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared, name, *tensor);
+  });
+}
+
+int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor) {
+  constexpr char name[] = "VELTGraphTensorFillStrides";
+  return with_graph(graph, {name}, -1,
+                    [&](const GraphInternal& view) { return fill_argument_strides(view, function, argument, name, *tensor); });
+}
+
+// --- What the compiler stored -------------------------------------------------------------------------
+
+velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
+  constexpr char name[] = "VELTGraphGetUserData";
+  const std::string_view wanted = key ? key : "__default";
+  if (graph_version(graph, name) == 0) return refuse(text<256>("VELT %s passed invalid graph", name).c_str(), velt_data_t{});
+  // Graphs of any version answer: only the header and this section are read, so only they are checked.
+  const IR::SerializedHeader header = header_of(graph);
+  if (header.user_data_offset > graph.size) return {};
+  const auto* section = static_cast<const char*>(graph.data) + header.user_data_offset;
+  const uint64_t size = graph.size - header.user_data_offset;
+  const auto text_at = [&](uint64_t offset, uint64_t length) {
+    const bool inside = offset <= size && length <= size - offset;
+    return inside ? std::string_view(section + offset, length) : std::string_view();
+  };
+  for (uint64_t i = 0; i < std::min(header.user_data_count, size / sizeof(IR::SerializedUserData)); ++i) {
+    IR::SerializedUserData record;
+    std::memcpy(&record, section + i * sizeof record, sizeof record);
+    if (text_at(record.key_offset, record.key_size) != wanted) continue;
+    const std::string_view value = text_at(record.value_offset, record.value_size);
+    return {value.data(), value.size()};
+  }
+  if (get_global_config().parameter_dumps)
+    platform::log(text<256>("Key %.*s not found in user data.", int(wanted.size()), wanted.data()).c_str());
+  return {};
+}
+
+const char* VELTGraphGetPackageVersion(void) { return IR::package_version; }
+
+// --- Operations ---------------------------------------------------------------------------------------
+
+uint64_t VELTGraphGetOperationCount(velt_graph_t graph) {
+  constexpr char name[] = "VELTGraphGetOperationCount";
+  if (!passes_gate(graph, {name, name, true})) return no_count;
+  return header_of(graph).operation_count;
+}
+
+uint64_t VELTGraphGetPerformanceDataSize(velt_graph_t graph) {
+  const uint64_t operations = VELTGraphGetOperationCount(graph);
+  return operations == no_count ? no_count : operations * sizeof(PerformanceRecord);
+}
+
+const char* VELTGraphGetOperationTypeName(velt_graph_t graph, const void*, uint64_t operation) {
+  return with_operation(graph, "VELTGraphGetOperationTypeName", operation,
+                        [&](const GraphInternal& view) { return get_kernel_name(view.operations[operation].kernel_id); });
+}
+
+const char* VELTGraphGetDebugString(velt_graph_t graph, const void*, uint64_t operation) {
+  return with_operation(graph, "VELTGraphGetDebugString", operation, [&](const GraphInternal& view) -> const char* {
+    if (view.debug_operations.empty()) return get_op_description(view, operation);
+    const auto* offsets = reinterpret_cast<const uint64_t*>(view.debug_operations.data());
+    return offsets[2 * operation] < view.debug_strings.size() ? get_op_description(view, operation) : nullptr;
+  });
+}
+
+// --- Text ---------------------------------------------------------------------------------------------
+
+void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out) {
+  with_graph(graph, {"VELTGraphDumpIR"}, 0, [&](const GraphInternal& view) { return dump_ir(view, out), 0; });
+}
+
+void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
+  with_graph(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphInternal& view) { return write_ir_dot(view, out), 0; });
+}

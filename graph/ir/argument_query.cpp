@@ -1,0 +1,116 @@
+#include "graph/ir/argument_query.h"
+
+#include "foundation/message.h"
+#include "graph/ir/access.h"
+#include "graph/ir/lookup.h"
+
+#include <algorithm>
+#include <array>
+
+namespace velt {
+namespace {
+
+using Sizes = std::array<int64_t, max_rank>;
+
+const IR::SerializedTensor* find_argument(const GraphInternal& graph, const char* function, const char* argument, const char* entry_point) {
+  const uint64_t index = get_tensor_id_from_name(graph, argument, function);
+  if (index != IR::none) return &graph.tensors[index];
+  return refuse_with_errno(text<256>("%s: tensor name not found in graph.", entry_point).c_str(),
+                           static_cast<const IR::SerializedTensor*>(nullptr));
+}
+
+// An unknown size is -1.
+Sizes resolve_sizes(const GraphInternal& graph, const IR::SerializedTensor& tensor, Resolve resolve) {
+  const int64_t* known = resolve == Resolve::declared ? get_tensor_declared_sizes(graph, tensor) : get_tensor_sizes(graph, tensor);
+  Sizes sizes{};
+  std::transform(known, known + tensor.rank, sizes.begin(), [](int64_t size) { return std::max<int64_t>(size, -1); });
+  if (resolve != Resolve::with_defaults) return sizes;
+  for (const IR::SerializedShapeHint& hint : graph.shape_hints) {
+    if (hint.kind != IR::ShapeHint::default_shape || hint.tensor != tensor.id) continue;
+    const auto* defaults = reinterpret_cast<const int64_t*>(graph.declared_shape_area.data() + hint.values_offset);
+    for (uint32_t i = 0; i < tensor.rank; ++i)
+      if (sizes[i] < 0) sizes[i] = std::max<int64_t>(defaults[i], -1);
+  }
+  return sizes;
+}
+
+// The stride of the next dimension outwards: rows end at multiples of the alignment, counted in elements.
+std::optional<int64_t> next_stride(int64_t stride, int64_t size, uint16_t factor, uint64_t alignment) {
+  const int64_t groups = size / factor + (size % factor != 0);
+  const auto end = checked_mul(stride, groups);
+  const auto rounded = end ? checked_add(*end, static_cast<int64_t>(alignment) - 1) : end;
+  return rounded ? std::optional(*rounded & -static_cast<int64_t>(alignment)) : rounded;
+}
+
+}  // namespace
+
+int fill_argument_descriptor(const GraphInternal& graph, const char* function, const char* argument, Resolve resolve,
+                             const char* entry_point, VELTNDArrayDescriptor& result) {
+  const IR::SerializedTensor* tensor = find_argument(graph, function, argument, entry_point);
+  if (!tensor) return -1;
+  const uint32_t rank = tensor->rank;
+  result = {};
+  result.layout = first_major_layout(rank);
+  result.data_type = get_tensor_data_type(graph, *tensor);
+  if (rank == 0) result.size[0] = result.stride[0] = 1;
+  const Sizes sizes = resolve_sizes(graph, *tensor, resolve);
+  for (uint32_t i = 0; i < rank; ++i) result.size[i] = static_cast<size_t>(std::max<int64_t>(sizes[i], 0));
+
+  // Strides stand fastest first. Those that the graph doesn't store follow from the ones before them.
+  if (const int64_t* stored = get_tensor_declared_shape(graph, *tensor).strides)
+    for (uint32_t i = 0; i < rank; ++i) result.stride[rank - 1 - i] = static_cast<size_t>(stored[i]);
+  size_t next = 1;
+  for (uint32_t i = 0; i < rank; ++i) {
+    if (result.stride[i] == 0) result.stride[i] = next;
+    const size_t size = result.size[rank - 1 - i];
+    if (size == 0) break;
+    next = result.stride[i] * size;
+  }
+  return 0;
+}
+
+int fill_argument_tensor(const GraphInternal& graph, const char* function, const char* argument, Resolve resolve,
+                         const char* entry_point, VELTTensor& result) {
+  const IR::SerializedTensor* tensor = find_argument(graph, function, argument, entry_point);
+  if (!tensor) return -1;
+  const uint32_t rank = tensor->rank;
+  result = {};
+  result.data_type = get_tensor_data_type(graph, *tensor);
+  result.rank = static_cast<uint8_t>(rank);
+  result.name = get_argument_name(graph, *find_function(graph, function), tensor->id);
+  const Sizes sizes = resolve_sizes(graph, *tensor, resolve);
+  std::copy_n(sizes.begin(), rank, result.size);
+
+  const int64_t* stored = get_tensor_declared_shape(graph, *tensor).strides;
+  std::optional<int64_t> next = 1;
+  for (uint32_t i = rank; i-- > 0;) {
+    if (stored) result.stride[i] = sizes[i] < 0 ? -1 : stored[i];
+    else result.stride[i] = next.value_or(-1);
+    next = next && sizes[i] >= 0 ? checked_mul(*next, sizes[i]) : std::nullopt;
+  }
+  return 0;
+}
+
+int fill_argument_strides(const GraphInternal& graph, const char* function, const char* argument, const char* entry_point,
+                          VELTTensor& tensor) {
+  const IR::SerializedTensor* record = find_argument(graph, function, argument, entry_point);
+  if (!record) return -1;
+  const TensorShape shape = get_tensor_declared_shape(graph, *record);
+  if (shape.stripe_width) return refuse(text<256>("%s: Tensor has unsupported layout\n", entry_point).c_str());
+
+  const bool is_output = record->id.storage() == IR::Storage::user_output;
+  const uint64_t alignment = !shape.strides ? 1 : is_output && record->link ? record->link : 64;
+  int64_t next = 1;
+  for (uint32_t i = shape.rank; i-- > 0;) {
+    tensor.stride[i] = shape.strides && shape.strides[i] >= 0 ? shape.strides[i] : next;
+    if (i == 0) break;                                 // the slowest size may be unknown
+    if (tensor.size[i] < 0)
+      return refuse(text<256>("%s: Tensor does not have fully specified shape\n", entry_point).c_str());
+    const auto stride = next_stride(tensor.stride[i], tensor.size[i], shape.factors ? shape.factors[i] : uint16_t{1}, alignment);
+    if (!stride) return refuse(text<256>("%s: Tensor is too large\n", entry_point).c_str());
+    next = *stride;
+  }
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,138 @@
+#include "graph/ir/access.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/ir/lookup.h"
+#include "graph/ir/print.h"
+
+#include <map>
+#include <string>
+#include <vector>
+
+namespace velt {
+namespace {
+
+using IR::Storage;
+
+// Quotes of a name or description would end the label.
+std::string escaped(std::string_view text) {
+  std::string result;
+  for (const char c : text) {
+    if (c == '"' || c == '\\') result += '\\';
+    result += c;
+  }
+  return result;
+}
+
+class Drawing {
+ public:
+  Drawing(const GraphInternal& graph, std::FILE* out) : graph_(graph), out_(out) {
+    for (const auto& function : graph.functions)
+      for (const NameEntry& argument : argument_names(graph, function)) arguments_.emplace(argument.number, escaped(argument.name));
+    for (uint64_t op = 0; op < graph.operations.size(); ++op)
+      for (const IR::TensorId operand : get_op_operands(graph, graph.operations[op]).first(graph.operations[op].output_count)) {
+        const IR::TensorId root = follow_views(operand);
+        producers_[root.word].push_back(op);
+        if (root.storage() == Storage::view) versions_[get_tensor(graph, root).link] = root;
+      }
+  }
+
+  void write() {
+    put("strict digraph {\n");
+    for (uint64_t op = 0; op < graph_.operations.size(); ++op) write_operation(op);
+    write_outputs();
+    write_versions();
+    put("}\n");
+  }
+
+ private:
+  void put(const std::string& text) const { std::fwrite(text.data(), 1, text.size(), out_); }
+  void put_edge(const std::string& from, const std::string& to, const std::string& label = "") const {
+    put(from + " -> " + to + (label.empty() ? "" : " [label = \"" + label + "\" ]") + ";\n");
+  }
+
+  // What a view looks into; a modified version of a state stands for itself.
+  IR::TensorId follow_views(IR::TensorId id) const {
+    while (id.storage() == Storage::view && get_tensor(graph_, id).layout != IR::Layout::mutable_version)
+      id = get_tensor(graph_, id).target();
+    return id;
+  }
+
+  std::string argument_name(IR::TensorId id) const {
+    const auto found = arguments_.find(id.word);
+    return found == arguments_.end() ? "" : found->second;
+  }
+
+  std::string tensor_label(IR::TensorId id) const {
+    if (!graph_.debug_tensor_names.empty()) return escaped(get_tensor_debug_name(graph_, id.index()));
+    return "tensor_" + std::to_string(id.index());
+  }
+
+  std::string shape_text(IR::TensorId id) const {
+    const TensorShape shape = get_tensor_shape(graph_, get_tensor(graph_, id));
+    std::string text = "[";
+    for (uint32_t i = 0; i < shape.rank; ++i)
+      text += (i ? ", " : "") + (shape.sizes[i] < 0 ? "dyn" : std::to_string(shape.sizes[i]));
+    return text + "]";
+  }
+
+  void write_operation(uint64_t index) const {
+    const IR::SerializedOperationV3& op = graph_.operations[index];
+    const std::string node = "op_" + std::to_string(index);
+    put(node + " [label = \"" + std::to_string(index) + ":" + get_kernel_name(op.kernel_id) + "\n" +
+        escaped(get_op_description(graph_, index)) + "\", shape=\"box\"];\n");
+    for (const IR::TensorId operand : get_op_operands(graph_, op).subspan(op.output_count)) write_input(node, operand);
+  }
+
+  void write_input(const std::string& node, IR::TensorId operand) const {
+    const IR::TensorId id = follow_views(operand);
+    const std::string label = tensor_label(operand), shape = shape_text(id), word = std::to_string(id.word);
+    switch (id.storage()) {
+      case Storage::user_input:
+      case Storage::user_in_out: {
+        const std::string source = (id.storage() == Storage::user_input ? "input_" : "inout_") + word;
+        put(source + " [label = \"" + argument_name(id) + "\"];\n");
+        return put_edge(source, node, label + "  " + shape);
+      }
+      case Storage::constant:
+        put("constant_" + word + " [label = \"" + label + " " + shape + "\", style=filled, color=lightgray];\n");
+        return put_edge("constant_" + word, node);
+      default: return put_edges_from_producers(id, node, label + " " + shape);
+    }
+  }
+
+  void put_edges_from_producers(IR::TensorId id, const std::string& to, const std::string& label = "") const {
+    if (const auto found = producers_.find(id.word); found != producers_.end())
+      for (const uint64_t producer : found->second) put_edge("op_" + std::to_string(producer), to, label);
+  }
+
+  void write_outputs() const {
+    uint64_t number = 0;
+    for (const auto& tensor : graph_.tensors) {
+      if (tensor.id.storage() != Storage::user_output) continue;
+      const std::string node = "output_" + std::to_string(number++);
+      put(node + " [label = \"" + argument_name(tensor.id) + "\"];\n");
+      put_edges_from_producers(tensor.id, node);
+    }
+  }
+
+  void write_versions() const {
+    uint64_t number = 0;
+    for (const auto& [base, version] : versions_) {
+      const std::string node = "inout" + std::to_string(number++);
+      const std::byte* block = graph_.shape_area.data() + get_tensor(graph_, version).shape_offset;
+      put(node + " [label = \"" + argument_name({base}) + ".v" + std::to_string(*reinterpret_cast<const uint64_t*>(block)) + "\"];\n");
+      put_edges_from_producers(version, node);
+    }
+  }
+
+  const GraphInternal& graph_;
+  std::FILE* out_;
+  std::map<uint64_t, std::string> arguments_;                 // by tensor id word, like all of these
+  std::map<uint64_t, std::vector<uint64_t>> producers_;
+  std::map<uint64_t, IR::TensorId> versions_;                 // the last version of each state
+};
+
+}  // namespace
+
+void write_ir_dot(const GraphInternal& graph, std::FILE* out) { Drawing(graph, out).write(); }
+
+}  // namespace velt

@@ -1,0 +1,190 @@
+#include "foundation/element.h"
+#include "graph/ir/access.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/ir/lookup.h"
+#include "graph/ir/print.h"
+
+#include <array>
+#include <cstdarg>
+
+namespace velt {
+namespace {
+
+using IR::Layout;
+using IR::Storage;
+using llu = unsigned long long;
+
+constexpr std::array function_attribute_names{"arm64", "vxa1", "vxa2", "vxa3", "task_runner_p_clusters", "task_runner_p_cores", "streaming"};
+
+class Dump {
+ public:
+  Dump(const GraphInternal& graph, std::FILE* out)
+      : graph_(graph), header_(*reinterpret_cast<const IR::SerializedHeader*>(graph.graph)), out_(out) {}
+
+  void write() const {
+    print("=== IR dump from memory at %p ===\n", static_cast<const void*>(graph_.graph));
+    write_header();
+    print("\n*** FUNCTIONS ***\n");
+    for (const auto& function : graph_.functions) write_function(function);
+    for (uint32_t i = 0; i < graph_.subgraphs.size(); ++i) write_subgraph(i);
+    print("\n*** TENSORS ***\n");
+    for (const auto& tensor : graph_.declared_tensors) write_tensor(tensor);
+    if (header_.user_data_count) write_user_data();
+    print("\n=== END OF DUMP ===\n");
+  }
+
+ private:
+  [[gnu::format(printf, 2, 3)]] void print(const char* format, ...) const {
+    va_list arguments;
+    va_start(arguments, format);
+    std::vfprintf(out_, format, arguments);
+    va_end(arguments);
+  }
+
+  void write_code(uint32_t code, std::span<const char* const> names) const {
+    if (code < names.size()) print(" %s", names[code]);
+    else print(" unknown(%u)", code);
+  }
+
+  void write_header() const {
+    print("*** HEADER ***\n{\n  .ir_version = %u.%u\n", header_.ir_version >> 16, header_.ir_version & 0xffff);
+    print("  .total_file_size = %llu bytes\n", (llu)header_.total_file_size);
+    print("  .data_section_offset = %llu\n", (llu)header_.data_section_offset);
+    print("  .operation_param_section_offset = %llu\n", (llu)header_.operation_param_section_offset);
+    print("  .debug_info_offset = %llu\n", (llu)header_.debug_info_offset);
+    print("  .layout_info_table_offset = %llu\n", (llu)header_.layout_info_table_offset);
+    print("  .shape_workspace_size = %llu\n  .attributes = {", (llu)header_.shape_workspace_size);
+    const auto* attributes = reinterpret_cast<const uint32_t*>(graph_.graph + sizeof header_);
+    for (uint64_t i = 0; i < header_.attribute_count; ++i) write_code(attributes[i], std::array{"placeholder"});
+    print(" }\n}\n");
+  }
+
+  void write_function(const IR::SerializedFunction& function) const {
+    print("'%s' -> #%u\n", get_function_name(graph_, function), function.position);
+    print("  workspace = %llu bytes\n", (llu)function.workspace_size);
+    print("  scratch memory = %llu bytes\n", (llu)function.scratch_size);
+    print("  persistent memory = %llu bytes\n", (llu)function.persistent_size);
+    print("  .dynamic_size_flags = {\n%s%s  }\n", function.has_dynamic_sizes() ? "    DYNAMIC_SIZES_PRESENT,\n" : "",
+          function.has_unbounded_sizes() ? "    DYNAMIC_SIZES_UNBOUNDED,\n" : "");
+    print("  attributes = {");
+    for (const uint32_t code : get_function_attributes(graph_, function))
+      if (code == uint32_t(IR::FunctionAttribute::experimental_inout_support)) print(" experimental_inout_support");
+      else write_code(code, function_attribute_names);
+    print(" }\n\n  *** OUTPUTS ***\n");
+    uint64_t position = 0;
+    for (const NameEntry& argument : argument_names(graph_, function)) {
+      if (position++ == function.output_count) print("\n  *** INPUTS ***\n");
+      print("  '%s' -> 0x%llx\n", argument.name.data(), (llu)argument.number);
+    }
+    if (function.input_count == 0) print("\n  *** INPUTS ***\n");
+    print("\n");
+  }
+
+  void write_subgraph(uint32_t index) const {
+    print("\n*** SUBGRAPH %u (fn: %u) ***\n", index, get_subgraph_function(graph_, index).position);
+    const auto [begin, end] = graph_.subgraphs[index].operations();
+    for (uint64_t i = begin; i < end; ++i) write_operation(i);
+  }
+
+  void write_operands(std::span<const IR::TensorId> operands, const std::byte* layout_flags) const {
+    for (size_t i = 0; i < operands.size(); ++i)
+      print("%s0x%llx[layout_flags=%u]", i ? ", " : "", (llu)operands[i].word, unsigned(layout_flags[i]));
+  }
+
+  void write_operation(uint64_t index) const {
+    const IR::SerializedOperationV3& op = graph_.operations[index];
+    const std::span operands = get_op_operands(graph_, op);
+    const std::byte* flags = graph_.layout_info.data() + op.layout_offset;
+    print("op%5llu%s %s: {", (llu)index, op.shape_pass ? " [SHAPE PASS]" : "", get_kernel_name(op.kernel_id));
+    write_operands(operands.subspan(op.output_count), flags + op.output_count);
+    print("} -> {");
+    write_operands(operands.first(op.output_count), flags);
+    print("} param_offset=%llu param_size=%llu\n", (llu)op.param_offset, (llu)op.param_size);
+    if (!graph_.debug_operations.empty())
+      for (const char* text : {get_op_description(graph_, index), get_op_name(graph_, index)})
+        if (*text) print("  %s\n", text);
+    if (op.scratch_size) print(" scratch_size=%llu", (llu)op.scratch_size);
+    print("\n");
+    if (const kernel_row* row = find_kernel(op.kernel_id); row && row->dump) row->dump(get_op_params(graph_, op), out_);
+  }
+
+  void write_list(const char* name, const int64_t* values, uint32_t count, const char* end) const {
+    print(" %s=[", name);
+    for (uint32_t i = 0; i < count; ++i)
+      if (values[i] < 0) print(" ?");
+      else print(" %llu", (llu)values[i]);
+    print(" ]%s", end);
+  }
+
+  void write_storage(const IR::SerializedTensor& tensor) const {
+    const auto offset = (llu)tensor.data_offset;
+    switch (tensor.id.storage()) {
+      case Storage::no_data: return;
+      case Storage::user_output: return print(" user_output");
+      case Storage::user_input: return print(" user_input");
+      case Storage::constant: return print(" constant_offset=%llu", offset);
+      case Storage::workspace: return print(" workspace_offset=%llu", offset);
+      case Storage::view: return print(" view_of=0x%llx offset=%llu", (llu)tensor.link, offset);
+      case Storage::user_in_out: return print(" user_in_out");
+      case Storage::shape_workspace: return print(" shape_workspace_offset=%llu", offset);
+    }
+  }
+
+  void write_tensor(const IR::SerializedTensor& tensor) const {
+    print("0x%llx:", (llu)tensor.id.word);
+    write_storage(tensor);
+    if (graph_.subgraphs.size() >= 2) {
+      if (tensor.subgraph == ~0u) print(" subgraph=user");
+      else print(" subgraph=%u", tensor.subgraph);
+    }
+    if (tensor.layout == Layout::mutable_version) {
+      const std::byte* block = graph_.declared_shape_area.data() + tensor.shape_offset;
+      print(" modified mutable tensor version = %llu\n", *reinterpret_cast<const llu*>(block));
+    } else {
+      write_shape(tensor, read_shape(graph_.declared_shape_area, tensor));
+    }
+    if (graph_.debug_tensor_names.empty()) return;
+    if (const char* name = get_tensor_debug_name(graph_, tensor.id.index()); *name) print("  %s\n", name);
+  }
+
+  void write_shape(const IR::SerializedTensor& tensor, const TensorShape& shape) const {
+    if (shape.factors) {
+      print(" interleave=[");
+      for (uint32_t i = 0; i < shape.rank; ++i) print(" %u", shape.factors[i]);
+      print(" ] ");
+    }
+    if (shape.strides) write_list("stride", shape.strides, shape.rank, " ");
+    const std::string_view type = element_name(shape.data_type);
+    print(" type=%.*s,", static_cast<int>(type.size()), type.data());
+    write_list("shape", shape.sizes, shape.rank, "");
+    if (shape.stripe_width) {
+      print(" stripe_width=%u stripe_align=%u", shape.stripe_width, shape.stripe_alignment);
+      if (tensor.layout == Layout::striped_interleaved) print(" interleave=%u", shape.interleave);
+    } else {
+      if (const auto advance = get_streaming_advance(graph_, tensor)) print(" streaming_advance_by=%llu", (llu)*advance);
+      if (tensor.sd_available) print(" sd_available");
+    }
+    print("\n");
+  }
+
+  void write_user_data() const {
+    print("\n=== USER DATA === \n");
+    const auto* start = reinterpret_cast<const char*>(graph_.user_data.data());
+    const auto* records = reinterpret_cast<const IR::SerializedUserData*>(start);
+    for (const auto& record : std::span(records, header_.user_data_count))
+      print("-------> key='%.*s':\n        '%.*s'\n", int(record.key_size), start + record.key_offset, int(record.value_size),
+            start + record.value_offset);
+  }
+
+  const GraphInternal& graph_;
+  const IR::SerializedHeader& header_;
+  std::FILE* out_;
+};
+
+}  // namespace
+
+void dump_ir(const GraphInternal& graph, std::FILE* out) {
+  if (graph.status == ViewStatus::valid) Dump(graph, out).write();
+}
+
+}  // namespace velt

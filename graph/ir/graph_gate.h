@@ -1,0 +1,34 @@
+// How entry points that take a serialized graph begin: the handle is checked, then the format version, then all of it.
+#pragma once
+
+#include "foundation/message.h"
+#include "graph/ir/graph_view.h"
+#include "graph/ir/handle.h"
+
+namespace velt {
+
+struct graph_gate {
+  const char* name;                  // the entry point's, in messages
+  const char* subject = nullptr;     // what "passed invalid graph" is said of; "VELT " and the name where it is null
+  bool decimal = false;              // versions in messages
+};
+
+// Whether the graph has exactly this library's format version; else false after messages.
+inline bool passes_gate(velt_graph_t graph, const graph_gate& gate) {
+  const uint32_t version = graph_version(graph, gate.name);
+  if (version == IR::version) return true;
+  text<256> message(gate.subject ? "%s" : "VELT %s", gate.subject ? gate.subject : gate.name);
+  if (version == 0) message.append(" passed invalid graph");
+  else message.append(gate.decimal ? " passed graph with unsupported ir_version %u" : " passed graph with unsupported ir_version %x", version);
+  return refuse(message.c_str(), false);
+}
+
+// Answers work(view), or `failure` after messages. In a graph that turns out to be damaged nothing is found.
+template <class Result, class Work> Result with_graph(velt_graph_t graph, const graph_gate& gate, Result failure, Work&& work) {
+  if (!passes_gate(graph, gate)) return failure;
+  GraphInternal view;
+  init_graph_view(view, graph.data, graph.size);
+  return work(view);
+}
+
+}  // namespace velt

@@ -1,0 +1,150 @@
+#include "foundation/element.h"
+#include "graph/ir/access.h"
+#include "graph/ir/lookup.h"
+#include "graph/ir/print.h"
+#include "platform/log.h"
+
+#include <algorithm>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace velt {
+
+void print_byte_size(std::FILE* out, uint64_t bytes) {
+  const auto print = [&](float unit, const char* name) { std::fprintf(out, "%.2f %s", double(float(bytes) / unit), name); };
+  if (bytes <= 1023) std::fprintf(out, "%llu B", (unsigned long long)bytes);
+  else if (bytes <= 0xfffff) print(1024, "KB");
+  else if (bytes <= 0x3fffffff) print(1048576, "MB");
+  else print(1073741824, "GB");
+}
+
+namespace {
+
+class SizeAnalysis {
+ public:
+  SizeAnalysis(const GraphInternal& graph, std::FILE* out)
+      : graph_(graph), header_(*reinterpret_cast<const IR::SerializedHeader*>(graph.graph)), out_(out) {}
+
+  void write() const {
+    put("== Memory usage overview ==\n");
+    put_size("IR : ", header_.total_file_size, "\n");
+    write_sections();
+    put("Functions:\n");
+    for (const auto& function : graph_.functions) write_function(function);
+    write_constants();
+  }
+
+ private:
+  void put(const std::string& text) const { std::fwrite(text.data(), 1, text.size(), out_); }
+  void put_size(const std::string& label, uint64_t bytes, const char* end = "") const {
+    put(label);
+    print_byte_size(out_, bytes);
+    put(end);
+  }
+
+  uint64_t data_section_size() const {
+    return header_.data_section_offset == IR::none ? 0 : header_.user_data_offset - header_.data_section_offset;
+  }
+
+  void write_sections() const {
+    const auto& h = header_;
+    const uint64_t parameters_end = h.data_section_offset == IR::none ? h.user_data_offset : h.data_section_offset;
+    const uint64_t user_data_end = h.debug_info_offset ? h.debug_info_offset : h.total_file_size;
+    struct { const char* label; uint64_t size; } const rows[] = {
+        {"  - subgraph table      ", h.function_offset - h.subgraph_offset},
+        {"  - function table      ", h.function_attribute_offset - h.function_offset},
+        {"  - function attr table ", h.function_name_offset - h.function_attribute_offset},
+        {"  - function name table ", h.argument_name_offset - h.function_name_offset},
+        {"  - io table            ", h.operation_offset - h.argument_name_offset},
+        {"  - operations table    ", h.operand_offset - h.operation_offset},
+        {"  - op args table       ", h.layout_info_table_offset - h.operand_offset},
+        {"  - layout table        ", h.tensor_offset - h.layout_info_table_offset},
+        {"  - tensor table        ", h.shape_hint_offset - h.tensor_offset},
+        {"  - FSI table           ", h.shape_area_offset - h.shape_hint_offset},
+        {"  - tensor param table  ", h.operation_param_section_offset - h.shape_area_offset},
+        {"  - op param table      ", parameters_end - h.operation_param_section_offset},
+        {"  - data section        ", data_section_size()},
+        {"  - metadata table      ", user_data_end - h.user_data_offset},
+        {"  - debug information   ", h.debug_info_offset ? h.total_file_size - h.debug_info_offset : 0},
+    };
+    for (const auto& row : rows) put_size(row.label, row.size, "\n");
+  }
+
+  // Elements times whole bytes: types below 8 bits count nothing, unknown sizes wrap.
+  uint64_t tensor_bytes(const IR::SerializedTensor& tensor) const {
+    const TensorShape shape = get_tensor_shape(graph_, tensor);
+    if (shape.data_type == VELTDataTypeIndexed2 || shape.data_type == VELTDataTypeIndexed4)
+      platform::log("Shouldn't call get_data_size with Indexed2 or Indexed4, switch to get_data_bits\n");
+    uint64_t bytes = element_bytes(shape.data_type);
+    for (uint32_t i = 0; i < shape.rank; ++i) bytes *= static_cast<uint64_t>(shape.sizes[i]);
+    return bytes;
+  }
+
+  std::string type_text(const IR::SerializedTensor& tensor) const {
+    const TensorShape shape = get_tensor_shape(graph_, tensor);
+    std::string text = "tensor<" + std::string(element_name(shape.data_type)) + ", [";
+    for (uint32_t i = 0; i < shape.rank; ++i) text += (i ? ", " : "") + std::to_string(static_cast<uint64_t>(shape.sizes[i]));
+    return text + "] ";
+  }
+
+  void write_function(const IR::SerializedFunction& function) const {
+    put("  " + std::string(get_function_name(graph_, function)) + "\n");
+    put_size("    Workspace : ", function.workspace_size, "\n");
+    put_size("    Scratch Memory : ", function.scratch_size, "\n");
+    put_size("    Persistent Memory : ", function.persistent_size, "\n");
+    write_arguments("    Output Memory : ", function, 0, function.output_count);
+    write_arguments("    Input Memory : ", function, function.output_count, function.output_count + function.input_count);
+  }
+
+  void write_arguments(const char* label, const IR::SerializedFunction& function, uint64_t begin, uint64_t end) const {
+    uint64_t total = 0, position = 0;
+    for (uint64_t i = begin; i < end; ++i) total += tensor_bytes(graph_.tensors[function.first_tensor + i]);
+    put_size(label, total, "\n");
+    for (const NameEntry& argument : argument_names(graph_, function)) {
+      if (position >= begin && position < end) {
+        const IR::SerializedTensor& tensor = graph_.tensors[function.first_tensor + position];
+        put_size("     - " + std::string(argument.name) + " " + type_text(tensor), tensor_bytes(tensor), "\n");
+      }
+      ++position;
+    }
+  }
+
+  void write_constants() const {
+    put("\n== Breakdown of IR constant data section ==\n");
+    std::map<uint64_t, const IR::SerializedTensor*> by_offset;         // shared data counts once
+    for (const auto& tensor : graph_.tensors)
+      if (tensor.id.storage() == IR::Storage::constant) by_offset[tensor.data_offset] = &tensor;
+    struct span { const IR::SerializedTensor* tensor; uint64_t size; };
+    std::vector<span> spans;
+    // Weights that are kept apart end where the last constant does.
+    uint64_t end = std::max(data_section_size(), graph_.weights_size_needed);
+    for (auto each = by_offset.rbegin(); each != by_offset.rend(); end = each->first, ++each) spans.push_back({each->second, end - each->first});
+    std::ranges::stable_sort(spans, std::ranges::greater{}, &span::size);
+
+    uint64_t data = 0, padding = 0;
+    for (const auto& [tensor, size] : spans) {
+      const uint64_t bytes = tensor_bytes(*tensor), unused = size > bytes ? size - bytes : 0;   // broadcast data is smaller
+      print_byte_size(out_, size);
+      std::fprintf(out_, " 0x%llx", (unsigned long long)tensor->id.word);
+      if (!graph_.debug_tensor_names.empty())
+        if (const char* name = get_tensor_debug_name(graph_, tensor->id.index()); *name) std::fprintf(out_, " %s\n", name);
+      put_size("        " + type_text(*tensor) + "data_size = ", bytes);
+      put_size(" padding = ", unused, "\n");
+      data += bytes;
+      padding += unused;
+    }
+    std::fprintf(out_, "Total data = %zu, Total padding = %zu (%.2f%%)\n", size_t(data), size_t(padding),
+                 double(100 * float(padding) / float(data)));
+  }
+
+  const GraphInternal& graph_;
+  const IR::SerializedHeader& header_;
+  std::FILE* out_;
+};
+
+}  // namespace
+
+void analyze_ir_size(const GraphInternal& graph, std::FILE* out) { SizeAnalysis(graph, out).write(); }
+
+}  // namespace velt
