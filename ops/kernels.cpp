@@ -7,6 +7,9 @@
 #include <vector>
 
 namespace velt {
+
+extern const std::span<const kernel_row> absent_hardware_kernels, control_kernels;
+
 namespace {
 
 // A family that moves in takes its rows from here into its own table.
@@ -78,13 +81,11 @@ constexpr kernel_row names_only[] = {
     // Convolution and transposed convolution
     {0x502, "KERNEL_CONV_VERSION_2"},
     {0x504, "KERNEL_CONV_VXA_SPECIAL"},
-    {0x505, "KERNEL_CONV_VXA"},
     {0x506, "KERNEL_CONV_WINOGRAD"},
     {0x507, "KERNEL_CONV_SPECIAL"},
     {0x509, "KERNEL_CONV_VERSION_2_DYNAMIC"},
     {0x50a, "KERNEL_CONV_SPARSE_NEON_DYNAMIC"},
     {0x50b, "KERNEL_CONV_SPARSE_VXA2_DYNAMIC"},
-    {0x50c, "KERNEL_CONV_VXA_DYNAMIC"},
     {0x50d, "KERNEL_CONV_SME2"},
     {0x50e, "KERNEL_CONV_SME2_DYNAMIC"},
     {0x580, "KERNEL_CONV_CREATE_APPLY_BACKWARD"},
@@ -184,7 +185,6 @@ constexpr kernel_row names_only[] = {
     {0xb67, "KERNEL_MATVEC_VXA2_DYNAMIC"},
     {0xb68, "KERNEL_MATVEC_VXA1"},
     {0xb69, "KERNEL_MATVEC_VXA1_DYNAMIC"},
-    {0xb80, "KERNEL_MATVEC_WAVERNN_0"},
     {0xb82, "KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3"},
     // Top-k and argsort
     {0xc00, "KERNEL_TOPK"},
@@ -222,13 +222,11 @@ constexpr kernel_row names_only[] = {
     {0x1403, "KERNEL_RNN_MERGED_WEIGHTS"},
     {0x1404, "KERNEL_LSTM_MERGED_WEIGHTS"},
     {0x1405, "KERNEL_LSTM_ELEMENTWISE"},
-    {0x1406, "KERNEL_RNN_SME"},
     {0x1407, "KERNEL_LSTM_SME"},
     {0x1408, "KERNEL_GRU_SME"},
     {0x1409, "KERNEL_RNN_MERGED_WEIGHTS_SME"},
     {0x140a, "KERNEL_LSTM_MERGED_WEIGHTS_SME"},
     // Miscellaneous and affine dequantization
-    {0x1500, "KERNEL_MISC_SHAPE"},
     {0x1501, "KERNEL_MISC_PREFIX_SUM"},
     {0x1502, "KERNEL_MISC_ONE_HOT"},
     {0x1503, "KERNEL_MISC_FILL"},
@@ -258,17 +256,6 @@ constexpr kernel_row names_only[] = {
     {0x1900, "KERNEL_CROP_RESIZE"},
     // Sparse matrix-vector
     {0x1a00, "KERNEL_SPARSE_MATVEC_GENERIC"},
-    {0x1a80, "KERNEL_SPARSE_MATVEC_WAVERNN_0"},
-    {0x1a81, "KERNEL_SPARSE_MATVEC_WAVERNN_1"},
-    {0x1a82, "KERNEL_SPARSE_MATVEC_WAVERNN_2"},
-    {0x1a83, "KERNEL_SPARSE_MATVEC_WAVERNN_3"},
-    // Control flow
-    {0x1b00, "KERNEL_SUBGRAPH_IN_ORDER"},
-    {0x1b10, "KERNEL_SUBGRAPH_COND"},
-    {0x1b20, "KERNEL_SUBGRAPH_WHILE"},
-    {0x1b80, "KERNEL_SUBGRAPH_DYNAMIC_PLANNING"},
-    {0x1b90, "KERNEL_CALL"},
-    {0x1ba0, "KERNEL_SUBGRAPH_OUTPUTS_SINK"},
     // Reverse
     {0x1c00, "KERNEL_REVERSE"},
     {0x1c01, "KERNEL_REVERSE_SEQUENCE"},
@@ -281,25 +268,10 @@ constexpr kernel_row names_only[] = {
     {0x1d36, "KERNEL_KORV_MHA_V2_BF16_FP32_VXA3"},
     {0x1d40, "KERNEL_TTS_NLP_MHA"},
     {0x1d41, "KERNEL_TTS_NLP_CROSS_MHA"},
-    {0x1d42, "KERNEL_TTS_SOUNDSTORM_FFN_SILU"},
-    {0x1d43, "KERNEL_TTS_SOUNDSTORM_ROPE_MHA"},
-    {0x1d44, "KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE"},
-    {0x1d45, "KERNEL_TTS_SOUNDSTORM_LAYER_NORM"},
-    {0x1d46, "KERNEL_TTS_SOUNDSTORM_FFN_GELU"},
-    {0x1d47, "KERNEL_TTS_SOUNDSTORM_FFN_MF_GELU"},
-    {0x1d48, "KERNEL_TTS_SOUNDSTORM_CONV_SWIGLU_MODULE"},
-    {0x1d49, "KERNEL_TTS_SOUNDSTORM_FFN_MF_SILU"},
-    {0x1d4a, "KERNEL_TTS_SOUNDSTORM_CONV_MF_SWIGLU_MODULE"},
-    {0x1d4b, "KERNEL_TTS_SOUNDSTORM_FFN_NORM_FFN_NORM_FFN_NORM"},
     {0x1d4c, "KERNEL_TTS_NLP_KV_CACHE_MHA"},
     {0x1d4d, "KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA"},
     {0x1d4e, "KERNEL_TTS_NLP_FFN_GELU"},
     {0x1d4f, "KERNEL_TTS_NLP_RETNET"},
-    {0x1d50, "KERNEL_TTS_SOUNDSTORM_FIXED_CONV_MF_SWIGLU_MODULE"},
-    {0x1d51, "KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_SILU"},
-    {0x1d52, "KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_MF_SILU"},
-    {0x1d53, "KERNEL_TTS_SOUNDSTORM_ENCODER_ROPE_MHA"},
-    {0x1d54, "KERNEL_TTS_SOUNDSTORM_ENCODER_CROSS_MHA"},
     {0x1d60, "KERNEL_VIO_POSE"},
     {0x1d70, "KERNEL_MATMUL_SOFTMAX_MATMUL"},
     {0x1d71, "KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL"},
@@ -335,8 +307,6 @@ constexpr kernel_row names_only[] = {
     // Generic dequantization
     {0x2300, "KERNEL_DEQUANTIZE_GENERIC"},
     // Scaled dot-product attention
-    {0x2400, "KERNEL_SDPA_VXA3"},
-    {0x2401, "KERNEL_SDPA_VXA2"},
     // Shape deduction
     {0x3000, "KERNEL_SHAPE_DEDUCE_RESHAPE"},
     {0x3001, "KERNEL_SHAPE_DEDUCE_CONCAT"},
@@ -486,7 +456,7 @@ constexpr kernel_row names_only[] = {
 
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
-    names_only,
+    names_only, absent_hardware_kernels, control_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

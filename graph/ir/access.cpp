@@ -243,7 +243,12 @@ void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& 
     case IR::Storage::shape_workspace: return shape_workspace_data(context, tensor);
     case IR::Storage::user_output:
     case IR::Storage::user_input:
-    case IR::Storage::user_in_out: return argument_data(context, tensor);
+    case IR::Storage::user_in_out: {
+      if (void* data = argument_data(context, tensor)) return data;
+      // The memory of an empty argument may be null, which to executors means a failure.
+      alignas(8) static std::byte nothing[8];
+      return !context.bound_arguments.empty() && get_tensor_byte_size(context, tensor) == 0 ? nothing : nullptr;
+    }
     case IR::Storage::no_data: break;
   }
   return nullptr;

@@ -116,6 +116,12 @@ inline const uint16_t* get_tensor_interleave_factors(const GraphInternal& contex
 inline VELTDataType get_tensor_data_type(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   return get_tensor_declared_shape(context, tensor).data_type;
 }
+// The same for whoever writes current shapes.
+struct CurrentShape { int64_t* sizes; int64_t* strides; };
+inline CurrentShape current_shape(GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const TensorShape shape = get_tensor_shape(context, tensor);
+  return {const_cast<int64_t*>(shape.sizes), const_cast<int64_t*>(shape.strides)};
+}
 bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& tensor);
 inline int64_t get_tensor_byte_size(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   return shape_byte_size(get_tensor_shape(context, tensor));
@@ -145,6 +151,14 @@ std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, co
 // tensors show their sizes with packed strides: where elements lie tells `get_tensor_shape(...).storage()`.
 view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& tensor);
 view make_tensor_shape_view(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
+// Where an element lies, in elements, by its position in index order (the last dimension fastest).
+constexpr ptrdiff_t element_offset(const view& tensor, uint64_t element) {
+  ptrdiff_t offset = 0;
+  for (size_t k = tensor.rank; k-- > 0; element /= tensor.size[k])
+    offset += static_cast<ptrdiff_t>(element % tensor.size[k]) * tensor.stride[k];
+  return offset;
+}
 
 // A first-major descriptor of a view.
 VELTNDArrayDescriptor tensor_view_to_ndarray_descriptor(const view& tensor);

@@ -45,6 +45,8 @@ struct kernel_row {
   uint8_t param_alignment = 1;
   uint8_t outputs = 0, inputs = 0;               // at least
   void (*dump)(const std::byte* parameters, std::FILE* out) = nullptr;   // adds the record to a readable dump
+  // For kernels with persistent memory: its content in a new context. 0 or a failure.
+  int (*reset_state)(const GraphInternal&, const IR::SerializedOperationV3&) = nullptr;
 };
 
 // A row whose parameter record is `Record`; `bool verify(const Record&, const Operands&)` stands beside the

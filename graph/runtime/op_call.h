@@ -38,27 +38,34 @@ class OutputSizes {
   ~OutputSizes();
   OutputSizes(const OutputSizes&) = delete;
   size_t rank() const { return tensor_.rank; }
-  int64_t operator[](size_t k) const;
-  bool set(size_t k, int64_t size);      // writes where the declared size is dynamic; false: k is outside the rank
+  int64_t operator[](size_t k) const { return current_[k]; }
+  // Both answer false when the output has no such dimension. A negative size is one that is not known yet.
+  bool set(size_t k, int64_t size);      // writes where the declared size is dynamic
   bool force(size_t k, int64_t size);    // writes always
 
  private:
   GraphInternal& context_;
   const IR::SerializedTensor& tensor_;
+  const int64_t* declared_;
+  int64_t* current_;
+  bool changed_ = false;
 };
 
+// A shape routine writes the sizes of the operation's outputs. It answers a negative value when that is impossible,
+// 0 when the sizes are final, and 2 while they depend on values that will be known only when the operation runs.
 struct ShapeCall {
   GraphInternal& context;
   const IR::SerializedOperationV3& op;
-  int target;
-  bool executing;      // data of inputs is final: what cannot be deduced now is a failure
+  bool executing;      // the operation is about to run: its inputs are final
   bool bounding;       // deduce upper bounds
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
   OutputSizes sizes(size_t i = 0) const { return {context, output(i)}; }
-  // The first n integers of an input that shape deduction can read (any integer type); nothing when it holds
-  // fewer or has no data yet.
+  // Whether the values of an input are there already: constants, what shape deduction computes itself, results of
+  // an earlier part of the function, and everything once the operation runs.
+  bool has_values(size_t input) const;
+  // The first n integers of such an input (any integer type); false when it holds fewer or has no data.
   bool ints(size_t input, std::span<int64_t> values) const;
   int fail(uint32_t level, const char* text) const { return log_graph_message(context, level, text, &op), -1; }
 };

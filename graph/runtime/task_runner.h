@@ -2,9 +2,11 @@
 // `parallel_apply` directly.
 #pragma once
 
+#include "platform/parallel.h"
+
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 
 namespace velt {
 
@@ -14,14 +16,26 @@ uint64_t task_runner_thread_count(int32_t kind);
 
 class task_runner {
  public:
-  using work = std::function<int(uint64_t item, uint64_t worker)>;
-
   explicit task_runner(int32_t kind = 0) : workers_(task_runner_thread_count(kind)) {}
   uint64_t workers() const { return workers_; }
 
-  // Runs every item and answers 0, or the first failure. Once an item has failed no further one starts, and
-  // later loops answer that failure at once. Worker numbers are below `workers()`.
-  int parallel_for(uint64_t items, const work& run);
+  // Calls run(item, worker) for every item and answers 0, or the first failure. Returns when every item that
+  // has started has ended. Once an item has failed no further one starts, and later loops answer that failure at
+  // once. Worker numbers are below `workers()`. Loops follow each other: an item must not start one.
+  template <class Run> int parallel_for(uint64_t items, Run&& run) {
+    if (failure_) return failure_;
+    if (workers_ == 1 || items == 1) {
+      for (uint64_t i = 0; i < items && !failure_; ++i) failure_ = run(i, uint64_t{0});
+      return failure_;
+    }
+    std::atomic<int> failure = 0;
+    parallel_apply(items, workers_, [&](size_t item, size_t worker) {
+      if (failure.load(std::memory_order_relaxed)) return;
+      int none = 0;
+      if (const int result = run(uint64_t{item}, uint64_t{worker})) failure.compare_exchange_strong(none, result);
+    });
+    return failure_ = failure;
+  }
 
  private:
   uint64_t workers_;

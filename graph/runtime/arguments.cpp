@@ -1,0 +1,336 @@
+#include "graph/runtime/arguments.h"
+
+#include "foundation/message.h"
+#include "graph/ir/access.h"
+#include "graph/ir/lookup.h"
+#include "graph/runtime/context.h"
+#include "graph/runtime/shapes.h"
+#include "graph/runtime/workspace.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+using IR::Layout;
+using IR::Storage;
+
+// --- What an argument's pointer leads to -------------------------------------------------------------------
+// The three kinds answer the same questions: sizes and strides by dimension, outermost first, and where they are
+// not given a negative value.
+
+struct SizedPointer {
+  static constexpr bool has_shape = false;
+  velt_graph_argument_t& argument;
+
+  void* data() const { return argument.data_ptr; }
+  void provide(std::byte* data, uint64_t size) const { argument = {data, size}; }
+  void describe(const view&, const char*) const {}
+  void finish(void*, uint64_t) const {}
+};
+
+struct DescriptorArgument {
+  static constexpr bool has_shape = true;
+  VELTNDArrayDescriptor& descriptor;
+  explicit DescriptorArgument(const velt_graph_argument_t& argument)
+      : descriptor(*static_cast<VELTNDArrayDescriptor*>(argument.data_ptr)) {}
+
+  void* data() const { return descriptor.data; }
+  int64_t size(size_t k) const { return descriptor.size[k] ? static_cast<int64_t>(descriptor.size[k]) : -1; }
+  // Strides are listed fastest dimension first; 0 is "not given", which suits every stride of the graph's own.
+  int64_t stride(size_t k, size_t rank) const { return static_cast<int64_t>(descriptor.stride[rank - 1 - k]); }
+  static bool stride_missing(int64_t stride) { return stride == 0; }
+  static bool strides_count(Layout layout) { return layout == Layout::strided_dynamic; }
+
+  void provide(std::byte* data, uint64_t) const { descriptor.data = data; }
+  void describe(const view& tensor, const char*) const {
+    const VELTNDArrayDescriptor result = tensor_view_to_ndarray_descriptor(tensor);
+    descriptor.layout = result.layout;
+    descriptor.data_type = result.data_type;
+    std::ranges::copy(result.size, descriptor.size);
+    std::ranges::copy(result.stride, descriptor.stride);
+  }
+  void finish(void* data, uint64_t) const { descriptor.data = data; }
+};
+
+struct TensorArgument {
+  static constexpr bool has_shape = true;
+  VELTTensor& tensor;
+  explicit TensorArgument(const velt_graph_argument_t& argument) : tensor(*static_cast<VELTTensor*>(argument.data_ptr)) {}
+
+  void* data() const { return tensor.data; }
+  int64_t size(size_t k) const { return tensor.size[k]; }
+  int64_t stride(size_t k, size_t) const { return tensor.stride[k]; }
+  static bool stride_missing(int64_t stride) { return stride < 0; }
+  static bool strides_count(Layout layout) { return layout == Layout::strided_dynamic || layout == Layout::interleaved_dynamic; }
+
+  void provide(std::byte* data, uint64_t size) const { finish(data, size); }
+  void describe(const view& result, const char* name) const {
+    tensor.name = name;
+    tensor.rank = static_cast<uint8_t>(result.rank);
+    tensor.data_type = result.data_type;
+    std::copy_n(result.size, result.rank, tensor.size);
+    std::copy_n(result.stride, result.rank, tensor.stride);
+  }
+  void finish(void* data, uint64_t size) const {
+    tensor.data = data;
+    tensor.data_size_in_bytes = size;
+  }
+};
+
+template <class Visit> auto with_argument_type(const GraphInternal& context, Visit&& visit) {
+  switch (own_settings(context).argument_type) {
+    case VELTGraphArgumentTypeNDArray: return visit.template operator()<DescriptorArgument>();
+    case VELTGraphArgumentTypeTensor: return visit.template operator()<TensorArgument>();
+    default: return visit.template operator()<SizedPointer>();
+  }
+}
+
+// --- Binding -----------------------------------------------------------------------------------------------
+
+class Binder {
+ public:
+  Binder(GraphInternal& context, const IR::SerializedFunction& function) : context_(context), function_(function) {
+    changed = !context.function_workspace_sizes.empty() &&
+              (context.function_workspace_sizes[function.position] == IR::none ||
+               context.workspace_addresses_resolved[function.position] == addresses_moved);
+  }
+  bool changed;            // shapes have to be deduced again
+  bool complete = true;    // every input size is known
+
+  template <class Argument> int bind() {
+    if constexpr (Argument::has_shape)
+      if (const int result = refuse_null<Argument>()) return result;
+    uint64_t state = 0;
+    for (uint64_t i = 0; i < function_.output_count + function_.input_count; ++i) {
+      const IR::SerializedTensor& tensor = context_.tensors[function_.first_tensor + i];
+      int result = 0;
+      if (i < function_.output_count) result = bind_output(tensor, i, Argument(argument(i)));
+      else if (is_state(i)) bind_state<Argument>(context_.streaming_states[state++], i);
+      else result = bind_input(tensor, i, Argument(argument(i)));
+      if (result != 0) return result;
+    }
+    return 0;
+  }
+
+ private:
+  velt_graph_argument_t& argument(uint64_t i) const { return context_.bound_arguments[i]; }
+  template <size_t N> int fail(const text<N>& message) const { return log_graph_message(context_, 8, message.c_str()), -1; }
+
+  bool is_state(uint64_t i) const {
+    return context_.streaming_function == &function_ &&
+           context_.tensors[function_.first_tensor + i].id.storage() == Storage::user_in_out;
+  }
+
+  template <class Argument> int refuse_null() const {
+    constexpr bool tensors = std::is_same_v<Argument, TensorArgument>;
+    if (!tensors && context_.streaming_function)
+      return fail(text<256>("VELT Streaming mode does not support VELTGraphArgumentTypeNDArray, use VELTGraphArgumentTypeTensor instead."));
+    for (uint64_t i = 0; i < function_.output_count + function_.input_count; ++i)
+      if (!argument(i).data_ptr && !is_state(i))
+        return fail(text<256>("One or more arguments have NULL %s.", tensors ? "tensor pointers" : "descriptors"));
+    return 0;
+  }
+
+  // The library keeps the states of a streaming function; whatever the caller passed for one is replaced.
+  template <class Argument> void bind_state(StreamingState& state, uint64_t i) const {
+    if constexpr (Argument::has_shape) {
+      state.tensor.data = state.window;
+      state.tensor.data_size_in_bytes = state.window_size;
+      argument(i) = {&state.tensor, 0};
+    } else {
+      argument(i) = {state.window, state.window_size};
+    }
+  }
+
+  template <class Argument> int bind_output(const IR::SerializedTensor& tensor, uint64_t i, const Argument& given) const {
+    const bool provide = !given.data();
+    if (!context_.outputs_to_allocate.empty()) context_.outputs_to_allocate[i] = provide;
+    if (!context_.tensor_capacities.empty()) context_.tensor_capacities[tensor.id.index()] = IR::none;
+    if constexpr (!Argument::has_shape)
+      if (!provide && is_declared_static(tensor)) return check_bytes(tensor, i, given.argument.data_ptr_size, "data_ptr_size");
+    return 0;
+  }
+
+  bool is_declared_static(const IR::SerializedTensor& tensor) const {
+    const TensorShape declared = get_tensor_declared_shape(context_, tensor);
+    return std::none_of(declared.sizes, declared.sizes + declared.rank, [](int64_t size) { return size < 0; });
+  }
+
+  int check_bytes(const IR::SerializedTensor& tensor, uint64_t i, uint64_t given, const char* field) const {
+    const uint64_t needed = static_cast<uint64_t>(get_tensor_byte_size(context_, tensor));
+    if (given >= needed) return 0;
+    return fail(text<256>("args[%zu].%s (%zu) < expected_footprint (%zu)", size_t{i}, field, size_t{given}, size_t{needed}));
+  }
+
+  int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const SizedPointer& given) {
+    if (tensor.layout == Layout::strided_dynamic)
+      return fail(text<256>("VELT Graph: args[%zu] was specified as a sized pointer, but this argument requires a user-specified stride",
+                            size_t{i}));
+    if (has_unknown_size(context_, tensor)) return complete = false, 0;
+    return check_bytes(tensor, i, given.argument.data_ptr_size, "data_ptr_size");
+  }
+
+  int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const DescriptorArgument& given) {
+    const VELTDataLayout required = first_major_layout(tensor.rank), found = given.descriptor.layout;
+    if (found != required && !(tensor.rank == 0 && found == 0x8001))
+      return fail(text<256>("args[%zu]->layout must be %u, but found %u (rank mismatch or not first-major).", size_t{i}, required, found));
+    if (tensor.rank == 0 && given.descriptor.size[0] > 1)
+      return fail(text<256>("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", size_t{i}));
+    if (const int result = take_shape(tensor, i, given)) return result;
+    return refuse_overflow(tensor, i);
+  }
+
+  int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const TensorArgument& given) {
+    if (given.tensor.rank != tensor.rank)
+      return fail(text<256>("args[%zu]->rank must be %u, but found %u.", size_t{i}, tensor.rank, unsigned{given.tensor.rank}));
+    if (const int result = take_shape(tensor, i, given)) return result;
+    if (!given.data() || has_unknown_size(context_, tensor)) return refuse_overflow(tensor, i);
+    return check_bytes(tensor, i, given.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
+  }
+
+  // Sizes may be anything a caller writes; what no memory could hold is refused here.
+  int refuse_overflow(const IR::SerializedTensor& tensor, uint64_t i) const {
+    if (get_tensor_byte_size(context_, tensor) >= 0 || has_unknown_size(context_, tensor)) return 0;
+    return fail(text<256>("VELT Graph: args[%zu] is too large", size_t{i}));
+  }
+
+  template <class Argument> int take_shape(const IR::SerializedTensor& tensor, uint64_t i, const Argument& given) {
+    const TensorShape declared = get_tensor_declared_shape(context_, tensor);
+    const CurrentShape current = current_shape(context_, tensor);
+    const bool take_strides = Argument::strides_count(tensor.layout);
+    bool new_sizes = false;
+    uint64_t packed = 1;
+    for (size_t k = 0; k < declared.rank; ++k) {
+      const int64_t size = given.size(k);
+      if (declared.sizes[k] >= 0) {
+        if (size >= 0 && size != declared.sizes[k])
+          return fail(text<256>("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", size_t{i}, k));
+      } else if (size >= 0) {
+        new_sizes |= std::exchange(current.sizes[k], size) != size;
+      } else if (current.sizes[k] < 0) {
+        complete = false;
+      }
+      if (take_strides)
+        if (const int result = take_stride(declared, current, i, k, given.stride(k, declared.rank), Argument::stride_missing, packed))
+          return result;
+    }
+    if (new_sizes && !take_strides) update_tensor_strides(context_, tensor);
+    changed |= new_sizes;
+    return 0;
+  }
+
+  // `packed` is the stride that follows from the dimensions before this one.
+  int take_stride(const TensorShape& declared, const CurrentShape& current, uint64_t i, size_t k, int64_t given, bool (*missing)(int64_t),
+                  uint64_t& packed) {
+    int64_t& stride = current.strides[k];
+    if (declared.strides[k] >= 0) {
+      const int64_t expected = declared.strides[k] ? declared.strides[k] : static_cast<int64_t>(packed);
+      if (given != 0 && given != expected)
+        return fail(text<256>("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", size_t{i}, k));
+    } else if (missing(given)) {
+      return fail(text<256>("VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime", size_t{i}, k));
+    } else {
+      changed |= std::exchange(stride, given) != given;
+    }
+    packed = static_cast<uint64_t>(stride) * static_cast<uint64_t>(current.sizes[k]);
+    return 0;
+  }
+
+  GraphInternal& context_;
+  const IR::SerializedFunction& function_;
+};
+
+// --- Outputs -----------------------------------------------------------------------------------------------
+
+constexpr uint64_t output_alignment = 256;
+
+// Gives memory to those of a function's outputs that wait for it, are wanted and have a known size. `slot` is the
+// subgraph whose block it becomes.
+template <class Wanted> int allocate_outputs(GraphInternal& context, uint32_t slot, Wanted&& wanted) {
+  const IR::SerializedFunction& function = get_subgraph_function(context, slot);
+  const auto for_each = [&](auto&& visit) {
+    for (uint64_t i = 0; i < std::min<uint64_t>(function.output_count, context.outputs_to_allocate.size()); ++i) {
+      const IR::SerializedTensor& tensor = context.tensors[function.first_tensor + i];
+      if (!context.outputs_to_allocate[i] || !wanted(tensor)) continue;
+      const int64_t bytes = get_tensor_byte_size(context, tensor);
+      if (bytes >= 0 && bytes < PTRDIFF_MAX / 2)
+        visit(i, tensor, align_up(std::max<uint64_t>(static_cast<uint64_t>(bytes), 1), output_alignment));
+    }
+  };
+  uint64_t total = 0;
+  bool too_large = false;
+  for_each([&](uint64_t, const IR::SerializedTensor&, uint64_t bytes) { too_large |= __builtin_add_overflow(total, bytes, &total); });
+  if (total == 0 && !too_large) return 0;
+
+  const Allocator& allocator = own_settings(context).output_allocator;
+  MemoryBlock& block = context.subgraph_outputs[slot];
+  void* address = block.address;
+  if (too_large || !allocator.reallocate ||
+      allocator.reallocate(allocator.context, allocator.context_size, &address, output_alignment, total) != 0 || !address)
+    return -1;
+  block = {static_cast<std::byte*>(address), total};
+
+  std::byte* next = block.address;
+  for_each([&](uint64_t i, const IR::SerializedTensor& tensor, uint64_t bytes) {
+    with_argument_type(context, [&]<class Argument> {
+      const Argument argument(context.bound_arguments[i]);
+      argument.provide(next, bytes);
+      argument.describe(make_tensor_shape_view(context, tensor), get_argument_name(context, function, tensor.id));
+    });
+    if (!context.tensor_capacities.empty()) context.tensor_capacities[tensor.id.index()] = bytes;
+    next += bytes;
+  });
+  return 0;
+}
+
+}  // namespace
+
+int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments, const IR::SerializedFunction& function) {
+  const uint64_t expected = function.output_count + function.input_count;
+  if (arguments.size() < expected) {
+    const text<256> message("VELTGraphExecute: Insufficient number of arguments supplied, argument_count=%zu, but expected %zu.",
+                            arguments.size(), size_t{expected});
+    return log_graph_message(context, 8, message.c_str()), -1;
+  }
+  context.bound_arguments = arguments;
+  Binder binder(context, function);
+  if (const int result = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); })) return result;
+
+  if (!context.shapes_supplied.empty()) {
+    context.shapes_supplied[function.position] = binder.complete;
+    if (binder.complete && (binder.changed || get_called_function(context, function)))
+      if (const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding); result < 0)
+        return result;
+  }
+  return allocate_function_outputs(context, function.top_subgraph);
+}
+
+int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
+  return allocate_outputs(context, subgraph, [&](const IR::SerializedTensor& tensor) {
+    return get_tensor_subgraph(context, tensor) == subgraph;
+  });
+}
+
+int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count, uint32_t slot) {
+  return allocate_outputs(context, slot, [&](const IR::SerializedTensor& tensor) {
+    return std::ranges::count(get_op_operands(context, op).first(count), tensor.id) != 0;
+  });
+}
+
+int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function) {
+  return with_argument_type(context, [&]<class Argument> {
+    if constexpr (!Argument::has_shape) return 0;
+    for (uint64_t i = 0; i < function.output_count; ++i) {
+      const IR::SerializedTensor& tensor = context.tensors[function.first_tensor + i];
+      const Argument argument(context.bound_arguments[i]);
+      argument.describe(make_tensor_shape_view(context, tensor), get_argument_name(context, function, tensor.id));
+      void* data = get_tensor_data(context, tensor);
+      if (!data) return -1;
+      argument.finish(data, static_cast<uint64_t>(get_tensor_byte_size(context, tensor)));
+    }
+    return 0;
+  });
+}
+
+}  // namespace velt

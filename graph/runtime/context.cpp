@@ -1,0 +1,156 @@
+#include "graph/runtime/context.h"
+
+#include "foundation/message.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/runtime/memory_pool.h"
+#include "graph/runtime/shapes.h"
+#include "graph/runtime/streaming.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+#include <utility>
+
+namespace velt {
+namespace {
+
+// Hands out pieces of a block, one after another. Without a block it only measures.
+class Cursor {
+ public:
+  explicit Cursor(std::byte* block) : block_(block) {}
+
+  template <class T> std::span<T> take(uint64_t count, uint64_t alignment = alignof(T)) {
+    const uintptr_t base = reinterpret_cast<uintptr_t>(block_);
+    const uint64_t begin = align_up(base + used_, alignment) - base;
+    const auto bytes = checked_mul(count, uint64_t{sizeof(T)});
+    const auto end = checked_add(begin, bytes.value_or(IR::none));
+    too_large_ |= !end || *end > PTRDIFF_MAX;
+    used_ = end.value_or(0);
+    return block_ && count ? std::span(reinterpret_cast<T*>(block_ + begin), count) : std::span<T>();
+  }
+  uint64_t used() const { return too_large_ ? IR::none : used_; }
+
+ private:
+  std::byte* block_;
+  uint64_t used_ = 0;
+  bool too_large_ = false;
+};
+
+uint64_t persistent_bytes(const GraphInternal& graph) {
+  uint64_t size = 0;
+  for (const IR::SerializedFunction& function : graph.functions) size = align_up(size, uint64_t{256}) + function.persistent_size;
+  return size;
+}
+
+// Points the head's arrays into the block and answers the bytes used. Callers see this number, and some keep
+// blocks of their own by it: the order and the sizes stay as they are.
+uint64_t lay_out(GraphInternal& context, std::byte* block) {
+  const uint64_t functions = context.function_count, subgraphs = context.subgraph_count;
+  uint64_t most_outputs = 0;
+  for (const IR::SerializedFunction& function : context.functions) most_outputs = std::max(most_outputs, function.output_count);
+
+  Cursor cursor(block);
+  cursor.take<GraphInternal>(1);
+  context.function_workspace_sizes = cursor.take<uint64_t>(functions);
+  context.shapes_supplied = cursor.take<uint8_t>(functions);
+  cursor.take<uint8_t>(subgraphs);     // a byte per subgraph that nothing uses any more
+  context.shape_deduction_needed = cursor.take<uint8_t>(functions);
+  context.workspace_addresses_resolved = cursor.take<uint8_t>(functions);
+  context.outputs_to_allocate = cursor.take<uint8_t>(most_outputs);
+  context.function_contexts = cursor.take<GraphInternal*>(functions);
+  context.workspace_bindings = cursor.take<WorkspaceBinding>(functions);
+  if (subgraphs > 1) context.subgraph_workspaces = cursor.take<MemoryBlock>(subgraphs);
+  context.subgraph_outputs = cursor.take<MemoryBlock>(subgraphs);
+  context.shape_workspace = cursor.take<std::byte>(context.shape_workspace_size, 8);
+  if (any_function_has_dynamic_sizes(context)) {
+    context.tensors = cursor.take<IR::SerializedTensor>(context.declared_tensors.size());
+    context.shape_area = cursor.take<std::byte>(context.declared_shape_area.size());
+  }
+  if (const uint64_t size = persistent_bytes(context)) {
+    context.persistent_memory = cursor.take<std::byte>(size, 256).data();
+    context.persistent_memory_size = size;
+  }
+  return cursor.used();
+}
+
+uint64_t block_size(GraphInternal view) { return lay_out(view, nullptr); }
+
+// Every operation that keeps something between executions begins afresh.
+int init_persistent_memory(GraphInternal& context) {
+  for (const IR::SerializedOperationV3& op : context.operations) {
+    if (op.persistent_offset == IR::none) continue;
+    const kernel_row* row = find_kernel(op.kernel_id);
+    if (!row || !row->reset_state) {
+      const text<256> message("VELT Graph Initialize Persistent Memory: Unsupported kernel id %u", op.kernel_id);
+      return log_graph_message(context, 2, message.c_str()), -1;
+    }
+    if (const int result = row->reset_state(context, op)) return result;
+  }
+  return 0;
+}
+
+void fill(GraphInternal& context) {
+  for (const IR::SerializedFunction& function : context.functions) {
+    context.function_workspace_sizes[function.position] = function.workspace_size;
+    context.shapes_supplied[function.position] = function.workspace_size != IR::none;
+    context.function_contexts[function.position] = &context;
+  }
+  if (any_function_has_dynamic_sizes(context)) copy_dynamic_shape_tables(context);
+
+  ContextSettings& settings = own_settings(context);
+  settings.workspace_allocator = settings.output_allocator = pool_allocator(context.pool);
+  // What keeps state without being able to begin afresh is reported, and fails when it runs.
+  if (context.persistent_memory) init_persistent_memory(context);
+}
+
+GraphInternal& place_context(void* block, uint64_t size, const GraphInternal& view) {
+  std::memset(block, 0, size);
+  GraphInternal& context = *new (block) GraphInternal(view);
+  lay_out(context, static_cast<std::byte*>(block));
+  fill(context);
+  return context;
+}
+
+}  // namespace
+
+uint64_t context_size(const void* graph, size_t size) {
+  GraphInternal view;
+  init_graph_view(view, graph, size);
+  return view.status == ViewStatus::valid ? block_size(view) : IR::none;
+}
+
+int initialize_context(void* block, const void* graph, size_t size) {
+  GraphInternal view;
+  init_graph_view(view, graph, size);
+  if (view.status != ViewStatus::valid) return -1;
+  const uint64_t bytes = block_size(view);
+  if (bytes == IR::none) return -1;
+  place_context(block, bytes, view);
+  return 0;
+}
+
+GraphInternal* make_context(const GraphInternal& view, uint64_t* size) {
+  *size = block_size(view);
+  void* block = *size == IR::none ? nullptr : std::aligned_alloc(page_size, align_up(*size, uint64_t{page_size}));
+  return block ? &place_context(block, *size, view) : nullptr;
+}
+
+void free_context(GraphInternal* context) noexcept {
+  destroy_graph_view(*context);
+  std::free(context);
+}
+
+void destroy_graph_view(GraphInternal& context) noexcept {
+  if (const auto* settings = std::get_if<ContextSettings>(&context.settings)) {
+    const Allocator &workspace = settings->workspace_allocator, &output = settings->output_allocator;
+    if (workspace.release) workspace.release(workspace.context, workspace.context_size);
+    if (output.release && !same_memory(output, workspace)) output.release(output.context, output.context_size);
+  }
+  release_streaming_states(context);
+  std::free(std::exchange(context.tensor_capacities, {}).data());
+  std::free(std::exchange(context.spare_workspaces, nullptr));
+  release_pool(context.pool);
+}
+
+}  // namespace velt

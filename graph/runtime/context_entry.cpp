@@ -1,0 +1,327 @@
+// The entry points that make, configure and destroy contexts.
+#include "foundation/message.h"
+#include "graph/ir/access.h"
+#include "graph/ir/handle.h"
+#include "graph/ir/lookup.h"
+#include "graph/runtime/entry.h"
+#include "graph/runtime/memory_pool.h"
+#include "graph/runtime/shapes.h"
+#include "graph/runtime/streaming.h"
+#include "graph/runtime/workspace.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+using namespace velt;
+
+namespace {
+
+constexpr velt_graph_context_t no_context = {nullptr, 0};
+constexpr char unsupported_hardware[] = "VELT: VELT IR contains operations unsupported by this hardware";
+
+// --- Making ------------------------------------------------------------------------------------------------
+
+velt_graph_context_t discard(GraphInternal* context, const char* message = nullptr) {
+  if (message) log_graph_message(*context, 8, message);
+  free_context(context);
+  return no_context;
+}
+
+template <class Value> int set_option(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
+  return with_context(context, name, [&](GraphInternal& held) { return own_settings(held).*field = value, 0; });
+}
+
+// --- Allocators --------------------------------------------------------------------------------------------
+
+// Blocks of the old allocator must not come back to the new one.
+void replace_workspace_allocator(GraphInternal& context, const Allocator& allocator) {
+  ContextSettings& settings = own_settings(context);
+  const Allocator old = std::exchange(settings.workspace_allocator, allocator);
+  if (same_memory(old, allocator)) return;
+  // The address stays: tensors with resolved addresses are moved by its difference to the next one.
+  for (WorkspaceBinding& binding : context.workspace_bindings) binding.owned = false;
+  std::ranges::fill(context.subgraph_workspaces, MemoryBlock{});
+  std::free(std::exchange(context.spare_workspaces, nullptr));
+  // The context's pool stays until the context goes; and outputs that the caller may still read stay, too.
+  if (old.context != &context.pool && !same_memory(old, settings.output_allocator)) old.release(old.context, old.context_size);
+}
+
+void replace_output_allocator(GraphInternal& context, const Allocator& allocator) {
+  const Allocator old = std::exchange(own_settings(context).output_allocator, allocator);
+  if (!same_memory(old, allocator)) std::ranges::fill(context.subgraph_outputs, MemoryBlock{});
+}
+
+// --- Replaced functions ------------------------------------------------------------------------------------
+
+bool same_signature(const GraphInternal& a, const IR::SerializedFunction& f, const GraphInternal& b, const IR::SerializedFunction& g) {
+  if (f.output_count != g.output_count || f.input_count != g.input_count) return false;
+  for (uint64_t i = 0; i < f.output_count + f.input_count; ++i) {
+    const TensorShape x = get_tensor_declared_shape(a, a.declared_tensors[f.first_tensor + i]);
+    const TensorShape y = get_tensor_declared_shape(b, b.declared_tensors[g.first_tensor + i]);
+    if (x.data_type != y.data_type || x.rank != y.rank || !std::equal(x.sizes, x.sizes + x.rank, y.sizes)) return false;
+  }
+  return true;
+}
+
+int replace_function(GraphInternal& context, const char* name, GraphInternal& other) {
+  const IR::SerializedFunction* function = find_function(context, name);
+  if (!function) return 0;
+  const IR::SerializedFunction* replacement = find_function(other, name);
+  if (!replacement || !same_signature(context, *function, other, *replacement)) {
+    const text<256> message("VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match",
+                            name ? name : "");
+    return log_graph_message(context, 8, message.c_str()), -1;
+  }
+  context.function_contexts[function->position] = &other;
+  return 0;
+}
+
+// --- Performance data --------------------------------------------------------------------------------------
+
+int64_t read_performance(velt_graph_context_t context, const char* name, const char* not_enabled, uint64_t operation,
+                         uint64_t PerformanceRecord::*field) {
+  return with_context<int64_t>(
+      context, name,
+      [&](GraphInternal& held) -> int64_t {
+        const auto fail = [&](const char* reason) {
+          return log_graph_message(held, 8, text<256>("%s%s", name, reason).c_str()), -1;
+        };
+        if (held.performance_data.empty()) return fail(not_enabled);
+        if (operation >= held.operation_count) return fail(" called on invalid op_id");
+        return static_cast<int64_t>(held.performance_data[operation].*field);
+      },
+      Reach::context, -1);
+}
+
+}  // namespace
+
+velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback, void* user_data) {
+  const auto fail = [&](const text<256>& message) {
+    if (callback) callback(8, message.c_str(), nullptr, user_data);
+    return no_context;
+  };
+  const uint32_t version = graph_version(graph, __func__);
+  if (version == 0) return fail(text<256>("VELT: %s passed invalid graph", __func__));
+  if (version != IR::version) return fail(text<256>("VELT: %s passed graph with unsupported ir_version %x", __func__, version));
+
+  GraphInternal view;
+  init_graph_view(view, graph.data, graph.size);
+  if (view.status != ViewStatus::valid) return fail(text<256>("VELT: %s failed to initialize context", __func__));
+  uint64_t size;
+  GraphInternal* context = make_context(view, &size);
+  if (!context) return fail(text<256>("VELT: %s failed to allocate memory", __func__));
+  set_message_callback(*context, callback, user_data);
+  if (!context->hardware_supported) return discard(context, unsupported_hardware);
+  return {context, size};
+}
+
+velt_graph_context_t VELTGraphContextMake(velt_graph_t graph) {
+  return VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
+}
+
+velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t graph) { return VELTGraphContextMake(graph); }
+
+velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name, size_t initial_state_count,
+                                                   const VELTTensor* initial_states) {
+  const uint32_t version = graph_version(graph, __func__);
+  if (version == 0) return refuse("VELT VELTGraphContextMake passed invalid graph", no_context);
+  if (version != IR::version)
+    return refuse(text<256>("VELT VELTGraphContextMake passed graph with unsupported ir_version %u", version).c_str(), no_context);
+
+  GraphInternal view;
+  init_graph_view(view, graph.data, graph.size);
+  if (view.status != ViewStatus::valid) return no_context;
+  uint64_t size;
+  GraphInternal* context = make_context(view, &size);
+  if (!context) return refuse("VELT VELTGraphContextMake failed to allocate memory", no_context);
+  if (!context->streaming) return discard(context, "VELTGraphContextMakeStreaming: graph was not compiled with support for streaming");
+  if (!context->hardware_supported) return discard(context, unsupported_hardware);
+  const IR::SerializedFunction* function = find_function(*context, function_name);
+  if (!function) return discard(context, "VELTGraphContextMakeStreaming: failed to find function");
+  if (make_streaming_states(*context, *function, {initial_states, initial_state_count}) != 0) return discard(context);
+  return {context, size};
+}
+
+void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
+  if (!context.data) return;
+  if (context.size < sizeof(GraphInternal))
+    return platform::log("VELTGraphContextDestroy: Attempted to destroy a context with size too small.");
+  auto* held = static_cast<GraphInternal*>(context.data);
+  ContextLease lease(*held, Reach::context);
+  if (!lease) return;
+  lease.keep();
+  free_context(held);
+}
+
+int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback, void* user_data) {
+  return with_context(context, __func__, [&](GraphInternal& held) { return set_message_callback(held, callback, user_data), 0; });
+}
+
+int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask) {
+  return with_context(context, __func__, [&](GraphInternal& held) { return set_message_mask(held, static_cast<uint32_t>(mask)), 0; });
+}
+
+int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable) {
+  return set_option(context, __func__, &ContextSettings::signposts, uint8_t(enable != 0));
+}
+
+int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context, const VELTDebugIntermediateValueMap* values) {
+  return set_option(context, "VELTGraphContextSetDebugIntermediates", &ContextSettings::debug_intermediates, values);
+}
+
+void VELTGraphContextEnableNanAndInfChecks(velt_graph_context_t context, int enable) {
+  set_option(context, __func__, &ContextSettings::nan_inf_checks, uint8_t(enable != 0));
+}
+
+int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type) {
+  return set_option(context, __func__, &ContextSettings::argument_type, static_cast<uint32_t>(type));
+}
+
+int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int value) {
+  return set_option(context, __func__, &ContextSettings::internal_validation, static_cast<uint32_t>(value));
+}
+
+int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size) {
+  return with_context(context, __func__, [&](GraphInternal& held) {
+    if (weights && weights_size < held.weights_size_needed) {
+      const text<256> message("VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes", weights_size,
+                              size_t{held.weights_size_needed});
+      return log_graph_message(held, 8, message.c_str()), -1;
+    }
+    held.data_section = {static_cast<const std::byte*>(weights), weights_size};
+    return 0;
+  });
+}
+
+int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count) {
+  // What kind of context this is never changes, so it is told without waiting for one's turn.
+  GraphInternal* checked = check_context(context, __func__);
+  if (!checked) return -1;
+  if (!checked->streaming_function) {
+    log_graph_message(*checked, 8,
+                      "VELTGraphContextSetStreamingAdvanceCount may only be used with context created using "
+                      "VELTGraphContextMakeStreaming");
+    return -1;
+  }
+  return set_option(context, __func__, &ContextSettings::streaming_advance_count, count);
+}
+
+int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int enable) {
+  return set_option(context, __func__, &ContextSettings::advanced_workspace_reuse, uint8_t(enable != 0));
+}
+
+int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t context, VELTGraphReallocateCallback reallocate,
+                                                      VELTGraphReleaseCallback release, size_t allocator_context_size,
+                                                      void* allocator_context) {
+  return with_context(context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& held) {
+    if (!reallocate != !release)
+      return refuse("VELTGraphContextSetWorkspaceAllocationCallback: Both realloc and free must be NULL or both must be non-NULL");
+    replace_workspace_allocator(held, reallocate ? Allocator{reallocate, release, allocator_context, allocator_context_size}
+                                                 : pool_allocator(held.pool));
+    return 0;
+  });
+}
+
+int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context, VELTGraphReallocateCallback allocate,
+                                                   VELTGraphReleaseCallback release, size_t allocator_context_size,
+                                                   void* allocator_context) {
+  return with_context(context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& held) {
+    if (!allocate != !release) {
+      log_graph_message(held, 8,
+                        "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
+      return -1;
+    }
+    replace_output_allocator(held, allocate ? Allocator{allocate, release, allocator_context, allocator_context_size}
+                                            : pool_allocator(held.pool));
+    return 0;
+  });
+}
+
+int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name, size_t shape_count,
+                                        velt_graph_shape_t* shapes) {
+  return with_context(
+      context, "VELTGraphContextSetDynamicShapes",
+      [&](GraphInternal& held) {
+        if (const IR::SerializedFunction* function = find_function(held, function_name))
+          return set_dynamic_shapes(held, *function, {shapes, shape_count});
+        const text<256> message("VELT Graph: set_dynamic_shapes: function not found: %s", function_name ? function_name : "");
+        return refuse(message.c_str());
+      },
+      Reach::linked_contexts);
+}
+
+int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name, uint64_t batch_size) {
+  return with_context(
+      context, "VELTGraphContextSetBatchSize",
+      [&](GraphInternal& held) {
+        if (const IR::SerializedFunction* function = find_function(held, function_name)) return set_batch_size(held, *function, batch_size);
+        const text<256> message("VELT Graph: Called batch size interface, but could not find function: %s",
+                                function_name ? function_name : "");
+        return log_graph_message(held, 8, message.c_str()), -1;
+      },
+      Reach::linked_contexts);
+}
+
+int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name) {
+  return with_context<int64_t>(
+      context, "VELTGraphContextGetWorkspaceSize",
+      [&](GraphInternal& held) { return get_function_workspace_size(held, function_name); }, Reach::linked_contexts, -1);
+}
+
+int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name, const char* argument_name) {
+  return with_context<int64_t>(
+      context, __func__,
+      [&](GraphInternal& held) -> int64_t {
+        const auto fail = [&](const char* kind, const char* name) {
+          const text<256> message("VELT GraphGetArgPosition: %s '%s' not found", kind, name ? name : "");
+          return log_graph_message(held, 8, message.c_str()), -1;
+        };
+        const IR::SerializedFunction* function = find_function(held, function_name);
+        if (!function) return fail("Function", function_name);
+        const uint64_t tensor = get_tensor_id_from_name(held, argument_name, function_name);
+        return tensor == IR::none ? fail("Argument", argument_name) : static_cast<int64_t>(tensor - function->first_tensor);
+      },
+      Reach::context, -1);
+}
+
+void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer) {
+  with_context(context, __func__, [&](GraphInternal& held) {
+    const size_t needed = held.operation_count * sizeof(PerformanceRecord);
+    if (buffer && buffer_size < needed)
+      return refuse(text<256>("VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
+                              buffer_size, needed).c_str());
+    if (buffer) std::memset(buffer, 0, needed);
+    held.performance_data = {static_cast<PerformanceRecord*>(buffer), buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
+    return 0;
+  });
+}
+
+int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char*, uint64_t operation) {
+  return read_performance(context, __func__, " called  on context that has not enabled performance data collection", operation,
+                          &PerformanceRecord::executions);
+}
+
+int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph_context_t context, const char*, uint64_t operation) {
+  return read_performance(context, __func__, " called on context that has not enabled performance data collection", operation,
+                          &PerformanceRecord::nanoseconds);
+}
+
+int VELTGraphContextReplaceFunctions(velt_graph_context_t context, const velt_graph_function_replacement_t* replacements,
+                                     size_t count) {
+  return with_context(context, __func__, [&](GraphInternal& held) {
+    for (const velt_graph_function_replacement_t& entry : std::span(replacements, count)) {
+      GraphInternal* other = check_context(entry.context, "VELTGraphContextReplaceFunctions");
+      if (!other || replace_function(held, entry.function_name, *other) != 0) return -1;
+    }
+    return 0;
+  });
+}
+
+int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, velt_graph_context_t other) {
+  const GraphInternal* checked = check_context(other, "VELTGraphContextReplaceFunctions");
+  if (!checked) return -1;
+  std::vector<velt_graph_function_replacement_t> replacements;
+  for (const NameEntry& entry : function_names(*checked)) replacements.push_back({entry.name.data(), other});
+  return VELTGraphContextReplaceFunctions(context, replacements.data(), replacements.size());
+}

@@ -1,0 +1,282 @@
+#include "graph/runtime/debug_tools.h"
+
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "foundation/message.h"
+#include "graph/ir/adler32.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/runtime/context.h"
+#include "graph/runtime/run_operations.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <string>
+
+namespace velt {
+namespace {
+
+using Index = std::array<size_t, max_rank>;
+
+Index index_of(const view& tensor, uint64_t element) {
+  Index index{};
+  for (size_t k = tensor.rank; k-- > 0; element /= tensor.size[k]) index[k] = element % tensor.size[k];
+  return index;
+}
+
+template <class T> constexpr bool is_compared = std::is_same_v<T, half> || std::is_same_v<T, float> || std::is_same_v<T, int8_t> ||
+                                      std::is_same_v<T, int32_t> || std::is_same_v<T, uint8_t> || std::is_same_v<T, boolean>;
+
+constexpr float nan = std::numeric_limits<float>::quiet_NaN();
+constexpr Difference not_comparable = {nan, nan};
+
+void print_place(const view& tensor, uint64_t element) {
+  const Index index = index_of(tensor, element);
+  std::printf("    first big diff at (");
+  for (size_t k = 0; k < tensor.rank; ++k) std::printf(" %zu", index[k]);
+}
+
+template <class T> Difference compare(const view& tensor, const T* expected) {
+  const uint64_t count = element_count(tensor);
+  const T* observed = static_cast<const T*>(tensor.data);
+  float max_difference = 0, max_expected = 0;
+  double signal = 0, noise = 0, peak = 0;
+  bool reported = false;
+  for (uint64_t i = 0; i < count; ++i) {
+    const auto offset = static_cast<size_t>(element_offset(tensor, i));
+    const float e = static_cast<float>(to_float(expected[i])), o = static_cast<float>(to_float(observed[offset]));
+    const float difference = std::fabs(e - o);
+    // A NaN counts as the largest difference, and stays it.
+    if (!std::isnan(max_difference) && !(difference <= max_difference)) max_difference = difference;
+    max_expected = std::max(max_expected, std::fabs(e));
+    signal += double(e) * e;
+    noise += double(difference) * difference;
+    peak = std::max(peak, double(e) * e);
+    if (!reported && !(max_difference < 0.01f)) {
+      print_place(tensor, i);
+      std::printf(") observed = %e [offset=%zu] expected = %e [offset=%zu]\n", double(o), offset, double(e), size_t{i});
+      reported = true;
+    }
+  }
+  const double mean_signal = signal / double(count) + 1e-5, mean_noise = noise / double(count) + 1e-10;
+  std::printf("snr = %f, psnr = %f", 10 * std::log10(mean_signal / mean_noise), 10 * std::log10((peak + 1e-5) / mean_noise));
+  return {max_difference, max_expected == 0 ? 0 : max_difference / max_expected};
+}
+
+// Truth values differ or don't; there is no noise to measure.
+template <> Difference compare(const view& tensor, const boolean* expected) {
+  const auto* observed = static_cast<const boolean*>(tensor.data);
+  bool differs = false;
+  for (uint64_t i = 0; i < element_count(tensor) && !differs; ++i) {
+    const auto offset = static_cast<size_t>(element_offset(tensor, i));
+    differs = !observed[offset].value != !expected[i].value;
+    if (!differs) continue;
+    print_place(tensor, i);
+    std::printf(") observed = %d [offset=%zu] expected = %d [offset=%zu]\n", observed[offset].value != 0, offset,
+                int{expected[i].value}, size_t{i});
+  }
+  std::printf("snr = %f, psnr = %f", double(nan), double(nan));
+  return {differs ? 1.0f : 0.0f, 0};
+}
+
+void print_shape(const char* name, const auto& sizes) {
+  std::printf("%s=[", name);
+  const char* separator = "";
+  for (const auto size : sizes) std::printf("%s%llu", std::exchange(separator, ", "), static_cast<unsigned long long>(size));
+  std::printf("]");
+}
+
+int log_if_verbose(const text<256>& message) {
+  if (get_global_config().parameter_dumps) platform::log(message.c_str());
+  return 0;
+}
+
+float read_element_as_float(const view& tensor, uint64_t element) {
+  float value = 0;
+  const auto offset = element_offset(tensor, element);
+  const bool known = with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
+    if constexpr (std::is_same_v<T, bf16> || std::is_same_v<T, half> || std::is_same_v<T, float> || std::is_same_v<T, int32_t>)
+      value = static_cast<float>(to_float(static_cast<const T*>(tensor.data)[offset]));
+    else platform::log("VELT: Data type not supported, fail");
+  });
+  if (!known) platform::log("VELT: Data type not supported, fail");
+  return value;
+}
+
+// --- The loop's hooks --------------------------------------------------------------------------------------
+
+class Tracing {
+ public:
+  Tracing(GraphInternal& context, std::string_view name)
+      : context_(context), expected_(own_settings(context).debug_intermediates), scan_(own_settings(context).nan_inf_checks), name_(name) {
+    producer_.resize(context.tensor_count);
+    for (const IR::SerializedOperationV3& op : context.operations)
+      for (const IR::TensorId id : outputs_of(op)) producer_[id.index()] = &op;
+  }
+
+  // False when an input has no data.
+  bool print_inputs(const IR::SerializedFunction& function) const {
+    std::printf("Input datahashes:\n");
+    for (uint64_t i = 0; i < function.input_count; ++i) {
+      const uint64_t index = function.first_tensor + function.output_count + i;
+      const view tensor = make_tensor_view(context_, context_.tensors[index]);
+      if (!tensor.data) return false;
+      print_hash(IR::TensorId::make(IR::Storage::user_input, index), tensor);
+      if (i == 0 && function.output_count == 0) dump_tensor_text(tensor, stdout);
+    }
+    return true;
+  }
+
+  void begin(const IR::SerializedOperationV3&) {}
+  void skip(const IR::SerializedOperationV3& op) {
+    if (expected_)
+      std::printf("%sskipped op %llu of %llu (it was performed during shape pass)\n", prefix().c_str(), number(op), operations());
+    executed_ = false;
+  }
+  void run(const IR::SerializedOperationV3& op) {
+    if (expected_) std::printf("%sexec op %llu of %llu  %s\n", prefix().c_str(), number(op), operations(), get_kernel_name(op.kernel_id));
+    std::printf("Execute operation  %s\n", get_op_description(context_, get_op_index(context_, op)));
+    executed_ = true;
+  }
+  void end(const IR::SerializedOperationV3& op) {
+    if (!executed_) return;
+    for (const IR::TensorId id : outputs_of(op)) {
+      const IR::SerializedTensor& record = get_tensor(context_, id);
+      if (has_unknown_size(context_, record)) continue;
+      const view tensor = make_tensor_view(context_, record);
+      if (!tensor.data) continue;
+      if (expected_) print_hash(id, tensor);
+      if (producer_[id.index()] != &op) continue;
+      if (expected_) print_comparison(id, tensor);
+      if (scan_) print_not_finite(id, tensor);
+    }
+  }
+
+ private:
+  using number_type = unsigned long long;
+
+  std::span<const IR::TensorId> outputs_of(const IR::SerializedOperationV3& op) const {
+    return get_op_operands(context_, op).first(op.output_count);
+  }
+  std::string prefix() const { return name_.empty() ? name_ : name_ + ": "; }
+  number_type number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
+  number_type operations() const { return context_.operation_count; }
+  const char* name_of(IR::TensorId id) const { return get_tensor_debug_name(context_, id.index()); }
+
+  void print_hash(IR::TensorId id, const view& tensor) const {
+    const uint16_t* factors = get_tensor_interleave_factors(context_, get_tensor(context_, id));
+    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", name_of(id), number_type{id.word}, tensor_data_hash(tensor, factors));
+  }
+
+  void print_comparison(IR::TensorId id, const view& tensor) const {
+    const std::string full_name = name_of(id);
+    std::string name = full_name;
+    auto found = expected_->find(name_ + name);
+    if (found == expected_->end() && name.find("view{of:") != name.npos && name.size() > 9) {
+      name = name.substr(9, name.size() - 2);
+      found = expected_->find(name_ + name);
+    }
+    if (found == expected_->end()) {
+      std::printf("  final generator of %s [id=0x%llx] <not in expected_values map>\n", full_name.c_str(), number_type{id.word});
+      return;
+    }
+    const Difference difference = compare_with_expected(tensor, found->second);
+    std::printf("  final generator of %s [id=0x%llx] abs_diff=%.2e rel_diff=%.2e\n", name.c_str(), number_type{id.word},
+                double(difference.absolute), double(difference.relative));
+  }
+
+  void print_not_finite(IR::TensorId id, const view& tensor) const {
+    const NotFinite found = nan_inf_scan(tensor);
+    if (found.kind == NotFinite::none) return;
+    const bool is_nan = found.kind == NotFinite::nan;
+    std::printf("%s\nVELT Error, %s:\n Tensor [%s] with tensor_id [0x%llx] starting at index [%d] \n%s\n",
+                std::string(is_nan ? 84 : 83, '_').c_str(), is_nan ? "NAN detected" : "INF detected ", name_of(id),
+                number_type{id.word}, static_cast<int>(found.index), std::string(84, '_').c_str());
+  }
+
+  GraphInternal& context_;
+  const VELTDebugIntermediateValueMap* expected_;
+  bool scan_;
+  std::string name_;
+  std::vector<const IR::SerializedOperationV3*> producer_;     // the last operation that writes a tensor
+  bool executed_ = false;
+};
+
+}  // namespace
+
+int GraphExecuteDebug(GraphInternal& context, task_runner& runner, uint32_t subgraph, std::string_view name) {
+  if (context.debug_operations.empty()) return -1;
+  Tracing tracing(context, name);
+  if (!tracing.print_inputs(get_subgraph_function(context, subgraph))) return -1;
+  return run_operations(context, runner, subgraph, tracing);
+}
+
+NotFinite nan_inf_scan(const view& tensor) {
+  NotFinite result;
+  with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
+    if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>)
+      for (uint64_t i = 0; i < element_count(tensor) && result.kind == NotFinite::none; ++i) {
+        const float value = to_float(static_cast<const T*>(tensor.data)[element_offset(tensor, i)]);
+        if (!std::isfinite(value)) result = {std::isnan(value) ? NotFinite::nan : NotFinite::infinity, i};
+      }
+  });
+  return result;
+}
+
+Difference compare_with_expected(const view& tensor, const VELTDebugIntermediateValue& expected) {
+  if (expected.data_type != tensor.data_type) {
+    log_if_verbose(text<256>("VELT: DEBUG INTERMEDIATE TYPE %u DOES NOT MATCH TENSOR TYPE %u\n", expected.data_type, tensor.data_type));
+    return not_comparable;
+  }
+  if (expected.shape.size() != tensor.rank) {
+    std::printf("    Tensor ranks do not match expected.rank=%zu vs observed.rank=%zu\n", expected.shape.size(), tensor.rank);
+    return not_comparable;
+  }
+  if (!std::equal(expected.shape.begin(), expected.shape.end(), tensor.size)) {
+    std::printf("    Tensor shapes do not match ");
+    print_shape("expected.shape", expected.shape);
+    print_shape(", observed.shape", std::span(tensor.size, tensor.rank));
+    std::printf("\n");
+    return not_comparable;
+  }
+  Difference result = not_comparable;
+  bool compared = false;
+  with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
+    if constexpr (is_compared<T>) result = compare(tensor, static_cast<const T*>(expected.data)), compared = true;
+  });
+  if (!compared) log_if_verbose(text<256>("VELT: FAILED TO COMPARE TENSOR OF TYPE %u\n", tensor.data_type));
+  return result;
+}
+
+uint32_t tensor_data_hash(const view& tensor, const uint16_t* factors) {
+  const size_t bytes = element_bytes(tensor.data_type);
+  view rows = tensor;
+  size_t run = 1;                                   // elements that lie side by side
+  for (size_t k = 0; factors && k < rows.rank; ++k) run *= factors[k], rows.size[k] /= factors[k];
+  if (rows.rank && rows.stride[rows.rank - 1] == static_cast<ptrdiff_t>(run)) run *= std::exchange(rows.size[rows.rank - 1], 1);
+  uint32_t hash = 1;
+  const auto* data = static_cast<const std::byte*>(tensor.data);
+  for (uint64_t i = 0; i < element_count(rows); ++i)
+    hash = compute_adler32(hash, {data + element_offset(rows, i) * static_cast<ptrdiff_t>(bytes), run * bytes});
+  return hash;
+}
+
+void dump_tensor_text(const view& tensor, std::FILE* file) {
+  if (tensor.rank == 0) {
+    std::fprintf(file, "scalar %.6f\n", double(read_element_as_float(tensor, 0)));
+    return;
+  }
+  const size_t columns = tensor.size[tensor.rank - 1], plane = tensor.rank > 1 ? columns * tensor.size[tensor.rank - 2] : 0;
+  for (uint64_t i = 0; i < element_count(tensor); ++i) {
+    if (tensor.rank > 3 && i % plane == 0) {
+      std::fprintf(file, "-- slice ");
+      const Index index = index_of(tensor, i);
+      for (size_t k = 0; k + 2 < tensor.rank; ++k) std::fprintf(file, "%s%zu", k ? "," : "", index[k]);
+      std::fprintf(file, ",:,: --\n");
+    }
+    std::fprintf(file, " %.6f", double(read_element_as_float(tensor, i)));
+    if (tensor.rank > 1 && (i + 1) % columns == 0) std::fprintf(file, "\n");
+  }
+}
+
+}  // namespace velt

@@ -1,0 +1,78 @@
+#include "graph/runtime/entry.h"
+
+#include "foundation/message.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+namespace velt {
+namespace {
+
+constexpr char busy_message[] = "invalid concurrent access to velt_graph_context_t";
+
+std::mutex message_settings;
+
+// For a context that somebody else holds.
+void report_busy(const GraphInternal& context) {
+  std::unique_lock lock(message_settings);
+  const ContextSettings& settings = own_settings(context);
+  const uint32_t mask = settings.message_mask;
+  const VELTGraphMessageCallback callback = settings.message_callback;
+  void* const user_data = settings.message_user_data;
+  lock.unlock();
+  if ((mask & 8) && callback) callback(8, busy_message, nullptr, user_data);
+}
+
+}  // namespace
+
+GraphInternal* check_context(velt_graph_context_t handle, const char* entry_point) {
+  GraphInternal* const none = nullptr;
+  if (!handle.data) return refuse(text<256>("VELT Graph: %s : received NULL graph context.", entry_point).c_str(), none);
+  if (handle.size < sizeof(GraphInternal))
+    return refuse(text<256>("VELT Graph: %s : graph context size too small.", entry_point).c_str(), none);
+  return static_cast<GraphInternal*>(handle.data);
+}
+
+ContextLease::ContextLease(GraphInternal& context, Reach reach) {
+  held_.reserve(8);
+  if (!take(context)) {
+    report_busy(context);
+    return;
+  }
+  if (reach == Reach::context) return;
+  for (size_t i = 0; i < held_.size(); ++i)
+    for (GraphInternal* linked : held_[i]->function_contexts)
+      if (std::ranges::find(held_, linked) == held_.end() && !take(*linked)) {
+        log_graph_message(context, 8, busy_message);
+        release();
+        return;
+      }
+}
+
+ContextLease::~ContextLease() { release(); }
+
+bool ContextLease::take(GraphInternal& context) {
+  if (std::atomic_ref(context.busy).exchange(1, std::memory_order_acquire)) return false;
+  held_.push_back(&context);
+  return true;
+}
+
+void ContextLease::release() {
+  for (GraphInternal* context : held_) std::atomic_ref(context->busy).store(0, std::memory_order_release);
+  held_.clear();
+}
+
+void set_message_callback(GraphInternal& context, VELTGraphMessageCallback callback, void* user_data) {
+  const std::lock_guard lock(message_settings);
+  ContextSettings& settings = own_settings(context);
+  settings.message_callback = callback;
+  if (user_data) settings.message_user_data = user_data;
+}
+
+void set_message_mask(GraphInternal& context, uint32_t mask) {
+  const std::lock_guard lock(message_settings);
+  own_settings(context).message_mask = mask;
+}
+
+}  // namespace velt

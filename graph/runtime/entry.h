@@ -1,0 +1,53 @@
+// What every entry point that takes a context begins with: the check of the handle and the busy byte, which
+// admits one caller at a time.
+#pragma once
+
+#include "graph/runtime/context.h"
+
+#include <array>
+#include <memory_resource>
+#include <vector>
+
+namespace velt {
+
+inline constexpr int context_busy = -1006;
+
+// The context behind a caller's handle, or null after a message under the entry point's name.
+GraphInternal* check_context(velt_graph_context_t handle, const char* entry_point);
+
+// Whoever deduces shapes, binds memory or executes also uses the contexts that replaced functions lead to.
+enum class Reach { context, linked_contexts };
+
+// Holds the busy bytes. Converts to false, after a message, when somebody else has one.
+class ContextLease {
+ public:
+  ContextLease(GraphInternal& context, Reach reach);
+  ~ContextLease();
+  ContextLease(const ContextLease&) = delete;
+  explicit operator bool() const { return !held_.empty(); }
+  void keep() { held_.clear(); }       // the contexts stay busy
+
+ private:
+  bool take(GraphInternal& context);
+  void release();
+
+  std::array<std::byte, 128> room_;
+  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
+  std::pmr::vector<GraphInternal*> held_{&memory_};
+};
+
+// Calls work(context) while nobody else can use it. Answers -1 for a bad handle and `busy` for a busy context.
+template <class Result = int, class Work>
+Result with_context(velt_graph_context_t handle, const char* entry_point, Work&& work, Reach reach = Reach::context,
+                    Result busy = Result(context_busy)) {
+  GraphInternal* context = check_context(handle, entry_point);
+  if (!context) return Result(-1);
+  const ContextLease lease(*context, reach);
+  return lease ? work(*context) : busy;
+}
+
+// The callback and mask of a context may be read by a caller that is turned away while the other one sets them.
+void set_message_callback(GraphInternal& context, VELTGraphMessageCallback callback, void* user_data);
+void set_message_mask(GraphInternal& context, uint32_t mask);
+
+}  // namespace velt

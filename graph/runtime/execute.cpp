@@ -1,0 +1,105 @@
+#include "graph/runtime/execute.h"
+
+#include "foundation/message.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/runtime/context.h"
+#include "graph/runtime/debug_tools.h"
+#include "graph/runtime/run_operations.h"
+
+#include <ctime>
+
+namespace velt {
+namespace {
+
+uint64_t nanoseconds(clockid_t clock) {
+  timespec time;
+  clock_gettime(clock, &time);
+  return static_cast<uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(time.tv_nsec);
+}
+
+struct NoHooks {
+  void begin(const IR::SerializedOperationV3&) {}
+  void run(const IR::SerializedOperationV3&) {}
+  void skip(const IR::SerializedOperationV3&) {}
+  void end(const IR::SerializedOperationV3&) {}
+};
+
+// Performance data and trace marks.
+class Measuring : public NoHooks {
+ public:
+  Measuring(GraphInternal& context, bool marks) : context_(context), marks_(marks) {}
+
+  void begin(const IR::SerializedOperationV3&) {
+    if (marks_) mark_start_ = nanoseconds(CLOCK_BOOTTIME);
+    if (!context_.performance_data.empty()) start_ = nanoseconds(CLOCK_MONOTONIC_RAW);
+  }
+  void end(const IR::SerializedOperationV3& op) {
+    const uint64_t index = get_op_index(context_, op);
+    if (!context_.performance_data.empty() && !runs_others(op)) {
+      PerformanceRecord& record = context_.performance_data[index];
+      ++record.executions;
+      record.nanoseconds += nanoseconds(CLOCK_MONOTONIC_RAW) - start_;
+    }
+    if (marks_ && platform::marks_enabled(log_)) {
+      const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_), static_cast<unsigned long long>(index),
+                              get_kernel_name(op.kernel_id));
+      platform::mark(log_, platform::mark_kind::event, platform::mark_id(log_, &op), "execute_op", message.c_str());
+    }
+  }
+
+ private:
+  // Their time is counted by the operations that they run.
+  static bool runs_others(const IR::SerializedOperationV3& op) {
+    return op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER || op.kernel_id == KERNEL_SUBGRAPH_COND || op.kernel_id == KERNEL_SUBGRAPH_WHILE;
+  }
+  GraphInternal& context_;
+  const platform::log_handle& log_ = platform::get_layer_log();
+  bool marks_;
+  uint64_t start_ = 0, mark_start_ = 0;
+};
+
+void warn_without_marks(const GraphInternal& context, uint32_t subgraph) {
+  if (subgraph == 0 && !platform::marks_enabled(platform::get_layer_log()))
+    log_graph_message(context, 4,
+                      "Asked to run with signposts, but signposts are disabled for VELT. VELT signposts can be enabled by running the "
+                      "following commands: none on this platform; a tracing tool enables them when it attaches to the library.");
+}
+
+}  // namespace
+
+bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch) {
+  if (function.scratch_size == 0) return true;
+  const WorkspaceBinding& binding = get_workspace_binding(context, function);
+  const uint64_t planned =
+      context.function_workspace_sizes.empty() ? function.workspace_size : context.function_workspace_sizes[function.position];
+  const auto end = checked_add(align_up(planned, uint64_t{256}), function.scratch_size);
+  if (planned > binding.size || !end || *end > binding.size)
+    return log_graph_message(context, 8, "GraphExecute: scratch buffer exceeds workspace."), false;
+  scratch = {binding.address + align_up(planned, uint64_t{256}), function.scratch_size};
+  return true;
+}
+
+int GraphExecute(GraphInternal& context, task_runner& runner, uint32_t subgraph, std::string_view name) {
+  const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
+  if (subgraph == function.top_subgraph && function.persistent_size && !context.persistent_memory) {
+    log_graph_message(context, 8,
+                      "VELT Graph Execute: missing persistent memory, please allocate memory based on VELTGraphGetExecutionContextSize");
+    return -1;
+  }
+  const ContextSettings& settings = own_settings(context);
+  if (settings.debug_intermediates || settings.nan_inf_checks) return GraphExecuteDebug(context, runner, subgraph, name);
+  if (settings.signposts) warn_without_marks(context, subgraph);
+  if (settings.signposts || !context.performance_data.empty())
+    return run_operations(context, runner, subgraph, Measuring(context, settings.signposts));
+  return run_operations(context, runner, subgraph, NoHooks());
+}
+
+int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op, task_runner& runner, std::span<std::byte> scratch) {
+  if (const kernel_row* row = find_kernel(op.kernel_id); row && row->execute) return row->execute({context, op, runner, scratch});
+  // Kernels compiled for hardware that this library does not serve fail without a word.
+  if (op.kernel_id >= 0x10000 && op.kernel_id <= 0xfffff) return -1;
+  log_graph_message(context, 8, text<256>("VELT Graph Execute: Unrecognized kernel id %u", op.kernel_id).c_str(), &op);
+  return -1;
+}
+
+}  // namespace velt

@@ -1,0 +1,104 @@
+// The entry points that run a function.
+#include "foundation/message.h"
+#include "graph/ir/access.h"
+#include "graph/ir/handle.h"
+#include "graph/ir/lookup.h"
+#include "graph/runtime/arguments.h"
+#include "graph/runtime/entry.h"
+#include "graph/runtime/execute.h"
+#include "graph/runtime/streaming.h"
+#include "graph/runtime/workspace.h"
+
+#include <cstdlib>
+#include <memory>
+
+using namespace velt;
+
+namespace {
+
+// Arguments are the caller's: nothing may look at them after the call.
+struct UnbindArguments {
+  GraphInternal& context;
+  ~UnbindArguments() { context.bound_arguments = {}; }
+};
+
+int fail(const GraphInternal& context, const char* message) { return log_graph_message(context, 8, message), -1; }
+
+int execute(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments, uint64_t workspace_size, void* workspace) {
+  if (!context.data_section.data())
+    return fail(context, "VELT: VELTGraphContextExecute called without supplying weights.Please use VELTGraphContextSetWeights first.");
+  const IR::SerializedFunction* function = find_function(context, name);
+  if (!function) return refuse(text<256>("VELT Graph: set_args: function '%s' not found", name ? name : "").c_str());
+
+  const UnbindArguments unbind{context};
+  if (const int result = set_args(context, arguments, *function)) return result;
+  if (!context.shapes_supplied[function->position])
+    return fail(context, "VELT: VELTGraphContextExecute called before dynamic shapes have been supplied");
+  if (const int result = bind_workspace(context, workspace_size, workspace, *function)) return result;
+  const bool is_streaming = context.streaming_function == function;
+  if (is_streaming && needs_streaming_advance_count(context))
+    return fail(context, "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
+                         "VELTGraphContextSetStreamingAdvanceCount.");
+
+  task_runner runner(context.runner_kind);
+  const int result = GraphExecute(context, runner, function->top_subgraph);
+  if (result == 0)
+    if (const int written = write_back_outputs(context, *function)) return written;
+  if (is_streaming) advance_streaming_states(context);
+  return result;
+}
+
+// Why a function cannot run without a context; null when it can.
+const char* needs_context(const GraphInternal& view, const IR::SerializedFunction& function) {
+  if (function.has_dynamic_sizes())
+    return "VELT IR describes a graph with dynamic sizes, VELTGraphContextExecute() must be used instead of VELTGraphExecute().";
+  if (function.persistent_size)
+    return "VELT IR describes a graph with persistent memory requirement, VELTGraphContextExecute() must be used  instead of "
+           "VELTGraphExecute().";
+  if (view.streaming)
+    return "VELT IR describes a graph with streaming configuration, VELTGraphContextExecute() must be used  instead of VELTGraphExecute().";
+  return nullptr;
+}
+
+}  // namespace
+
+int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
+                               velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
+  return with_context(
+      context, "VELTGraphContextExecute",
+      [&](GraphInternal& held) { return execute(held, function_name, {arguments, argument_count}, workspace_size, workspace); },
+      Reach::linked_contexts);
+}
+
+int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count, velt_graph_argument_t* arguments,
+                        size_t workspace_size, void* workspace) {
+  const uint32_t version = graph_version(graph, "VELTGraphExecute");
+  if (version == 0) return refuse("VELT VELTGraphExecute passed invalid graph");
+  if (version != IR::version) return refuse(text<256>("VELT VELTGraphExecute passed graph with unsupported ir_version %x", version).c_str());
+
+  GraphInternal view;
+  init_graph_view(view, graph.data, graph.size);
+  if (view.status != ViewStatus::valid) return -1;
+  if (!view.hardware_supported) return fail(view, "VELT: VELT IR contains operations unsupported by this device");
+  if (!view.data_section.data()) return fail(view, "VELT: VELTGraphExecute called without valid weights in the IR");
+  const IR::SerializedFunction* function = find_function(view, function_name);
+  if (!function) return fail(view, text<256>("VELT GraphGetArgPosition: Function '%s' not found", function_name ? function_name : "").c_str());
+  if (const char* reason = needs_context(view, *function)) return fail(view, reason);
+  // A called function needs a workspace of its own, and a view has room for one.
+  if (const char* callee = get_called_function(view, *function))
+    return fail(view, text<256>("Dynamic input shapes were not set before calling %s", callee).c_str());
+
+  if (const int result = set_args(view, {arguments, argument_count}, *function)) return result;
+  std::unique_ptr<void, decltype(&std::free)> own_workspace(nullptr, std::free);
+  if (!workspace) {
+    const int64_t size = get_function_workspace_size(view, function_name);
+    if (size < 0) return -1;
+    workspace_size = align_up(static_cast<uint64_t>(size), uint64_t{page_size});
+    own_workspace.reset(workspace_size ? std::aligned_alloc(page_size, workspace_size) : nullptr);
+    workspace = own_workspace.get();
+    if (workspace_size && !workspace) return -1;
+  }
+  if (const int result = bind_workspace(view, workspace_size, workspace, *function)) return result;
+  task_runner runner(view.runner_kind);
+  return GraphExecute(view, runner, function->top_subgraph);
+}

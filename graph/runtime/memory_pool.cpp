@@ -1,0 +1,72 @@
+#include "graph/runtime/memory_pool.h"
+
+#include "graph/runtime/context.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace velt {
+namespace {
+
+std::span<MemoryBlock> blocks(MemoryPool& pool) { return {static_cast<MemoryBlock*>(pool.blocks), pool.count}; }
+
+MemoryBlock* append_block(MemoryPool& pool) {
+  if (pool.count == pool.capacity) {
+    const uint64_t capacity = pool.capacity ? 2 * pool.capacity : 32;
+    void* grown = std::realloc(pool.blocks, capacity * sizeof(MemoryBlock));
+    if (!grown) return nullptr;
+    pool.blocks = grown;
+    pool.capacity = capacity;
+  }
+  ++pool.count;
+  return &(blocks(pool).back() = {});
+}
+
+void unmap(MemoryBlock& block) {
+  if (block.address) munmap(block.address, block.size);
+  block = {};
+}
+
+// The old content of a block that grows is not kept.
+bool resize(MemoryBlock& block, uint64_t size) {
+  unmap(block);
+  size = align_up(size, uint64_t{page_size});
+  void* address = size ? mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0) : MAP_FAILED;
+  if (address == MAP_FAILED) return false;
+  block = {static_cast<std::byte*>(address), size};
+  return true;
+}
+
+int pool_allocate(void* context, size_t, void** address, size_t, size_t size) {
+  MemoryPool& pool = *static_cast<MemoryPool*>(context);
+  void* previous = std::exchange(*address, nullptr);
+  if (size == 0) return 0;
+  const std::span<MemoryBlock> known = blocks(pool);
+  auto found = std::ranges::find(known, previous, [](const MemoryBlock& block) { return static_cast<void*>(block.address); });
+  // A block that could not grow has left its place empty: `previous` null finds it.
+  MemoryBlock* block = found != known.end() ? &*found : append_block(pool);
+  if (!block || (block->size < size && !resize(*block, size))) return -1;
+  *address = block->address;
+  return 0;
+}
+
+void pool_release_all(void* context, size_t) {
+  MemoryPool& pool = *static_cast<MemoryPool*>(context);
+  for (MemoryBlock& block : blocks(pool)) unmap(block);
+  pool.count = 0;
+}
+
+}  // namespace
+
+Allocator pool_allocator(MemoryPool& pool) { return {pool_allocate, pool_release_all, &pool, sizeof pool}; }
+
+void release_pool(MemoryPool& pool) noexcept {
+  pool_release_all(&pool, sizeof pool);
+  std::free(pool.blocks);
+  pool = {};
+}
+
+}  // namespace velt

@@ -1,0 +1,15 @@
+// The allocator of contexts whose caller brings none: page-aligned blocks that stay mapped, and are found again by
+// their address, until the context goes.
+#pragma once
+
+#include "graph/ir/graph_view.h"
+
+namespace velt {
+
+Allocator pool_allocator(MemoryPool& pool);
+void release_pool(MemoryPool& pool) noexcept;
+
+// Whether two allocators give back the same blocks.
+inline bool same_memory(const Allocator& a, const Allocator& b) { return a.release == b.release && a.context == b.context; }
+
+}  // namespace velt

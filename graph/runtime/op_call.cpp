@@ -1,0 +1,55 @@
+#include "graph/runtime/op_call.h"
+
+#include "foundation/element.h"
+#include "graph/runtime/shapes.h"
+
+#include <algorithm>
+#include <concepts>
+
+namespace velt {
+
+OutputSizes::OutputSizes(GraphInternal& context, const IR::SerializedTensor& tensor)
+    : context_(context), tensor_(tensor), declared_(get_tensor_declared_sizes(context, tensor)),
+      current_(current_shape(context, tensor).sizes) {}
+
+OutputSizes::~OutputSizes() {
+  if (changed_) update_tensor_strides(context_, tensor_);
+}
+
+bool OutputSizes::set(size_t k, int64_t size) { return k < rank() && (declared_[k] >= 0 || force(k, size)); }
+
+// A graph without open sizes is read-only: nothing that stays the same is written.
+bool OutputSizes::force(size_t k, int64_t size) {
+  if (k >= rank()) return false;
+  if (current_[k] != size) current_[k] = size, changed_ = true;
+  return true;
+}
+
+bool ShapeCall::has_values(size_t i) const {
+  const IR::SerializedTensor& tensor = resolve_version(context, input(i));
+  if (executing || tensor.sd_available) return true;
+  switch (tensor.id.storage()) {
+    case IR::Storage::constant: return true;
+    case IR::Storage::user_input:
+    case IR::Storage::user_in_out: return !context.bound_arguments.empty();
+    default: return op.output_count && get_tensor_subgraph(context, tensor) < get_tensor_subgraph(context, output());
+  }
+}
+
+bool ShapeCall::ints(size_t i, std::span<int64_t> values) const {
+  const IR::SerializedTensor& tensor = input(i);
+  if (has_unknown_size(context, tensor)) return false;
+  const view elements = make_tensor_view(context, tensor);
+  if (!elements.data || element_count(elements) < values.size()) return false;
+  bool read = false;
+  with_type(elements.data_type, [&]<class T>(std::type_identity<T>) {
+    if constexpr (std::integral<T>) {
+      for (size_t k = 0; k < values.size(); ++k)
+        values[k] = static_cast<int64_t>(static_cast<const T*>(elements.data)[element_offset(elements, k)]);
+      read = true;
+    }
+  });
+  return read;
+}
+
+}  // namespace velt

@@ -1,0 +1,43 @@
+// The loop over a subgraph's operations, with hooks for what is measured or printed around them.
+#pragma once
+
+#include "graph/ir/control_flow.h"
+#include "graph/runtime/execute.h"
+#include "graph/runtime/shapes.h"
+#include "graph/runtime/workspace.h"
+
+namespace velt {
+
+// The function's scratch memory, behind its planned workspace. False, after a message, when that has no room.
+bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch);
+
+// `hooks` has begin(op), run(op), skip(op), end(op): `run` and `skip` tell what happens between `begin` and `end`.
+template <class Hooks> int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgraph, Hooks&& hooks) {
+  const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
+  std::span<std::byte> scratch;
+  if (!find_scratch(context, function, scratch)) return -1;
+  // What the deduction of shapes has run already is not run again, unless shapes are deduced on the way.
+  const bool deduce = !context.shape_deduction_needed.empty() && context.shape_deduction_needed[function.position];
+  const bool skip_shape_pass = !deduce && function.has_dynamic_sizes();
+
+  const auto [begin, end] = context.subgraphs[subgraph].operations();
+  for (uint64_t i = begin; i < end; ++i) {
+    const IR::SerializedOperationV3& op = context.operations[i];
+    hooks.begin(op);
+    if (deduce) {
+      if (const int result = deduce_op_shapes(context, op, true, false)) return result;
+      if (!outputs_fit(context, op))
+        return log_graph_message(context, 8, "VELT Graph Execute: a tensor has outgrown the memory that was planned for it", &op), -1;
+    }
+    if (skip_shape_pass && op.shape_pass) {
+      hooks.skip(op);
+    } else {
+      hooks.run(op);
+      if (const int result = execute_op(context, op, runner, scratch)) return result;
+    }
+    hooks.end(op);
+  }
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,217 @@
+#include "graph/runtime/shapes.h"
+
+#include "foundation/message.h"
+#include "graph/ir/control_flow.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/ir/options.h"
+#include "graph/ir/plan.h"
+#include "graph/runtime/context.h"
+#include "graph/runtime/execute.h"
+#include "graph/runtime/shape_routines.h"
+#include "graph/runtime/workspace.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+using IR::Storage;
+
+bool is_open(int64_t size) { return size < 0; }
+
+// Sets the open sizes of a tensor to size_of(dimension).
+template <class Size> void set_open_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of) {
+  const int64_t* declared = get_tensor_declared_sizes(context, tensor);
+  const CurrentShape current = current_shape(context, tensor);
+  bool written = false;
+  for (size_t k = 0; k < tensor.rank; ++k)
+    if (is_open(declared[k])) current.sizes[k] = size_of(k), written = true;
+  if (written) update_tensor_strides(context, tensor);
+}
+
+void apply_default_shape_hints(GraphInternal& context) {
+  for (const IR::SerializedShapeHint& hint : context.shape_hints) {
+    if (hint.kind != IR::ShapeHint::default_shape) continue;
+    const auto* sizes = reinterpret_cast<const int64_t*>(context.declared_shape_area.data() + hint.values_offset);
+    set_open_sizes(context, get_tensor(context, hint.tensor), [&](size_t k) { return sizes[k]; });
+  }
+}
+
+std::span<const IR::SerializedTensor> arguments_of(const GraphInternal& context, const IR::SerializedFunction& function) {
+  return context.tensors.subspan(function.first_tensor, function.output_count + function.input_count);
+}
+
+// Sizes that only a run can tell are 0 until then.
+void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
+  if (!function.has_unbounded_sizes()) return;
+  for (const IR::SerializedTensor& output : arguments_of(context, function).first(function.output_count))
+    set_open_sizes(context, output, [](size_t) { return 0; });
+}
+
+// 0, or -1 after a message.
+int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position, const velt_graph_shape_t& given) {
+  const int64_t* declared = get_tensor_declared_sizes(context, input);
+  if (given.rank == 0 || !given.shape) {
+    if (std::none_of(declared, declared + input.rank, is_open)) return 0;
+    return refuse(text<256>("VELT Graph: Missing required dynamic size for %zu-th argument", position).c_str());
+  }
+  for (size_t k = 0; k < input.rank; ++k)
+    if (!is_open(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))
+      return refuse(text<256>("VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size", position, k).c_str());
+  set_open_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(given.shape[k]); });
+  return 0;
+}
+
+// Whether everything still fits where the last planning put it.
+bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
+  const auto* settings = std::get_if<ContextSettings>(&context.settings);
+  if (!settings || !settings->advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
+  if (context.function_workspace_sizes[function.position] == IR::none) return false;
+  if (context.workspace_addresses_resolved[function.position] == addresses_moved) return false;
+  const auto [begin, end] = get_function_op_range(context, function);
+  return std::all_of(&context.operations[begin], &context.operations[begin] + (end - begin), [&](const IR::SerializedOperationV3& op) {
+    return std::ranges::all_of(get_op_operands(context, op).first(op.output_count), [&](IR::TensorId id) {
+      if (id.storage() != Storage::workspace) return true;
+      const uint64_t capacity = context.tensor_capacities[id.index()];
+      return capacity != IR::none && get_tensor_byte_size(context, get_tensor(context, id)) <= static_cast<int64_t>(capacity);
+    });
+  });
+}
+
+uint32_t planning_mode(const GraphInternal& context) {
+  struct { uint32_t operator()(const ContextSettings& settings) const { return settings.workspace_planning_mode; }
+           uint32_t operator()(const GraphOptionsInternal* options) const { return uint32_t(options->workspace_planning_mode); } } mode;
+  return std::visit(mode, context.settings);
+}
+
+// Operations whose outputs are other tensors' memory, and calls, have shapes to deduce even where none is open.
+bool is_always_deduced(uint32_t kernel) { return (kernel >= 0x20f && kernel <= 0x212) || kernel == 0x21f || kernel == KERNEL_CALL; }
+
+bool is_pool_kernel(uint32_t kernel) { return kernel >= 0x10000 && kernel <= 0xfffff; }
+
+}  // namespace
+
+void copy_dynamic_shape_tables(GraphInternal& context) {
+  std::ranges::copy(context.declared_tensors, context.tensors.begin());
+  std::ranges::copy(context.declared_shape_area, context.shape_area.begin());
+  apply_default_shape_hints(context);
+}
+
+int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
+  const std::span<const IR::SerializedTensor> arguments = arguments_of(context, function);
+  if (shapes.size() > arguments.size()) return refuse("Provided too many shapes to set");
+  reset_unbounded_output_sizes(context, function);
+  for (size_t i = function.output_count; i < shapes.size(); ++i)
+    if (take_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
+
+  const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
+  if (result >= 0) context.shapes_supplied[function.position] = 1;
+  if (!function.has_dynamic_sizes()) return result;
+  for (size_t i = 0; i < std::min<size_t>(shapes.size(), function.output_count); ++i) {
+    if (shapes[i].rank == 0 || !shapes[i].shape) continue;
+    const int64_t* sizes = get_tensor_sizes(context, arguments[i]);
+    std::transform(sizes, sizes + arguments[i].rank, shapes[i].shape, [](int64_t size) { return std::max<int64_t>(size, 0); });
+  }
+  return result;
+}
+
+int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
+  reset_unbounded_output_sizes(context, function);
+  size_t position = 0;
+  for (const IR::SerializedTensor& argument : arguments_of(context, function)) {
+    const int64_t* declared = get_tensor_declared_sizes(context, argument);
+    const int64_t* current = get_tensor_sizes(context, argument);
+    set_open_sizes(context, argument, [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current[k]; });
+    if (argument.rank > 1 && std::any_of(declared + 1, declared + argument.rank, is_open)) {
+      const text<256> message("VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
+                              position);
+      return log_graph_message(context, 8, message.c_str()), -1;
+    }
+    ++position;
+  }
+  const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
+  if (result == 0) context.shapes_supplied[function.position] = 1;
+  return result;
+}
+
+int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool executing, bool bounding) {
+  const IR::SerializedFunction& function = get_subgraph_function(context, top_subgraph);
+  const int result = rededuce_subgraph_shapes(context, top_subgraph, executing, bounding);
+  if (result < 0) return result;
+  context.shape_deduction_needed[function.position] = result != 0;
+  if (!function.has_dynamic_sizes()) return 0;
+  if (fits_last_plan(context, function)) return result;
+
+  context.workspace_addresses_resolved[function.position] = 0;
+  const uint64_t size = plan_subgraph_workspace(context, top_subgraph, planning_mode(context));
+  context.function_workspace_sizes[function.position] = size;
+  return size == IR::none ? -1 : result;
+}
+
+int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool executing, bool bounding) {
+  return ShapePass{executing, bounding}.run(context, context.subgraphs[subgraph].operations());
+}
+
+int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operations, Failure* failure) const {
+  task_runner runner;
+  int result = 0;
+  const auto fail = [&](uint64_t operation, bool running, int code) {
+    if (failure) *failure = {operation, running};
+    return code;
+  };
+  for (uint64_t i = operations.begin; i < operations.end; ++i) {
+    const IR::SerializedOperationV3& op = context.operations[i];
+    const int deduced = deduce_op_shapes(context, op, executing, bounding);
+    if (deduced < 0) return fail(i, false, deduced);
+    if (count_shape_operations || !op.shape_pass) result = std::max(result, deduced);
+    if (!op.shape_pass) continue;
+    if (const int run = execute_op(context, op, runner, {}); run < 0) return fail(i, true, run);
+  }
+  return result;
+}
+
+int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool bounding) {
+  if (!is_always_deduced(op.kernel_id) && !op_has_dynamic_outputs(context, op)) return 0;
+  const ShapeCall call{context, op, executing, bounding};
+  if (is_pool_kernel(op.kernel_id)) return deduce_leading_dimension(call);
+  const kernel_row* row = find_kernel(op.kernel_id);
+  if (row && row->shapes) return row->shapes(call);
+  return call.fail(2, text<256>("VELT Graph Shape Deduction: Unsupported kernel id %u", op.kernel_id).c_str());
+}
+
+bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return std::ranges::any_of(get_op_operands(context, op).first(op.output_count), [&](IR::TensorId id) {
+    const TensorShape declared = get_tensor_declared_shape(context, get_tensor(context, id));
+    return std::any_of(declared.sizes, declared.sizes + declared.rank, is_open);
+  });
+}
+
+bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& version) {
+  const IR::SerializedTensor& tensor = resolve_version(context, version);
+  const int64_t bytes = get_tensor_byte_size(context, tensor);
+  if (bytes < 0) return false;
+  const uint64_t capacity = context.tensor_capacities[tensor.id.index()];
+  switch (tensor.id.storage()) {
+    case Storage::view: {
+      const IR::SerializedTensor& target = get_tensor(context, tensor.target());
+      return tensor_fits(context, target) && static_cast<int64_t>(tensor.data_offset) + bytes <= get_tensor_byte_size(context, target);
+    }
+    case Storage::workspace: return capacity != IR::none && static_cast<uint64_t>(bytes) <= capacity;
+    default: return static_cast<uint64_t>(bytes) <= capacity;
+  }
+}
+
+bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  // What runs other operations leaves it to them.
+  if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return true;
+  if (!op_has_dynamic_outputs(context, op)) return true;
+  return std::ranges::all_of(get_op_operands(context, op).first(op.output_count),
+                             [&](IR::TensorId id) { return tensor_fits(context, get_tensor(context, id)); });
+}
+
+void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source, const IR::SerializedTensor& destination) {
+  const int64_t* sizes = get_tensor_sizes(context, source);
+  set_open_sizes(context, destination, [&](size_t k) { return k < source.rank ? sizes[k] : IR::dynamic_size; });
+}
+
+}  // namespace velt

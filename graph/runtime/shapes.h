@@ -1,0 +1,44 @@
+// Shapes at run time. The graph declares sizes, some of them open; a context keeps the current ones in writable
+// copies, and everything that changes them is here or goes through `OutputSizes`.
+//
+// Deductions answer a negative value for a failure, 0 when the shapes are final, and a positive one when values
+// that are not known yet may still change them: then every operation is deduced again when it runs.
+#pragma once
+
+#include "graph/ir/access.h"
+
+namespace velt {
+
+// Fills the context's copies from the graph, and open sizes from their default hints.
+void copy_dynamic_shape_tables(GraphInternal& context);
+
+// Takes the sizes of a function's inputs, deduces everything else and writes the sizes of the outputs back into
+// their entries, 0 where one is not known. Negative after a message.
+int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes);
+// The same for functions that leave only the first sizes open.
+int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size);
+
+// Deduces the shapes of the function that begins with a subgraph, and plans its workspace.
+int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool executing, bool bounding);
+int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool executing, bool bounding);
+int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool bounding);
+
+// Deduces a range of operations and runs those that compute sizes. Where it failed is told on request.
+struct ShapePass {
+  bool executing = false, bounding = false;
+  bool count_shape_operations = true;       // whether their shapes can make the result positive
+  struct Failure { uint64_t operation; bool running; };
+  int run(GraphInternal& context, IR::SerializedSubgraph::span operations, Failure* failure = nullptr) const;
+};
+
+bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op);
+
+// Whether a tensor, with the size that it has got since the last planning, stays inside its memory. An argument in
+// the caller's memory is checked when its data is asked for.
+bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& tensor);
+bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& op);
+
+// The sizes that `destination` leaves open, from `source`.
+void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source, const IR::SerializedTensor& destination);
+
+}  // namespace velt

@@ -1,0 +1,203 @@
+#include "graph/runtime/workspace.h"
+
+#include "foundation/message.h"
+#include "graph/ir/access.h"
+#include "graph/ir/control_flow.h"
+#include "graph/ir/lookup.h"
+#include "graph/ir/plan.h"
+#include "graph/runtime/context.h"
+#include "graph/runtime/shapes.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <memory_resource>
+#include <vector>
+
+namespace velt {
+namespace {
+
+int fail(const GraphInternal& context, const char* message) { return log_graph_message(context, 8, message), -1; }
+
+const char* name_of_callee(const GraphInternal& context, const IR::SerializedOperationV3& call) {
+  return reinterpret_cast<const call_params*>(get_op_params(context, call))->name();
+}
+
+// The calls among a function's operations. Only a graph of several functions has any.
+template <class Visit> int for_each_call(const GraphInternal& context, const IR::SerializedFunction& function, Visit&& visit) {
+  if (context.function_count < 2) return 0;
+  const auto [begin, end] = get_function_op_range(context, function);
+  for (uint64_t i = begin; i < end; ++i)
+    if (context.operations[i].kernel_id == KERNEL_CALL)
+      if (const int result = visit(context.operations[i])) return result;
+  return 0;
+}
+
+// Visits a function, then what it calls, depth first in the order of the calls. A function may stand only once in
+// the whole tree, since it has only one workspace.
+class CallTree {
+ public:
+  template <class Visit> int walk(const Callee& callee, Visit&& visit) {
+    if (std::ranges::find(visited_, callee) != visited_.end()) {
+      const text<256> message("VELT: Unsupported behavior: function %s referenced multiple times in graph.",
+                              get_function_name(*callee.context, *callee.function));
+      return fail(*callee.context, message.c_str());
+    }
+    const bool outermost = visited_.empty();
+    visited_.push_back(callee);
+    if (visit(callee, outermost) != 0) return -1;
+    return for_each_call(*callee.context, *callee.function, [&](const IR::SerializedOperationV3& call) {
+      const Callee next = find_callee(*callee.context, call);
+      return next.function ? walk(next, visit) : -1;
+    });
+  }
+
+ private:
+  std::array<std::byte, 512> room_;
+  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
+  std::pmr::vector<Callee> visited_{&memory_};
+};
+
+bool inputs_are_known(const GraphInternal& context, const IR::SerializedFunction& function) {
+  const uint64_t first = function.first_tensor + function.output_count;
+  return std::ranges::none_of(context.tensors.subspan(first, function.input_count),
+                              [&](const IR::SerializedTensor& input) { return has_unknown_size(context, input); });
+}
+
+// What a function in a call tree needs ahead of execution. A called function whose shapes will be known only when
+// it is called gets its memory then.
+uint64_t bytes_ahead(const Callee& callee, bool outermost) {
+  if (!inputs_are_known(*callee.context, *callee.function)) return outermost ? IR::none : 0;
+  return get_function_workspace_bytes(*callee.context, *callee.function);
+}
+
+uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
+  if (context.function_workspace_sizes.empty()) return function.workspace_size;
+  const uint64_t& size = context.function_workspace_sizes[function.position];
+  if (size == IR::none && deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding) < 0) return IR::none;
+  return size;
+}
+
+// Calls the allocator with the block it gave before. Who needs nothing keeps what there is.
+int reallocate(const Allocator& allocator, MemoryBlock& block, uint64_t size) {
+  if (size == 0) return 0;
+  void* address = block.address;
+  const bool failed = !allocator.reallocate ||
+                      allocator.reallocate(allocator.context, allocator.context_size, &address, page_size, size) != 0 || !address;
+  block = {static_cast<std::byte*>(address), failed ? 0 : size};
+  return failed ? -1 : 0;
+}
+
+// An owned block that gives way to a caller's is offered to the allocator again later.
+void set_aside(GraphInternal& context, const IR::SerializedFunction& function, const WorkspaceBinding& binding) {
+  if (!context.spare_workspaces)
+    context.spare_workspaces = static_cast<MemoryBlock*>(std::calloc(context.function_count, sizeof(MemoryBlock)));
+  if (context.spare_workspaces) context.spare_workspaces[function.position] = {binding.address, binding.size};
+}
+
+int bind_owned(GraphInternal& context, const IR::SerializedFunction& function, WorkspaceBinding& binding, uint64_t size) {
+  MemoryBlock block = {};
+  if (binding.owned) block = {binding.address, binding.size};
+  else if (context.spare_workspaces) block = std::exchange(context.spare_workspaces[function.position], {});
+  const int result = reallocate(own_settings(context).workspace_allocator, block, size);
+  binding = {block.address, block.size, block.address != nullptr};
+  return result;
+}
+
+// A null block asks the context's allocator.
+int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, std::byte* block, uint64_t size) {
+  WorkspaceBinding& binding = get_workspace_binding(context, function);
+  std::byte* const before = binding.address;
+  if (block) {
+    if (binding.owned) set_aside(context, function, binding);
+    binding = {block, size, false};
+  } else if (bind_owned(context, function, binding, size) != 0) {
+    return -1;
+  }
+  // Tensors that hold addresses instead of offsets move along.
+  if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function.position] &&
+      binding.address != before)
+    rebase_subgraph_tree_workspace(context, function.top_subgraph,
+                                   reinterpret_cast<uintptr_t>(binding.address) - reinterpret_cast<uintptr_t>(before));
+  return 0;
+}
+
+}  // namespace
+
+Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call) {
+  const char* name = name_of_callee(context, call);
+  const IR::SerializedFunction* function = find_function(context, name);
+  if (!function || context.function_contexts.empty()) return {&context, function};
+  GraphInternal& other = *context.function_contexts[function->position];
+  return {&other, &other == &context ? function : find_function(other, name)};
+}
+
+const char* get_called_function(const GraphInternal& context, const IR::SerializedFunction& function) {
+  const char* name = nullptr;
+  for_each_call(context, function, [&](const IR::SerializedOperationV3& call) { return name = name_of_callee(context, call), 1; });
+  return name;
+}
+
+uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
+  const uint64_t planned = planned_bytes(context, function);
+  if (planned == IR::none || function.scratch_size == 0) return planned;
+  if (planned > PTRDIFF_MAX) return IR::none;
+  return checked_add(align_up(planned, uint64_t{256}), function.scratch_size).value_or(IR::none);
+}
+
+int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
+  const IR::SerializedFunction* function = find_function(context, name);
+  if (!function) return fail(context, "function provided not found in VELT-IR.");
+  uint64_t total = 0;
+  const int result = CallTree().walk({&context, function}, [&](const Callee& callee, bool outermost) {
+    const uint64_t bytes = bytes_ahead(callee, outermost);
+    if (bytes > PTRDIFF_MAX || total > PTRDIFF_MAX - page_size) return -1;
+    total = align_up(total, uint64_t{page_size}) + bytes;
+    return 0;
+  });
+  return result == 0 && total <= PTRDIFF_MAX ? static_cast<int64_t>(total) : -1;
+}
+
+int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const IR::SerializedFunction& function) {
+  auto* next = static_cast<std::byte*>(workspace);
+  if (reinterpret_cast<uintptr_t>(workspace) % page_size) return fail(context, "VELT: Provided workspace is not page-aligned.");
+  return CallTree().walk({&context, &function}, [&](const Callee& callee, bool outermost) {
+    const uint64_t needed = bytes_ahead(callee, outermost);
+    if (needed == IR::none) return -1;
+    if (!next) return bind_function_workspace(*callee.context, *callee.function, nullptr, needed);
+    const uint64_t skipped = -reinterpret_cast<uintptr_t>(next) % page_size;
+    size -= std::min(size, skipped);
+    if (size < needed) {
+      const text<256> message("VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
+                              size_t{size}, size_t{needed});
+      return fail(*callee.context, message.c_str());
+    }
+    std::byte* const block = next + skipped;
+    next = block + needed;
+    size -= needed;
+    return bind_function_workspace(*callee.context, *callee.function, block, needed);
+  });
+}
+
+int grow_workspace(GraphInternal& context, const IR::SerializedFunction& function) {
+  const uint64_t needed = get_function_workspace_bytes(context, function);
+  if (needed == IR::none) return -1;
+  if (needed <= get_workspace_binding(context, function).size) return 0;
+  return bind_function_workspace(context, function, nullptr, needed);
+}
+
+void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function) {
+  uint8_t& state = context.workspace_addresses_resolved[function.position];
+  if (state != offsets) return;
+  rebase_subgraph_tree_workspace(context, function.top_subgraph,
+                                 reinterpret_cast<uintptr_t>(get_workspace_binding(context, function).address));
+  state = addresses;
+}
+
+int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {
+  const int result = reallocate(own_settings(context).workspace_allocator, context.subgraph_workspaces[subgraph], size);
+  if (result == 0) return 0;
+  return fail(context, text<200>("Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph).c_str());
+}
+
+}  // namespace velt

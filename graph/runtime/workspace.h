@@ -1,0 +1,45 @@
+// Memory for the workspaces of a function and of all the functions that it calls.
+#pragma once
+
+#include "graph/ir/graph_view.h"
+
+#include <utility>
+
+namespace velt {
+
+// A function as it is called: another context may run it.
+struct Callee {
+  GraphInternal* context;
+  const IR::SerializedFunction* function;
+  friend bool operator==(const Callee&, const Callee&) = default;
+};
+Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call);
+// The first function that a function calls, or null.
+const char* get_called_function(const GraphInternal& context, const IR::SerializedFunction& function);
+
+// Bytes to supply for a function and all it calls, with the current shapes; -1, after a message where there is
+// something to tell, while they are not known.
+int64_t get_function_workspace_size(GraphInternal& context, const char* function);
+
+// Bytes of one function alone, scratch memory included; `IR::none` when its shapes cannot be deduced.
+uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function);
+
+// Binds the caller's block, or, for null, blocks of the context's allocator. 0, or -1 after a message.
+int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const IR::SerializedFunction& function);
+
+// Binds a block of the allocator when a function has grown beyond the one it has.
+int grow_workspace(GraphInternal& context, const IR::SerializedFunction& function);
+
+inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR::SerializedFunction& function) {
+  return context.workspace_bindings.empty() ? context.single_workspace : context.workspace_bindings[function.position];
+}
+
+// Workspace tensors hold offsets until some part of the function is planned while it runs; then all of them hold
+// addresses. `addresses_moved`: some lie elsewhere, and the function has to be planned again before it next runs.
+enum : uint8_t { offsets = 0, addresses = 1, addresses_moved = 2 };     // `workspace_addresses_resolved`
+void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function);
+
+// Memory for a subgraph that is planned on its own while the function runs: left in `subgraph_workspaces`.
+int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size);
+
+}  // namespace velt

@@ -1,0 +1,53 @@
+// Kernels for matrix hardware and model blocks that this library does not have. A graph that was compiled for them
+// fails cleanly at the first such operation.
+#include "graph/ir/kernel_row.h"
+#include "graph/runtime/op_call.h"
+#include "graph/runtime/shape_routines.h"
+
+namespace velt {
+namespace {
+
+int execute_unsupported_code_path_op(const OpCall& call) { return call.fail(8, "VELT: code path not supported on this device."); }
+int execute_for_absent_hardware(const OpCall& call) {
+  return call.fail(8, "VELT: Model was compiled for hardware not available on this device");
+}
+int execute_kernel_pool_op(const OpCall&) { return -1; }     // without a word
+
+constexpr kernel_row absent(uint32_t id, const char* name, int (*execute)(const OpCall&), int (*shapes)(const ShapeCall&) = nullptr) {
+  return plain_kernel(id, name, 0, 0, execute, shapes);
+}
+
+constexpr kernel_row rows[] = {
+    absent(0x505, "KERNEL_CONV_VXA", execute_kernel_pool_op, deduce_leading_dimension),
+    absent(0x50c, "KERNEL_CONV_VXA_DYNAMIC", execute_kernel_pool_op),
+    absent(0xb80, "KERNEL_MATVEC_WAVERNN_0", execute_kernel_pool_op),
+    absent(0x1a80, "KERNEL_SPARSE_MATVEC_WAVERNN_0", execute_kernel_pool_op),
+    absent(0x1a81, "KERNEL_SPARSE_MATVEC_WAVERNN_1", execute_kernel_pool_op),
+    absent(0x1a82, "KERNEL_SPARSE_MATVEC_WAVERNN_2", execute_kernel_pool_op),
+    absent(0x1a83, "KERNEL_SPARSE_MATVEC_WAVERNN_3", execute_kernel_pool_op),
+    absent(0x1406, "KERNEL_RNN_SME", execute_for_absent_hardware),
+    absent(0x2400, "KERNEL_SDPA_VXA3", execute_for_absent_hardware),
+    absent(0x2401, "KERNEL_SDPA_VXA2", execute_for_absent_hardware),
+    absent(0x1d42, "KERNEL_TTS_SOUNDSTORM_FFN_SILU", execute_unsupported_code_path_op),
+    absent(0x1d43, "KERNEL_TTS_SOUNDSTORM_ROPE_MHA", execute_unsupported_code_path_op),
+    absent(0x1d44, "KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE", execute_unsupported_code_path_op),
+    absent(0x1d45, "KERNEL_TTS_SOUNDSTORM_LAYER_NORM", execute_unsupported_code_path_op),
+    absent(0x1d46, "KERNEL_TTS_SOUNDSTORM_FFN_GELU", execute_unsupported_code_path_op),
+    absent(0x1d47, "KERNEL_TTS_SOUNDSTORM_FFN_MF_GELU", execute_unsupported_code_path_op),
+    absent(0x1d48, "KERNEL_TTS_SOUNDSTORM_CONV_SWIGLU_MODULE", execute_unsupported_code_path_op),
+    absent(0x1d49, "KERNEL_TTS_SOUNDSTORM_FFN_MF_SILU", execute_unsupported_code_path_op),
+    absent(0x1d4a, "KERNEL_TTS_SOUNDSTORM_CONV_MF_SWIGLU_MODULE", execute_unsupported_code_path_op),
+    absent(0x1d4b, "KERNEL_TTS_SOUNDSTORM_FFN_NORM_FFN_NORM_FFN_NORM", execute_unsupported_code_path_op),
+    absent(0x1d50, "KERNEL_TTS_SOUNDSTORM_FIXED_CONV_MF_SWIGLU_MODULE", execute_unsupported_code_path_op),
+    absent(0x1d51, "KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_SILU", execute_unsupported_code_path_op),
+    absent(0x1d52, "KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_MF_SILU", execute_unsupported_code_path_op),
+    absent(0x1d53, "KERNEL_TTS_SOUNDSTORM_ENCODER_ROPE_MHA", execute_unsupported_code_path_op),
+    absent(0x1d54, "KERNEL_TTS_SOUNDSTORM_ENCODER_CROSS_MHA", execute_unsupported_code_path_op),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> absent_hardware_kernels;
+const std::span<const kernel_row> absent_hardware_kernels = rows;
+
+}  // namespace velt

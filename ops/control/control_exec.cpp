@@ -1,0 +1,117 @@
+#include "ops/control/control_exec.h"
+
+#include "foundation/message.h"
+#include "graph/ir/control_flow.h"
+#include "graph/ir/lookup.h"
+#include "graph/ir/plan.h"
+#include "graph/runtime/arguments.h"
+#include "graph/runtime/context.h"
+#include "graph/runtime/execute.h"
+#include "graph/runtime/shapes.h"
+
+#include <algorithm>
+#include <array>
+#include <memory_resource>
+#include <vector>
+
+namespace velt {
+namespace {
+
+// Whose bindings a call puts back as they were: the called function may run in the caller's own context.
+class SavedBindings {
+ public:
+  SavedBindings(GraphInternal& caller, GraphInternal& callee)
+      : caller_(caller), callee_(callee), argument_type_(own_settings(callee).argument_type), arguments_(callee.bound_arguments),
+        flags_(caller.outputs_to_allocate.begin(), caller.outputs_to_allocate.end(), &memory_) {
+    std::ranges::fill(caller.outputs_to_allocate, 0);
+    own_settings(callee).argument_type = 0;
+  }
+  ~SavedBindings() {
+    own_settings(callee_).argument_type = argument_type_;
+    callee_.bound_arguments = arguments_;
+    std::ranges::copy(flags_, caller_.outputs_to_allocate.begin());
+  }
+
+ private:
+  GraphInternal &caller_, &callee_;
+  uint32_t argument_type_;
+  std::span<velt_graph_argument_t> arguments_;
+  std::array<std::byte, 64> room_;
+  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size()};
+  std::pmr::vector<uint8_t> flags_;
+};
+
+}  // namespace
+
+int execute_subgraph_in_order_op(const OpCall& call) {
+  return GraphExecute(writable_context(call), call.runner, op_params<subgraph_params>(call).subgraph);
+}
+
+// The branches read the conditional's inputs and write its outputs themselves.
+int execute_subgraph_cond_op(const OpCall& call) {
+  const cond_params& record = op_params<cond_params>(call);
+  const void* predicate = get_tensor_data(call.context, call.input());
+  if (!predicate || get_tensor_byte_size(call.context, call.input()) < 1) return -1;
+  const bool holds = *static_cast<const uint8_t*>(predicate) == 1;
+  return GraphExecute(writable_context(call), call.runner, holds ? record.then_branch : record.else_branch);
+}
+
+int execute_subgraph_dynamic_planning_op(const OpCall& call) {
+  GraphInternal& context = writable_context(call);
+  const uint32_t subgraph = op_params<subgraph_params>(call).subgraph;
+  const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
+  const auto fail = [&](const char* what, int result = -1) {
+    return call.fail(8, text<200>("subgraph planning: failed to %s for subgraph %u\n", what, subgraph).c_str()), result;
+  };
+
+  ShapePass::Failure failure;
+  const ShapePass pass{.executing = false, .bounding = context.shape_bounding != 0, .count_shape_operations = false};
+  const int result = pass.run(context, context.subgraphs[subgraph].operations(), &failure);
+  if (result < 0) {
+    const text<200> message("subgraph planning: failed to execute %s for subgraph %u on op %llu\n",
+                            failure.running ? "shape shape pass op" : "shape deduction", subgraph,
+                            static_cast<unsigned long long>(failure.operation));
+    return call.fail(8, message.c_str()), result;
+  }
+  if (result > 0) context.shape_deduction_needed[function.position] = 1;
+
+  const uint64_t size = plan_subgraph_workspace(context, subgraph, own_settings(context).workspace_planning_mode);
+  if (size == IR::none) return fail("determine layout");
+  resolve_workspace_addresses(context, function);
+  if (allocate_subgraph_workspace(context, subgraph, size) != 0) return fail("allocate workspace");
+  if (allocate_function_outputs(context, subgraph) != 0) return fail("allocate outputs");
+  rebase_subgraph_tree_workspace(context, subgraph, reinterpret_cast<uintptr_t>(context.subgraph_workspaces[subgraph].address));
+  return 0;
+}
+
+// The called function writes straight into the caller's tensors.
+int execute_call_op(const OpCall& call) {
+  GraphInternal& caller = writable_context(call);
+  const Callee callee = find_callee(caller, call.op);
+  if (!callee.function) return -1;
+
+  std::array<std::byte, 512> room;
+  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
+  std::pmr::vector<velt_graph_argument_t> arguments(&memory);
+  arguments.reserve(call.output_count() + call.input_count());
+  for (const IR::TensorId id : get_op_operands(caller, call.op)) {
+    const IR::SerializedTensor& tensor = get_tensor(caller, id);
+    void* data = get_tensor_data(caller, tensor);
+    const int64_t bytes = get_tensor_byte_size(caller, tensor);
+    if (!data || bytes < 0) return -1;
+    arguments.push_back({data, static_cast<size_t>(bytes)});
+  }
+
+  const SavedBindings saved(caller, *callee.context);
+  if (const int result = set_args(*callee.context, arguments, *callee.function)) return result;
+  if (!callee.context->shapes_supplied[callee.function->position]) {
+    const text<200> message("Dynamic input shapes were not set before calling %s", get_function_name(*callee.context, *callee.function));
+    return log_graph_message(*callee.context, 8, message.c_str()), -1;
+  }
+  if (grow_workspace(*callee.context, *callee.function) != 0) return -1;
+  if (const int result = GraphExecute(*callee.context, call.runner, callee.function->top_subgraph)) return result;
+  take_callee_shapes(caller, call.op, callee);
+  return 0;
+}
+
+}  // namespace velt

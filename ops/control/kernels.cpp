@@ -1,0 +1,89 @@
+// Kernels that run other kernels, and the one that computes the shape of a tensor.
+#include "graph/ir/control_flow.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/ir/lookup.h"
+#include "ops/control/control_exec.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+// An operation can only run what is nested in its own subgraph, so that nothing runs itself.
+bool is_nested(const Operands& operands, uint32_t subgraph) {
+  return subgraph > operands.subgraph && subgraph <= operands.graph.subgraphs[operands.subgraph].nested_end;
+}
+
+// Where the blocks of an operation are planned.
+bool is_block_workspace(const IR::SerializedTensor& tensor) {
+  return tensor.id.storage() == IR::Storage::workspace && tensor.rank == 1 && tensor.layout == IR::Layout::plain;
+}
+
+bool is_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
+  return !operands.is_static(tensor) || operands.extent_bytes(tensor) >= 1;
+}
+
+}  // namespace
+
+bool verify(const subgraph_params& record, const Operands& operands) { return is_nested(operands, record.subgraph); }
+
+bool verify(const cond_params& record, const Operands& operands) {
+  return is_nested(operands, record.then_branch) && is_nested(operands, record.else_branch) &&
+         is_block_workspace(operands.output(operands.outputs() - 1)) && is_flag(operands, operands.input());
+}
+
+bool verify(const while_params& record, const Operands& operands) {
+  const uint64_t variables = record.variables;
+  if (operands.outputs() < 2 * variables + 2 || operands.inputs() < variables) return false;
+  if (!is_nested(operands, record.cond_block) || !is_nested(operands, record.body_block)) return false;
+  const Operands inside_own{operands.graph, operands.op, record.own_subgraph, nullptr};
+  if (record.own_subgraph != while_params::none &&
+      !(is_nested(operands, record.own_subgraph) && is_nested(inside_own, record.cond_block) && is_nested(inside_own, record.body_block)))
+    return false;
+  return is_flag(operands, operands.output(record.flag())) && is_block_workspace(operands.output(record.workspace()));
+}
+
+bool verify(const call_params& record, const Operands& operands) {
+  const uint64_t room = operands.op.param_size - sizeof record;
+  if (record.name_length == 0 || record.name_length >= room || record.name()[record.name_length] != 0) return false;
+  const GraphInternal& graph = operands.graph;
+  const IR::SerializedFunction* callee = find_function(graph, record.name());
+  if (!callee || callee->output_count != operands.outputs() || callee->input_count > operands.inputs()) return false;
+  for (uint64_t i = 0; i < callee->output_count + callee->input_count; ++i)
+    if (graph.tensors[callee->first_tensor + i].rank != get_op_tensor(graph, operands.op, i).rank) return false;
+  operands.calls->push_back({graph.subgraphs[operands.subgraph].function, callee->position});
+  return true;
+}
+
+namespace {
+
+// A part of the function that is planned while it runs. Until then its shapes are open.
+int deduce_in_order_shapes(const ShapeCall& call) { return call.executing ? 0 : 2; }
+
+int execute_misc_shape_op(const OpCall& call) {
+  auto* sizes = static_cast<int32_t*>(get_tensor_data(call.context, call.output()));
+  if (!sizes || get_tensor_byte_size(call.context, call.output()) < int64_t{4} * call.input().rank) return -1;
+  std::copy_n(get_tensor_sizes(call.context, call.input()), call.input().rank, sizes);
+  return 0;
+}
+
+int do_nothing(const OpCall&) { return 0; }
+int leave_shapes(const ShapeCall&) { return 0; }
+
+constexpr kernel_row rows[] = {
+    plain_kernel(0x1500, "KERNEL_MISC_SHAPE", 1, 1, execute_misc_shape_op),
+    kernel<subgraph_params>(KERNEL_SUBGRAPH_IN_ORDER, "KERNEL_SUBGRAPH_IN_ORDER", 0, 0, execute_subgraph_in_order_op, deduce_in_order_shapes),
+    kernel<cond_params>(KERNEL_SUBGRAPH_COND, "KERNEL_SUBGRAPH_COND", 1, 1, execute_subgraph_cond_op, deduce_cond_shapes),
+    kernel<while_params>(KERNEL_SUBGRAPH_WHILE, "KERNEL_SUBGRAPH_WHILE", 2, 0, execute_subgraph_while_op, deduce_while_shapes),
+    kernel<subgraph_params>(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, "KERNEL_SUBGRAPH_DYNAMIC_PLANNING", 0, 0,
+                            execute_subgraph_dynamic_planning_op, leave_shapes),
+    kernel<call_params>(KERNEL_CALL, "KERNEL_CALL", 0, 0, execute_call_op, deduce_call_shapes),
+    plain_kernel(KERNEL_SUBGRAPH_OUTPUTS_SINK, "KERNEL_SUBGRAPH_OUTPUTS_SINK", 0, 0, do_nothing, leave_shapes),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> control_kernels;
+const std::span<const kernel_row> control_kernels = rows;
+
+}  // namespace velt

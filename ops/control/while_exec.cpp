@@ -1,0 +1,169 @@
+// Loops. Their variables are the operation's first outputs, which both blocks read; after the body its results are
+// copied into them. Variables may change their shape from one iteration to the next: then the blocks are planned anew.
+#include "foundation/element.h"
+#include "foundation/message.h"
+#include "foundation/work_split.h"
+#include "graph/ir/control_flow.h"
+#include "graph/ir/plan.h"
+#include "graph/runtime/arguments.h"
+#include "graph/runtime/context.h"
+#include "graph/runtime/execute.h"
+#include "graph/runtime/shapes.h"
+#include "graph/runtime/workspace.h"
+#include "ops/control/control_exec.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+namespace velt {
+namespace {
+
+int copy_loop_tensor(const GraphInternal& context, const IR::SerializedTensor& destination, const IR::SerializedTensor& source,
+                     bool single_thread) {
+  const view to = make_tensor_view(context, destination), from = make_tensor_view(context, source);
+  const bool same_shape = to.rank == from.rank && std::equal(to.size, to.size + to.rank, from.size);
+  if (!to.data || !from.data || !same_shape || to.data_type != from.data_type) return -1;
+  const size_t bytes = element_bytes(to.data_type);
+  if (bytes == 0) {          // elements below 8 bits lie packed
+    std::memcpy(to.data, from.data, static_cast<size_t>(get_tensor_byte_size(context, source)));
+    return 0;
+  }
+  run_plan<2> plan;
+  for (size_t k = to.rank; k-- > 0;) plan.nest.add(to.size[k], {to.stride[k], from.stride[k]});
+  drop_units(plan.nest);
+  merge(plan.nest);
+  take_run(plan.nest);
+  plan.split = split_runs(plan.nest.rows(), plan.nest.run, single_thread);
+  run_pieces(plan, [&](const auto& offset, size_t count) {
+    const auto size = static_cast<ptrdiff_t>(bytes);
+    std::memcpy(static_cast<std::byte*>(to.data) + offset[0] * size, static_cast<const std::byte*>(from.data) + offset[1] * size, count * bytes);
+  });
+  return 0;
+}
+
+// What comes behind "while_loop:" in the name of the condition's flag.
+std::string while_iteration_name(const GraphInternal& context, const IR::SerializedTensor& flag) {
+  if (context.debug_tensor_names.empty()) return "unknown";
+  const std::string name = get_tensor_debug_name(context, flag.id.index()), mark = "while_loop:";
+  const size_t found = name.find(mark);
+  return found == name.npos ? name : name.substr(found + mark.size());
+}
+
+class Loop {
+ public:
+  explicit Loop(const OpCall& call)
+      : call_(call), context_(writable_context(call)), loop_(op_params<while_params>(call)),
+        changes_shape_(op_has_dynamic_outputs(call.context, call.op)) {
+    const ContextSettings& settings = own_settings(context_);
+    if (settings.debug_intermediates || settings.nan_inf_checks) name_ = while_iteration_name(context_, operand(loop_.flag()));
+  }
+
+  int run() {
+    if (changes_shape_ && begin_shapes() != 0) return -1;
+    if (const int result = set_variables([&](uint32_t i) { return call_.op.output_count + i; })) return result;
+    for (uint64_t iteration = 0;; ++iteration) {
+      if (const int result = run_block(loop_.cond_block, "_cond_itr", iteration)) return result;
+      const void* flag = get_tensor_data(context_, operand(loop_.flag()));
+      if (!flag) return -1;
+      if (*static_cast<const uint8_t*>(flag) != 1) return 0;
+      if (const int result = run_block(loop_.body_block, "_body_itr", iteration)) return result;
+      const auto body_result = [&](uint32_t i) { return loop_.body_result(i); };
+      if (changes_shape_ && take_shapes(body_result) != 0) return -1;
+      if (const int result = set_variables(body_result)) return result;
+      if (changes_shape_ && plan_blocks() != 0) return -1;
+    }
+  }
+
+ private:
+  const IR::SerializedTensor& operand(uint32_t i) const { return get_op_tensor(context_, call_.op, i); }
+
+  int run_block(uint32_t block, const char* kind, uint64_t iteration) {
+    if (name_.empty()) return GraphExecute(context_, call_.runner, block);
+    return GraphExecute(context_, call_.runner, block, "__wl_" + name_ + kind + std::to_string(iteration) + "__");
+  }
+
+  template <class Source> int set_variables(Source&& source) {
+    for (uint32_t i = 0; i < loop_.variables; ++i)
+      if (const int result = copy_loop_tensor(context_, operand(loop_.variable(i)), operand(source(i)), loop_.single_thread)) return result;
+    return 0;
+  }
+
+  // The variables take their shapes from other operands, and new memory where the old is too small. What stands
+  // around the loop keeps its place: its values are still needed.
+  template <class Source> int take_shapes(Source&& source) {
+    bool fit = true;
+    for (uint32_t i = 0; i < loop_.variables; ++i) {
+      const IR::SerializedTensor& variable = operand(loop_.variable(i));
+      propagate_dynamic_sizes(context_, operand(source(i)), variable);
+      fit = fit && tensor_fits(context_, variable);
+    }
+    return fit ? 0 : move_variables();
+  }
+
+  int move_variables() {
+    const uint32_t slot = loop_.body_block;             // a block of a loop has no memory of its own
+    uint64_t size = 0;
+    const auto for_each_variable = [&](auto&& visit) {
+      for (uint32_t i = 0; i < loop_.variables; ++i) {
+        IR::SerializedTensor& tensor = context_.tensors[resolve_version(context_, operand(loop_.variable(i))).id.index()];
+        if (tensor.id.storage() != IR::Storage::workspace) continue;
+        const int64_t bytes = get_tensor_byte_size(context_, tensor);
+        if (bytes < 0 || bytes > PTRDIFF_MAX / 2) return false;
+        visit(tensor, static_cast<uint64_t>(bytes));
+      }
+      return true;
+    };
+    const auto add = [&](const IR::SerializedTensor&, uint64_t bytes) { size = std::min<uint64_t>(align_up(size, uint64_t{256}) + bytes, PTRDIFF_MAX); };
+    if (!for_each_variable(add) || allocate_subgraph_workspace(context_, slot, size) != 0) return -1;
+    auto next = reinterpret_cast<uintptr_t>(context_.subgraph_workspaces[slot].address);
+    for_each_variable([&](IR::SerializedTensor& tensor, uint64_t bytes) {
+      tensor.data_offset = align_up(next, uintptr_t{256});
+      context_.tensor_capacities[tensor.id.index()] = bytes;
+      next = tensor.data_offset + bytes;
+    });
+    // The function's plan no longer holds: it is made anew before the next execution.
+    context_.workspace_addresses_resolved[get_subgraph_function(context_, slot).position] = addresses_moved;
+    return allocate_operation_outputs(context_, call_.op, loop_.variables, slot);
+  }
+
+  int begin_shapes() {
+    if (loop_.own_subgraph == while_params::none) return -1;
+    resolve_workspace_addresses(context_, get_subgraph_function(context_, loop_.own_subgraph));
+    const auto initial = [&](uint32_t i) { return call_.op.output_count + i; };
+    for (uint32_t i = 0; i < loop_.variables; ++i)
+      propagate_dynamic_sizes(context_, operand(initial(i)), operand(loop_.body_result(i)));
+    if (take_shapes(initial) != 0) return -1;
+    return plan_blocks();
+  }
+
+  int plan_blocks() {
+    for (const uint32_t block : {loop_.cond_block, loop_.body_block})
+      if (rededuce_subgraph_shapes(context_, block, false, context_.shape_bounding) < 0) return -1;
+    return replan_while_own_subgraph();
+  }
+
+  // The blocks lie in the loop's workspace tensor, which lies in a subgraph with memory of its own.
+  int replan_while_own_subgraph() {
+    if (plan_while_workspace(context_, call_.op, own_settings(context_).workspace_planning_mode) != 0) return -1;
+    const uint64_t size = plan_subgraph_workspace(context_, loop_.own_subgraph, 0);
+    if (size == IR::none) return -1;
+    rebase_subgraph_workspace_offsets(context_, call_.op, {loop_.cond_block, loop_.body_block}, loop_.workspace());
+    if (allocate_subgraph_workspace(context_, loop_.own_subgraph, size) != 0) return -1;
+    rebase_subgraph_tree_workspace(context_, loop_.own_subgraph,
+                                   reinterpret_cast<uintptr_t>(context_.subgraph_workspaces[loop_.own_subgraph].address));
+    return 0;
+  }
+
+  const OpCall& call_;
+  GraphInternal& context_;
+  const while_params& loop_;
+  const bool changes_shape_;
+  std::string name_;                  // for what the debug loop prints
+};
+
+}  // namespace
+
+int execute_subgraph_while_op(const OpCall& call) { return Loop(call).run(); }
+
+}  // namespace velt

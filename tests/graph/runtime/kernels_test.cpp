@@ -1,0 +1,90 @@
+#include "tests/graph/runtime/test_kernels.h"
+
+#include "graph/ir/kernel_row.h"
+#include "graph/runtime/op_call.h"
+#include "graph/runtime/shape_routines.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace velt {
+
+namespace test {
+namespace {
+
+template <class T> T* data(const OpCall& call, const IR::SerializedTensor& tensor) {
+  return static_cast<T*>(get_tensor_data(call.context, tensor));
+}
+
+int add(const OpCall& call) {
+  const view z = make_tensor_view(call.context, call.output()), x = make_tensor_view(call.context, call.input(0)),
+             y = make_tensor_view(call.context, call.input(1));
+  if (!z.data || !x.data || !y.data) return -1;
+  const size_t count = element_count(z), nx = element_count(x), ny = element_count(y);
+  for (size_t i = 0; i < count; ++i)
+    static_cast<float*>(z.data)[i] = static_cast<const float*>(x.data)[i % nx] + static_cast<const float*>(y.data)[i % ny];
+  return 0;
+}
+
+int fail(const OpCall& call) { return call.fail(8, "no luck"), -7; }
+
+int scratch_sum(const OpCall& call) {
+  const size_t count = element_count(make_tensor_shape_view(call.context, call.input()));
+  if (call.scratch.size() < count * sizeof(float)) return -1;
+  float* copy = reinterpret_cast<float*>(call.scratch.data());
+  std::copy_n(data<const float>(call, call.input()), count, copy);
+  float sum = 0;
+  for (size_t i = 0; i < count; ++i) sum += copy[i];
+  *data<float>(call, call.output()) = sum;
+  return 0;
+}
+
+int parallel_count(const OpCall& call) {
+  std::atomic<int32_t> count = 0;
+  const int result = call.runner.parallel_for(1000, [&](uint64_t, uint64_t worker) {
+    ++count;
+    return worker < call.runner.workers() ? 0 : -1;
+  });
+  *data<int32_t>(call, call.output()) = count;
+  return result;
+}
+
+int value_length(const OpCall& call) {
+  const int32_t length = *data<const int32_t>(call, call.input());
+  std::fill_n(data<int32_t>(call, call.output()), length, length);
+  return 0;
+}
+
+int value_length_shape(const ShapeCall& call) {
+  if (!call.has_values(0)) return 2;
+  int64_t length;
+  if (!call.ints(0, {&length, 1})) return -1;
+  call.sizes().set(0, length);
+  return 0;
+}
+
+constexpr kernel_row rows[] = {
+    plain_kernel(ADD, "ADD", 1, 2, add, deduce_broadcast_shape),
+    plain_kernel(FAIL, "FAIL", 0, 0, fail),
+    plain_kernel(SCRATCH_SUM, "SCRATCH_SUM", 1, 1, scratch_sum),
+    plain_kernel(PARALLEL_COUNT, "PARALLEL_COUNT", 1, 0, parallel_count),
+    plain_kernel(VALUE_LENGTH, "VALUE_LENGTH", 1, 1, value_length, value_length_shape),
+};
+
+}  // namespace
+}  // namespace test
+
+extern const std::span<const kernel_row> absent_hardware_kernels, control_kernels;
+
+std::span<const std::span<const kernel_row>> kernel_tables() {
+  static const std::span<const kernel_row> tables[] = {test::rows, absent_hardware_kernels, control_kernels};
+  return tables;
+}
+const kernel_row* find_kernel(uint32_t id) {
+  for (const std::span<const kernel_row> table : kernel_tables())
+    if (const auto row = std::ranges::find(table, id, &kernel_row::id); row != table.end()) return &*row;
+  return nullptr;
+}
+const char* get_kernel_name(uint32_t id) { return find_kernel(id) ? find_kernel(id)->name : "UNKNOWN"; }
+
+}  // namespace velt

@@ -1,0 +1,20 @@
+// Kernels that are small enough to check by hand. This program defines the lookup of kernels itself, so that the
+// linker leaves the library's own table out.
+#pragma once
+
+#include <cstdint>
+
+namespace velt::test {
+
+enum TestKernel : uint32_t {
+  ADD = 0x2f00,            // fp32: output = input 0 + input 1, broadcast from the right
+  FAIL,                    // a message and -7
+  SCRATCH_SUM,             // fp32: the sum of the input, by way of scratch memory
+  PARALLEL_COUNT,          // int32: how many items a parallel loop ran
+  VALUE_LENGTH,            // an output as long as its int32 input says, filled with that number
+  UNKNOWN_KERNEL           // in no table
+};
+
+struct no_parameters {};
+
+}  // namespace velt::test
