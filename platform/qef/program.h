@@ -45,7 +45,8 @@ class IRLocation {
   IRLocation(std::string_view file, uint32_t line, uint32_t column, std::string_view text = {})
       : file_(file), text_(text), line_(line), column_(column) {}
 
-  std::string ToString() const;             // the text that the program gives, else "file:line:column"
+  std::string_view GetText() const { return text_; }        // what the program gives; empty when it gives nothing
+  std::string ToString() const;             // that text, else "file:line:column"
   std::string GetPosition() const;          // always "file:line:column"
 
  private:
@@ -118,9 +119,9 @@ class IROperation : public IRObject {
     std::string_view name;
     const IROpset* opset = nullptr;
     const IROperator* definition = nullptr;
-    NamedSpan<IRParameterArguments> parameters;
-    std::span<const IRNamedValueType> outputs;
-    std::span<const IRBlock* const> blocks;
+    NamedSpan<IRParameterArguments> parameters = {};
+    std::span<const IRNamedValueType> outputs = {};
+    std::span<const IRBlock* const> blocks = {};
   };
   IROperation(const IRLocation& location, NamedSpan<IRAttribute> attributes, const Parts& parts)
       : IRObject(location, attributes), parts_(parts) {}
@@ -152,9 +153,11 @@ class IROperation : public IRObject {
 
 class IRBlock {
  public:
-  IRBlock(std::span<const IRNamedValueType> inputs, std::span<const IROperation* const> operations,
-          std::span<const IRNamedValueType> outputs, const IRBlock* outer)
-      : inputs_(inputs), outputs_(outputs), operations_(operations), outer_(outer) {}
+  IRBlock(std::span<const IRNamedValueType> inputs, const IRBlock* outer) : inputs_(inputs), outer_(outer) {}
+  void Complete(std::span<const IROperation* const> operations, std::span<const IRNamedValueType> outputs) {
+    operations_ = operations;
+    outputs_ = outputs;
+  }
 
   std::span<const IRNamedValueType> GetInputs() const { return inputs_; }              // in text order
   std::span<const IROperation* const> GetOperations() const { return operations_; }

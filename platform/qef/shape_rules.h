@@ -58,8 +58,8 @@ constexpr std::optional<size_t> find_axis(int64_t axis, size_t rank) {
   return at >= 0 && at < static_cast<int64_t>(rank) ? std::optional<size_t>(at) : std::nullopt;
 }
 
-// Whether two shapes can hold the same elements; true as long as a size is unknown.
-bool same_count(const shape& a, const shape& b);
+// The number of elements; negative when unknown, the largest number when it does not fit.
+int64_t count(std::span<const int64_t> sizes);
 
 // Elementwise
 verdict join(shapes operands, shape& result);                              // broadcasting from the right
@@ -78,10 +78,11 @@ verdict flatten2d(const shape& x, int64_t axis, shape& result);
 verdict reshape(const shape& x, ints target, shape& result);
 verdict reshape_like(const shape& x, shape& result);                       // declared
 verdict transpose(const shape& x, ints perm, shape& result);
-verdict reverse(const shape& x, ints axes, shape& result);
+verdict reverse(const shape& x, ints axes, shape& result);                 // all axes without a list
 verdict reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis, shape& result);
 
-// Windows. `pad` holds two amounts per spatial dimension
+// Windows. `pad` holds two amounts per spatial dimension. Where a pad type is unknown, a declared size stays: whoever
+// compiles the operator refuses it by name
 verdict conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
              ints pad, int64_t groups, shape& result);
 verdict conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
@@ -90,6 +91,7 @@ verdict conv_transpose(const shape& x, const shape& weight, const shape* bias, i
 verdict conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
                   bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
                   std::span<shape> results);
+// A declared size stays where that of x is known: the pads are fitted to it.
 verdict pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode, shape& result);
 
 // Products
@@ -140,7 +142,9 @@ verdict slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints en
                             ints end_mask, ints squeeze_mask, shape& result);
 verdict slice_by_size(const shape& x, ints begin, ints size, shape& result);
 verdict slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result);
-verdict split(const shape& x, int64_t axis, ints split_sizes, std::span<shape> results);  // equal pieces without sizes
+// Equal pieces without sizes; num_splits, when given, is the number of results.
+verdict split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
+              std::span<shape> results);
 verdict sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result);
 
 // Joining, repeating, padding
@@ -179,7 +183,8 @@ verdict constexpr_affine_dequantize(const shape& data, const shape& zero_point, 
                                     shape& result);
 verdict constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
                                shape& result);
-verdict constexpr_sparse_to_dense(const shape& mask, shape& result);       // declared
+// Declared. The mask holds a bit per element, in elements of `mask_width` bits.
+verdict constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, shape& result);
 // Results: packed values, scale and, when there are three, zero point. A group size of 0 is the whole axis.
 verdict kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results);
 verdict kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits, int64_t group_size,

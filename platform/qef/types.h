@@ -104,10 +104,13 @@ class IRValueType {
   const IRStateValueType* TryCastAsStateType() const;
   const IRMemoryLayoutType* TryCastAsMemoryLayoutType() const;
 
+  // Tuples and dictionaries are values only: no program can write their types.
+  static const IRValueType& Tuple();
+  static const IRValueType& Dictionary();
+
   std::string ToString() const;     // as written in a program
 
  protected:
-  // Tuples and dictionaries are values only, no program can name their types.
   enum class Kind : uint8_t { tensor, list, state, buffer, pixels, tuple, dictionary };
   explicit constexpr IRValueType(Kind kind) : kind_(kind) {}
   const Kind kind_;
@@ -206,6 +209,8 @@ class IRPixelBufferType : public IRMemoryLayoutType {
       : IRMemoryLayoutType(Kind::pixels), format_(format), shape_(sizes) {}
 
   int64_t GetFormat() const { return format_; }
+  IRDataType GetDataType() const { return format_ == 2 || format_ == 14 ? IRDataType::Fp16 : IRDataType::UInt8; }
+  int64_t GetChannels() const { return format_ == 12 || format_ == 14 ? 4 : 0; }   // behind the dimensions; 0: none
   std::span<const int64_t> GetDimensions() const { return shape_.sizes(); }
 
  private:

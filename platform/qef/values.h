@@ -68,11 +68,12 @@ class IRValue {
 class IRTensorValue : public IRValue {
  public:
   IRTensorValue(Storage& storage, const IRTensorValueType& type, const void* data, size_t count,
-                const IRExternal* external = nullptr)
-      : IRValue(storage, type), data_(data), count_(count), external_(external) {}
+                const IRExternal* external = nullptr, bool filled = false)
+      : IRValue(storage, type), data_(data), count_(count), external_(external), filled_(filled) {}
 
   IRDataType GetDataType() const { return static_cast<const IRTensorValueType&>(GetType()).GetDataType(); }
   size_t GetCount() const { return count_; }
+  bool IsFilled() const { return filled_; }             // the program gives one value for all elements
 
   // All elements, outermost dimension first. Another T throws runtime_error, or gives nothing.
   template <class T> DataView<T> GetDataView() const {
@@ -92,6 +93,7 @@ class IRTensorValue : public IRValue {
   const void* data_;
   size_t count_;
   const IRExternal* external_;
+  bool filled_;
 };
 
 // A list or a tuple.

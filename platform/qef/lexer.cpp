@@ -1,0 +1,178 @@
+#include "platform/qef/lexer.h"
+
+#include "platform/qef/types.h"
+
+#include <algorithm>
+#include <array>
+
+namespace QEF {
+namespace {
+
+enum : uint8_t { letter = 1, digit = 2 };
+
+constexpr auto classes = [] {
+  std::array<uint8_t, 256> table{};
+  for (int c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = letter;
+  for (int c = '0'; c <= '9'; ++c) table[c] = digit;
+  table['_'] = letter;
+  return table;
+}();
+
+uint8_t class_of(char c) { return classes[static_cast<uint8_t>(c)]; }
+
+bool is_control(char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7f; }
+
+// The length of the UTF-8 character at `at`; 0 when it is none.
+size_t character_length(const char* at, const char* end) {
+  const auto byte = [&](size_t i) { return static_cast<uint8_t>(at[i]); };
+  const uint8_t first = byte(0);
+  const size_t length = first < 0x80 ? 1 : first < 0xc2 ? 0 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : first < 0xf5 ? 4 : 0;
+  if (length == 0 || static_cast<size_t>(end - at) < length) return 0;
+  for (size_t i = 1; i < length; ++i)
+    if ((byte(i) & 0xc0) != 0x80) return 0;
+  // Overlong forms, halves of surrogate pairs, and what lies above the last character.
+  if ((first == 0xe0 && byte(1) < 0xa0) || (first == 0xed && byte(1) >= 0xa0)) return 0;
+  if ((first == 0xf0 && byte(1) < 0x90) || (first == 0xf4 && byte(1) >= 0x90)) return 0;
+  return length;
+}
+
+}  // namespace
+
+bool is_reserved(std::string_view word) {
+  static constexpr std::string_view words[] = {"qef", "function", "opset", "const", "return", "do", "with", "loc", "from", "at",
+                                               "true", "false", "inf", "nan", "list", "tuple", "dict", "state", "buffer", "pixels"};
+  return std::ranges::find(words, word) != std::end(words) || FindDataType(word);
+}
+
+bool is_plain_word(std::string_view text) {
+  if (text.empty() || class_of(text[0]) != letter) return false;
+  for (char c : text)
+    if (!class_of(c)) return false;
+  return true;
+}
+
+std::string token::describe() const {
+  constexpr size_t longest = 40;
+  if (kind == end) return "the end of the text";
+  std::string shown(text);
+  if (text.size() > longest) {
+    size_t cut = longest - 3;
+    while ((static_cast<uint8_t>(text[cut]) & 0xc0) == 0x80) --cut;       // between two characters
+    shown = shown.substr(0, cut) + "...";
+  }
+  return kind == string ? '"' + shown + '"' : '`' + shown + '`';
+}
+
+std::string token::unescaped() const {
+  if (!escaped) return std::string(text);
+  std::string result;
+  result.reserve(text.size());
+  for (size_t i = 0; i < text.size(); ++i) {
+    char c = text[i];
+    if (c == '\\') {
+      c = text[++i];
+      if (c == 'n') c = '\n';
+      if (c == 't') c = '\t';
+    }
+    result += c;
+  }
+  return result;
+}
+
+void Lexer::skip_blanks() {
+  for (; at_ < end_; ++at_) {
+    if (*at_ == '\n') {
+      ++line_;
+      line_start_ = at_ + 1;
+    } else if (*at_ == '#') {
+      while (at_ < end_ && *at_ != '\n') skip_character("comment");
+      --at_;                        // the end of the line is counted above
+    } else if (*at_ != ' ' && *at_ != '\t' && *at_ != '\r') {
+      return;
+    }
+  }
+}
+
+// One character of a comment, string or quoted name.
+void Lexer::skip_character(const char* what) {
+  const size_t length = character_length(at_, end_);
+  if (length == 0) throw parse_error(here(), std::string("this ") + what + " is not UTF-8");
+  at_ += length;
+  line_start_ += length - 1;
+}
+
+token Lexer::next() {
+  skip_blanks();
+  const position at = here();
+  if (at_ >= end_) return {token::end, false, {}, at};
+  const char* start = at_;
+  const char c = *at_;
+  if (class_of(c) == letter) {
+    while (at_ < end_ && class_of(*at_)) ++at_;
+    return {token::word, false, {start, at_}, at};
+  }
+  if (class_of(c) == digit || c == '-') return number(at);
+  if (c == '"' || c == '`') return delimited(c, at);
+  if (std::string_view("(){}[],:=.?").find(c) == std::string_view::npos) {
+    if (is_control(c)) throw parse_error(at, "a control character stands here");
+    skip_character("text");
+    throw parse_error(at, "`" + std::string(start, at_) + "` has no meaning here");
+  }
+  ++at_;
+  return {token::sign, false, {start, at_}, at};
+}
+
+token Lexer::number(position at) {
+  const char* start = at_;
+  const auto digits = [&] {
+    const char* first = at_;
+    while (at_ < end_ && class_of(*at_) == digit) ++at_;
+    return at_ != first;
+  };
+  const auto refuse = [&] {
+    while (at_ < end_ && (class_of(*at_) || *at_ == '.')) ++at_;
+    return parse_error(at, token{token::word, false, {start, at_}, at}.describe() + " is no number");
+  };
+  token::kind_t kind = token::integer;
+  if (*at_ == '-') ++at_;
+  if (std::string_view(at_, end_).substr(0, 3) == "inf") {
+    at_ += 3;
+    kind = token::decimal;
+  } else {
+    if (!digits()) throw refuse();
+    if (at_ < end_ && *at_ == '.') {
+      ++at_;
+      kind = token::decimal;
+      if (!digits()) throw refuse();
+    }
+    if (at_ < end_ && (*at_ == 'e' || *at_ == 'E')) {
+      ++at_;
+      kind = token::decimal;
+      if (at_ < end_ && (*at_ == '-' || *at_ == '+')) ++at_;
+      if (!digits()) throw refuse();
+    }
+  }
+  if (at_ < end_ && class_of(*at_)) throw refuse();
+  return {kind, false, {start, at_}, at};
+}
+
+token Lexer::delimited(char delimiter, position at) {
+  const char* what = delimiter == '"' ? "string" : "name";
+  const char* start = ++at_;
+  bool escaped = false;
+  for (; at_ < end_ && *at_ != delimiter; skip_character(what)) {
+    if (is_control(*at_)) throw parse_error(here(), std::string("a control character stands in this ") + what);
+    if (delimiter != '"' || *at_ != '\\') continue;
+    escaped = true;
+    const position slash = here();
+    if (++at_ == end_) break;
+    if (std::string_view("\"\\nt").find(*at_) == std::string_view::npos)
+      throw parse_error(slash, "only \\\", \\\\, \\n and \\t are escapes");
+  }
+  if (at_ >= end_) throw parse_error(at, std::string("this ") + what + " has no end");
+  const std::string_view text(start, at_++);
+  if (delimiter == '`' && text.empty()) throw parse_error(at, "a name can't be empty");
+  return {delimiter == '"' ? token::string : token::quoted, escaped, text, at};
+}
+
+}  // namespace QEF

@@ -1,0 +1,384 @@
+#include "platform/qef/parser.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+namespace QEF {
+
+// --- Names
+
+NameTable::Slot& NameTable::find(size_t hash, std::string_view text) {
+  const size_t mask = slots_.size() - 1;
+  for (size_t i = hash & mask;; i = (i + 1) & mask) {
+    Slot& slot = slots_[i];
+    if (!slot.name || (slot.hash == hash && slot.name->text == text)) return slot;
+  }
+}
+
+Name& NameTable::operator[](std::string_view text) {
+  const size_t hash = std::hash<std::string_view>()(text);
+  Slot* slot = &find(hash, text);
+  if (!slot->name) {
+    if (2 * names_.size() >= slots_.size()) {
+      grow();
+      slot = &find(hash, text);
+    }
+    *slot = {hash, &names_.emplace_back(Name{.text = storage_.copy(text), .reserved = is_reserved(text)})};
+  }
+  return *slot->name;
+}
+
+void NameTable::grow() {
+  std::vector<Slot> old(2 * slots_.size());
+  old.swap(slots_);
+  for (const Slot& slot : old)
+    if (slot.name) find(slot.hash, slot.name->text) = slot;
+}
+
+void Parser::define(Name& name, position at, const IRNamedValueType& value) {
+  if (name.value && name.block == block_) throw parse_error(at, "`" + std::string(name.text) + "` is defined already");
+  hidden_.push_back({&name, name.value, name.block});
+  name.value = &value;
+  name.block = block_;
+}
+
+const IRNamedValueType& Parser::known(const Name& name, position at) const {
+  if (!name.value) throw parse_error(at, "`" + std::string(name.text) + "` is not defined");
+  return *name.value;
+}
+
+// --- Tokens
+
+token Parser::take() {
+  const token taken = next_;
+  next_ = lexer_.next();
+  return taken;
+}
+
+bool Parser::accept(char sign) {
+  if (!next_.is(sign)) return false;
+  take();
+  return true;
+}
+
+bool Parser::accept(std::string_view word) {
+  if (!next_.is(word)) return false;
+  take();
+  return true;
+}
+
+token Parser::expect(char sign) {
+  if (!next_.is(sign)) expected(std::string("`") + sign + "`");
+  return take();
+}
+
+token Parser::expect(std::string_view word) {
+  if (!next_.is(word)) expected("`" + std::string(word) + "`");
+  return take();
+}
+
+void Parser::expected(std::string_view what) const {
+  throw parse_error(next_.at, "expected " + std::string(what) + ", found " + next_.describe());
+}
+
+Name& Parser::checked_name(const token& word) {
+  Name& name = names_[word.text];
+  if (name.reserved && word.kind == token::word)
+    throw parse_error(word.at, "`" + std::string(word.text) + "` is a reserved word; as a name it stands in backquotes");
+  return name;
+}
+
+Name& Parser::name(std::string_view what) {
+  if (next_.kind != token::word && next_.kind != token::quoted) expected(what);
+  return checked_name(take());
+}
+
+std::string_view Parser::any_word(std::string_view what) {
+  if (next_.kind != token::word && next_.kind != token::quoted) expected(what);
+  return names_[take().text].text;
+}
+
+// --- Program
+
+Parser::Parser(const std::shared_ptr<const QEFContext>& context, const ParserOptions& options, std::string_view text)
+    : context_(context), options_(options), storage_(std::make_shared<Storage>()), lexer_(text), names_(*storage_) {
+  const std::string_view path = options.GetPath();
+  const size_t slash = path.rfind('/');
+  folder_ = path.substr(0, slash == path.npos ? 0 : slash + 1);
+  file_ = storage_->copy(path.substr(folder_.size()));
+}
+
+std::unique_ptr<IRProgram> Parser::parse() {
+  next_ = lexer_.next();
+  expect("qef");
+  if (next_.kind != token::integer || next_.text != "1") expected("version 1 of the format");
+  take();
+  while (next_.kind != token::end) function();
+  for (const Call& call : calls_) check_call(call);
+  return std::make_unique<IRProgram>(context_, storage_, std::move(functions_));
+}
+
+// Names and types up to the closing sign. The names are defined when the block begins.
+std::span<const IRNamedValueType> Parser::inputs(char close) {
+  std::vector<IRNamedValueType> inputs;
+  entries_or_none(close, [&] {
+    const Name& input = name("the name of an input");
+    expect(':');
+    inputs.emplace_back(input.text, type());
+  });
+  return storage_->copy(std::span<const IRNamedValueType>(inputs));
+}
+
+void Parser::function() {
+  const position at = next_.at;
+  expect("function");
+  const position name_at = next_.at;
+  const std::string_view function_name = name("the name of a function").text;
+  if (functions_.contains(function_name))
+    throw parse_error(name_at, "function `" + std::string(function_name) + "` is defined already");
+  if (functions_.size() == 1024) throw parse_error(at, "there are more than 1024 functions");
+  expect('(');
+  const position inputs_at = next_.at;
+  const auto text_order = inputs(')');
+  expect("opset");
+  const position opset_at = next_.at;
+  const std::string_view opset_name = name("the name of an opset").text;
+  opset_ = context_->GetOpset(opset_name);
+  if (!opset_) throw parse_error(opset_at, "there is no opset `" + std::string(opset_name) + "`");
+  const Notes with = notes();
+  const IRBlock* block = body(text_order, inputs_at);
+
+  std::vector<IRNamedValueType> sorted(text_order.begin(), text_order.end());
+  std::ranges::sort(sorted, {}, &IRNamedValueType::GetName);
+  functions_[function_name] =
+      storage_->make<IRFunction>(location(at, with.location), with.attributes, function_name, opset_name,
+                                 storage_->copy(std::span<const IRNamedValueType>(sorted)), *block);
+}
+
+// From the opening brace to the closing one.
+const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs, position at) {
+  const Level level(block_depth_, next_.at, "blocks");
+  const size_t first_hidden = hidden_.size(), first_operation = operations_.size();
+  const uint32_t outer_block = std::exchange(block_, ++last_block_);
+  IRBlock* block = storage_->make<IRBlock>(inputs, outer_);
+  const IRBlock* outer = std::exchange(outer_, block);
+  for (const IRNamedValueType& input : inputs) define(names_[input.GetName()], at, input);
+
+  expect('{');
+  while (!next_.is("return")) {
+    if (next_.kind != token::word && next_.kind != token::quoted) expected("a statement or `return`");
+    operations_.push_back(next_.is("const") ? constant() : statement());
+  }
+  take();
+  std::vector<IRNamedValueType> returned;
+  if (!next_.is('}')) {
+    do {
+      const position value_at = next_.at;
+      const IRNamedValueType& value = known(name("the name of a value"), value_at);
+      if (value.GetType().TryCastAsStateType())
+        throw parse_error(value_at, "`" + std::string(value.GetName()) + "` is a state, which no block can return");
+      returned.push_back(value);
+    } while (accept(','));
+  }
+  if (!next_.is('}')) expected("`}`");
+  take();
+
+  const auto all = std::span<const IROperation* const>(operations_).subspan(first_operation);
+  block->Complete(storage_->copy(all), storage_->copy(std::span<const IRNamedValueType>(returned)));
+  operations_.resize(first_operation);
+  while (hidden_.size() > first_hidden) {
+    const Hidden& last = hidden_.back();
+    last.name->value = last.value;
+    last.name->block = last.block;
+    hidden_.pop_back();
+  }
+  block_ = outer_block;
+  outer_ = outer;
+  return block;
+}
+
+Parser::Notes Parser::notes(std::optional<IRAttribute> first) {
+  Notes notes;
+  if (first || next_.is("with")) {
+    std::vector<IRAttribute> attributes;
+    if (first) attributes.push_back(*first);
+    if (accept("with")) {
+      expect('(');
+      entries(')', [&] {
+        const position at = next_.at;
+        const std::string_view attribute = any_word("the name of an attribute");
+        if (NamedSpan<IRAttribute>(attributes).find(attribute))
+          throw parse_error(at, "attribute `" + std::string(attribute) + "` is given already");
+        expect(':');
+        attributes.push_back({attribute, &literal()});
+      });
+    }
+    notes.attributes = NamedSpan(storage_->copy(std::span<const IRAttribute>(attributes)));
+  }
+  if (accept("loc")) {
+    if (next_.kind != token::string) expected("the text of a location in \"");
+    notes.location = storage_->copy(take().unescaped());
+  }
+  return notes;
+}
+
+// --- Statements
+
+const IROperation* Parser::constant() {
+  const position at = take().at, name_at = next_.at;
+  Name& constant = name("the name of a constant");
+  expect('=');
+  const IRValue& value = literal();
+  const Notes with = notes(IRAttribute{"val", &value});
+  const IRNamedValueType named(constant.text, value.GetType(), &value);
+  const auto output = storage_->copy(std::span(&named, 1));
+  define(constant, name_at, output[0]);
+  return storage_->make<IROperation>(
+      location(at, with.location), with.attributes,
+      IROperation::Parts{.name = "const", .definition = opset_->FindOperator("const"), .outputs = output});
+}
+
+void Parser::result(Name& name, position at) {
+  Result result{&name, at, nullptr, {}};
+  if (accept(':')) {
+    result.type_at = next_.at;
+    result.type = &type();
+  }
+  results_.push_back(result);
+}
+
+const IROperation* Parser::statement() {
+  const size_t first_result = results_.size();
+  const token first = take();
+  Operator op;
+  if (next_.is('(') || next_.is('.')) {
+    op = operator_name(first);
+  } else {
+    result(checked_name(first), first.at);
+    while (accept(',')) {
+      const position at = next_.at;
+      result(name("the name of a result"), at);
+    }
+    if (!next_.is('=')) expected("`=`");
+    take();
+    if (next_.kind != token::word && next_.kind != token::quoted) expected("the name of an operator");
+    op = operator_name(take());
+  }
+
+  IROperation::Parts parts{.name = op.written, .opset = op.opset, .definition = op.definition};
+  expect('(');
+  parts.parameters = arguments();
+  const Notes with = notes();
+  if (op.definition) check_arguments(op, with.attributes);
+  if (next_.is("do")) {
+    const OperatorCall checked = call_;                       // the operations inside need it too
+    std::vector<const IRBlock*> blocks;
+    while (accept("do")) {
+      const position at = next_.at;
+      const auto block_inputs = accept('(') ? inputs(')') : std::span<const IRNamedValueType>();
+      blocks.push_back(body(block_inputs, at));
+    }
+    parts.blocks = storage_->copy(std::span<const IRBlock* const>(blocks));
+    call_ = checked;
+    call_.set_blocks(parts.blocks);
+  }
+
+  const std::span<const Result> written = std::span(results_).subspan(first_result);
+  parts.outputs = results(op, written);
+  for (size_t i = 0; i < written.size(); ++i) define(*written[i].name, written[i].at, parts.outputs[i]);
+  results_.resize(first_result);
+
+  const IROperation* operation = storage_->make<IROperation>(location(first.at, with.location), with.attributes, parts);
+  if (op.definition && options_.GetValidate())
+    if (const ValidationResult verdict = op.definition->RunValidate(*operation); !verdict)
+      throw parse_error(op.at, std::string(op.written) + ": " + verdict.text);
+  if (op.definition && op.definition->FindParameter("function")) calls_.push_back({operation, op.at});
+  return operation;
+}
+
+// A callee that is missing is reported when the function is read.
+void Parser::check_call(const Call& call) const {
+  const IROperation& operation = *call.operation;
+  const std::string& callee_name = operation.GetAttribute("function").GetScalar<std::string>();
+  const auto found = functions_.find(callee_name);
+  if (found == functions_.end()) return;
+  const IRFunction& callee = *found->second;
+  const auto refuse = [&](const std::string& text) { throw parse_error(call.at, "call: " + text); };
+
+  for (const IRParameterArguments& argument : operation.GetParameters()) {
+    const auto inputs = callee.GetInputs();
+    const auto input = std::ranges::find(inputs, argument.name, &IRNamedValueType::GetName);
+    if (input == inputs.end()) refuse("`" + callee_name + "` has no input `" + std::string(argument.name) + "`");
+    const IRValueType& given = argument.arguments[0].GetType();
+    if (!fits(given, input->GetType()))
+      refuse(std::string(argument.name) + " is " + given.ToString() + ", `" + callee_name + "` takes " +
+             input->GetType().ToString());
+  }
+  for (const IRNamedValueType& input : callee.GetInputs())
+    if (!operation.IsParameterSet(input.GetName()))
+      refuse("`" + callee_name + "` needs " + std::string(input.GetName()));
+
+  const auto returned = callee.GetBlock().GetOutputs(), results = operation.GetOutputs();
+  if (returned.size() != results.size())
+    refuse("`" + callee_name + "` returns " + std::to_string(returned.size()) + " values, not " +
+           std::to_string(results.size()));
+  for (size_t i = 0; i < results.size(); ++i)
+    if (!fits(returned[i].GetType(), results[i].GetType()))
+      refuse(std::string(results[i].GetName()) + " is " + returned[i].GetType().ToString() + ", not " +
+             results[i].GetType().ToString());
+}
+
+// --- Entry points
+
+namespace {
+
+constexpr size_t longest_text = size_t{1} << 30;
+
+// The whole file; false and a text when it can't be read.
+bool read_file(const std::string& path, std::string& content, std::string& error) {
+  std::FILE* file = std::fopen(path.c_str(), "rbe");
+  if (!file) {
+    error = std::strerror(errno);
+    return false;
+  }
+  char buffer[1 << 16];
+  errno = 0;
+  for (size_t n; content.size() <= longest_text && (n = std::fread(buffer, 1, sizeof buffer, file)) > 0;)
+    content.append(buffer, n);
+  const bool good = !std::ferror(file);
+  if (!good) error = std::strerror(errno);
+  std::fclose(file);
+  return good;
+}
+
+}  // namespace
+
+namespace Text {
+
+std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context, ParserOptions& options,
+                                        std::string_view text) {
+  options.SetError({});
+  const std::string& path = options.GetPath();
+  const std::string file = path.substr(path.rfind('/') + 1);
+  try {
+    if (text.size() > longest_text) throw parse_error({}, "the text has more than 1 GiB");
+    return Parser(context, options, text).parse();
+  } catch (const parse_error& error) {
+    options.SetError(IRLocation(file, error.at.line, error.at.column).GetPosition() + ": " + error.what());
+  } catch (const std::bad_alloc&) {
+    options.SetError(file + ": there is not enough memory for this program");
+  }
+  return nullptr;
+}
+
+std::unique_ptr<IRProgram> ParseProgramFromFile(const std::shared_ptr<const QEFContext>& context,
+                                                ParserOptions& options) {
+  std::string text, error;
+  if (read_file(options.GetPath(), text, error)) return ParseProgram(context, options, text);
+  options.SetError(options.GetPath() + ": " + error);
+  return nullptr;
+}
+
+}  // namespace Text
+}  // namespace QEF

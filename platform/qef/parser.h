@@ -1,0 +1,199 @@
+// Reads a program from its text, one statement after the other, and checks each as soon as it is complete.
+//
+//   parser.cpp            functions, blocks, statements, and what names stand for
+//   parser_values.cpp     types and literals
+//   parser_operators.cpp  operations against the operator table
+#pragma once
+
+#include "platform/qef/lexer.h"
+#include "platform/qef/operator_call.h"
+#include "platform/qef/qef.h"
+
+namespace QEF {
+
+// What one name stands for at this point of the text.
+struct Name {
+  std::string_view text;
+  const IRNamedValueType* value = nullptr;      // null: nothing
+  uint32_t block = 0;                           // that defined it
+  bool reserved = false;
+};
+
+class NameTable {
+ public:
+  explicit NameTable(Storage& storage) : storage_(storage), slots_(1024) {}
+  Name& operator[](std::string_view text);      // names never move
+
+ private:
+  struct Slot { size_t hash; Name* name; };
+  Slot& find(size_t hash, std::string_view text);
+  void grow();
+
+  Storage& storage_;
+  std::deque<Name> names_;
+  std::vector<Slot> slots_;                     // open addressing, at most half full
+};
+
+class Parser {
+ public:
+  Parser(const std::shared_ptr<const QEFContext>& context, const ParserOptions& options, std::string_view text);
+  std::unique_ptr<IRProgram> parse();           // throws parse_error
+
+ private:
+  // Counts levels of nesting, so that no text can exhaust the stack.
+  class Level {
+   public:
+    Level(int& depth, position at, const char* what) : depth_(depth) {
+      if (depth == 64) throw parse_error(at, std::string(what) + " are nested more than 64 levels deep");
+      ++depth;
+    }
+    Level(const Level&) = delete;
+    ~Level() { --depth_; }
+
+   private:
+    int& depth_;
+  };
+
+  // --- Tokens
+  token take();
+  bool accept(char sign);
+  bool accept(std::string_view word);
+  token expect(char sign);
+  token expect(std::string_view word);
+  [[noreturn]] void expected(std::string_view what) const;
+  // Entries between commas up to the closing sign.
+  template <class F> void entries(char close, F&& entry) {
+    do entry();
+    while (accept(','));
+    if (!next_.is(close)) expected(std::string("`,` or `") + close + "`");
+    take();
+  }
+  template <class F> void entries_or_none(char close, F&& entry) {
+    if (!accept(close)) entries(close, entry);
+  }
+
+  // --- parser.cpp
+  struct Notes {
+    NamedSpan<IRAttribute> attributes;
+    std::string_view location;
+  };
+  // What the text says about one result of an operation.
+  struct Result {
+    Name* name;
+    position at;
+    const IRValueType* type;                    // null: left out
+    position type_at;
+  };
+  struct Call {
+    const IROperation* operation;
+    position at;
+  };
+  struct Hidden {
+    Name* name;
+    const IRNamedValueType* value;
+    uint32_t block;
+  };
+
+  Name& name(std::string_view what);
+  Name& checked_name(const token& word);
+  std::string_view any_word(std::string_view what);       // names of parameters and attributes are never reserved
+  std::span<const IRNamedValueType> inputs(char close);
+  void function();
+  const IRBlock* body(std::span<const IRNamedValueType> inputs, position at);
+  const IROperation* constant();
+  const IROperation* statement();
+  void result(Name& name, position at);
+  Notes notes(std::optional<IRAttribute> first = {});
+  IRLocation location(position at, std::string_view text) const { return {file_, at.line, at.column, text}; }
+  void define(Name& name, position at, const IRNamedValueType& value);
+  const IRNamedValueType& known(const Name& name, position at) const;
+  void check_call(const Call& call) const;
+
+  // --- parser_values.cpp
+  // Elements that are being read, before their number is known.
+  struct Elements {
+    const IRDataTypeInfo* type;
+    size_t count;
+    std::vector<std::byte> bytes;
+    std::vector<std::string> texts;
+
+    void start(IRDataType data_type);
+    void append(const token& element);
+    template <class T> void append_bytes(T value);
+    void append_bits(unsigned value);
+    void repeat(size_t total);                  // one element, so many times
+  };
+
+  const IRValueType& type();
+  IRTensorValueType tensor_type();
+  IRTensorValueType plain_tensor_type();        // not of strings
+  shape sizes();
+  int64_t size();
+  int64_t whole_number(std::string_view what);
+  const IRValueType& buffer_type();
+  const IRValueType& pixel_type(position at);
+  bool at_literal() const;
+  const IRValue& literal();
+  const IRValue& plain_list();
+  const IRValue& typed_literal();
+  const IRValue& external(const IRTensorValueType& type, position at);
+  const IRValue& finish(const IRTensorValueType& type, bool filled = false);
+  const IRValue& list_or_tuple(bool tuple);
+  const IRValue& dictionary();
+
+  // --- parser_operators.cpp
+  struct Operator {
+    std::string_view written;
+    const IROpset* opset;                       // that the text names; else null
+    const IROperator* definition;               // null: unknown to its opset, or not to be checked
+    position at;
+  };
+  struct Argument {
+    IRParameterArguments parameter;
+    position at;
+  };
+
+  Operator operator_name(const token& first);
+  NamedSpan<IRParameterArguments> arguments();
+  void check_arguments(const Operator& op, const NamedSpan<IRAttribute>& attributes);
+  std::span<const IRNamedValueType> results(const Operator& op, std::span<const Result> written);
+  const IRValueType& result_type(const IROperator::Result& definition, size_t i, const Result& written);
+
+  std::shared_ptr<const QEFContext> context_;
+  const ParserOptions& options_;
+  std::shared_ptr<Storage> storage_;
+  std::string_view file_;                       // its plain name, for messages
+  std::string folder_;                          // with the slash; empty for the current one
+  Lexer lexer_;
+  token next_;
+  NameTable names_;
+
+  IRProgram::Functions functions_;
+  const IROpset* opset_ = nullptr;              // of the current function
+  std::vector<Call> calls_;                     // checked at the end: callees may stand further down
+  const IRBlock* outer_ = nullptr;
+  uint32_t block_ = 0, last_block_ = 0;
+  int block_depth_ = 0, literal_depth_ = 0;
+  size_t filled_bytes_ = 0;                     // made by single values in braces
+
+  // Stacks: what belongs to open blocks lies below what belongs to the current one.
+  std::vector<Hidden> hidden_;                  // what names stood for before
+  std::vector<const IROperation*> operations_;
+  std::vector<Result> results_;
+
+  // Of the current operation or literal.
+  std::vector<Argument> arguments_;
+  std::vector<IRArgument> values_;
+  std::vector<IRParameterArguments> sorted_arguments_;
+  std::vector<IRNamedValueType> outputs_;
+  OperatorCall call_;
+  Elements elements_;
+};
+
+// Whether a value of one type may stand where the other is declared: sizes may be known better than declared.
+bool fits(const IRValueType& value, const IRValueType& declared);
+
+// Whether a tensor stays below 2^62 bits.
+bool fits_in_memory(const shape& sizes, IRDataType type);
+
+}  // namespace QEF

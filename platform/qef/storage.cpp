@@ -1,0 +1,67 @@
+#include "platform/qef/storage.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+namespace QEF {
+
+Storage::~Storage() {
+  for (const File& file : files_)
+    if (!file.bytes.empty()) munmap(const_cast<std::byte*>(file.bytes.data()), file.bytes.size());
+}
+
+Storage::File* Storage::map(const std::string& folder, std::string_view name, std::string& error) {
+  for (File& file : files_)
+    if (file.name == name) return &file;
+
+  const std::string plain(name), path = folder + plain;
+  const auto refuse = [&](const char* reason) -> File* {
+    error = plain + ": " + reason;
+    return nullptr;
+  };
+  if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos || name.find('\0') != name.npos)
+    return refuse("only the name of a file beside the program is allowed");
+
+  // Programs come from strangers: no link may lead elsewhere, and no pipe may keep the open waiting.
+  const int descriptor = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  if (descriptor < 0) return refuse(errno == ELOOP ? "links are not followed" : std::strerror(errno));
+  struct stat status;
+  void* address = nullptr;
+  const char* failure = nullptr;
+  if (fstat(descriptor, &status) != 0) failure = std::strerror(errno);
+  else if (!S_ISREG(status.st_mode)) failure = "this is no regular file";
+  else if (status.st_size > 0) {
+    address = mmap(nullptr, static_cast<size_t>(status.st_size), PROT_READ, MAP_PRIVATE, descriptor, 0);
+    if (address == MAP_FAILED) failure = std::strerror(errno);
+  }
+  close(descriptor);
+  if (failure) return refuse(failure);
+  return &files_.emplace_back(
+      File{plain, path, {static_cast<const std::byte*>(address), static_cast<size_t>(status.st_size)}, {}});
+}
+
+bool Storage::File::holds_truth_values(size_t begin, size_t end) {
+  auto known = truth_values.upper_bound(begin);
+  size_t at = begin;
+  if (known != truth_values.begin() && std::prev(known)->second >= begin) begin = (--known)->first;
+  while (at < end) {
+    if (known != truth_values.end() && known->first <= at) {
+      at = std::max(at, known->second);
+      known = truth_values.erase(known);
+      continue;
+    }
+    const size_t gap_end = known == truth_values.end() ? end : std::min(end, known->first);
+    std::byte other_bits{};
+    for (; at < gap_end; ++at) other_bits |= bytes[at] & std::byte{0xfe};
+    if (other_bits != std::byte{}) return false;
+  }
+  if (begin < at) truth_values[begin] = at;
+  return true;
+}
+
+}  // namespace QEF
