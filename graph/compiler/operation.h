@@ -143,7 +143,9 @@ class Operation {
 
   virtual bool is_elementwise() const { return false; }
   virtual bool has_same_attributes(const Operation&) const { return false; }
+  // A change of the type that the model computes in: told to every operation; some keep reading fp32 in a bf16 model.
   virtual void set_precision(VELTDataType) {}
+  virtual bool reads_fp32_in_bf16_models() const { return false; }
 
   // Rules of single classes.
   virtual const std::string* called_function() const { return nullptr; }   // the name of a function that it calls

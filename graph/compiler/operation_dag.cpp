@@ -3,17 +3,27 @@
 #include "graph/compiler/subgraph.h"
 
 #include <algorithm>
-#include <cassert>
 
 namespace velt::graph_compiler {
 
 // --- Index ------------------------------------------------------------------------------------------
+//
+// Nearly every tensor is bound in one subgraph only, so it carries the entry of the first one itself. Subgraphs are
+// known by their ids, which outlive them.
 
-OperationDAG::Entry& OperationDAG::entry_of(Tensor* tensor) {
-  Entry& entry = index_[tensor];
-  // `replace_tensor` asks the tensor which blocks to visit.
-  if (tensor->owner != &owner_ && entry.producers.empty() && entry.users.empty()) tensor->bound_in_.push_back(owner_.id);
-  return entry;
+BindingIndex& OperationDAG::entry_of(Tensor* tensor) {
+  order_is_current_ = false;
+  if (tensor->bound_first_ == -1) tensor->bound_first_ = owner_.id;
+  if (tensor->bound_first_ == owner_.id) return tensor->bindings_;
+  const auto [entry, added] = foreign_.try_emplace(tensor);
+  if (added) tensor->bound_later_.push_back(owner_.id);
+  return entry->second;
+}
+
+const BindingIndex* OperationDAG::find(const Tensor* tensor) const {
+  if (tensor->bound_first_ == owner_.id) return &tensor->bindings_;
+  const auto found = foreign_.find(tensor);
+  return found == foreign_.end() ? nullptr : &found->second;
 }
 
 void OperationDAG::add_user(Operation* op, Binding& binding) {
@@ -24,8 +34,8 @@ void OperationDAG::add_producer(Operation* op, Binding& binding) {
   OperationList& producers = entry_of(binding).producers;
   binding.entry_ = producers.insert(producers.end(), op);
 }
-void OperationDAG::remove_user(const Binding& binding) { index_.at(binding).users.erase(binding.entry_); }
-void OperationDAG::remove_producer(const Binding& binding) { index_.at(binding).producers.erase(binding.entry_); }
+void OperationDAG::remove_user(const Binding& binding) { entry_of(binding).users.erase(binding.entry_); }
+void OperationDAG::remove_producer(const Binding& binding) { entry_of(binding).producers.erase(binding.entry_); }
 
 void OperationDAG::add_operation(Operation* op) {
   op->mark_ = 0;
@@ -44,12 +54,12 @@ namespace {
 const OperationList nobody;
 }
 const OperationList& OperationDAG::producers_of(const Tensor* tensor) const {
-  const auto found = index_.find(tensor);
-  return found == index_.end() ? nobody : found->second.producers;
+  const BindingIndex* entry = find(tensor);
+  return entry ? entry->producers : nobody;
 }
 const OperationList& OperationDAG::users_of(const Tensor* tensor) const {
-  const auto found = index_.find(tensor);
-  return found == index_.end() ? nobody : found->second.users;
+  const BindingIndex* entry = find(tensor);
+  return entry ? entry->users : nobody;
 }
 
 // --- Walks ------------------------------------------------------------------------------------------
@@ -62,8 +72,19 @@ template <class F> void OperationDAG::for_each_producer_before(const Operation* 
     for (Operation* producer : producers_of(tensor)) f(producer);
 }
 
+// Extra scheduling dependencies too.
+template <class F> void OperationDAG::for_each_before(Operation* op, F&& f) const {
+  for_each_producer_before(op, f);
+  if (const auto found = owner_.extra_scheduling_predecessors.find(op); found != owner_.extra_scheduling_predecessors.end())
+    for (Operation* before : found->second) f(before);
+}
+
 std::vector<Operation*> OperationDAG::dependency_order() const {
-  std::vector<Operation*> order, stack;
+  if (order_is_current_ && std::ranges::equal(order_outputs_, owner_.outputs)) return order_;
+  order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
+  order_.clear();
+  order_cycle_ = nullptr;
+  std::vector<Operation*> stack;
   for (const Tensor* output : owner_.outputs)
     for (Operation* producer : producers_of(output)) stack.push_back(producer);
   std::reverse(stack.begin(), stack.end());
@@ -71,7 +92,7 @@ std::vector<Operation*> OperationDAG::dependency_order() const {
   const walk now = begin_walk();
   while (!stack.empty()) {
     Operation* op = stack.back();
-    if (op->mark_ == now.entered) order.push_back(op), op->mark_ = now.left;
+    if (op->mark_ == now.entered) order_.push_back(op), op->mark_ = now.left;
     if (op->mark_ == now.left) {
       stack.pop_back();
       continue;
@@ -79,16 +100,20 @@ std::vector<Operation*> OperationDAG::dependency_order() const {
     op->mark_ = now.entered;
     for_each_producer_before(op, [&](Operation* producer) {
       if (producer->mark_ < now.entered) stack.push_back(producer);
+      if (producer->mark_ == now.entered) order_cycle_ = producer;
     });
   }
-  return order;
+  order_is_current_ = true;
+  return order_;
 }
 
 std::vector<Operation*> OperationDAG::unreachable_operations() const {
-  dependency_order();
   std::vector<Operation*> dead;
+  if (dependency_order().size() == owner_.owned_.size()) return dead;
+  const walk now = begin_walk();
+  for (Operation* op : order_) op->mark_ = now.left;
   for (const auto& op : owner_.owned_)
-    if (op->mark_ != marks_) dead.push_back(op.get());
+    if (op->mark_ != now.left) dead.push_back(op.get());
   return dead;
 }
 
@@ -101,33 +126,21 @@ struct by_output_size {
     for (const auto& [name, tensor] : op->outputs()) size = std::max(size, uint64_t(tensor->base()->data_size_in_bytes()));
   }
   bool operator<(const by_output_size& other) const { return size != other.size ? size > other.size : op->id > other.op->id; }
-  bool operator==(const by_output_size& other) const { return op == other.op; }
 };
-
-std::vector<Operation*> sorted(std::vector<by_output_size>&& ops) {
-  std::sort(ops.begin(), ops.end());
-  ops.erase(std::unique(ops.begin(), ops.end()), ops.end());
-  std::vector<Operation*> result;
-  for (const by_output_size& entry : ops) result.push_back(entry.op);
-  return result;
-}
 }  // namespace
 
-std::vector<Operation*> OperationDAG::scheduled_before(const Operation* op) const {
-  std::vector<by_output_size> before;
-  for_each_producer_before(op, [&](Operation* producer) { before.emplace_back(producer); });
-  const auto& extra = owner_.extra_scheduling_predecessors;
-  if (const auto found = extra.find(const_cast<Operation*>(op)); found != extra.end())
-    for (Operation* first : found->second) before.emplace_back(first);
-  return sorted(std::move(before));
-}
-
 std::vector<Operation*> OperationDAG::schedule_order() const {
-  std::vector<by_output_size> roots;
+  std::vector<Operation*> order, stack;
+  std::vector<by_output_size> next;
+  const auto push_sorted = [&] {
+    if (next.size() > 1) std::sort(next.begin(), next.end());
+    for (const by_output_size& entry : next) stack.push_back(entry.op);
+    next.clear();
+  };
   for (const Tensor* output : owner_.outputs)
-    for (Operation* producer : producers_of(output)) roots.emplace_back(producer);
+    for (Operation* producer : producers_of(output)) next.emplace_back(producer);
+  push_sorted();
 
-  std::vector<Operation*> order, stack = sorted(std::move(roots));
   const walk now = begin_walk();
   while (!stack.empty()) {
     Operation* op = stack.back();
@@ -137,18 +150,22 @@ std::vector<Operation*> OperationDAG::schedule_order() const {
       continue;
     }
     op->mark_ = now.entered;
-    for (Operation* before : scheduled_before(op))
-      if (before->mark_ < now.entered) stack.push_back(before);
+    for_each_before(op, [&](Operation* before) {
+      if (before->mark_ < now.entered) next.emplace_back(before);
+    });
+    push_sorted();
   }
   return order;
 }
 
 const Operation* OperationDAG::find_cycle() const {
+  if (owner_.extra_scheduling_predecessors.empty() && dependency_order().size() == owner_.owned_.size()) return order_cycle_;
   const walk now = begin_walk();
+  const Operation* found = nullptr;
   std::vector<Operation*> stack;
   for (const auto& root : owner_.owned_) {
     if (root->mark_ < now.entered) stack.push_back(root.get());
-    while (!stack.empty()) {
+    while (!stack.empty() && !found) {
       Operation* op = stack.back();
       if (op->mark_ >= now.entered) {
         op->mark_ = now.left;
@@ -156,13 +173,13 @@ const Operation* OperationDAG::find_cycle() const {
         continue;
       }
       op->mark_ = now.entered;
-      for (Operation* before : scheduled_before(op)) {
-        if (before->mark_ == now.entered) return before;
+      for_each_before(op, [&](Operation* before) {
+        if (before->mark_ == now.entered) found = before;
         if (before->mark_ < now.entered) stack.push_back(before);
-      }
+      });
     }
   }
-  return nullptr;
+  return found;
 }
 
 }  // namespace velt::graph_compiler

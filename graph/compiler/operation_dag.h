@@ -3,7 +3,6 @@
 
 #include "graph/compiler/operation.h"
 
-#include <list>
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -14,10 +13,6 @@ struct op_by_id {
   bool operator()(const Operation* a, const Operation* b) const { return a->id < b->id; }
 };
 using OperationSet = std::set<Operation*, op_by_id>;
-
-// In the order of binding; an operation that binds the tensor twice stands there twice. Binding and unbinding
-// changes the list: whoever does that for its operations walks a copy.
-using OperationList = std::list<Operation*>;
 
 // Both walks start at the subgraph's outputs: an operation that no output depends on is never reached.
 class OperationDAG {
@@ -50,18 +45,24 @@ class OperationDAG {
   void add_producer(Operation* op, Binding& binding);
   void remove_producer(const Binding& binding);
 
-  struct Entry { OperationList producers, users; };
-  Entry& entry_of(Tensor* tensor);
+  BindingIndex& entry_of(Tensor* tensor);
+  const BindingIndex* find(const Tensor* tensor) const;
   template <class F> void for_each_producer_before(const Operation* op, F&& f) const;
-  std::vector<Operation*> scheduled_before(const Operation* op) const;
+  template <class F> void for_each_before(Operation* op, F&& f) const;
 
   // Walks mark what they have seen: `entered` while the predecessors of an operation are under way, then `left`.
   struct walk { uint64_t entered, left; };
   walk begin_walk() const { return {++marks_, ++marks_}; }
 
   const Subgraph& owner_;
-  std::unordered_map<const Tensor*, Entry> index_;                // looked up, never iterated
+  // Tensors that another subgraph bound first; looked up, never iterated.
+  std::unordered_map<const Tensor*, BindingIndex> foreign_;
   mutable uint64_t marks_ = 0;
+  // The last dependency order, and the outputs it started from; kept while no binding changes.
+  mutable std::vector<Operation*> order_;
+  mutable std::vector<const Tensor*> order_outputs_;
+  mutable const Operation* order_cycle_ = nullptr;     // an operation that it met again on its own path
+  mutable bool order_is_current_ = false;
 };
 
 }  // namespace velt::graph_compiler

@@ -64,7 +64,7 @@ std::vector<compiler_pass> compiler_passes() {
   const compiler_pass clean_up{dead_code_elimination, "dead_code_elimination"};
   return {
       largest_of_functions("normalize_graph_pass", &Function::normalize),
-      largest_of_functions("transform_precision_pass", &Subgraph::transform_precision),
+      largest_of_functions("transform_precision_pass", &Function::transform_precision),
       {validate_graph_pass, "validate_graph_pass"},
       {streaming_detection_pass, "streaming_detection_pass"},
       repeat_until_no_change({

@@ -44,7 +44,6 @@ std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {
   std::unique_ptr<Tensor> released = std::move(found->second);
   tensors.erase(found);
   tensor->owner = nullptr;
-  tensor->bound_in_.push_back(id);
   return released;
 }
 
@@ -92,14 +91,14 @@ void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view 
   op->set_output(output, tensor);
 }
 
-// Itself first, then nested blocks; blocks that don't know the tensor may be among them.
+// Itself and nested blocks; blocks that bind the tensor no longer may be among them.
 template <class F> void Subgraph::for_each_block_binding(const Tensor* tensor, F&& f) {
-  f(*this);
-  const auto visit = [&](Subgraph* block) {
-    if (block && block != this && block->is_inside(this)) f(*block);
+  const auto visit = [&](int32_t id) {
+    Subgraph* block = id < 0 ? nullptr : program_->blocks_[size_t(id)];
+    if (block && block->is_inside(this)) f(*block);
   };
-  visit(tensor->owner);
-  for (size_t i = 0; i < tensor->bound_in_.size(); ++i) visit(program_->blocks_[size_t(tensor->bound_in_[i])]);
+  visit(tensor->bound_first_);
+  for (size_t i = 0; i < tensor->bound_later_.size(); ++i) visit(tensor->bound_later_[i]);
 }
 
 void Subgraph::replace_uses(const Tensor* old, Tensor* with) {

@@ -101,7 +101,6 @@ class Subgraph {
   // --- Steps of the passes; each has a file of its own ---
   int validate(bool stop_at_first);
   int detect_streaming();
-  int transform_precision();
   int dead_code_elimination();
   int finalize_kernels();
   int repack_data();
@@ -171,7 +170,9 @@ class Function : public Subgraph {
 
   void add_input(Tensor* tensor);                  // ownership stays
   int add_output(Tensor* tensor);                  // 0; -1 after a message for a repeated output
-  int normalize();                                 // 1: constant outputs got a copy
+  // The first passes; they answer like passes.
+  int normalize();
+  int transform_precision();
   bool has_unbounded_dynamic_input() const;
 };
 

@@ -7,6 +7,7 @@
 
 #include <cassert>
 #include <limits>
+#include <list>
 #include <memory>
 #include <set>
 #include <span>
@@ -15,6 +16,7 @@
 
 namespace velt::graph_compiler {
 
+class Operation;
 class Subgraph;
 class MutableTensor;
 
@@ -23,6 +25,11 @@ inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 
 using IR::StorageInfo;
 using IR::striped_storage_bytes;
+
+// Who binds a tensor, in the order of binding; an operation that binds it twice stands there twice. Binding and
+// unbinding changes the list: whoever does that for its operations walks a copy.
+using OperationList = std::list<Operation*>;
+struct BindingIndex { OperationList producers, users; };
 
 class Tensor {
  public:
@@ -83,7 +90,9 @@ class Tensor {
  private:
   friend class OperationDAG;
   friend class Subgraph;
-  std::vector<int32_t> bound_in_;          // blocks other than the owner that bind the tensor
+  BindingIndex bindings_;                  // in the subgraph `bound_first_`; others keep their own
+  int32_t bound_first_ = -1;
+  std::vector<int32_t> bound_later_;
 };
 
 // The tensor whose memory this one uses.

@@ -90,7 +90,7 @@ TEST(Validation, NamesWhatItRefuses) {
               g.op(huge, {x}, "make");
               g.op(z, {huge}, "take");
             }},
-           {"operation depends on its own result", "at a", [](auto& g, auto* x, auto* z) {
+           {"operation depends on its own result", "at z", [](auto& g, auto* x, auto* z) {
               Tensor* a = g.tensor("a");
               g.op(a, {x, z}, "one");
               g.op(z, {a}, "two");
