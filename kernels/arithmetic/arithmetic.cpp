@@ -76,6 +76,29 @@ const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparison
   return find(sse::comparison_kernels, avx::comparison_kernels, type, operation);
 }
 
+const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType type,
+                                                                       VELTArithmeticFunctionCode code,
+                                                                       bool from_output) {
+  const arithmetic_function* function = find_arithmetic_function(code);
+  from_output = from_output && function && function->output_serves;
+  return find(sse::unary_backward_kernels[from_output], avx::unary_backward_kernels[from_output], type, code);
+}
+
+const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType type,
+                                                                        VELTArithmeticFunctionCode code) {
+  if (arithmetic_function_input_count(code) == 2)
+    if (const auto* kernel = find(sse::binary_backward_kernels, avx::binary_backward_kernels, type, code))
+      return kernel;
+  log_with_errno("VELT Arithmetic Filter Internal: unsupported arithmetic function");
+  return nullptr;
+}
+
+const arithmetic_backward_kernel* get_ternary_arithmetic_backward_kernel(VELTDataType type,
+                                                                         VELTArithmeticFunctionCode code) {
+  if (arithmetic_function_input_count(code) != 3) return nullptr;
+  return find(sse::binary_backward_kernels, avx::binary_backward_kernels, type, code);
+}
+
 element_constant to_element(VELTDataType type, float x) {
   element_constant constant{};
   const auto put = [&](auto element) { std::memcpy(constant.bytes, &element, sizeof element); };

@@ -157,6 +157,8 @@ struct gradient {
                                               // for sums over many runs, to be rounded once at the end
 };
 
+// Two gradients may share a buffer, and then both add: the first may be `add_to_zero`, the second must be `add`.
+
 struct arithmetic_backward_kernel {
   // delta: the output's gradient. in: the forward inputs, or for unary functions the one forward operand that
   // the kernel reads; a null one reads as zeros. A gradient may be the delta's own buffer (mode `store`) when
@@ -169,7 +171,8 @@ struct arithmetic_backward_kernel {
                   const ptrdiff_t* stride);
 };
 
-// For fp32, fp16 and bf16. `from_output`: the operand is the forward output (see `output_serves`).
+// For fp32, fp16 and bf16. `from_output`: the operand is the forward output, where the function allows it
+// (see `output_serves`); else it is the input.
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode,
                                                                        bool from_output);
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode);

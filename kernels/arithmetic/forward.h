@@ -71,7 +71,8 @@ template <class Out, class Op, class... In> class forward {
   }
 
   template <size_t... I>
-  static void singles_of(type* out, const void* const* in, size_t n, const ptrdiff_t* stride, std::index_sequence<I...>) {
+  static void singles_of(type* out, const void* const* in, size_t n, const ptrdiff_t* stride,
+                         std::index_sequence<I...>) {
     if constexpr (shortest_run > 1) {
       for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i)
         out[i * stride[0]] = from_float<type>(Op::one(to_float(element<In>(in[I], i * stride[I + 1]))...));

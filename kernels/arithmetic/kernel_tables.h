@@ -17,6 +17,7 @@ template <class Kernel> using kernel_rows = std::span<const kernel_row<Kernel>>;
 // One list per element type.
 enum kernel_type : size_t { fp32_kernels, fp16_kernels, bf16_kernels, int32_kernels, boolean_kernels, kernel_types };
 using arithmetic_kernels = std::array<kernel_rows<arithmetic_kernel>, kernel_types>;
+using arithmetic_backward_kernels = std::array<kernel_rows<arithmetic_backward_kernel>, kernel_types>;
 
 #define VELT_KERNEL_TABLES(isa)                       \
   namespace isa {                                     \
@@ -29,6 +30,9 @@ using arithmetic_kernels = std::array<kernel_rows<arithmetic_kernel>, kernel_typ
   extern const arithmetic_kernel select_kernels[3];   \
   /* fp16 instead of fp32: bit 0 the output, bits 1 and 2 the inputs. */ \
   extern const arithmetic_kernel mixed_add_kernels[8]; \
+  /* From the forward input, and from the forward output. */ \
+  extern const arithmetic_backward_kernels unary_backward_kernels[2]; \
+  extern const arithmetic_backward_kernels binary_backward_kernels; \
   }
 VELT_KERNEL_TABLES(sse)
 VELT_KERNEL_TABLES(avx)

@@ -21,7 +21,8 @@ template <class E> struct functions {
   static constexpr kernel_row<arithmetic_kernel> rows[] = {
       {VELTArithmeticMultiplyAdd, forward<E, multiply_add_op<E>, E, E, E>::kernel}};
 };
-template <class E> constexpr arithmetic_kernel select_kernel = forward<E, select_op, mask_of<E>, raw<E>, raw<E>>::kernel;
+template <class E>
+constexpr arithmetic_kernel select_kernel = forward<E, select_op, mask_of<E>, raw<E>, raw<E>>::kernel;
 
 }  // namespace
 

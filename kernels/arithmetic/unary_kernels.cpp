@@ -18,10 +18,7 @@ template <class E> struct rsqrt_op {
     if constexpr (std::is_same_v<E, f16>) return 1.0f / to_float(to_half(root));
     else return 1.0f / root;
   }
-  static lanes each(lanes x) {
-    const lanes r = lanes(1.0f) / sqrt(x);
-    return r | ((r <= lanes(0.0f)) & lanes(quiet_nan));
-  }
+  static lanes each(lanes x) { return inverse_root(x); }
 };
 
 struct ceil_op {

@@ -15,15 +15,33 @@ struct double_lanes {
   static double_lanes load(const double* p) { return {_mm256_loadu_pd(p), _mm256_loadu_pd(p + 4)}; }
 };
 
-inline double_lanes operator+(double_lanes a, double_lanes b) { return {_mm256_add_pd(a.lo, b.lo), _mm256_add_pd(a.hi, b.hi)}; }
-inline double_lanes operator-(double_lanes a, double_lanes b) { return {_mm256_sub_pd(a.lo, b.lo), _mm256_sub_pd(a.hi, b.hi)}; }
-inline double_lanes operator*(double_lanes a, double_lanes b) { return {_mm256_mul_pd(a.lo, b.lo), _mm256_mul_pd(a.hi, b.hi)}; }
-inline double_lanes operator/(double_lanes a, double_lanes b) { return {_mm256_div_pd(a.lo, b.lo), _mm256_div_pd(a.hi, b.hi)}; }
-inline double_lanes operator&(double_lanes a, double_lanes b) { return {_mm256_and_pd(a.lo, b.lo), _mm256_and_pd(a.hi, b.hi)}; }
-inline double_lanes operator|(double_lanes a, double_lanes b) { return {_mm256_or_pd(a.lo, b.lo), _mm256_or_pd(a.hi, b.hi)}; }
-inline double_lanes and_not(double_lanes m, double_lanes a) { return {_mm256_andnot_pd(m.lo, a.lo), _mm256_andnot_pd(m.hi, a.hi)}; }
-inline double_lanes min(double_lanes a, double_lanes b) { return {_mm256_min_pd(a.lo, b.lo), _mm256_min_pd(a.hi, b.hi)}; }
-inline double_lanes max(double_lanes a, double_lanes b) { return {_mm256_max_pd(a.lo, b.lo), _mm256_max_pd(a.hi, b.hi)}; }
+inline double_lanes operator+(double_lanes a, double_lanes b) {
+  return {_mm256_add_pd(a.lo, b.lo), _mm256_add_pd(a.hi, b.hi)};
+}
+inline double_lanes operator-(double_lanes a, double_lanes b) {
+  return {_mm256_sub_pd(a.lo, b.lo), _mm256_sub_pd(a.hi, b.hi)};
+}
+inline double_lanes operator*(double_lanes a, double_lanes b) {
+  return {_mm256_mul_pd(a.lo, b.lo), _mm256_mul_pd(a.hi, b.hi)};
+}
+inline double_lanes operator/(double_lanes a, double_lanes b) {
+  return {_mm256_div_pd(a.lo, b.lo), _mm256_div_pd(a.hi, b.hi)};
+}
+inline double_lanes operator&(double_lanes a, double_lanes b) {
+  return {_mm256_and_pd(a.lo, b.lo), _mm256_and_pd(a.hi, b.hi)};
+}
+inline double_lanes operator|(double_lanes a, double_lanes b) {
+  return {_mm256_or_pd(a.lo, b.lo), _mm256_or_pd(a.hi, b.hi)};
+}
+inline double_lanes and_not(double_lanes m, double_lanes a) {
+  return {_mm256_andnot_pd(m.lo, a.lo), _mm256_andnot_pd(m.hi, a.hi)};
+}
+inline double_lanes min(double_lanes a, double_lanes b) {
+  return {_mm256_min_pd(a.lo, b.lo), _mm256_min_pd(a.hi, b.hi)};
+}
+inline double_lanes max(double_lanes a, double_lanes b) {
+  return {_mm256_max_pd(a.lo, b.lo), _mm256_max_pd(a.hi, b.hi)};
+}
 inline double_lanes operator>=(double_lanes a, double_lanes b) {
   return {_mm256_cmp_pd(b.lo, a.lo, _CMP_LE_OS), _mm256_cmp_pd(b.hi, a.hi, _CMP_LE_OS)};
 }
@@ -68,32 +86,57 @@ struct double_lanes {
   }
 };
 
-template <class F> inline double_lanes by_pairs(double_lanes a, F f) { return {f(a.v[0]), f(a.v[1]), f(a.v[2]), f(a.v[3])}; }
+template <class F>
+inline double_lanes by_pairs(double_lanes a, F f) {
+  return {f(a.v[0]), f(a.v[1]), f(a.v[2]), f(a.v[3])};
+}
 template <class F> inline double_lanes by_pairs(double_lanes a, double_lanes b, F f) {
   return {f(a.v[0], b.v[0]), f(a.v[1], b.v[1]), f(a.v[2], b.v[2]), f(a.v[3], b.v[3])};
 }
 
-inline double_lanes operator+(double_lanes a, double_lanes b) { return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_add_pd(x, y); }); }
-inline double_lanes operator-(double_lanes a, double_lanes b) { return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_sub_pd(x, y); }); }
-inline double_lanes operator*(double_lanes a, double_lanes b) { return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_mul_pd(x, y); }); }
-inline double_lanes operator/(double_lanes a, double_lanes b) { return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_div_pd(x, y); }); }
-inline double_lanes operator&(double_lanes a, double_lanes b) { return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_and_pd(x, y); }); }
-inline double_lanes operator|(double_lanes a, double_lanes b) { return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_or_pd(x, y); }); }
-inline double_lanes and_not(double_lanes m, double_lanes a) { return by_pairs(m, a, [](__m128d x, __m128d y) { return _mm_andnot_pd(x, y); }); }
-inline double_lanes min(double_lanes a, double_lanes b) { return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_min_pd(x, y); }); }
-inline double_lanes max(double_lanes a, double_lanes b) { return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_max_pd(x, y); }); }
-inline double_lanes operator>=(double_lanes a, double_lanes b) { return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_cmpge_pd(x, y); }); }
+inline double_lanes operator+(double_lanes a, double_lanes b) {
+  return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_add_pd(x, y); });
+}
+inline double_lanes operator-(double_lanes a, double_lanes b) {
+  return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_sub_pd(x, y); });
+}
+inline double_lanes operator*(double_lanes a, double_lanes b) {
+  return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_mul_pd(x, y); });
+}
+inline double_lanes operator/(double_lanes a, double_lanes b) {
+  return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_div_pd(x, y); });
+}
+inline double_lanes operator&(double_lanes a, double_lanes b) {
+  return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_and_pd(x, y); });
+}
+inline double_lanes operator|(double_lanes a, double_lanes b) {
+  return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_or_pd(x, y); });
+}
+inline double_lanes and_not(double_lanes m, double_lanes a) {
+  return by_pairs(m, a, [](__m128d x, __m128d y) { return _mm_andnot_pd(x, y); });
+}
+inline double_lanes min(double_lanes a, double_lanes b) {
+  return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_min_pd(x, y); });
+}
+inline double_lanes max(double_lanes a, double_lanes b) {
+  return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_max_pd(x, y); });
+}
+inline double_lanes operator>=(double_lanes a, double_lanes b) {
+  return by_pairs(a, b, [](__m128d x, __m128d y) { return _mm_cmpge_pd(x, y); });
+}
 inline double_lanes floor(double_lanes a) { return by_pairs(a, [](__m128d x) { return _mm_floor_pd(x); }); }
 
 inline double_lanes to_double(lanes a) {
-  return {_mm_cvtps_pd(a.lo), _mm_cvtps_pd(_mm_movehl_ps(a.lo, a.lo)), _mm_cvtps_pd(a.hi), _mm_cvtps_pd(_mm_movehl_ps(a.hi, a.hi))};
+  return {_mm_cvtps_pd(a.lo), _mm_cvtps_pd(_mm_movehl_ps(a.lo, a.lo)), _mm_cvtps_pd(a.hi),
+          _mm_cvtps_pd(_mm_movehl_ps(a.hi, a.hi))};
 }
 inline double_lanes to_double(int_lanes a) {
   return {_mm_cvtepi32_pd(a.lo), _mm_cvtepi32_pd(_mm_unpackhi_epi64(a.lo, a.lo)),
           _mm_cvtepi32_pd(a.hi), _mm_cvtepi32_pd(_mm_unpackhi_epi64(a.hi, a.hi))};
 }
 inline lanes to_lanes(double_lanes a) {
-  return {_mm_movelh_ps(_mm_cvtpd_ps(a.v[0]), _mm_cvtpd_ps(a.v[1])), _mm_movelh_ps(_mm_cvtpd_ps(a.v[2]), _mm_cvtpd_ps(a.v[3]))};
+  return {_mm_movelh_ps(_mm_cvtpd_ps(a.v[0]), _mm_cvtpd_ps(a.v[1])),
+          _mm_movelh_ps(_mm_cvtpd_ps(a.v[2]), _mm_cvtpd_ps(a.v[3]))};
 }
 // Toward zero; out of range and NaN give the most negative integer.
 inline int_lanes truncate_to_int(double_lanes a) {
@@ -103,7 +146,9 @@ inline int_lanes truncate_to_int(double_lanes a) {
 
 // The lower 32 bits of each lane, and numbers whose upper 32 bits are given.
 inline int_lanes lower_bits(double_lanes a) {
-  const auto four = [](__m128d x, __m128d y) { return _mm_castps_si128(_mm_shuffle_ps(_mm_castpd_ps(x), _mm_castpd_ps(y), 0x88)); };
+  const auto four = [](__m128d x, __m128d y) {
+    return _mm_castps_si128(_mm_shuffle_ps(_mm_castpd_ps(x), _mm_castpd_ps(y), 0x88));
+  };
   return {four(a.v[0], a.v[1]), four(a.v[2], a.v[3])};
 }
 inline double_lanes from_upper_bits(int_lanes a) {

@@ -108,6 +108,14 @@ struct b16 : sixteen_bits<b16, bf16> {
   }
 };
 
+// Rounds fp16 intermediates, but keeps what would become infinite only by rounding. Other types pass.
+template <class E> inline lanes round_finite(lanes x) {
+  if constexpr (!std::is_same_v<E, f16>) return x;
+  const lanes limit(65520.0f), size = and_not(lanes(-0.0f), x);
+  const lanes overflows = (size >= limit) & (size < lanes(std::numeric_limits<float>::infinity()));
+  return select(overflows, x, E::round(x));
+}
+
 struct i32 {
   using type = int32_t;
   static int_lanes load(const int32_t* p) { return int_lanes::load(p); }

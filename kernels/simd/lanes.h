@@ -107,7 +107,8 @@ struct int_lanes {
   int_lanes(__m128i l, __m128i h) : lo(l), hi(h) {}
   int_lanes(int32_t x) : lo(_mm_set1_epi32(x)), hi(lo) {}
   static int_lanes load(const int32_t* p) {
-    return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p)), _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 4))};
+    return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p)),
+            _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 4))};
   }
   void store(int32_t* p) const {
     _mm_storeu_si128(reinterpret_cast<__m128i*>(p), lo);
@@ -117,18 +118,26 @@ struct int_lanes {
 
 inline int_lanes operator+(int_lanes a, int_lanes b) { return {_mm_add_epi32(a.lo, b.lo), _mm_add_epi32(a.hi, b.hi)}; }
 inline int_lanes operator-(int_lanes a, int_lanes b) { return {_mm_sub_epi32(a.lo, b.lo), _mm_sub_epi32(a.hi, b.hi)}; }
-inline int_lanes operator*(int_lanes a, int_lanes b) { return {_mm_mullo_epi32(a.lo, b.lo), _mm_mullo_epi32(a.hi, b.hi)}; }
+inline int_lanes operator*(int_lanes a, int_lanes b) {
+  return {_mm_mullo_epi32(a.lo, b.lo), _mm_mullo_epi32(a.hi, b.hi)};
+}
 inline int_lanes min(int_lanes a, int_lanes b) { return {_mm_min_epi32(a.lo, b.lo), _mm_min_epi32(a.hi, b.hi)}; }
 inline int_lanes max(int_lanes a, int_lanes b) { return {_mm_max_epi32(a.lo, b.lo), _mm_max_epi32(a.hi, b.hi)}; }
 inline int_lanes operator&(int_lanes a, int_lanes b) { return {_mm_and_si128(a.lo, b.lo), _mm_and_si128(a.hi, b.hi)}; }
 inline int_lanes operator|(int_lanes a, int_lanes b) { return {_mm_or_si128(a.lo, b.lo), _mm_or_si128(a.hi, b.hi)}; }
 inline int_lanes operator^(int_lanes a, int_lanes b) { return {_mm_xor_si128(a.lo, b.lo), _mm_xor_si128(a.hi, b.hi)}; }
-inline int_lanes and_not(int_lanes m, int_lanes a) { return {_mm_andnot_si128(m.lo, a.lo), _mm_andnot_si128(m.hi, a.hi)}; }
+inline int_lanes and_not(int_lanes m, int_lanes a) {
+  return {_mm_andnot_si128(m.lo, a.lo), _mm_andnot_si128(m.hi, a.hi)};
+}
 inline int_lanes operator<<(int_lanes a, int n) { return {_mm_slli_epi32(a.lo, n), _mm_slli_epi32(a.hi, n)}; }
 inline int_lanes shift_right_logical(int_lanes a, int n) { return {_mm_srli_epi32(a.lo, n), _mm_srli_epi32(a.hi, n)}; }
 inline int_lanes shift_right(int_lanes a, int n) { return {_mm_srai_epi32(a.lo, n), _mm_srai_epi32(a.hi, n)}; }
-inline int_lanes operator==(int_lanes a, int_lanes b) { return {_mm_cmpeq_epi32(a.lo, b.lo), _mm_cmpeq_epi32(a.hi, b.hi)}; }
-inline int_lanes operator>(int_lanes a, int_lanes b) { return {_mm_cmpgt_epi32(a.lo, b.lo), _mm_cmpgt_epi32(a.hi, b.hi)}; }
+inline int_lanes operator==(int_lanes a, int_lanes b) {
+  return {_mm_cmpeq_epi32(a.lo, b.lo), _mm_cmpeq_epi32(a.hi, b.hi)};
+}
+inline int_lanes operator>(int_lanes a, int_lanes b) {
+  return {_mm_cmpgt_epi32(a.lo, b.lo), _mm_cmpgt_epi32(a.hi, b.hi)};
+}
 inline int_lanes operator~(int_lanes a) { return a ^ int_lanes(-1); }
 inline int_lanes operator!=(int_lanes a, int_lanes b) { return ~(a == b); }
 inline int_lanes operator<(int_lanes a, int_lanes b) { return b > a; }
@@ -140,7 +149,8 @@ inline int_lanes select(int_lanes mask, int_lanes a, int_lanes b) { return (mask
 // table[i & 7], lane by lane.
 inline lanes lookup(const float (&table)[8], int_lanes i) {
   const __m256i index = _mm256_insertf128_si256(_mm256_castsi128_si256(i.lo), i.hi, 1);
-  const __m256i upper = _mm256_insertf128_si256(_mm256_castsi128_si256(_mm_slli_epi32(i.lo, 29)), _mm_slli_epi32(i.hi, 29), 1);
+  const __m256i upper =
+      _mm256_insertf128_si256(_mm256_castsi128_si256(_mm_slli_epi32(i.lo, 29)), _mm_slli_epi32(i.hi, 29), 1);
   const __m256 low = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table)), index);
   const __m256 high = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table + 4)), index);
   return _mm256_blendv_ps(low, high, _mm256_castsi256_ps(upper));
@@ -168,10 +178,11 @@ inline int_lanes nearest_int(lanes a) {
 inline lanes lookup(const float (&table)[8], int_lanes i) {
   const __m128i low = _mm_castps_si128(_mm_loadu_ps(table)), high = _mm_castps_si128(_mm_loadu_ps(table + 4));
   const auto four = [&](__m128i index) {
-    const __m128i bytes = _mm_add_epi32(_mm_mullo_epi32(_mm_and_si128(index, _mm_set1_epi32(3)), _mm_set1_epi32(0x04040404)),
-                                        _mm_set1_epi32(0x03020100));
-    return _mm_blendv_ps(_mm_castsi128_ps(_mm_shuffle_epi8(low, bytes)), _mm_castsi128_ps(_mm_shuffle_epi8(high, bytes)),
-                         _mm_castsi128_ps(_mm_slli_epi32(index, 29)));
+    const __m128i bytes =
+        _mm_add_epi32(_mm_mullo_epi32(_mm_and_si128(index, _mm_set1_epi32(3)), _mm_set1_epi32(0x04040404)),
+                      _mm_set1_epi32(0x03020100));
+    return _mm_blendv_ps(_mm_castsi128_ps(_mm_shuffle_epi8(low, bytes)),
+                         _mm_castsi128_ps(_mm_shuffle_epi8(high, bytes)), _mm_castsi128_ps(_mm_slli_epi32(index, 29)));
   };
   return {four(i.lo), four(i.hi)};
 }

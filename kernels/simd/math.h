@@ -50,6 +50,12 @@ inline lanes expm1_polynomial(lanes r) {
   return r * r * horner(r, 0.00019875691f, 0.0013981999f, 0.008333452f, 0.041665796f, 0.16666666f, 0.5f) + r;
 }
 
+// 1 / sqrt(x); -0 and +infinity give NaN.
+inline lanes inverse_root(lanes x) {
+  const lanes r = lanes(1.0f) / sqrt(x);
+  return r | ((r <= lanes(0.0f)) & lanes(quiet_nan));
+}
+
 // --- Exponentials ----------------------------------------------------------------------------------
 
 // Reaches subnormal results; -infinity and NaN give the smallest of them.
@@ -69,7 +75,8 @@ inline lanes exp_floor(lanes x) {
   x = and_not(abs(x) < lanes(std::numeric_limits<float>::min()), x);
   x = min(max(x, lanes(-87.336555f)), lanes(88.72284f));
   const lanes n = floor(x * lanes(log2_e));
-  const lanes p = horner(without_ln2(x, n), 0.0017884895f, 0.0080785705f, 0.041731454f, 0.16666095f, 0.50000006f, 1.0f, 1.0f);
+  const lanes p =
+      horner(without_ln2(x, n), 0.0017884895f, 0.0080785705f, 0.041731454f, 0.16666095f, 0.50000006f, 1.0f, 1.0f);
   return p * power_of_two(truncate_to_int(n));
 }
 
@@ -117,8 +124,8 @@ inline lanes log_core(lanes x) {
   const lanes small = m < lanes(0.70710677f);
   const lanes e = to_lanes(shift_right(bits_of(x), 23)) - lanes(126.0f) - (small & lanes(1.0f));
   const lanes f = m + (small & m) - lanes(1.0f), f2 = f * f;
-  const lanes p = horner(f, 0.070376836f, -0.1151461f, 0.116769984f, -0.12420141f, 0.14249323f, -0.16668057f, 0.20000714f,
-                         -0.24999994f, 0.3333333f);
+  const lanes p = horner(f, 0.070376836f, -0.1151461f, 0.116769984f, -0.12420141f, 0.14249323f, -0.16668057f,
+                         0.20000714f, -0.24999994f, 0.3333333f);
   const lanes low = e * lanes(-0.00021219443f) + f * f2 * p;
   return (f2 * lanes(-0.5f) + low + f) + e * lanes(ln2_high);
 }
@@ -133,8 +140,10 @@ inline lanes log(lanes x) {
 // Exact for powers of two, subnormals included.
 inline lanes log2(lanes x) {
   // The significand lies near one of nine centres 1, 1.12, ... 2; the last one is the first, an octave higher.
-  static constexpr float centres[8] = {1, 1.1218983f, 1.2475212f, 1.3722541f, 1.4986429f, 1.6259121f, 1.7441536f, 1.8801976f};
-  static constexpr float inverses[8] = {1, 0.8913464f, 0.8015896f, 0.728728f, 0.66727036f, 0.6150394f, 0.573344f, 0.531859f};
+  static constexpr float centres[8] = {1,          1.1218983f, 1.2475212f, 1.3722541f,
+                                       1.4986429f, 1.6259121f, 1.7441536f, 1.8801976f};
+  static constexpr float inverses[8] = {1,           0.8913464f, 0.8015896f, 0.728728f,
+                                        0.66727036f, 0.6150394f, 0.573344f,  0.531859f};
   static constexpr float logarithms[8] = {0, 0.1659419f, 0.3190643f, 0.45654768f,               // from 1.4375 on
                                           -0.41634333f, -0.29875076f, -0.19747289f, -0.08911568f};  // less 1
   const lanes tiny = x < lanes(std::numeric_limits<float>::min());
@@ -315,8 +324,9 @@ inline lanes erf_odd(lanes x) {
 // The polynomials of `pow`: log2(1 + r) / r and (2^f - 1) / f, highest power first.
 struct fp32_power {            // right to the last bit but for rare ties
   static double_lanes log2(double_lanes r) {
-    return horner(r, 0.16902872259348353, -0.18586749337981706, 0.20592782976314505, -0.24037938876678633, 0.28854026973875874,
-                  -0.36067408570022913, 0.48089834390300185, -0.72134752003462, 1.4426950408900858);
+    return horner(r, 0.16902872259348353, -0.18586749337981706, 0.20592782976314505, -0.24037938876678633,
+                  0.28854026973875874, -0.36067408570022913, 0.48089834390300185, -0.72134752003462,
+                  1.4426950408900858);
   }
   static double_lanes exp2(double_lanes f) {
     return horner(f, 1.5297323760701075e-05, 0.0001546144469856913, 0.001333350238616277, 0.009618056678524637,
@@ -325,22 +335,24 @@ struct fp32_power {            // right to the last bit but for rare ties
 };
 struct sixteen_bit_power {     // relative error 2.5e-7, ample for fp16 and bf16
   static double_lanes log2(double_lanes r) {
-    return horner(r, 0.21191904440830683, -0.2454648686118047, 0.2884723038724994, -0.36063433136807815, 0.4808985997370833,
-                  -0.7213475977253401, 1.4426950407303731);
+    return horner(r, 0.21191904440830683, -0.2454648686118047, 0.2884723038724994, -0.36063433136807815,
+                  0.4808985997370833, -0.7213475977253401, 1.4426950407303731);
   }
   static double_lanes exp2(double_lanes f) {
-    return horner(f, 0.0013400399192048209, 0.009666373910736444, 0.055503332504521816, 0.24022348942860475, 0.693147195491389);
+    return horner(f, 0.0013400399192048209, 0.009666373910736444, 0.055503332504521816, 0.24022348942860475,
+                  0.693147195491389);
   }
 };
 
-// |x|^y as 2^(y * log2 |x|), for finite y and finite x but 0.
-template <class Polynomials> inline lanes pow_core(lanes x, lanes y) {
+// log2 |x| for finite x but 0.
+template <class Polynomials> inline double_lanes log2_wide(lanes x) {
   const lanes a = abs(x), tiny = a < lanes(std::numeric_limits<float>::min());
   const lanes normal = select(tiny, a * lanes(0x1p126f), a);
   lanes m = (normal & pattern(0x007fffff)) | lanes(1.0f);
   const lanes upper = m >= lanes(1.75f);
   m = m - (upper & (m * lanes(0.5f)));
-  const lanes k = to_lanes(shift_right(bits_of(normal), 23)) - lanes(127.0f) - (tiny & lanes(126.0f)) + (upper & lanes(1.0f));
+  const lanes k =
+      to_lanes(shift_right(bits_of(normal), 23)) - lanes(127.0f) - (tiny & lanes(126.0f)) + (upper & lanes(1.0f));
   // Two factors, each taken or not, bring the significand close to 1.
   double_lanes r = to_double(m);
   const double_lanes first = r >= double_lanes(1.1666666666666667);
@@ -348,9 +360,13 @@ template <class Polynomials> inline lanes pow_core(lanes x, lanes y) {
   const double_lanes second = r >= double_lanes(1.125);
   r = r * select(second, double_lanes(0.8648648653179407), double_lanes(1.0)) - double_lanes(1.0);
   const double_lanes taken = (second & double_lanes(0.20945336487316665)) + (first & double_lanes(0.4262647564655919));
-  const double_lanes log2_x = to_double(k) + (Polynomials::log2(r) * r + taken);
+  return to_double(k) + (Polynomials::log2(r) * r + taken);
+}
 
-  const double_lanes t = min(max(to_double(y) * log2_x, double_lanes(-150.0)), double_lanes(128.0));
+// |x|^y for finite y and finite x but 0.
+template <class Polynomials> inline lanes pow_core(lanes x, lanes y) {
+  const double_lanes power = to_double(y) * log2_wide<Polynomials>(x);
+  const double_lanes t = min(max(power, double_lanes(-150.0)), double_lanes(128.0));
   const double_lanes rounder(0x1.8p52), rounded = t + rounder, f = t - (rounded - rounder);
   const double_lanes p = Polynomials::exp2(f) * f + double_lanes(1.0);
   return to_lanes(p * from_upper_bits((lower_bits(rounded) + int_lanes(1023)) << 20));
@@ -374,6 +390,14 @@ template <class Polynomials> inline lanes pow(lanes x, lanes y) {
   r = select(is_nan(x), x, r);
   r = select(is_nan(y), y, r);
   return select((y == zero) | (x == one), one, r);
+}
+
+// The logarithm as the mathematical library has it: subnormals are numbers, and all but rare ties are right.
+inline lanes log_ieee(lanes x) {
+  lanes r = to_lanes(log2_wide<fp32_power>(x) * double_lanes(0.6931471805599453));
+  r = select(x == lanes(infinity), x, r);
+  r = select(x >= lanes(0.0f), r, lanes(quiet_nan));
+  return select(x == lanes(0.0f), lanes(-infinity), r);
 }
 
 }  // namespace velt::VELT_ISA

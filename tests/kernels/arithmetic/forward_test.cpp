@@ -46,7 +46,9 @@ bytes random_elements(size_t type, size_t n, unsigned seed, bool with_nan) {
       bits = random() % 2 ? random() : 0;
     } else if (random() % 4 || !with_nan) {
       const float x = std::ldexp(static_cast<float>(static_cast<int32_t>(bits)), -static_cast<int>(random() % 12) - 24);
-      bits = type == fp16_kernels ? to_half(x).bits : type == bf16_kernels ? to_bf16(x).bits : std::bit_cast<uint32_t>(x);
+      bits = type == fp16_kernels   ? to_half(x).bits
+             : type == bf16_kernels ? to_bf16(x).bits
+                                    : std::bit_cast<uint32_t>(x);
       if (type == int32_kernels) bits = static_cast<uint32_t>(static_cast<int32_t>(x));
     }
     std::memcpy(&data[i * element_size[type]], &bits, element_size[type]);
@@ -99,7 +101,8 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code, const
     bytes alone(longest * size), strided(2 * longest * size), fill(3 * size);
     for (size_t i = 0; i < longest; ++i) {
       const void* one[3] = {};
-      for (size_t j = 0; j < inputs; ++j) one[j] = always_still >> j & 1 ? sources[j] : &in[j][i * element_size[types[j]]];
+      for (size_t j = 0; j < inputs; ++j)
+        one[j] = always_still >> j & 1 ? sources[j] : &in[j][i * element_size[types[j]]];
       kernel->run[0](&alone[i * size], one, 1);
       kernel->run[all](fill.data(), one, 3);
       for (size_t k = 0; k < 3 && code != VELTArithmeticTanh; ++k)
@@ -107,8 +110,7 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code, const
     }
     const ptrdiff_t stride[] = {2, 1, 1, 1};
     kernel->singles(strided.data(), sources, longest, stride);
-    for (size_t i = 0; i < longest; ++i)
-      ASSERT_EQ(0, std::memcmp(&strided[2 * i * size], &alone[i * size], size)) << i;
+    for (size_t i = 0; i < longest; ++i) ASSERT_EQ(0, std::memcmp(&strided[2 * i * size], &alone[i * size], size)) << i;
   }
 }
 
@@ -117,8 +119,8 @@ TEST(ArithmeticKernels, ResultsDependOnNothingButTheirInputs) {
     const auto each = [&](const arithmetic_kernels& sse, const arithmetic_kernels& avx, size_t inputs, size_t out) {
       for (const auto& row : sse[type]) {
         const bool constants = row.code >= 10000;
-        check_runs(std::vector<size_t>(constants ? (row.code == VELTArithmeticClip ? 3 : 2) : inputs, type), out, row.code,
-                   {&row.kernel, kernel_of(avx, type, row.code)}, constants ? 6 : 0);
+        check_runs(std::vector<size_t>(constants ? (row.code == VELTArithmeticClip ? 3 : 2) : inputs, type), out,
+                   row.code, {&row.kernel, kernel_of(avx, type, row.code)}, constants ? 6 : 0);
       }
     };
     each(sse::unary_kernels, avx::unary_kernels, 1, type);
@@ -128,11 +130,13 @@ TEST(ArithmeticKernels, ResultsDependOnNothingButTheirInputs) {
     each(sse::comparison_kernels, avx::comparison_kernels, 2, boolean_kernels);
   }
   for (size_t i = 0; i < 8; ++i)
-    check_runs({i & 2 ? fp16_kernels : fp32_kernels, i & 4 ? fp16_kernels : fp32_kernels}, i & 1 ? fp16_kernels : fp32_kernels,
-               VELTArithmeticAdd, {&sse::mixed_add_kernels[i], &avx::mixed_add_kernels[i]});
+    check_runs({i & 2 ? fp16_kernels : fp32_kernels, i & 4 ? fp16_kernels : fp32_kernels},
+               i & 1 ? fp16_kernels : fp32_kernels, VELTArithmeticAdd,
+               {&sse::mixed_add_kernels[i], &avx::mixed_add_kernels[i]});
   for (size_t i = 0; i < 3; ++i) {
     const size_t type = i == 0 ? boolean_kernels : i == 1 ? fp16_kernels : fp32_kernels;
-    check_runs({boolean_kernels, type, type}, type, VELTArithmeticSelect, {&sse::select_kernels[i], &avx::select_kernels[i]});
+    check_runs({boolean_kernels, type, type}, type, VELTArithmeticSelect,
+               {&sse::select_kernels[i], &avx::select_kernels[i]});
   }
 }
 
@@ -144,14 +148,18 @@ uint32_t bits_of(size_t type, float x) {
 struct value_case {
   uint32_t code;
   float a, b;
-  float single, lane;   // result of one element, and of each element of a longer run
+  float single, lane;  // result of one element, and of each element of a longer run
 };
 
 // Signed zeros count, NaNs are all alike.
 void expect_value(size_t type, uint32_t actual, float expected) {
-  if (expected == expected) { EXPECT_EQ(actual, bits_of(type, expected)) << "expected " << expected; return; }
-  const float x = type == fp16_kernels ? to_float(half{static_cast<uint16_t>(actual)})
-                : type == bf16_kernels ? to_float(bf16{static_cast<uint16_t>(actual)}) : std::bit_cast<float>(actual);
+  if (expected == expected) {
+    EXPECT_EQ(actual, bits_of(type, expected)) << "expected " << expected;
+    return;
+  }
+  const float x = type == fp16_kernels   ? to_float(half{static_cast<uint16_t>(actual)})
+                  : type == bf16_kernels ? to_float(bf16{static_cast<uint16_t>(actual)})
+                                         : std::bit_cast<float>(actual);
   EXPECT_TRUE(x != x) << x;
 }
 
@@ -159,8 +167,8 @@ void check_value(size_t type, const value_case& c) {
   const size_t inputs = arithmetic_function_input_count(c.code);
   for (const build& b : builds)
     for (size_t n : {1, 2, 5, 17}) {
-      SCOPED_TRACE(testing::Message() << b.name << " " << type_name[type] << " " << arithmetic_function_name(c.code) << "("
-                                      << c.a << ", " << c.b << "), n " << n);
+      SCOPED_TRACE(testing::Message() << b.name << " " << type_name[type] << " " << arithmetic_function_name(c.code)
+                                      << "(" << c.a << ", " << c.b << "), n " << n);
       const arithmetic_kernel* kernel = kernel_of(inputs == 1 ? b.unary : b.binary, type, c.code);
       bytes in[2], out(n * 4);
       for (size_t j = 0; j < 2; ++j)
@@ -179,42 +187,102 @@ void check_value(size_t type, const value_case& c) {
 
 TEST(ArithmeticKernels, GiveTheSameValuesInEveryFloatingType) {
   const value_case cases[] = {
-      {VELTArithmeticSqrt, -0.0f, 0, -0.0f, -0.0f}, {VELTArithmeticSqrt, -1, 0, nan, nan}, {VELTArithmeticSqrt, inf, 0, inf, inf},
-      {VELTArithmeticRsqrt, 0, 0, inf, inf}, {VELTArithmeticRsqrt, -0.0f, 0, -inf, nan},
-      {VELTArithmeticRsqrt, inf, 0, 0, nan}, {VELTArithmeticRsqrt, -4, 0, nan, nan}, {VELTArithmeticRsqrt, 16, 0, 0.25f, 0.25f},
-      {VELTArithmeticCeil, -0.5f, 0, -0.0f, -0.0f}, {VELTArithmeticFloor, -0.5f, 0, -1, -1},
-      {VELTArithmeticFloor, -0.0f, 0, -0.0f, -0.0f}, {VELTArithmeticRound, 0.5f, 0, 0, 0}, {VELTArithmeticRound, 1.5f, 0, 2, 2},
-      {VELTArithmeticRound, 2.5f, 0, 2, 2}, {VELTArithmeticRound, -0.5f, 0, -0.0f, -0.0f}, {VELTArithmeticRound, -2.5f, 0, -2, -2},
-      {VELTArithmeticAbs, -0.0f, 0, 0, 0}, {VELTArithmeticNegate, 0, 0, -0.0f, -0.0f},
-      {VELTArithmeticSign, -0.0f, 0, -0.0f, 0}, {VELTArithmeticSign, -3, 0, -1, -1}, {VELTArithmeticSign, -nan, 0, -1, -1},
-      {VELTArithmeticRecip, 0, 0, inf, inf}, {VELTArithmeticRecip, -0.0f, 0, -inf, inf}, {VELTArithmeticRecip, inf, 0, 0, nan},
-      {VELTArithmeticSquare, -3, 0, 9, 9}, {VELTArithmeticSquare, -0.0f, 0, 0, 0},
-      {VELTArithmeticSub, 1, 3, -2, -2}, {VELTArithmeticDiv, 1, 4, 0.25f, 0.25f}, {VELTArithmeticDiv, 1, -0.0f, -inf, -inf},
+      {VELTArithmeticSqrt, -0.0f, 0, -0.0f, -0.0f},
+      {VELTArithmeticSqrt, -1, 0, nan, nan},
+      {VELTArithmeticSqrt, inf, 0, inf, inf},
+      {VELTArithmeticRsqrt, 0, 0, inf, inf},
+      {VELTArithmeticRsqrt, -0.0f, 0, -inf, nan},
+      {VELTArithmeticRsqrt, inf, 0, 0, nan},
+      {VELTArithmeticRsqrt, -4, 0, nan, nan},
+      {VELTArithmeticRsqrt, 16, 0, 0.25f, 0.25f},
+      {VELTArithmeticCeil, -0.5f, 0, -0.0f, -0.0f},
+      {VELTArithmeticFloor, -0.5f, 0, -1, -1},
+      {VELTArithmeticFloor, -0.0f, 0, -0.0f, -0.0f},
+      {VELTArithmeticRound, 0.5f, 0, 0, 0},
+      {VELTArithmeticRound, 1.5f, 0, 2, 2},
+      {VELTArithmeticRound, 2.5f, 0, 2, 2},
+      {VELTArithmeticRound, -0.5f, 0, -0.0f, -0.0f},
+      {VELTArithmeticRound, -2.5f, 0, -2, -2},
+      {VELTArithmeticAbs, -0.0f, 0, 0, 0},
+      {VELTArithmeticNegate, 0, 0, -0.0f, -0.0f},
+      {VELTArithmeticSign, -0.0f, 0, -0.0f, 0},
+      {VELTArithmeticSign, -3, 0, -1, -1},
+      {VELTArithmeticSign, -nan, 0, -1, -1},
+      {VELTArithmeticRecip, 0, 0, inf, inf},
+      {VELTArithmeticRecip, -0.0f, 0, -inf, inf},
+      {VELTArithmeticRecip, inf, 0, 0, nan},
+      {VELTArithmeticSquare, -3, 0, 9, 9},
+      {VELTArithmeticSquare, -0.0f, 0, 0, 0},
+      {VELTArithmeticSub, 1, 3, -2, -2},
+      {VELTArithmeticDiv, 1, 4, 0.25f, 0.25f},
+      {VELTArithmeticDiv, 1, -0.0f, -inf, -inf},
       {VELTArithmeticSub, -0.0f, 0, -0.0f, -0.0f},
-      {VELTArithmeticMulNoNaN, nan, 0, 0, 0}, {VELTArithmeticMulNoNaN, -5, -0.0f, 0, 0}, {VELTArithmeticMulNoNaN, 0, nan, nan, nan},
-      {VELTArithmeticMulNoNaN, inf, 2, inf, inf}, {VELTArithmeticDivNoNaN, 1, 0, 0, 0}, {VELTArithmeticDivNoNaN, nan, -0.0f, 0, 0},
-      {VELTArithmeticDivNoNaN, -6, 3, -2, -2}, {VELTArithmeticDivNoNaN, 1, nan, nan, nan},
-      {VELTArithmeticMin, nan, 3, 3, 3}, {VELTArithmeticMin, 3, nan, 3, nan}, {VELTArithmeticMin, 0, -0.0f, 0, -0.0f},
-      {VELTArithmeticMin, -0.0f, 0, -0.0f, 0}, {VELTArithmeticMin, 1, 2, 1, 1},
-      {VELTArithmeticMax, nan, 3, 3, 3}, {VELTArithmeticMax, 3, nan, 3, nan}, {VELTArithmeticMax, 0, -0.0f, 0, -0.0f},
+      {VELTArithmeticMulNoNaN, nan, 0, 0, 0},
+      {VELTArithmeticMulNoNaN, -5, -0.0f, 0, 0},
+      {VELTArithmeticMulNoNaN, 0, nan, nan, nan},
+      {VELTArithmeticMulNoNaN, inf, 2, inf, inf},
+      {VELTArithmeticDivNoNaN, 1, 0, 0, 0},
+      {VELTArithmeticDivNoNaN, nan, -0.0f, 0, 0},
+      {VELTArithmeticDivNoNaN, -6, 3, -2, -2},
+      {VELTArithmeticDivNoNaN, 1, nan, nan, nan},
+      {VELTArithmeticMin, nan, 3, 3, 3},
+      {VELTArithmeticMin, 3, nan, 3, nan},
+      {VELTArithmeticMin, 0, -0.0f, 0, -0.0f},
+      {VELTArithmeticMin, -0.0f, 0, -0.0f, 0},
+      {VELTArithmeticMin, 1, 2, 1, 1},
+      {VELTArithmeticMax, nan, 3, 3, 3},
+      {VELTArithmeticMax, 3, nan, 3, nan},
+      {VELTArithmeticMax, 0, -0.0f, 0, -0.0f},
       {VELTArithmeticMax, 1, 2, 2, 2},
-      {VELTArithmeticFloorDiv, 7, 2, 3, 3}, {VELTArithmeticFloorDiv, -7, 2, -4, -4}, {VELTArithmeticFloorDiv, 7, -2, -4, -4},
-      {VELTArithmeticFloorDiv, -7, -2, 3, 3}, {VELTArithmeticFloorDiv, -0.5f, 2, -1, -1}, {VELTArithmeticFloorDiv, -0.0f, 5, -0.0f, -0.0f},
-      {VELTArithmeticFloorDiv, 1, 0, inf, inf}, {VELTArithmeticFloorDiv, 0, 0, nan, nan}, {VELTArithmeticFloorDiv, -1, inf, -0.0f, -0.0f},
-      {VELTArithmeticFloorDiv, inf, 2, inf, inf}, {VELTArithmeticFloorDiv, 0, -1, -0.0f, -0.0f},
-      {VELTArithmeticTruncDiv, -7, 2, -3, -3}, {VELTArithmeticTruncDiv, 7, -2, -3, -3}, {VELTArithmeticTruncDiv, -1, 2, -0.0f, -0.0f},
-      {VELTArithmeticTruncDiv, 1, 0, inf, inf}, {VELTArithmeticTruncDiv, 0, -3, -0.0f, -0.0f},
-      {VELTArithmeticTruncRemainder, 7, -2, 1, 1}, {VELTArithmeticTruncRemainder, -7, 2, -1, -1},
-      {VELTArithmeticTruncRemainder, -6, 3, 0, 0}, {VELTArithmeticTruncRemainder, -0.0f, 5, 0, 0},
-      {VELTArithmeticTruncRemainder, 5, 0, nan, nan}, {VELTArithmeticTruncRemainder, 5, inf, nan, nan},
+      {VELTArithmeticFloorDiv, 7, 2, 3, 3},
+      {VELTArithmeticFloorDiv, -7, 2, -4, -4},
+      {VELTArithmeticFloorDiv, 7, -2, -4, -4},
+      {VELTArithmeticFloorDiv, -7, -2, 3, 3},
+      {VELTArithmeticFloorDiv, -0.5f, 2, -1, -1},
+      {VELTArithmeticFloorDiv, -0.0f, 5, -0.0f, -0.0f},
+      {VELTArithmeticFloorDiv, 1, 0, inf, inf},
+      {VELTArithmeticFloorDiv, 0, 0, nan, nan},
+      {VELTArithmeticFloorDiv, -1, inf, -0.0f, -0.0f},
+      {VELTArithmeticFloorDiv, inf, 2, inf, inf},
+      {VELTArithmeticFloorDiv, 0, -1, -0.0f, -0.0f},
+      {VELTArithmeticTruncDiv, -7, 2, -3, -3},
+      {VELTArithmeticTruncDiv, 7, -2, -3, -3},
+      {VELTArithmeticTruncDiv, -1, 2, -0.0f, -0.0f},
+      {VELTArithmeticTruncDiv, 1, 0, inf, inf},
+      {VELTArithmeticTruncDiv, 0, -3, -0.0f, -0.0f},
+      {VELTArithmeticTruncRemainder, 7, -2, 1, 1},
+      {VELTArithmeticTruncRemainder, -7, 2, -1, -1},
+      {VELTArithmeticTruncRemainder, -6, 3, 0, 0},
+      {VELTArithmeticTruncRemainder, -0.0f, 5, 0, 0},
+      {VELTArithmeticTruncRemainder, 5, 0, nan, nan},
+      {VELTArithmeticTruncRemainder, 5, inf, nan, nan},
       {VELTArithmeticTruncRemainder, 5.5f, 2, 1.5f, 1.5f},
-      {VELTArithmeticPow, 2, 3, 8, 8}, {VELTArithmeticPow, 4, 0.5f, 2, 2}, {VELTArithmeticPow, 3, 2, 9, 9}, {VELTArithmeticPow, 10, 2, 100, 100},
-      {VELTArithmeticPow, 0.5f, 200, 0, 0}, {VELTArithmeticPow, 2, 200, inf, inf}, {VELTArithmeticPow, -0.0f, 3, -0.0f, -0.0f},
-      {VELTArithmeticPow, -0.0f, -3, -inf, -inf}, {VELTArithmeticPow, -0.0f, -0.5f, inf, inf}, {VELTArithmeticPow, 0, -inf, inf, inf},
-      {VELTArithmeticPow, 0, inf, 0, 0}, {VELTArithmeticPow, 0, 0, 1, 1}, {VELTArithmeticPow, -inf, 3, -inf, -inf}, {VELTArithmeticPow, -inf, -3, -0.0f, -0.0f},
-      {VELTArithmeticPow, -inf, 0.5f, inf, inf}, {VELTArithmeticPow, -2, 3, -8, -8}, {VELTArithmeticPow, -2, 2, 4, 4}, {VELTArithmeticPow, -2, 0.5f, nan, nan},
-      {VELTArithmeticPow, -2, inf, inf, inf}, {VELTArithmeticPow, -0.5f, inf, 0, 0}, {VELTArithmeticPow, -1, -inf, 1, 1}, {VELTArithmeticPow, -1, 2.5f, nan, nan},
-      {VELTArithmeticPow, nan, 0, 1, 1}, {VELTArithmeticPow, 1, nan, 1, 1}, {VELTArithmeticPow, 2, nan, nan, nan}, {VELTArithmeticPow, nan, 2, nan, nan},
+      {VELTArithmeticPow, 2, 3, 8, 8},
+      {VELTArithmeticPow, 4, 0.5f, 2, 2},
+      {VELTArithmeticPow, 3, 2, 9, 9},
+      {VELTArithmeticPow, 10, 2, 100, 100},
+      {VELTArithmeticPow, 0.5f, 200, 0, 0},
+      {VELTArithmeticPow, 2, 200, inf, inf},
+      {VELTArithmeticPow, -0.0f, 3, -0.0f, -0.0f},
+      {VELTArithmeticPow, -0.0f, -3, -inf, -inf},
+      {VELTArithmeticPow, -0.0f, -0.5f, inf, inf},
+      {VELTArithmeticPow, 0, -inf, inf, inf},
+      {VELTArithmeticPow, 0, inf, 0, 0},
+      {VELTArithmeticPow, 0, 0, 1, 1},
+      {VELTArithmeticPow, -inf, 3, -inf, -inf},
+      {VELTArithmeticPow, -inf, -3, -0.0f, -0.0f},
+      {VELTArithmeticPow, -inf, 0.5f, inf, inf},
+      {VELTArithmeticPow, -2, 3, -8, -8},
+      {VELTArithmeticPow, -2, 2, 4, 4},
+      {VELTArithmeticPow, -2, 0.5f, nan, nan},
+      {VELTArithmeticPow, -2, inf, inf, inf},
+      {VELTArithmeticPow, -0.5f, inf, 0, 0},
+      {VELTArithmeticPow, -1, -inf, 1, 1},
+      {VELTArithmeticPow, -1, 2.5f, nan, nan},
+      {VELTArithmeticPow, nan, 0, 1, 1},
+      {VELTArithmeticPow, 1, nan, 1, 1},
+      {VELTArithmeticPow, 2, nan, nan, nan},
+      {VELTArithmeticPow, nan, 2, nan, nan},
   };
   for (size_t type : {fp32_kernels, fp16_kernels, bf16_kernels})
     for (const value_case& c : cases) check_value(type, c);
@@ -222,36 +290,81 @@ TEST(ArithmeticKernels, GiveTheSameValuesInEveryFloatingType) {
 
 // What the vector functions give in runs, bit for bit.
 TEST(ArithmeticKernels, VectorFunctionsKeepTheirBits) {
-  const struct { uint32_t code, x, expected; } cases[] = {
-      {VELTArithmeticSin, 0x80000000, 0}, {VELTArithmeticSin, 0x3fc9034e, 0x3f800001}, {VELTArithmeticSin, 0x7f7fffff, 0xbf0599b4},
-      {VELTArithmeticSin, 0x7f800000, 0xffc00000}, {VELTArithmeticSin, 0x7f800001, 0x7fc00001},
-      {VELTArithmeticCos, 0x80000000, 0x3f800000}, {VELTArithmeticCos, 0xff7fffff, 0x3f5a5f97}, {VELTArithmeticCos, 0xff800000, 0xffc00000},
+  const struct {
+    uint32_t code, x, expected;
+  } cases[] = {
+      {VELTArithmeticSin, 0x80000000, 0},
+      {VELTArithmeticSin, 0x3fc9034e, 0x3f800001},
+      {VELTArithmeticSin, 0x7f7fffff, 0xbf0599b4},
+      {VELTArithmeticSin, 0x7f800000, 0xffc00000},
+      {VELTArithmeticSin, 0x7f800001, 0x7fc00001},
+      {VELTArithmeticCos, 0x80000000, 0x3f800000},
+      {VELTArithmeticCos, 0xff7fffff, 0x3f5a5f97},
+      {VELTArithmeticCos, 0xff800000, 0xffc00000},
       {VELTArithmeticCos, 0x3f000000, std::bit_cast<uint32_t>(0.87758255f)},
-      {VELTArithmeticTan, 0x80000000, 0}, {VELTArithmeticTan, 0x7f800000, 0xffc00000},
-      {VELTArithmeticAsin, 0x3f800000, 0x3fc90fdb}, {VELTArithmeticAsin, 0xbf800000, 0xbfc90fdb}, {VELTArithmeticAsin, 0x3f800001, 0x7fc00000},
-      {VELTArithmeticAsin, 0xb8d1b716, 0xb8d1b716}, {VELTArithmeticAsin, 0xff800000, 0x7fc00000},
-      {VELTArithmeticAcos, 0x3f800000, 0}, {VELTArithmeticAcos, 0xbf800000, 0x40490fdb}, {VELTArithmeticAcos, 0x80000000, 0x3fc90fdb},
-      {VELTArithmeticAcos, 0x40000000, 0x7fc00000}, {VELTArithmeticAcos, 0xffc00000, 0x7fc00000},
-      {VELTArithmeticAtan, 0x7f800000, 0x3fc90fdb}, {VELTArithmeticAtan, 0xdf000001, 0xbfc90fdb}, {VELTArithmeticAtan, 0xbf800000, 0xbf490fdb},
-      {VELTArithmeticAtan, 0x80000001, 0x80000001}, {VELTArithmeticAtan, 0xff800001, 0xffc00001},
-      {VELTArithmeticLog, 0x3f800000, 0}, {VELTArithmeticLog, 0x807fffff, 0xff800000}, {VELTArithmeticLog, 0x7f800000, 0x7f800000},
-      {VELTArithmeticLog, 0xbf800000, 0x7fc00033}, {VELTArithmeticLog, 0x7fc00000, 0x7fc00033},
-      {VELTArithmeticLog, 0x40000000, std::bit_cast<uint32_t>(0.693147182f)}, {VELTArithmeticLog, 0x41200000, std::bit_cast<uint32_t>(2.30258512f)},
-      {VELTArithmeticSinh, 0x80000000, 0x80000000}, {VELTArithmeticSinh, 0x00000001, 0}, {VELTArithmeticSinh, 0x00000003, 4},
-      {VELTArithmeticSinh, 0x7fc00000, 0xff800000}, {VELTArithmeticSinh, 0xff800000, 0xff800000},
-      {VELTArithmeticCosh, 0x80000001, 0x3f800000}, {VELTArithmeticCosh, 0x7fc00000, 0x7f800000}, {VELTArithmeticCosh, 0xff800000, 0x7f800000},
-      {VELTArithmeticTanh, 0x3f800000, std::bit_cast<uint32_t>(0.761594117f)}, {VELTArithmeticTanh, 0x3eb17217, std::bit_cast<uint32_t>(0.333333164f)},
-      {VELTArithmeticTanh, 0x3eb17218, std::bit_cast<uint32_t>(0.333333343f)}, {VELTArithmeticTanh, 0xffc00000, 0xbf800000},
-      {VELTArithmeticAsinh, 0x80000001, 0x80000001}, {VELTArithmeticAsinh, 0xff800000, 0xff800000},
-      {VELTArithmeticAcosh, 0x3f800000, 0}, {VELTArithmeticAcosh, 0x3f7fffff, 0x7fc00000}, {VELTArithmeticAcosh, 0x7f800000, 0x7f800000},
-      {VELTArithmeticAtanh, 0xbf800000, 0xff800000}, {VELTArithmeticAtanh, 0x80000001, 0x80000001},
-      {VELTArithmeticExp, 0xc2aeac50, 0x007fffe6}, {VELTArithmeticExp, 0xc2aeac51, 0}, {VELTArithmeticExp, 0x42b17218, 0x7f800000},
-      {VELTArithmeticExp, 0x80000001, 0x3f800000}, {VELTArithmeticExp, 0x7fc00000, 0}, {VELTArithmeticExp, 0xff800000, 0},
-      {VELTArithmeticExp2, 0xc3150000, 1}, {VELTArithmeticExp2, 0xc3160000, 0}, {VELTArithmeticExp2, 0x43000000, 0x7f800000},
-      {VELTArithmeticExp2, 0xffc00000, 0}, {VELTArithmeticExp2, 0x42fe0000, 0x7f000000},
-      {VELTArithmeticLog2, 1, 0xc3150000}, {VELTArithmeticLog2, 0x00800000, 0xc2fc0000}, {VELTArithmeticLog2, 0x80000000, 0xff800000},
-      {VELTArithmeticLog2, 0xff800000, 0x7fc00000}, {VELTArithmeticLog2, 0x7f800000, 0x7f800000}, {VELTArithmeticLog2, 0x3f800000, 0},
-      {VELTArithmeticErf, 0x80000000, 0x80000000}, {VELTArithmeticErf, 0xc0800000, 0xbf800000}, {VELTArithmeticErf, 0x7f800000, 0x3f800000},
+      {VELTArithmeticTan, 0x80000000, 0},
+      {VELTArithmeticTan, 0x7f800000, 0xffc00000},
+      {VELTArithmeticAsin, 0x3f800000, 0x3fc90fdb},
+      {VELTArithmeticAsin, 0xbf800000, 0xbfc90fdb},
+      {VELTArithmeticAsin, 0x3f800001, 0x7fc00000},
+      {VELTArithmeticAsin, 0xb8d1b716, 0xb8d1b716},
+      {VELTArithmeticAsin, 0xff800000, 0x7fc00000},
+      {VELTArithmeticAcos, 0x3f800000, 0},
+      {VELTArithmeticAcos, 0xbf800000, 0x40490fdb},
+      {VELTArithmeticAcos, 0x80000000, 0x3fc90fdb},
+      {VELTArithmeticAcos, 0x40000000, 0x7fc00000},
+      {VELTArithmeticAcos, 0xffc00000, 0x7fc00000},
+      {VELTArithmeticAtan, 0x7f800000, 0x3fc90fdb},
+      {VELTArithmeticAtan, 0xdf000001, 0xbfc90fdb},
+      {VELTArithmeticAtan, 0xbf800000, 0xbf490fdb},
+      {VELTArithmeticAtan, 0x80000001, 0x80000001},
+      {VELTArithmeticAtan, 0xff800001, 0xffc00001},
+      {VELTArithmeticLog, 0x3f800000, 0},
+      {VELTArithmeticLog, 0x807fffff, 0xff800000},
+      {VELTArithmeticLog, 0x7f800000, 0x7f800000},
+      {VELTArithmeticLog, 0xbf800000, 0x7fc00033},
+      {VELTArithmeticLog, 0x7fc00000, 0x7fc00033},
+      {VELTArithmeticLog, 0x40000000, std::bit_cast<uint32_t>(0.693147182f)},
+      {VELTArithmeticLog, 0x41200000, std::bit_cast<uint32_t>(2.30258512f)},
+      {VELTArithmeticSinh, 0x80000000, 0x80000000},
+      {VELTArithmeticSinh, 0x00000001, 0},
+      {VELTArithmeticSinh, 0x00000003, 4},
+      {VELTArithmeticSinh, 0x7fc00000, 0xff800000},
+      {VELTArithmeticSinh, 0xff800000, 0xff800000},
+      {VELTArithmeticCosh, 0x80000001, 0x3f800000},
+      {VELTArithmeticCosh, 0x7fc00000, 0x7f800000},
+      {VELTArithmeticCosh, 0xff800000, 0x7f800000},
+      {VELTArithmeticTanh, 0x3f800000, std::bit_cast<uint32_t>(0.761594117f)},
+      {VELTArithmeticTanh, 0x3eb17217, std::bit_cast<uint32_t>(0.333333164f)},
+      {VELTArithmeticTanh, 0x3eb17218, std::bit_cast<uint32_t>(0.333333343f)},
+      {VELTArithmeticTanh, 0xffc00000, 0xbf800000},
+      {VELTArithmeticAsinh, 0x80000001, 0x80000001},
+      {VELTArithmeticAsinh, 0xff800000, 0xff800000},
+      {VELTArithmeticAcosh, 0x3f800000, 0},
+      {VELTArithmeticAcosh, 0x3f7fffff, 0x7fc00000},
+      {VELTArithmeticAcosh, 0x7f800000, 0x7f800000},
+      {VELTArithmeticAtanh, 0xbf800000, 0xff800000},
+      {VELTArithmeticAtanh, 0x80000001, 0x80000001},
+      {VELTArithmeticExp, 0xc2aeac50, 0x007fffe6},
+      {VELTArithmeticExp, 0xc2aeac51, 0},
+      {VELTArithmeticExp, 0x42b17218, 0x7f800000},
+      {VELTArithmeticExp, 0x80000001, 0x3f800000},
+      {VELTArithmeticExp, 0x7fc00000, 0},
+      {VELTArithmeticExp, 0xff800000, 0},
+      {VELTArithmeticExp2, 0xc3150000, 1},
+      {VELTArithmeticExp2, 0xc3160000, 0},
+      {VELTArithmeticExp2, 0x43000000, 0x7f800000},
+      {VELTArithmeticExp2, 0xffc00000, 0},
+      {VELTArithmeticExp2, 0x42fe0000, 0x7f000000},
+      {VELTArithmeticLog2, 1, 0xc3150000},
+      {VELTArithmeticLog2, 0x00800000, 0xc2fc0000},
+      {VELTArithmeticLog2, 0x80000000, 0xff800000},
+      {VELTArithmeticLog2, 0xff800000, 0x7fc00000},
+      {VELTArithmeticLog2, 0x7f800000, 0x7f800000},
+      {VELTArithmeticLog2, 0x3f800000, 0},
+      {VELTArithmeticErf, 0x80000000, 0x80000000},
+      {VELTArithmeticErf, 0xc0800000, 0xbf800000},
+      {VELTArithmeticErf, 0x7f800000, 0x3f800000},
   };
   for (const build& b : builds)
     for (const auto& c : cases)
@@ -260,20 +373,38 @@ TEST(ArithmeticKernels, VectorFunctionsKeepTheirBits) {
         std::vector<uint32_t> out(n);
         const void* in[] = {x.data()};
         kernel_of(b.unary, fp32_kernels, c.code)->run[0](out.data(), in, n);
-        EXPECT_EQ(out.back(), c.expected) << b.name << " " << arithmetic_function_name(c.code) << std::hex << " " << c.x << " gave " << out.back();
+        EXPECT_EQ(out.back(), c.expected)
+            << b.name << " " << arithmetic_function_name(c.code) << std::hex << " " << c.x << " gave " << out.back();
       }
 }
 
 // Runs against the same function in double precision: the largest error in units of the last place of `scale`,
 // or of the result where that is larger.
 TEST(ArithmeticKernels, VectorFunctionsAreAccurate) {
-  const struct { uint32_t code; double (*exact)(double); float from, to; double scale, allowed; } cases[] = {
-      {VELTArithmeticSin, std::sin, -1e5f, 1e5f, 1, 2}, {VELTArithmeticSin, std::sin, -1e38f, 1e38f, 1, 2}, {VELTArithmeticCos, std::cos, -3e7f, 3e7f, 1, 2},
-      {VELTArithmeticTan, std::tan, -1.5f, 1.5f, 0, 4}, {VELTArithmeticAsin, std::asin, -1, 1, 0, 3}, {VELTArithmeticAcos, std::acos, -1, 1, 0.1, 4},
-      {VELTArithmeticAtan, std::atan, -20, 20, 0, 3}, {VELTArithmeticSinh, std::sinh, -89, 89, 0, 4}, {VELTArithmeticCosh, std::cosh, -89, 89, 0, 4},
-      {VELTArithmeticTanh, std::tanh, -9, 9, 0, 5}, {VELTArithmeticAsinh, std::asinh, -5000, 5000, 0, 3}, {VELTArithmeticAcosh, std::acosh, 1, 5000, 0, 3},
-      {VELTArithmeticAtanh, std::atanh, -0.999f, 0.999f, 0, 4}, {VELTArithmeticExp, std::exp, -87, 88, 0, 3}, {VELTArithmeticExp2, std::exp2, -126, 127, 0, 3},
-      {VELTArithmeticLog, std::log, 1e-30f, 1e4f, 0, 2}, {VELTArithmeticLog2, std::log2, 1e-30f, 1e4f, 0, 3}, {VELTArithmeticErf, std::erf, -4, 4, 1, 12},
+  const struct {
+    uint32_t code;
+    double (*exact)(double);
+    float from, to;
+    double scale, allowed;
+  } cases[] = {
+      {VELTArithmeticSin, std::sin, -1e5f, 1e5f, 1, 2},
+      {VELTArithmeticSin, std::sin, -1e38f, 1e38f, 1, 2},
+      {VELTArithmeticCos, std::cos, -3e7f, 3e7f, 1, 2},
+      {VELTArithmeticTan, std::tan, -1.5f, 1.5f, 0, 4},
+      {VELTArithmeticAsin, std::asin, -1, 1, 0, 3},
+      {VELTArithmeticAcos, std::acos, -1, 1, 0.1, 4},
+      {VELTArithmeticAtan, std::atan, -20, 20, 0, 3},
+      {VELTArithmeticSinh, std::sinh, -89, 89, 0, 4},
+      {VELTArithmeticCosh, std::cosh, -89, 89, 0, 4},
+      {VELTArithmeticTanh, std::tanh, -9, 9, 0, 5},
+      {VELTArithmeticAsinh, std::asinh, -5000, 5000, 0, 3},
+      {VELTArithmeticAcosh, std::acosh, 1, 5000, 0, 3},
+      {VELTArithmeticAtanh, std::atanh, -0.999f, 0.999f, 0, 4},
+      {VELTArithmeticExp, std::exp, -87, 88, 0, 3},
+      {VELTArithmeticExp2, std::exp2, -126, 127, 0, 3},
+      {VELTArithmeticLog, std::log, 1e-30f, 1e4f, 0, 2},
+      {VELTArithmeticLog2, std::log2, 1e-30f, 1e4f, 0, 3},
+      {VELTArithmeticErf, std::erf, -4, 4, 1, 12},
   };
   constexpr size_t n = 4096;
   for (const build& b : builds)
@@ -305,7 +436,8 @@ TEST(ArithmeticKernels, PowersAreRightToTheLastBit) {
     kernel_of(b.binary, fp32_kernels, VELTArithmeticPow)->run[0](out.data(), in, n);
     for (size_t i = 0; i < n; ++i) {
       const double exact = std::pow(static_cast<double>(x[i]), static_cast<double>(y[i]));
-      ASSERT_LE(std::abs(out[i] - exact), 0.51 * std::ldexp(1.0, std::ilogb(exact) - 23)) << b.name << " pow(" << x[i] << ", " << y[i] << ")";
+      ASSERT_LE(std::abs(out[i] - exact), 0.51 * std::ldexp(1.0, std::ilogb(exact) - 23))
+          << b.name << " pow(" << x[i] << ", " << y[i] << ")";
     }
   }
 }
@@ -316,26 +448,35 @@ TEST(ArithmeticKernels, RoundOnceInTheirOwnType) {
       // Quotients that round up onto an integer: the exact ones lie just below 35 and 41.
       {fp32_kernels, {VELTArithmeticFloorDiv, 238.5009918212890625f, 6.814314365386962890625f, 34, 34}},
       {fp32_kernels, {VELTArithmeticTruncDiv, 238.5009918212890625f, 6.814314365386962890625f, 34, 34}},
-      {fp32_kernels, {VELTArithmeticTruncRemainder, 238.5009918212890625f, 6.814314365386962890625f, 6.814300537109375f, 6.814300537109375f}},
+      {fp32_kernels,
+       {VELTArithmeticTruncRemainder, 238.5009918212890625f, 6.814314365386962890625f, 6.814300537109375f,
+        6.814300537109375f}},
       {fp32_kernels, {VELTArithmeticTruncDiv, 113.54402923583984375f, -2.838600635528564453125f, -40, -40}},
       {fp32_kernels, {VELTArithmeticFloorDiv, 113.54402923583984375f, -2.838600635528564453125f, -41, -41}},
-      {fp32_kernels, {VELTArithmeticTruncRemainder, 113.54402923583984375f, -2.838600635528564453125f, 7.62939453125e-06f, 7.62939453125e-06f}},
+      {fp32_kernels,
+       {VELTArithmeticTruncRemainder, 113.54402923583984375f, -2.838600635528564453125f, 7.62939453125e-06f,
+        7.62939453125e-06f}},
       {fp32_kernels, {VELTArithmeticRecip, 0x1p-127f, 0, 0x1p127f, 0x1p127f}},
       {fp16_kernels, {VELTArithmeticAdd, 1, 3 * 0x1p-11f, 1.001953125f, 1.001953125f}},
-      {fp16_kernels, {VELTArithmeticAdd, 65504, 16, inf, inf}}, {fp16_kernels, {VELTArithmeticAdd, 65504, 8, 65504, 65504}},
-      {fp16_kernels, {VELTArithmeticMul, -tiny, 0.5f, -0.0f, -0.0f}}, {fp16_kernels, {VELTArithmeticMul, tiny, 0.75f, tiny, tiny}},
+      {fp16_kernels, {VELTArithmeticAdd, 65504, 16, inf, inf}},
+      {fp16_kernels, {VELTArithmeticAdd, 65504, 8, 65504, 65504}},
+      {fp16_kernels, {VELTArithmeticMul, -tiny, 0.5f, -0.0f, -0.0f}},
+      {fp16_kernels, {VELTArithmeticMul, tiny, 0.75f, tiny, tiny}},
       {fp16_kernels, {VELTArithmeticDiv, 1, 3, 0.333251953125f, 0.333251953125f}},
       {fp16_kernels, {VELTArithmeticFloorDiv, 7.41796875f, 0.00018537044525146484375f, 40000, 40000}},
       {fp16_kernels, {VELTArithmeticTruncRemainder, 4104, 0.300048828125f, 0.232421875f, 0.232421875f}},
       {fp16_kernels, {VELTArithmeticTruncRemainder, 5788, 1.6129016876220703e-4f, -0x1p-11f, -0x1p-11f}},
       {fp16_kernels, {VELTArithmeticTruncRemainder, -360, 1.3887882232666016e-4f, -0x1p-13f, -0x1p-13f}},
-      {fp16_kernels, {VELTArithmeticSquare, 256, 0, inf, inf}}, {fp16_kernels, {VELTArithmeticCeil, 1023.5f, 0, 1024, 1024}},
-      {bf16_kernels, {VELTArithmeticAdd, 1, 0x1p-8f, 1, 1}}, {bf16_kernels, {VELTArithmeticAdd, 1.0078125f, 0x1p-8f, 1.015625f, 1.015625f}},
+      {fp16_kernels, {VELTArithmeticSquare, 256, 0, inf, inf}},
+      {fp16_kernels, {VELTArithmeticCeil, 1023.5f, 0, 1024, 1024}},
+      {bf16_kernels, {VELTArithmeticAdd, 1, 0x1p-8f, 1, 1}},
+      {bf16_kernels, {VELTArithmeticAdd, 1.0078125f, 0x1p-8f, 1.015625f, 1.015625f}},
       {bf16_kernels, {VELTArithmeticFloorDiv, 0x1p-100f, -0x1p100f, -1, -1}},
       {bf16_kernels, {VELTArithmeticFloorDiv, 0x1p23f, 3, 171 * 0x1p14f, 171 * 0x1p14f}},
       {bf16_kernels, {VELTArithmeticTruncRemainder, 223 * 0x1p27f, 185 * 0x1p-9f, 2048, 2048}},
       {bf16_kernels, {VELTArithmeticTruncRemainder, 0x1p30f, 3, 0, 0}},
-      {bf16_kernels, {VELTArithmeticPow, 7, 3, 344, 344}}, {fp16_kernels, {VELTArithmeticPow, 7, 3, 343, 343}},
+      {bf16_kernels, {VELTArithmeticPow, 7, 3, 344, 344}},
+      {fp16_kernels, {VELTArithmeticPow, 7, 3, 343, 343}},
       {bf16_kernels, {VELTArithmeticPow, 0x1p-127f, 0.5f, 7.6665e-20f, 7.6665e-20f}},
   };
   for (const auto& [type, c] : cases) check_value(type, c);
@@ -360,21 +501,58 @@ TEST(ArithmeticKernels, BitFunctionsKeepPayloads) {
 
 TEST(ArithmeticKernels, IntegersWrapAndNeverTrap) {
   constexpr int32_t least = std::numeric_limits<int32_t>::min(), most = std::numeric_limits<int32_t>::max();
-  const struct { uint32_t code; int32_t a, b, expected; } cases[] = {
-      {VELTArithmeticAdd, most, 1, least}, {VELTArithmeticSub, least, 1, most}, {VELTArithmeticMul, 65536, 65536, 0},
-      {VELTArithmeticDiv, -7, 2, -3}, {VELTArithmeticDiv, 7, 0, most}, {VELTArithmeticDiv, -7, 0, least}, {VELTArithmeticDiv, 0, 0, least},
-      {VELTArithmeticDiv, least, -1, least}, {VELTArithmeticDivNoNaN, most, most, 1}, {VELTArithmeticDiv, most, most - 1, 1},
-      {VELTArithmeticFloorDiv, -7, 2, -4}, {VELTArithmeticFloorDiv, 7, -2, -4}, {VELTArithmeticFloorDiv, -8, 2, -4},
-      {VELTArithmeticFloorDiv, -1, 5, -1}, {VELTArithmeticFloorDiv, most, least, -1}, {VELTArithmeticFloorDiv, least, -1, least},
-      {VELTArithmeticFloorDiv, 3, 0, most}, {VELTArithmeticTruncRemainder, -7, 2, -1}, {VELTArithmeticTruncRemainder, 7, -2, 1},
-      {VELTArithmeticTruncRemainder, least, -1, 0}, {VELTArithmeticTruncRemainder, 5, 0, least}, {VELTArithmeticTruncRemainder, most, most - 1, 1},
-      {VELTArithmeticMin, -1, 1, -1}, {VELTArithmeticMax, least, 0, 0},
-      {VELTArithmeticPow, 2, 10, 1024}, {VELTArithmeticPow, 2, 31, least}, {VELTArithmeticPow, 2, 32, 0}, {VELTArithmeticPow, 3, 20, -808182895},
-      {VELTArithmeticPow, 0, 0, 1}, {VELTArithmeticPow, 0, -1, 0}, {VELTArithmeticPow, 1, -5, 1}, {VELTArithmeticPow, -1, -3, -1},
-      {VELTArithmeticPow, -1, -4, 1}, {VELTArithmeticPow, -2, -1, 0}, {VELTArithmeticPow, 3, least, 1}, {VELTArithmeticPow, 2, least, 0},
-      {VELTArithmeticExp2, -1, 0, 0}, {VELTArithmeticExp2, -200, 0, 0}, {VELTArithmeticExp2, 0, 0, 1}, {VELTArithmeticExp2, 30, 0, 1 << 30},
-      {VELTArithmeticExp2, 31, 0, most}, {VELTArithmeticExp2, 200, 0, most}, {VELTArithmeticAbs, least, 0, least}, {VELTArithmeticAbs, -5, 0, 5},
-      {VELTArithmeticSign, 0, 0, 0}, {VELTArithmeticSign, least, 0, -1}, {VELTArithmeticSign, 7, 0, 1}, {VELTArithmeticSquare, 46341, 0, -2147479015},
+  const struct {
+    uint32_t code;
+    int32_t a, b, expected;
+  } cases[] = {
+      {VELTArithmeticAdd, most, 1, least},
+      {VELTArithmeticSub, least, 1, most},
+      {VELTArithmeticMul, 65536, 65536, 0},
+      {VELTArithmeticDiv, -7, 2, -3},
+      {VELTArithmeticDiv, 7, 0, most},
+      {VELTArithmeticDiv, -7, 0, least},
+      {VELTArithmeticDiv, 0, 0, least},
+      {VELTArithmeticDiv, least, -1, least},
+      {VELTArithmeticDivNoNaN, most, most, 1},
+      {VELTArithmeticDiv, most, most - 1, 1},
+      {VELTArithmeticFloorDiv, -7, 2, -4},
+      {VELTArithmeticFloorDiv, 7, -2, -4},
+      {VELTArithmeticFloorDiv, -8, 2, -4},
+      {VELTArithmeticFloorDiv, -1, 5, -1},
+      {VELTArithmeticFloorDiv, most, least, -1},
+      {VELTArithmeticFloorDiv, least, -1, least},
+      {VELTArithmeticFloorDiv, 3, 0, most},
+      {VELTArithmeticTruncRemainder, -7, 2, -1},
+      {VELTArithmeticTruncRemainder, 7, -2, 1},
+      {VELTArithmeticTruncRemainder, least, -1, 0},
+      {VELTArithmeticTruncRemainder, 5, 0, least},
+      {VELTArithmeticTruncRemainder, most, most - 1, 1},
+      {VELTArithmeticMin, -1, 1, -1},
+      {VELTArithmeticMax, least, 0, 0},
+      {VELTArithmeticPow, 2, 10, 1024},
+      {VELTArithmeticPow, 2, 31, least},
+      {VELTArithmeticPow, 2, 32, 0},
+      {VELTArithmeticPow, 3, 20, -808182895},
+      {VELTArithmeticPow, 0, 0, 1},
+      {VELTArithmeticPow, 0, -1, 0},
+      {VELTArithmeticPow, 1, -5, 1},
+      {VELTArithmeticPow, -1, -3, -1},
+      {VELTArithmeticPow, -1, -4, 1},
+      {VELTArithmeticPow, -2, -1, 0},
+      {VELTArithmeticPow, 3, least, 1},
+      {VELTArithmeticPow, 2, least, 0},
+      {VELTArithmeticExp2, -1, 0, 0},
+      {VELTArithmeticExp2, -200, 0, 0},
+      {VELTArithmeticExp2, 0, 0, 1},
+      {VELTArithmeticExp2, 30, 0, 1 << 30},
+      {VELTArithmeticExp2, 31, 0, most},
+      {VELTArithmeticExp2, 200, 0, most},
+      {VELTArithmeticAbs, least, 0, least},
+      {VELTArithmeticAbs, -5, 0, 5},
+      {VELTArithmeticSign, 0, 0, 0},
+      {VELTArithmeticSign, least, 0, -1},
+      {VELTArithmeticSign, 7, 0, 1},
+      {VELTArithmeticSquare, 46341, 0, -2147479015},
   };
   for (const build& b : builds)
     for (const auto& c : cases) {
@@ -382,11 +560,13 @@ TEST(ArithmeticKernels, IntegersWrapAndNeverTrap) {
       const void* in[] = {&c.a, &c.b};
       int32_t out = 0;
       kernel_of(table, int32_kernels, c.code)->run[0](&out, in, 1);
-      EXPECT_EQ(out, c.expected) << b.name << " " << arithmetic_function_name(c.code) << "(" << c.a << ", " << c.b << ")";
+      EXPECT_EQ(out, c.expected) << b.name << " " << arithmetic_function_name(c.code) << "(" << c.a << ", " << c.b
+                                 << ")";
     }
 }
 
-template <class T> std::vector<T> run_of(const arithmetic_kernel& kernel, std::vector<const void*> in, size_t n) {
+template <class T>
+std::vector<T> run_of(const arithmetic_kernel& kernel, std::vector<const void*> in, size_t n) {
   std::vector<T> out(n);
   kernel.run[0](out.data(), in.data(), n);
   return out;
@@ -398,17 +578,30 @@ TEST(ArithmeticKernels, ConstantsBoundAndShift) {
       return std::bit_cast<uint32_t>(x) == std::bit_cast<uint32_t>(y) || (x != x && y != y);
     });
   };
-  const struct { uint32_t code; float first, second; std::vector<float> x, expected; } cases[] = {
-      {VELTArithmeticClip, 0, 6, {-1, 3, 7, nan}, {0, 3, 6, 0}}, {VELTArithmeticClip, nan, 1, {-5, 5, nan}, {-5, 1, 1}},
-      {VELTArithmeticClip, nan, nan, {-5, nan}, {-5, nan}}, {VELTArithmeticClip, 2, 1, {5}, {1}}, {VELTArithmeticClip, 2, 1, {-5, nan}, {1, 1}},
-      {VELTArithmeticClip, 0, 1, {-0.0f, 1}, {0, 1}}, {VELTArithmeticThreshold, 0.5f, 0, {0.25f, 0.75f, nan, -inf}, {0.5f, 0.75f, 0.5f, 0.5f}},
-      {VELTArithmeticThreshold, nan, 0, {0.25f, nan}, {0.25f, nan}}, {VELTArithmeticThreshold, 0, 0, {-0.0f, 1}, {-0.0f, 1}},
-      {VELTArithmeticInverseWithEps, 1, 0, {-1, 3, inf, nan}, {inf, 0.25f, 0, nan}}, {VELTArithmeticInverseWithEps, 1, 0, {-1}, {inf}},
-      {VELTArithmeticRsqrtWithEps, 1, 0, {-1, 3, inf, -2}, {inf, 0.5f, 0, nan}}, {VELTArithmeticLogWithEps, 1, 0, {-1, 0, inf, -2}, {-inf, 0, inf, nan}},
+  const struct {
+    uint32_t code;
+    float first, second;
+    std::vector<float> x, expected;
+  } cases[] = {
+      {VELTArithmeticClip, 0, 6, {-1, 3, 7, nan}, {0, 3, 6, 0}},
+      {VELTArithmeticClip, nan, 1, {-5, 5, nan}, {-5, 1, 1}},
+      {VELTArithmeticClip, nan, nan, {-5, nan}, {-5, nan}},
+      {VELTArithmeticClip, 2, 1, {5}, {1}},
+      {VELTArithmeticClip, 2, 1, {-5, nan}, {1, 1}},
+      {VELTArithmeticClip, 0, 1, {-0.0f, 1}, {0, 1}},
+      {VELTArithmeticThreshold, 0.5f, 0, {0.25f, 0.75f, nan, -inf}, {0.5f, 0.75f, 0.5f, 0.5f}},
+      {VELTArithmeticThreshold, nan, 0, {0.25f, nan}, {0.25f, nan}},
+      {VELTArithmeticThreshold, 0, 0, {-0.0f, 1}, {-0.0f, 1}},
+      {VELTArithmeticInverseWithEps, 1, 0, {-1, 3, inf, nan}, {inf, 0.25f, 0, nan}},
+      {VELTArithmeticInverseWithEps, 1, 0, {-1}, {inf}},
+      {VELTArithmeticRsqrtWithEps, 1, 0, {-1, 3, inf, -2}, {inf, 0.5f, 0, nan}},
+      {VELTArithmeticLogWithEps, 1, 0, {-1, 0, inf, -2}, {-inf, 0, inf, nan}},
   };
   for (const build& b : builds)
     for (const auto& c : cases)
-      EXPECT_TRUE(same(run_of<float>(*kernel_of(b.constant, fp32_kernels, c.code), {c.x.data(), &c.first, &c.second}, c.x.size()), c.expected))
+      EXPECT_TRUE(same(
+          run_of<float>(*kernel_of(b.constant, fp32_kernels, c.code), {c.x.data(), &c.first, &c.second}, c.x.size()),
+          c.expected))
           << b.name << " " << arithmetic_function_name(c.code) << " " << c.first << " " << c.second;
   // The sum with epsilon is a half in fp16, and stays in fp32 for bf16.
   const auto inverse = [](VELTDataType type, float x, float epsilon) {
@@ -419,27 +612,37 @@ TEST(ArithmeticKernels, ConstantsBoundAndShift) {
   EXPECT_EQ(inverse(VELTDataTypeBFloat16, 3, 0x1p-7f), to_bf16(1 / (3 + 0x1p-7f)).bits);
   const element_constant lower = to_element(VELTDataTypeInt32, 2.9f), upper = to_element(VELTDataTypeInt32, -3.7f);
   const int32_t x[] = {-9, 9};
-  EXPECT_EQ(run_of<int32_t>(*get_constant_arithmetic_kernel(VELTDataTypeInt32, VELTArithmeticClip), {x, &lower, &upper}, 2), (std::vector<int32_t>{-3, -3}));
+  EXPECT_EQ(
+      run_of<int32_t>(*get_constant_arithmetic_kernel(VELTDataTypeInt32, VELTArithmeticClip), {x, &lower, &upper}, 2),
+      (std::vector<int32_t>{-3, -3}));
 }
 
 TEST(ArithmeticKernels, MultiplyAddRoundsTheProduct) {
-  const struct { size_t type; uint32_t a, c, expected; } cases[] = {
-      {fp32_kernels, 0x3f800800, 0xbf801000, 0}, {fp16_kernels, 0x3c01, 0x1000, 0x3c03}, {bf16_kernels, 0x3f81, 0x3b80, 0x3f82}};
+  const struct {
+    size_t type;
+    uint32_t a, c, expected;
+  } cases[] = {{fp32_kernels, 0x3f800800, 0xbf801000, 0},
+               {fp16_kernels, 0x3c01, 0x1000, 0x3c03},
+               {bf16_kernels, 0x3f81, 0x3b80, 0x3f82}};
   for (const build& b : builds)
     for (const auto& c : cases)
-      EXPECT_EQ(run_of<uint32_t>(*kernel_of(b.ternary, c.type, VELTArithmeticMultiplyAdd), {&c.a, &c.a, &c.c}, 1)[0], c.expected) << b.name << c.type;
+      EXPECT_EQ(run_of<uint32_t>(*kernel_of(b.ternary, c.type, VELTArithmeticMultiplyAdd), {&c.a, &c.a, &c.c}, 1)[0],
+                c.expected)
+          << b.name << c.type;
 }
 
 TEST(ArithmeticKernels, ComparisonsKnowNaNAndZero) {
   const float a[] = {nan, 1, -0.0f, 3, 0}, b[] = {nan, 2, 0, 3, 0};
   const uint8_t p[] = {0, 0, 1, 0x80}, q[] = {0, 2, 0, 1};
   using row = std::vector<uint8_t>;
-  const row expected[] = {{0, 0, 1, 1, 1}, {0, 1, 0, 0, 0}, {0, 1, 1, 1, 1}, {0, 0, 0, 0, 0}, {0, 0, 1, 1, 1}, {1, 1, 0, 0, 0}};
+  const row expected[] = {{0, 0, 1, 1, 1}, {0, 1, 0, 0, 0}, {0, 1, 1, 1, 1},
+                          {0, 0, 0, 0, 0}, {0, 0, 1, 1, 1}, {1, 1, 0, 0, 0}};
   const row logic[] = {{0, 0, 0, 1}, {0, 1, 1, 1}, {1, 1, 0, 0}, {1, 1, 1, 0}, {1, 0, 0, 0}, {0, 1, 1, 0}};
   for (const build& isa : builds)
     for (uint32_t code = 0; code < 6; ++code) {
       EXPECT_EQ(run_of<uint8_t>(*kernel_of(isa.comparison, fp32_kernels, code), {a, b}, 5), expected[code]) << code;
-      EXPECT_EQ(run_of<uint8_t>(*kernel_of(isa.comparison, boolean_kernels, code + 6), {p, q}, 4), logic[code]) << code + 6;
+      EXPECT_EQ(run_of<uint8_t>(*kernel_of(isa.comparison, boolean_kernels, code + 6), {p, q}, 4), logic[code])
+          << code + 6;
       EXPECT_EQ(get_comparison_kernel(VELTDataTypeBoolean, code) != nullptr, code == 0 || code == 5);
     }
   EXPECT_FALSE(get_comparison_kernel(VELTDataTypeFloat32, VELTComparisonLogicalAnd));
@@ -447,11 +650,12 @@ TEST(ArithmeticKernels, ComparisonsKnowNaNAndZero) {
 
 TEST(ArithmeticFunctions, SelectorsAnswerNullForWhatTheyLack) {
   std::vector<std::string> messages;
-  platform::set_log_sink([](void* to, const platform::log_handle&, platform::log_level, const char* text) {
-    static_cast<std::vector<std::string>*>(to)->push_back(text);
-  }, &messages);
+  platform::set_log_sink([](void* to, const platform::log_handle&, platform::log_level,
+                            const char* text) { static_cast<std::vector<std::string>*>(to)->push_back(text); },
+                         &messages);
   for (VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeInt8}) {
-    for (uint32_t code : {21u, 28u, 31u, 41u, 10000u, 0xffffffffu}) EXPECT_FALSE(get_unary_arithmetic_kernel(type, code));
+    for (uint32_t code : {21u, 28u, 31u, 41u, 10000u, 0xffffffffu})
+      EXPECT_FALSE(get_unary_arithmetic_kernel(type, code));
     for (uint32_t code : {4u, 28u, 31u, 40u, 10003u}) {
       messages.clear();
       EXPECT_FALSE(get_binary_arithmetic_kernel(type, code));

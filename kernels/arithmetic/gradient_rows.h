@@ -1,0 +1,201 @@
+// The loop of gradients of two and three inputs: several gradients in one pass over the run, each stored, added
+// to what is there, or summed into one element. The order of sums is fixed and depends on the length alone.
+//
+//   struct mul_terms : terms<2> {
+//     template <size_t j, class E> static lanes of(const places<E>& v);    // the gradient of input j
+//   };
+#pragma once
+
+#include "kernels/arithmetic/kernel_tables.h"
+#include "kernels/simd/each_block.h"
+
+#include <utility>
+
+namespace velt::VELT_ISA {
+
+// The two inputs that a gradient may read, and the output's gradient, at eight places. Raw elements, because
+// many gradients are copies; a condition comes as a mask.
+template <class E> struct places {
+  typename E::raw a, b, delta;
+  bool alone = false;                                   // single elements, not part of a longer run
+};
+
+// For `inputs` inputs, of which those from `first` to `end` have gradients.
+template <size_t inputs, size_t first = 0, size_t end = inputs> struct terms {
+  static constexpr size_t count = inputs, first_gradient = first, gradients_end = end;
+  static constexpr bool condition = false;              // whether input 0 is one
+};
+
+template <class E, class Terms> class gradient_rows {
+  using type = typename E::type;
+  using first_input = std::conditional_t<Terms::condition, mask_of<E>, raw<E>>;
+  static constexpr size_t inputs = Terms::count, gradients = Terms::gradients_end;
+
+  // A run, one element for every place, or nothing, which reads as zeros.
+  template <class P> class operand {
+    const typename P::type* data_;
+    size_t step_ = 1;
+    typename P::type still_[8] = {};
+
+   public:
+    operand(const void* data, bool single) : data_(static_cast<const typename P::type*>(data)) {
+      if (data_ && !single) return;
+      if (data_) std::fill_n(still_, 8, *data_);
+      data_ = still_;
+      step_ = 0;
+    }
+    operand(const operand&) = delete;
+    auto load(size_t i, size_t n) const {
+      const auto* from = data_ + i * step_;
+      return n == 8 ? P::load(from) : P::load(partial(from, n).raw);
+    }
+  };
+
+  template <size_t j> static auto term(const places<E>& v) { return Terms::template of<j, E>(v); }
+  template <class F> static void each_gradient(F f) {
+    [&]<size_t... j>(std::index_sequence<j...>) {
+      ([&] { if constexpr (j >= Terms::first_gradient) f(std::integral_constant<size_t, j>{}); }(), ...);
+    }(std::make_index_sequence<gradients>{});
+  }
+
+  // A term as it is added to one element, and as it enters a sum: there fp16 terms come unrounded, or products
+  // beyond the range of a half would spoil sums within it.
+  static lanes rounded(lanes t) { return E::round(t); }
+  static lanes rounded(words t) { return E::widen(t); }
+  static lanes summand(lanes t) { return std::is_same_v<E, f16> ? t : E::round(t); }
+  static lanes summand(words t) { return E::widen(t); }
+
+  template <class Out, class V> static void store(typename Out::type* to, V x, size_t n) {
+    if (n == 8) return Out::store(to, x);
+    partial<typename Out::type> block;
+    Out::store(block.raw, x);
+    std::memcpy(to, block.raw, n * sizeof(block.raw[0]));
+  }
+  template <class Out> static lanes old(const typename Out::type* at, size_t n, gradient_mode mode) {
+    if (mode != gradient_mode::add) return lanes(0.0f);
+    return n == 8 ? Out::load(at) : Out::load(partial(at, n).raw);
+  }
+
+  template <class V> static void store_at(const gradient& g, size_t i, size_t n, V t) {
+    if (g.wide) store<f32>(static_cast<float*>(g.data) + i, summand(t), n);
+    else store<E>(static_cast<type*>(g.data) + i, t, n);
+  }
+  template <class V> static void add_at(const gradient& g, size_t i, size_t n, V t, gradient_mode mode, lanes mask) {
+    if (g.wide) {
+      float* at = static_cast<float*>(g.data) + i;
+      store<f32>(at, (summand(t) & mask) + old<f32>(at, n, mode), n);
+    } else {
+      type* at = static_cast<type*>(g.data) + i;
+      store<E>(at, (rounded(t) & mask) + old<E>(at, n, mode), n);
+    }
+  }
+
+  // All ones from lane `from` on.
+  static lanes lanes_from(ptrdiff_t from) {
+    static constexpr int32_t steps[] = {0, 0, 0, 0, 0, 0, 0, 0, -1, -1, -1, -1, -1, -1, -1, -1};
+    return from_bits(int_lanes::load(steps + 8 - std::clamp<ptrdiff_t>(from, 0, 8)));
+  }
+
+  // The first `width` partial sums, folded by halves.
+  static float folded(const lanes (&sums)[2], size_t width) {
+    float s[16];
+    sums[0].store(s);
+    if (width == 16) sums[1].store(s + 8);
+    for (size_t half = width / 2; half; half /= 2)
+      for (size_t k = 0; k < half; ++k) s[k] += s[k + half];
+    return s[0];
+  }
+
+  // One gradient of a single element.
+  static void put(const gradient& g, ptrdiff_t i, type stored, float added, float summed) {
+    const auto onto = [&](auto old) { return g.mode == gradient_mode::add ? to_float(old) : 0.0f; };
+    if (g.wide) {
+      float& at = static_cast<float*>(g.data)[i];
+      at = g.mode == gradient_mode::store ? summed : summed + onto(at);
+    } else {
+      type& at = static_cast<type*>(g.data)[i];
+      at = g.mode == gradient_mode::store ? stored : from_float<type>(added + onto(at));
+    }
+  }
+  static void put_sum(const gradient& g, float sum) {
+    const type stored = from_float<type>(sum);
+    put(g, 0, stored, to_float(stored), sum);
+  }
+
+ public:
+  static void run(const gradient* g, const void* const* in, const void* delta, size_t n) {
+    if (n <= 1) {
+      static constexpr ptrdiff_t still[7] = {};
+      return singles(g, in, delta, n, still);
+    }
+    const operand<first_input> a(in[0], g[0].single);
+    const operand<raw<E>> b(in[1], g[1].single), d(delta, false);
+    const size_t width = n <= 4 ? 2 : n <= 8 ? 4 : n <= 16 ? 8 : 16, block = std::min<size_t>(width, 8);
+    const auto at = [&](size_t i) { return places<E>{a.load(i, block), b.load(i, block), d.load(i, block)}; };
+
+    // The last `width` elements are read before anything is written. The loop goes in steps of `width` and stops
+    // before the end: `repeated` of them it handles too, and these count as +0 the second time.
+    const size_t last = n - width, steps_end = width * std::max<size_t>(1, (n - 1) / width);
+    const ptrdiff_t repeated = static_cast<ptrdiff_t>(steps_end - last);
+    const places<E> tail[2] = {at(last), width == 16 ? at(last + 8) : places<E>{}};
+    const lanes fresh[2] = {lanes_from(repeated), lanes_from(repeated - 8)};
+
+    lanes sums[gradients][2];
+    each_gradient([&](auto j) {
+      if (g[j].data && g[j].single)
+        for (size_t half = 0; half < width / block; ++half) sums[j][half] = summand(term<j>(tail[half])) & fresh[half];
+    });
+    for (size_t i = 0; i < steps_end; i += block) {
+      const places<E> v = at(i);
+      each_gradient([&](auto j) {
+        if (!g[j].data) return;
+        const auto t = term<j>(v);
+        if (g[j].single) sums[j][i / 8 % 2] = sums[j][i / 8 % 2] + summand(t);
+        else if (g[j].mode == gradient_mode::store) store_at(g[j], i, block, t);
+        else add_at(g[j], i, block, t, g[j].mode, lanes_from(0));
+      });
+    }
+    each_gradient([&](auto j) {
+      if (!g[j].data) return;
+      if (g[j].single) return put_sum(g[j], folded(sums[j], width));
+      for (size_t half = 0; half < width / block; ++half) {
+        const size_t i = last + 8 * half;
+        const auto t = term<j>(tail[half]);
+        if (g[j].mode == gradient_mode::store) store_at(g[j], i, block, t);
+        else add_at(g[j], i, block, t, gradient_mode::add, fresh[half]);
+      }
+    });
+  }
+
+  static void singles(const gradient* g, const void* const* in, const void* delta, size_t n, const ptrdiff_t* stride) {
+    const auto gather = [&]<class P>(std::type_identity<P>, const void* data, ptrdiff_t i, ptrdiff_t count,
+                                     ptrdiff_t step) {
+      partial<typename P::type> block{};
+      for (ptrdiff_t k = 0; data && k < count; ++k)
+        block.raw[k] = static_cast<const typename P::type*>(data)[(i + k) * step];
+      return P::load(block.raw);
+    };
+    const std::type_identity<raw<E>> element{};
+    for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
+      count = std::min<ptrdiff_t>(8, static_cast<ptrdiff_t>(n) - i);
+      const places<E> v = {gather(std::type_identity<first_input>{}, in[0], i, count, stride[inputs]),
+                           gather(element, in[1], i, count, stride[inputs + 1]),
+                           gather(element, delta, i, count, stride[2 * inputs]), true};
+      partial<type> stored[gradients];
+      float added[gradients][8], summed[gradients][8];
+      each_gradient([&](auto j) {
+        if (!g[j].data) return;
+        const auto t = term<j>(v);
+        E::store(stored[j].raw, t);
+        rounded(t).store(added[j]);
+        summand(t).store(summed[j]);
+      });
+      for (ptrdiff_t k = 0; k < count; ++k)
+        each_gradient([&](auto j) {
+          if (g[j].data) put(g[j], (i + k) * stride[j], stored[j].raw[k], added[j][k], summed[j][k]);
+        });
+    }
+  }
+};
+
+}  // namespace velt::VELT_ISA
