@@ -167,5 +167,14 @@ constexpr int32_t truncate_to_int32(float x) {
 constexpr int64_t truncate_to_int64(float x) {
   return x >= -0x1p63f && x < 0x1p63f ? static_cast<int64_t>(x) : std::numeric_limits<int64_t>::min();
 }
+// The same for any integer type: those below 32 bits keep the low bits of the 32-bit result, uint32 those of the
+// 64-bit one; uint64 covers its own range as well.
+template <std::integral T> constexpr T truncate_to(float x) {
+  constexpr float half_range = 0x1p63f;
+  if constexpr (std::is_same_v<T, uint64_t>)
+    if (x >= half_range && x < 2 * half_range) return static_cast<T>(x - half_range) + (T{1} << 63);
+  if constexpr (sizeof(T) == 8 || std::is_same_v<T, uint32_t>) return static_cast<T>(truncate_to_int64(x));
+  else return static_cast<T>(truncate_to_int32(x));
+}
 
 }  // namespace velt

@@ -116,11 +116,42 @@ template <class E> inline lanes round_finite(lanes x) {
   return select(overflows, x, E::round(x));
 }
 
-struct i32 {
-  using type = int32_t;
-  static int_lanes load(const int32_t* p) { return int_lanes::load(p); }
-  static void store(int32_t* p, int_lanes x) { x.store(p); }
+// Whole numbers. Loading extends them to 32 bits, storing keeps the low bits; those of 64 bits stay as they are.
+template <class T> struct integers {
+  using type = T;
+  static int_lanes load(const T* p) {
+    const __m128i* const block = reinterpret_cast<const __m128i*>(p);
+    if constexpr (sizeof(T) == 4) {
+      return {_mm_loadu_si128(block), _mm_loadu_si128(block + 1)};
+    } else {
+      const __m128i raw = sizeof(T) == 1 ? _mm_loadl_epi64(block) : _mm_loadu_si128(block);
+      const __m128i upper = _mm_srli_si128(raw, sizeof(T) == 1 ? 4 : 8);
+      if constexpr (std::is_same_v<T, int8_t>) return {_mm_cvtepi8_epi32(raw), _mm_cvtepi8_epi32(upper)};
+      else if constexpr (std::is_same_v<T, uint8_t>) return {_mm_cvtepu8_epi32(raw), _mm_cvtepu8_epi32(upper)};
+      else if constexpr (std::is_same_v<T, int16_t>) return {_mm_cvtepi16_epi32(raw), _mm_cvtepi16_epi32(upper)};
+      else return {_mm_cvtepu16_epi32(raw), _mm_cvtepu16_epi32(upper)};
+    }
+  }
+  static void store(T* p, int_lanes x) {
+    __m128i* const block = reinterpret_cast<__m128i*>(p);
+    if constexpr (sizeof(T) == 4) {
+      _mm_storeu_si128(block, x.lo);
+      _mm_storeu_si128(block + 1, x.hi);
+    } else {
+      const int_lanes low = x & int_lanes(sizeof(T) == 1 ? 0xff : 0xffff);
+      const __m128i pairs = _mm_packus_epi32(low.lo, low.hi);
+      if constexpr (sizeof(T) == 1) _mm_storel_epi64(block, _mm_packus_epi16(pairs, pairs));
+      else _mm_storeu_si128(block, pairs);
+    }
+  }
 };
+template <class T> requires(sizeof(T) == 8) struct integers<T> {
+  using type = T;
+  static long_lanes load(const T* p) { return long_lanes::load(p); }
+  static void store(T* p, const long_lanes& x) { x.store(p); }
+};
+
+using i32 = integers<int32_t>;
 
 // Bytes of any meaning, each in a 16-bit place.
 struct b8 {
@@ -152,11 +183,22 @@ template <class E> struct mask_of {
 };
 struct truth {
   using type = boolean;
+  static int_lanes load(const boolean* p) {
+    return integers<uint8_t>::load(&p->value) > int_lanes(0);
+  }
   static void store(boolean* p, int_lanes mask) {
     const __m128i bits = _mm_packs_epi32(mask.lo, mask.hi);
     _mm_storel_epi64(reinterpret_cast<__m128i*>(p), _mm_and_si128(_mm_packs_epi16(bits, bits), _mm_set1_epi8(1)));
   }
   static void store(boolean* p, lanes mask) { store(p, bits_of(mask)); }
 };
+
+// The policy of an element type.
+template <class T> struct policy_of { using type = integers<T>; };
+template <> struct policy_of<float> { using type = f32; };
+template <> struct policy_of<half> { using type = f16; };
+template <> struct policy_of<bf16> { using type = b16; };
+template <> struct policy_of<boolean> { using type = truth; };
+template <class T> using policy = typename policy_of<T>::type;
 
 }  // namespace velt::VELT_ISA

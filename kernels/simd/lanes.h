@@ -145,6 +145,39 @@ inline int_lanes operator<=(int_lanes a, int_lanes b) { return ~(a > b); }
 inline int_lanes operator>=(int_lanes a, int_lanes b) { return ~(b > a); }
 inline int_lanes select(int_lanes mask, int_lanes a, int_lanes b) { return (mask & a) | and_not(mask, b); }
 
+// Eight 64-bit integers, for extending, cutting and comparing; SSE has no arithmetic to speak of for them.
+struct long_lanes {
+  __m128i v[4];
+  static long_lanes load(const void* p) {
+    const __m128i* const q = static_cast<const __m128i*>(p);
+    return {{_mm_loadu_si128(q), _mm_loadu_si128(q + 1), _mm_loadu_si128(q + 2), _mm_loadu_si128(q + 3)}};
+  }
+  void store(void* p) const {
+    for (int i = 0; i < 4; ++i) _mm_storeu_si128(static_cast<__m128i*>(p) + i, v[i]);
+  }
+};
+
+inline int_lanes low_halves(const long_lanes& a) {
+  const auto pair = [](__m128i x, __m128i y) {
+    return _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(x), _mm_castsi128_ps(y), _MM_SHUFFLE(2, 0, 2, 0)));
+  };
+  return {pair(a.v[0], a.v[1]), pair(a.v[2], a.v[3])};
+}
+inline long_lanes extend_zero(int_lanes a) {
+  return {{_mm_cvtepu32_epi64(a.lo), _mm_cvtepu32_epi64(_mm_srli_si128(a.lo, 8)),
+           _mm_cvtepu32_epi64(a.hi), _mm_cvtepu32_epi64(_mm_srli_si128(a.hi, 8))}};
+}
+inline long_lanes extend_sign(int_lanes a) {
+  return {{_mm_cvtepi32_epi64(a.lo), _mm_cvtepi32_epi64(_mm_srli_si128(a.lo, 8)),
+           _mm_cvtepi32_epi64(a.hi), _mm_cvtepi32_epi64(_mm_srli_si128(a.hi, 8))}};
+}
+// A mask of 32-bit lanes.
+inline int_lanes is_zero(const long_lanes& a) {
+  long_lanes mask;
+  for (int i = 0; i < 4; ++i) mask.v[i] = _mm_cmpeq_epi64(a.v[i], _mm_setzero_si128());
+  return low_halves(mask);
+}
+
 #ifdef __AVX__
 // table[i & 7], lane by lane.
 inline lanes lookup(const float (&table)[8], int_lanes i) {
