@@ -1,0 +1,176 @@
+// Graphs from outside: what breaks a rule is refused, and what passes can be read without harm.
+#include "tests/support/full_graph.h"
+#include "tests/support/messages.h"
+
+#include "graph/ir/argument_query.h"
+#include "graph/ir/lookup.h"
+#include "graph/ir/print.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <functional>
+#include <random>
+
+using namespace velt;
+using namespace velt::test;
+
+namespace {
+
+// The records of an image, to be changed.
+struct Records {
+  explicit Records(std::span<std::byte> image) : header(*reinterpret_cast<IR::SerializedHeader*>(image.data())) {
+    const auto at = [&]<class T>(T*& records, uint64_t offset) { records = reinterpret_cast<T*>(image.data() + offset); };
+    at(functions, header.function_offset);
+    at(subgraphs, header.subgraph_offset);
+    at(tensors, header.tensor_offset);
+    at(operations, header.operation_offset);
+    at(hints, header.shape_hint_offset);
+    at(operands, header.operand_offset);
+    at(shapes, header.shape_area_offset);
+    at(argument_names, header.argument_name_offset);
+    at(user_data, header.user_data_offset);
+    at(debug, header.debug_info_offset);
+  }
+  uint64_t& shape_word(int tensor, int word) { return shapes[tensors[tensor].shape_offset / 8 + word]; }
+
+  IR::SerializedHeader& header;
+  IR::SerializedFunction* functions;
+  IR::SerializedSubgraph* subgraphs;
+  IR::SerializedTensor* tensors;        // first: z x state weights striped shape t view next; second: y a u
+  IR::SerializedOperationV3* operations;
+  IR::SerializedShapeHint* hints;
+  uint64_t *operands, *shapes, *argument_names, *debug;
+  IR::SerializedUserData* user_data;
+};
+
+ViewStatus status_of(std::span<const std::byte> image) {
+  GraphInternal view;
+  init_graph_view(view, image.data(), image.size());
+  return view.status;
+}
+
+TEST(Verify, EveryBrokenRuleIsFound) {
+  struct row { const char* what; std::function<void(Records&)> breaks; const char* record; };
+  const row rows[] = {
+      {"sections out of order", [](Records& r) { std::swap(r.header.tensor_offset, r.header.operand_offset); }, ""},
+      {"a section not aligned", [](Records& r) { r.header.operand_offset += 4; }, ""},
+      {"more records than fit", [](Records& r) { r.header.tensor_count = uint64_t{1} << 60; }, ""},
+      {"memory sizes that wrap", [](Records& r) { r.functions[1].persistent_size = ~uint64_t{0} - 99; }, "header 0"},
+      {"unknown workspace without open sizes", [](Records& r) { r.functions[1].workspace_size = IR::none; }, "header 0"},
+      {"function at another position", [](Records& r) { r.functions[1].position = 7; }, "function 1"},
+      {"more arguments than tensors", [](Records& r) { r.functions[0].input_count = 9; }, "function 0"},
+      {"attributes outside", [](Records& r) { r.functions[0].attribute_count = 5; }, "function 0"},
+      {"a gap between operations", [](Records& r) { r.subgraphs[1].first_operation = 0; }, "subgraph 1"},
+      {"a block that is its own parent", [](Records& r) { r.subgraphs[1].parent = 1; }, "subgraph 1"},
+      {"a nested range past the end", [](Records& r) { r.subgraphs[2].nested_end = 9; }, "subgraph 2"},
+      {"a block of another function", [](Records& r) { r.subgraphs[1].function = 1; }, "subgraph 1"},
+      {"a tensor with another's index", [](Records& r) { r.tensors[3].id.word += 1; }, "tensor 3"},
+      {"an unknown storage kind", [](Records& r) { r.tensors[6].id.word |= uint64_t{8} << 60; }, "tensor 6"},
+      {"rank 9", [](Records& r) { r.tensors[0].rank = 9; }, "tensor 0"},
+      {"a shape outside its section", [](Records& r) { r.tensors[0].shape_offset = uint64_t{1} << 40; }, "tensor 0"},
+      {"an unknown element type", [](Records& r) { r.shape_word(0, 0) = 0x1008; }, "tensor 0"},
+      {"interleaved by 0", [](Records& r) { r.shape_word(2, 5) = 0; }, "tensor 2"},
+      {"a stripe without width", [](Records& r) { r.shape_word(4, 1) = 0; }, "tensor 4"},
+      {"an alignment of 3", [](Records& r) { r.tensors[6].link = 3; }, "tensor 6"},
+      {"an open size in a function without them", [](Records& r) { r.shape_word(11, 1) = ~uint64_t{0}; }, "tensor 11"},
+      {"a size that does not fit", [](Records& r) { r.shape_word(3, 1) = uint64_t{1} << 62; }, "tensor 3"},
+      {"a constant outside the data", [](Records& r) { r.tensors[3].data_offset = uint64_t{1} << 40; }, "tensor 3"},
+      {"a view past its target", [](Records& r) { r.tensors[7].data_offset = 20; }, "tensor 7"},
+      {"a view of itself", [](Records& r) { r.tensors[7].link = r.tensors[7].id.word; }, "tensor 7"},
+      {"a version of a version", [](Records& r) { r.tensors[7].layout = IR::Layout::mutable_version, r.tensors[8].link = r.tensors[7].id.word; }, "tensor 7"},
+      {"an intermediate tensor outside the workspace", [](Records& r) { r.tensors[11].data_offset = 52; }, "tensor 11"},
+      {"a shape tensor outside its workspace", [](Records& r) { r.header.shape_workspace_size = 4; }, "tensor 5"},
+      {"an intermediate tensor of no block", [](Records& r) { r.tensors[6].subgraph = ~0u; }, "tensor 6"},
+      {"a name of another tensor", [](Records& r) { r.argument_names[0] ^= 1; }, "argument names of function 0"},
+      {"a name past its section", [](Records& r) { r.argument_names[1] = 1 << 20; }, "argument names of function 0"},
+      {"default sizes outside", [](Records& r) { r.hints[1].values_offset = uint64_t{1} << 40; }, "shape hint 1"},
+      {"user data outside", [](Records& r) { r.user_data[1].value_offset = 1 << 20; }, "user data 0"},
+      {"a debug text outside", [](Records& r) { r.debug[3] = 1 << 20; }, "debug info 0"},
+      {"operands outside", [](Records& r) { r.operations[2].input_count = 99; }, "operation 2"},
+      {"an operand of another function", [](Records& r) { r.operands[0] = r.tensors[11].id.word; }, "operation 0"},
+      {"an operand of another kind", [](Records& r) { r.operands[0] ^= uint64_t{1} << 60; }, "operation 0"},
+      {"more scratch memory than the function has", [](Records& r) { r.operations[1].scratch_size = 33; }, "operation 1"},
+      {"persistent memory outside", [](Records& r) { r.operations[1].persistent_offset = 101; }, "operation 1"},
+  };
+  LogCapture log;
+  ASSERT_EQ(status_of(FullGraph().bytes()), ViewStatus::valid) << log.take();
+  for (const row& row : rows) {
+    FullGraph graph;
+    Records records(graph.bytes());
+    row.breaks(records);
+    EXPECT_EQ(status_of(graph.bytes()), ViewStatus::invalid) << row.what;
+    EXPECT_THAT(log.take(), testing::StartsWith(std::string("VELT Graph: Invalid representation") + (*row.record ? ": " : "") + row.record)) << row.what;
+  }
+}
+
+// Everything that can be asked of a view.
+void read_all(const GraphInternal& view, FILE* out) {
+  dump_ir(view, out);
+  write_ir_dot(view, out);
+  analyze_ir_size(view, out);
+  for (const auto& function : view.functions) {
+    const char* name = get_function_name(view, function);
+    for (const NameEntry& argument : argument_names(view, function)) {
+      VELTTensor tensor;
+      VELTNDArrayDescriptor descriptor;
+      fill_argument_tensor(view, name, argument.name.data(), Resolve::with_defaults, "test", tensor);
+      fill_argument_strides(view, name, argument.name.data(), "test", tensor);
+      fill_argument_descriptor(view, name, argument.name.data(), Resolve::declared, "test", descriptor);
+    }
+  }
+  // Constants that are said to be there can be read to their end.
+  for (const auto& tensor : view.tensors)
+    if (tensor.id.storage() == IR::Storage::constant) {
+      const int64_t bytes = get_tensor_byte_size(view, tensor);
+      const auto* data = static_cast<const char*>(get_tensor_data(view, tensor));
+      if (data && bytes > 0) std::fputc(data[bytes - 1], out);
+    }
+}
+
+// VELT_MUTATIONS sets the number of mutated graphs; run it long, and with the address sanitizer, by hand.
+TEST(Verify, MutatedGraphsDoNoHarm) {
+  const char* given = std::getenv("VELT_MUTATIONS");
+  const long rounds = given ? std::atol(given) : 20'000;
+  std::mt19937_64 random(given ? std::random_device()() : 1);
+  LogCapture log;
+  FullGraph graph;
+  const std::vector original(graph.bytes().begin(), graph.bytes().end());
+  const IR::SerializedHeader header = Records(graph.bytes()).header;
+  FILE* out = std::fopen("/dev/null", "w");
+  long accepted = 0;
+  for (long round = 0; round < rounds; ++round) {
+    // Exactly as large as the image, so that the sanitizer sees the first byte too far.
+    const size_t size = random() % 16 ? original.size() : random() % original.size();
+    std::byte* image = static_cast<std::byte*>(std::malloc(size));
+    std::copy_n(original.begin(), size, image);
+    for (int changes = 1 + random() % 3; changes-- > 0;) {
+      // Mostly the records; words get near values, or values that overflow.
+      const uint64_t end = random() % 4 ? header.operation_param_section_offset : size;
+      const uint64_t at = random() % std::max<uint64_t>(end / 8, 1) * 8;
+      if (at + 8 > size) continue;
+      uint64_t word;
+      std::memcpy(&word, image + at, 8);
+      switch (random() % 5) {
+        case 0: word ^= uint64_t{1} << random() % 64; break;
+        case 1: word += random() % 17 - 8; break;
+        case 2: word = random() % 2 ? ~uint64_t{0} : uint64_t{1} << 63; break;
+        case 3: word = random() % 64; break;
+        case 4: word = (word & 0xffffffff) | random() << 32; break;
+      }
+      std::memcpy(image + at, &word, 8);
+    }
+    GraphInternal view;
+    init_graph_view(view, image, size);
+    if (view.status == ViewStatus::valid) {
+      ++accepted;
+      read_all(view, out);
+    }
+    std::free(image);
+    log.take();
+  }
+  std::fclose(out);
+  EXPECT_GT(accepted, rounds / 100) << "too few graphs pass to say much";
+}
+
+}  // namespace

@@ -1,0 +1,103 @@
+// A serialized graph with a record of every kind, for tests of what reads graphs from outside.
+#pragma once
+
+#include "tests/support/hand_made_graph.h"
+
+namespace velt::test {
+
+// Two functions; the first has a nested block, a state with a second version, views and every layout.
+class FullGraph {
+ public:
+  FullGraph() {
+    using IR::Storage;
+    builder.option_user_data = {{"key", "value"}, {"other", "text"}};
+    begin_function("first");
+    auto* z = argument(builder.outputs, "z", Storage::user_output, {2, 3});
+    auto* x = argument(builder.inputs, "x", Storage::user_input, {-1, 3});
+    auto* state = argument(builder.inputs, "state", Storage::user_in_out, {4, 2});
+    state->interleave_factors = {1, 2};
+    state->extra_words = {64};
+    builder.add_function_attribute(IR::FunctionAttribute::streaming);
+    auto* weights = add("weights", Storage::constant, {3});
+    weights->data = std::make_shared<Bytes>(std::vector<std::byte>(12));
+    auto* striped = add("striped", Storage::constant, {5, 8});
+    striped->stripe_width = 16, striped->stripe_alignment = 64, striped->data_size = 256;
+    striped->data = std::make_shared<Bytes>(std::vector<std::byte>(256));
+    auto* shape = add("shape", Storage::shape_workspace, {2});
+    shape->data_type = VELTDataTypeInt32;
+    auto* t = add("t", Storage::workspace, {2, 3});
+    t->strides = {4, 1};
+    auto* view = add("view", Storage::view, {3});
+    view->target = t, view->view_offset = 16, view->owner = nullptr;
+    auto* next = add("next", Storage::view, {4, 2});
+    next->target = state, next->version = 1, next->owner = nullptr;
+    builder.shape_hints = {{IR::ShapeHint::default_shape, x, {7, 3}}, {IR::ShapeHint::range, x, {1, 8, 3, 3}}};
+    call({t, next}, {x, weights, state, shape});
+    block(builder.current);
+    call({z}, {view, striped, t});
+    builder.functions.back().persistent_size = 100;
+    builder.functions.back().scratch_size = 32;
+    builder.current->operations.back().scratch_size = 32;
+    builder.current->operations.back().persistent_offset = 64;
+
+    begin_function("second");
+    auto* y = argument(builder.outputs, "y", Storage::user_output, {4});
+    call({y}, {argument(builder.inputs, "a", Storage::user_input, {4}), add("u", Storage::workspace, {4})});
+
+    const auto size = measure_graph(builder, true);
+    bytes_.resize(size->graph / 8 + 1);
+    size_ = write_graph(builder, true, data(), nullptr)->graph;
+    auto& header = *reinterpret_cast<IR::SerializedHeader*>(data());
+    header.shape_workspace_size = 64;
+    auto* functions = reinterpret_cast<IR::SerializedFunction*>(data() + header.function_offset);
+    functions[0].workspace_size = IR::none;            // its sizes are open
+    functions[1].workspace_size = 64;
+    IR::gen::complete_graph(data());
+  }
+
+  std::span<std::byte> bytes() { return {data(), size_}; }
+  velt_graph_t image() { return {data(), size_}; }
+
+ private:
+  using Tensor = IR::gen::Tensor;
+  std::byte* data() { return reinterpret_cast<std::byte*>(bytes_.data()); }
+
+  void begin_function(const char* name) {
+    IR::gen::Function& function = builder.functions.emplace_back();
+    function.name = name;
+    function.top_subgraph = builder.subgraphs.size();
+    function.first_tensor = builder.tensors.size();
+    block(nullptr);
+  }
+  void block(IR::gen::Subgraph* parent) {
+    builder.current = builder.subgraphs.emplace_back(std::make_unique<IR::gen::Subgraph>()).get();
+    builder.current->index = builder.current->nested_end = static_cast<uint32_t>(builder.subgraphs.size() - 1);
+    builder.current->parent = parent;
+    if (parent) parent->nested_end = builder.current->index;
+  }
+  Tensor* add(const char* name, IR::Storage storage, std::vector<int64_t> sizes) {
+    Tensor tensor;
+    tensor.name = name, tensor.storage = storage, tensor.sizes = std::move(sizes);
+    tensor.data_type = VELTDataTypeFloat32, tensor.alignment = 64, tensor.owner = builder.current;
+    return builder.add_tensor(std::move(tensor));
+  }
+  Tensor* argument(std::vector<IR::gen::Argument>& list, const char* name, IR::Storage storage, std::vector<int64_t> sizes) {
+    ++(storage == IR::Storage::user_output ? builder.functions.back().output_count : builder.functions.back().input_count);
+    list.push_back({name, add(name, storage, std::move(sizes))});
+    return list.back().tensor;
+  }
+  void call(std::vector<Tensor*> outputs, std::vector<Tensor*> inputs) {
+    IR::gen::Operation operation;
+    operation.kernel_id = 0x7fff;
+    operation.set_parameters(uint64_t{1});
+    operation.outputs = std::move(outputs), operation.inputs = std::move(inputs);
+    operation.description = "an operation";
+    builder.add_operation(std::move(operation));
+  }
+
+  IR::gen::Builder builder;
+  std::vector<uint64_t> bytes_;
+  uint64_t size_ = 0;
+};
+
+}  // namespace velt::test
