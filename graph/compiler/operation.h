@@ -5,6 +5,7 @@
 #include "graph/compiler/tensor.h"
 
 #include <cstdio>
+#include <functional>
 #include <list>
 #include <map>
 #include <memory>
@@ -151,11 +152,14 @@ class Operation {
   virtual const std::string* called_function() const { return nullptr; }   // the name of a function that it calls
   // Whether the output may lie on this input's memory while the operation reads it element by element.
   virtual bool works_in_place_on(std::string_view /*input*/) const { return false; }
-  // An operation that updates part of a state: finds the state and notes by how much it advances an execution;
-  // nonzero after a message. And: rewrites itself to write into the state's memory, of which `previous` is the
-  // version before; answers the operations that write there from now on, or nothing to stay as it is.
+  // An operation that updates part of a state finds the state and notes by how much it advances an execution;
+  // nonzero after a message.
   virtual int detect_streaming() { return 0; }
-  virtual std::vector<Operation*> make_in_place(Tensor* /*previous*/) { return {}; }
+  // The same operation, whose result is the state's next version now, may write its part straight into the state's
+  // memory instead of the whole: it answers the operations that write there from now on, or nothing to stay as it is.
+  // They will run after all readers of `previous`, so `can_wait` has to allow it for each.
+  using can_wait = std::function<bool(const Operation&)>;
+  virtual std::vector<Operation*> make_in_place(Tensor* /*previous*/, const can_wait&) { return {}; }
 
  private:
   friend class OperationDAG;

@@ -92,7 +92,7 @@ void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view 
 }
 
 // Itself and nested blocks; blocks that bind the tensor no longer may be among them.
-template <class F> void Subgraph::for_each_block_binding(const Tensor* tensor, F&& f) {
+template <class F> void Subgraph::for_each_block_binding(const Tensor* tensor, F&& f) const {
   const auto visit = [&](int32_t id) {
     Subgraph* block = id < 0 ? nullptr : program_->blocks_[size_t(id)];
     if (block && block->is_inside(this)) f(*block);
@@ -155,6 +155,15 @@ Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
     unique = producers.front();
   }
   return unique;
+}
+
+std::vector<Operation*> Subgraph::bound_by(const Tensor* tensor) const {
+  std::vector<Operation*> all;
+  for_each_block_binding(tensor, [&](const Subgraph& block) {
+    all.insert(all.end(), block.users_of(tensor).begin(), block.users_of(tensor).end());
+    all.insert(all.end(), block.producers_of(tensor).begin(), block.producers_of(tensor).end());
+  });
+  return all;
 }
 
 std::vector<Operation*> Subgraph::all_operations() const {

@@ -79,6 +79,7 @@ class Subgraph {
   bool has_at_most_one_user(const Tensor* tensor) const;          // counts operations, not bindings
   Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null for none or several
   Operation* unique_producer_of(const Tensor* tensor) const;      // in this block and those around it
+  std::vector<Operation*> bound_by(const Tensor* tensor) const;   // everybody here and in nested blocks
   size_t total_tensor_count() const;
   bool hasDynamicShapes() const;
   TensorSet captured_tensors(bool include_constants) const;
@@ -117,7 +118,7 @@ class Subgraph {
  private:
   friend class OperationDAG;
   bool is_inside(const Subgraph* block) const;
-  template <class F> void for_each_block_binding(const Tensor* tensor, F&& f);
+  template <class F> void for_each_block_binding(const Tensor* tensor, F&& f) const;
 
   Program* program_;
   Function* function_;

@@ -175,7 +175,8 @@ TensorView::TensorView(const Tensor& source, Tensor* viewed, uint64_t byte_offse
 
 std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& source, Tensor* viewed) {
   auto view = std::make_unique<TensorView>(source, viewed);
-  view->set_name(source.name() + "{view_of: " + viewed->name() + "}");
+  // Named after the end of the chain: a view of a view of a view would get a name as long as the chain.
+  view->set_name(source.name() + "{view_of: " + storage_root(viewed)->name() + "}");
   return view;
 }
 

@@ -1,0 +1,81 @@
+#include "graph/compiler/ordering.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <utility>
+
+namespace velt::graph_compiler {
+namespace {
+constexpr uint64_t gap = 1u << 16;       // room for operations that are inserted later
+}
+
+Ordering::Ordering(const Subgraph& block) : block_(block) {
+  uint64_t next = gap;
+  for (const Operation* op : block.dag.dependency_order()) put(op, next), next += gap;
+}
+
+void Ordering::spread() {
+  uint64_t next = gap;
+  for (const auto& [old, op] : std::exchange(order_, {})) put(op, next), next += gap;
+}
+
+uint64_t Ordering::position(const Operation* op) const {
+  const auto found = positions_.find(op);
+  return found == positions_.end() ? 0 : found->second;
+}
+
+void Ordering::insert_after(const Operation* neighbour, const Operation* added) {
+  const auto room = [&] {
+    const auto next = order_.upper_bound(position(neighbour));
+    return (next == order_.end() ? position(neighbour) + 2 * gap : next->first) - position(neighbour);
+  };
+  if (room() < 2) spread();
+  put(added, position(neighbour) + room() / 2);
+}
+
+template <class Next> std::vector<const Operation*> Ordering::reach(const Operation* from, Next&& next) const {
+  std::vector<const Operation*> reached{from};
+  std::unordered_set<const Operation*> known{from};
+  for (size_t i = 0; i < reached.size(); ++i)
+    next(reached[i], [&](const Operation* op) {
+      if (known.insert(op).second) reached.push_back(op);
+    });
+  return reached;
+}
+
+// The dynamic topological order of Pearce and Kelly: what leads to `earlier` changes places with what follows from
+// `later`, and everything else stays where it is.
+bool Ordering::demand(const Operation* earlier, const Operation* later) {
+  if (earlier == later) return false;
+  const uint64_t first = position(later), last = position(earlier);
+  if (last < first) return true;
+  const std::vector<const Operation*> after = reach(later, [&](const Operation* op, auto&& take) {
+    for (const auto& [name, output] : op->outputs())
+      for (const Operation* user : block_.users_of(output))
+        if (const uint64_t place = position(user); place != 0 && place <= last) take(user);
+  });
+  if (std::find(after.begin(), after.end(), earlier) != after.end()) return false;
+  move(reach(earlier, [&](const Operation* op, auto&& take) {
+         const auto take_producers = [&](const Tensor* tensor) {
+           for (const Operation* producer : block_.producers_of(tensor))
+             if (position(producer) >= first) take(producer);
+         };
+         for (const auto& [name, input] : op->inputs()) take_producers(input);
+         for (const Binding& tensor : op->order_after()) take_producers(tensor);
+       }),
+       after);
+  return true;
+}
+
+void Ordering::move(std::vector<const Operation*> before, std::vector<const Operation*> after) {
+  const auto by_position = [&](const Operation* a, const Operation* b) { return position(a) < position(b); };
+  std::sort(before.begin(), before.end(), by_position);
+  std::sort(after.begin(), after.end(), by_position);
+  before.insert(before.end(), after.begin(), after.end());
+  std::vector<uint64_t> places;
+  for (const Operation* op : before) places.push_back(position(op));
+  std::sort(places.begin(), places.end());
+  for (size_t i = 0; i < before.size(); ++i) put(before[i], places[i]);
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,38 @@
+// An order of a subgraph's operations that grows with new demands: whether one operation may wait for another, or
+// whether that would close a cycle. Only the operations between the two are looked at.
+#pragma once
+
+#include "graph/compiler/subgraph.h"
+
+#include <map>
+#include <unordered_map>
+#include <vector>
+
+namespace velt::graph_compiler {
+
+class Ordering {
+ public:
+  explicit Ordering(const Subgraph& block);
+
+  // True, and remembered, when `later` can run after `earlier` along with all that was demanded before. The caller
+  // then makes it so.
+  bool demand(const Operation* earlier, const Operation* later);
+
+  // A new operation, to run right after another.
+  void insert_after(const Operation* neighbour, const Operation* added);
+
+  // Larger for operations that run later; 0 for those that no output depends on.
+  uint64_t position(const Operation* op) const;
+
+ private:
+  template <class Next> std::vector<const Operation*> reach(const Operation* from, Next&& next) const;
+  void move(std::vector<const Operation*> before, std::vector<const Operation*> after);
+  void put(const Operation* op, uint64_t position) { positions_[op] = position, order_[position] = op; }
+  void spread();
+
+  const Subgraph& block_;
+  std::unordered_map<const Operation*, uint64_t> positions_;
+  std::map<uint64_t, const Operation*> order_;       // the same the other way round
+};
+
+}  // namespace velt::graph_compiler
