@@ -6,6 +6,10 @@
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/print.h"
+#include "graph/runtime/entry.h"
+#include "graph/runtime/workspace.h"
+
+#include <velt/context.h>
 
 #include <algorithm>
 #include <cstring>
@@ -172,6 +176,35 @@ int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const c
                     [&](const GraphInternal& view) { return fill_argument_strides(view, function, argument, name, *tensor); });
 }
 
+int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function, const char* argument, bool resolve,
+                                           VELTNDArrayDescriptor* descriptor) {
+  constexpr char name[] = "VELTGraphContextGetTensorDescriptor";
+  return with_context(context, name, [&](GraphInternal& held) {
+    return fill_argument_descriptor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name, *descriptor);
+  });
+}
+
+int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function, const char* argument, bool resolve, VELTTensor* tensor) {
+  constexpr char name[] = "VELTGraphContextGetTensor";
+  const auto fill = [&](GraphInternal& held) {
+    // Sizes that follow from others may still have to be deduced.
+    if (resolve) get_function_workspace_size(held, function);
+    return fill_argument_tensor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name, *tensor);
+  };
+  return with_context(context, name, fill, Reach::linked_contexts);
+}
+
+int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
+  const graph_gate gate{"VELTGraphGetWorkspaceSize", "VELT GraphGetWorkspaceSize", true};
+  return with_graph(graph, gate, int64_t{-1}, [&](GraphInternal& view) -> int64_t {
+    const IR::SerializedFunction* found = find_function(view, function);
+    if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(view, function);
+    log_graph_message(view, 8, "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
+                               "instead of VELTGraphGetWorkspaceSize().");
+    return -1;
+  });
+}
+
 // --- What the compiler stored -------------------------------------------------------------------------
 
 velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
@@ -235,4 +268,13 @@ void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out) {
 
 void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
   with_graph(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphInternal& view) { return write_ir_dot(view, out), 0; });
+}
+
+void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
+  if (!passes_gate(graph, {"VELTGraphAnalyzeIRSize"})) return;
+  // A context knows the default sizes of a graph that leaves some open.
+  const velt_graph_context_t context = VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
+  if (!context.data) return;
+  analyze_ir_size(*static_cast<const GraphInternal*>(context.data), out);
+  VELTGraphContextDestroy_v2(context);
 }

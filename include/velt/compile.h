@@ -9,6 +9,7 @@
 #ifndef VELT_COMPILE_H
 #define VELT_COMPILE_H
 
+#include <velt/dictionary.h>
 #include <velt/graph.h>
 
 #ifdef __cplusplus
@@ -35,6 +36,20 @@ VELT_API velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* 
 /* Makes the weights of an existing graph anew from its program, which must give exactly that graph again. The result
    is released by munmap(). With a weights file in the options, that file gets the weights and the result is {NULL, 0}. */
 VELT_API velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, velt_graph_compile_options_t options);
+
+/* --- Validation -------------------------------------------------------------------------------------------- */
+
+/* Tells, operation by operation, whether this library can run a function of a program that the caller holds in this
+   process. The request has the keys "QEF" (data: the address of the QEF::IRProgram, 8 bytes), "function" (its name),
+   "architecture" ("local", or the key of another target) and "parameters" (anything). The answer has "resultsVersion"
+   and, under the id of each operation, "support" and "errorMsg"; a request that fails has "errorMsg" under -1. Release
+   the answer with VELTValueRelease. */
+VELT_API VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request);
+VELT_API int64_t VELTGraphY3ValidateGetSupportedVersion(void);
+
+/* The target of an architecture key, whatever its case: "local", or "soc" and the number of a device class ("soc1003").
+   An unknown key means the local target. */
+VELT_API VELTTargetSystem VELTConvertTargetSoC(const char* key);
 
 /* --- Options ----------------------------------------------------------------------------------------------- */
 

@@ -65,6 +65,12 @@ VELT_API int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t contex
 VELT_API int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
                                                      const char* argument_name);
 
+/* Describes an argument, without data: as compiled, or with `resolve` as its sizes are now. See VELTGraphGetTensor. */
+VELT_API int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function_name,
+                                                    const char* argument_name, bool resolve, VELTNDArrayDescriptor* descriptor);
+VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function_name, const char* argument_name,
+                                       bool resolve, VELTTensor* tensor);
+
 /* --- Settings -------------------------------------------------------------------------------------------- */
 
 VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);

@@ -31,6 +31,11 @@ VELT_API velt_graph_t RepackWeights(const QEF::IRProgram& program, velt_graph_t 
 VELT_API velt_graph_t RepackWeights(std::unique_ptr<QEF::IRProgram>&& program, velt_graph_t graph,
                                     velt_graph_compile_options_t options);
 
+// The first generation of GraphCompile: NULL is a failure, and the program stays the caller's.
+class GraphOptions;
+VELT_API const void* GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRProgram>&& program, std::string function,
+                                  const GraphOptions* options);
+
 // The compile options as a class: what VELTGraphCompileOptionsMakeDefault makes.
 
 class VELT_API GraphOptions {

@@ -3,10 +3,12 @@
 
 #include "platform/qef/opset.h"
 
+#include <velt/types.h>
+
 namespace velt {
 
 // Puts both opsets into a context; do it before parsing.
-void RegisterOpsets(QEF::QEFContext& context);
+VELT_API void RegisterOpsets(QEF::QEFContext& context);
 
 namespace graph {
 

@@ -130,6 +130,16 @@ TEST_F(Query, Text) {
     EXPECT_THAT(dot, HasSubstr(line));
 }
 
+TEST_F(Query, Sizes) {
+  EXPECT_EQ(VELTGraphGetWorkspaceSize_v2(graph, nullptr), -1);
+  EXPECT_THAT(log.take(), HasSubstr("VELT IR describes a graph with dynamic sizes"));
+  const std::string sizes = written([&](FILE* out) { VELTGraphAnalyzeIRSize(graph, out); });
+  for (const char* line : {"  - tensor table        240 B\n", "     - x tensor<fp32, [2, 7, 4] 224 B\n", "    Output Memory : 156 B\n",
+                           "8 B 0x3000000000000004        tensor<fp32, [2] data_size = 8 B padding = 0 B\n",
+                           "Total data = 8, Total padding = 0 (0.00%)\n"})
+    EXPECT_THAT(sizes, HasSubstr(line));
+}
+
 TEST_F(Query, RefusedGraphs) {
   const auto damaged = [&](size_t word, uint32_t value) {
     std::vector<uint64_t> copy(graph.size / 8 + 1);

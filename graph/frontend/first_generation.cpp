@@ -1,0 +1,166 @@
+// The first generation of the graph interface, <velt/graph_v1.h>: each function finds out the sizes that its callers
+// don't give, and calls the one that took its place.
+#include "foundation/message.h"
+#include "graph/ir/format.h"
+#include "graph/ir/lookup.h"
+#include "graph/runtime/context.h"
+
+#include <velt/graph_v1.h>
+#include <velt/velt.hpp>
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+using namespace velt;
+
+namespace {
+
+constexpr size_t options_size = 224;
+
+velt_graph_compile_options_t options_handle(void* options) { return {options, options ? options_size : 0}; }
+
+// The header's total size, or -1 after a message that begins with `subject`.
+int64_t graph_size(const void* graph, const char* subject) {
+  IR::SerializedHeader header;
+  std::memcpy(&header, graph, 16);                       // magic, version, size
+  if (header.magic != IR::magic || header.ir_version == 0) return refuse<int64_t>(text<256>("%s passed invalid graph", subject).c_str());
+  if (header.ir_version > IR::version)
+    return refuse<int64_t>(text<256>("%s passed graph with unsupported ir_version %u", subject, header.ir_version).c_str());
+  return static_cast<int64_t>(header.total_file_size);
+}
+
+velt_graph_t graph_handle(const void* graph) {
+  const int64_t size = VELTGraphGetSize(graph);
+  return {graph, size < 0 ? 0 : static_cast<size_t>(size)};
+}
+// Entry points only ask whether the block holds a context's head.
+velt_graph_context_t context_handle(void* context) { return {context, sizeof(GraphInternal)}; }
+
+// How many arguments the context's only function has; -1 after a message when there are several functions.
+int64_t argument_count(void* context) {
+  const auto& view = *static_cast<const GraphInternal*>(context);
+  const int64_t outputs = num_outputs(view, nullptr);
+  return outputs < 0 ? -1 : outputs + num_inputs(view, nullptr);
+}
+
+std::vector<velt_graph_argument_t> make_arguments(void* const* pointers, int64_t count, size_t size) {
+  std::vector<velt_graph_argument_t> arguments(static_cast<size_t>(count));
+  std::transform(pointers, pointers + count, arguments.begin(), [&](void* pointer) { return velt_graph_argument_t{pointer, size}; });
+  return arguments;
+}
+
+}  // namespace
+
+// --- Compiling ----------------------------------------------------------------------------------------
+
+const void* velt::GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRProgram>&& program, std::string function,
+                               const GraphOptions* options) {
+  if (target != VELTTargetSystemLocal)
+    return refuse("VELT: Cross compilation is not presently supported\n", static_cast<const void*>(nullptr));
+  return GraphCompile(*program, function.c_str(), options_handle(const_cast<GraphOptions*>(options))).data;
+}
+
+const void* VELTGraphCompileFromFile(VELTTargetSystem target, const char* path, const char* function, void* given) {
+  const velt_graph_compile_options_t options = given ? options_handle(given) : VELTGraphCompileOptionsMakeDefault();
+  VELTGraphCompileOptionsSetTarget(options, target);
+  const void* graph = VELTGraphCompileFromFile_v2(path, function, options).data;
+  if (!given) VELTGraphCompileOptionsDestroy(options);
+  return graph;
+}
+
+void* VELTGraphOptionsCreateDefault(void) { return VELTGraphCompileOptionsMakeDefault().data; }
+void VELTGraphOptionsSetSingleThread(void* options, bool value) { VELTGraphCompileOptionsSetTargetSingleThread(options_handle(options), value); }
+void VELTGraphOptionsSetDebugInfo(void* options, bool value) { VELTGraphCompileOptionsSetGenerateDebugInfo(options_handle(options), value); }
+void VELTGraphOptionsSetPredefinedOptimizations(void* options, uint32_t value) {
+  VELTGraphCompileOptionsSetPredefinedOptimizations(options_handle(options), value);
+}
+void VELTGraphOptionsSetOutputPath(void* options, const char* path) {
+  VELTGraphCompileOptionsSetOutputPathWithPermissionsAndProtectionClass(options_handle(options), path, 0600, -1);
+}
+void VELTGraphOptionsSetOptimizationPreference(void* options, int32_t value) {
+  VELTGraphCompileOptionsSetOptimizationPreference(options_handle(options), value);
+}
+void VELTGraphOptionsSetDownconvertMode(void* options, int32_t value) { VELTGraphCompileOptionsSetDownconvertMode(options_handle(options), value); }
+
+// --- Questions ----------------------------------------------------------------------------------------
+
+int64_t VELTGraphGetSize(const void* graph) { return graph_size(graph, "VELT GraphGetSize"); }
+
+int VELTGraphGetInputNames(const void* graph, const char* function, uint64_t capacity, const char** names) {
+  return VELTGraphGetInputNames_v2(graph_handle(graph), function, capacity, names);
+}
+int VELTGraphGetOutputNames(const void* graph, const char* function, uint64_t capacity, const char** names) {
+  return VELTGraphGetOutputNames_v2(graph_handle(graph), function, capacity, names);
+}
+uint64_t VELTGraphGetNumInputs(const void* graph, const char* function) { return VELTGraphGetInputCount(graph_handle(graph), function); }
+uint64_t VELTGraphGetNumOutputs(const void* graph, const char* function) { return VELTGraphGetOutputCount(graph_handle(graph), function); }
+int VELTGraphGetTensorDescriptor(const void* graph, const char* function, const char* argument, bool resolve,
+                                 VELTNDArrayDescriptor* descriptor) {
+  return VELTGraphGetTensorDescriptor_v2(graph_handle(graph), function, argument, resolve, descriptor);
+}
+int64_t VELTGraphGetWorkspaceSize(const void* graph) { return VELTGraphGetWorkspaceSize_v2(graph_handle(graph), nullptr); }
+int64_t VELTGraphGetArgPosition(const void* graph, const char* argument) {
+  return VELTGraphGetArgumentPosition(graph_handle(graph), nullptr, argument);
+}
+
+// --- Contexts -----------------------------------------------------------------------------------------
+
+void* VELTGraphContextCreate(const void* graph) { return VELTGraphContextMake(graph_handle(graph)).data; }
+void VELTGraphContextDestroy(void* context) { VELTGraphContextDestroy_v2(context_handle(context)); }
+
+int64_t VELTGraphContextGetContextSize(const void* graph) {
+  const int64_t size = graph_size(graph, "VELT GraphGetWorkspaceSize");
+  if (size < 0) return -1;
+  GraphInternal view;
+  init_graph_view(view, graph, static_cast<size_t>(size));
+  const uint64_t block = context_size(graph, static_cast<size_t>(size));
+  if (block == IR::none) return -1;
+  // Persistent memory begins at a multiple of 256, which a caller's block may not.
+  const bool persistent = std::ranges::any_of(view.functions, [](const auto& function) { return function.persistent_size != 0; });
+  return static_cast<int64_t>(block + (persistent ? 256 : 0));
+}
+
+int VELTGraphContextInitialize(void* block, const void* graph) {
+  const int64_t size = graph_size(graph, "VELTGraphContextInitialize");
+  return size < 0 ? -1 : initialize_context(block, graph, static_cast<size_t>(size));
+}
+
+int VELTGraphContextGetTensorDescriptor(void* context, const char* function, const char* argument, bool resolve,
+                                        VELTNDArrayDescriptor* descriptor) {
+  return VELTGraphContextGetTensorDescriptor_v2(context_handle(context), function, argument, resolve, descriptor);
+}
+int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t count, velt_graph_shape_t* shapes) {
+  return VELTGraphContextSetDynamicShapes_v2(context_handle(context), function, count, shapes);
+}
+int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
+  const int64_t count = argument_count(context);
+  if (count < 0) return -1;
+  std::vector<velt_graph_shape_t> shapes;
+  for (int64_t i = 0; i < count; ++i) shapes.push_back({sizes[i] ? uint64_t{1} : 0, sizes[i]});      // 1: given
+  return VELTGraphContextSetDynamicShapes_v2(context_handle(context), nullptr, shapes.size(), shapes.data());
+}
+int64_t VELTGraphContextGetWorkspaceSize(void* context) { return VELTGraphContextGetWorkspaceSize_v2(context_handle(context), nullptr); }
+int VELTGraphContextGetArgPosition(void* context, const char* argument) {
+  const int64_t position = VELTGraphContextGetArgumentPosition(context_handle(context), nullptr, argument);
+  return position == -1 ? 0x7fffffff : static_cast<int>(position);
+}
+int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) { return VELTGraphContextSetArgumentType(context_handle(context), type); }
+
+int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
+  const int64_t count = argument_count(context);
+  if (count < 0) return -1;
+  const bool raw = own_settings(*static_cast<const GraphInternal*>(context)).argument_type == 0;
+  auto arguments = make_arguments(pointers, count, raw ? SIZE_MAX : 0);
+  const int64_t size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
+  return VELTGraphContextExecute_v2(context_handle(context), nullptr, arguments.size(), arguments.data(), static_cast<size_t>(size), workspace);
+}
+
+int VELTGraphExecute(const void* graph, void* const* pointers, void* workspace) {
+  const velt_graph_t handle = graph_handle(graph);
+  const uint64_t count = VELTGraphGetArgumentCount(handle, nullptr);
+  if (count == ~uint64_t{0}) return -1;
+  auto arguments = make_arguments(pointers, static_cast<int64_t>(count), SIZE_MAX);
+  const int64_t size = VELTGraphGetWorkspaceSize_v2(handle, nullptr);
+  return VELTGraphExecute_v2(handle, nullptr, arguments.size(), arguments.data(), static_cast<size_t>(size), workspace);
+}

@@ -1,0 +1,103 @@
+#include <velt/dictionary.h>
+
+#include <atomic>
+#include <cstddef>
+#include <map>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+struct VELTValue {
+  using bytes = std::vector<std::byte>;
+  struct dictionary {
+    std::map<std::string, VELTValue*, std::less<>> named;
+    std::map<int64_t, VELTValue*> numbered;
+  };
+
+  std::variant<std::string, int64_t, bool, bytes, dictionary> content;
+  std::atomic<uint32_t> references = 1;
+
+  ~VELTValue() {
+    const auto* entries = std::get_if<dictionary>(&content);
+    if (!entries) return;
+    for (const auto& [key, value] : entries->named) VELTValueRelease(value);
+    for (const auto& [key, value] : entries->numbered) VELTValueRelease(value);
+  }
+};
+
+namespace {
+
+template <class T> VELTValue* make(T&& content) { return new VELTValue{std::forward<T>(content)}; }
+template <class T> const T* content_of(const VELTValue* value) { return value ? std::get_if<T>(&value->content) : nullptr; }
+
+VELTValue::dictionary* entries_of(VELTValue* value) { return value ? std::get_if<VELTValue::dictionary>(&value->content) : nullptr; }
+
+template <class Map, class Key> void add_entry(Map& map, const Key& key, VELTValue* value) {
+  if (map.try_emplace(key, value).second) VELTValueRetain(value);
+}
+template <class Map, class Key> VELTValue* find_entry(const Map& map, const Key& key) {
+  const auto found = map.find(key);
+  return found == map.end() ? nullptr : found->second;
+}
+
+}  // namespace
+
+VELTValue* VELTValueMakeString(const char* text) { return make(std::string(text ? text : "")); }
+VELTValue* VELTValueMakeNumber(int64_t number) { return make(number); }
+VELTValue* VELTValueMakeBoolean(bool boolean) { return make(boolean); }
+VELTValue* VELTValueMakeDictionary(void) { return make(VELTValue::dictionary{}); }
+VELTValue* VELTValueMakeData(const void* data, size_t size) {
+  const auto* first = static_cast<const std::byte*>(data);
+  return make(VELTValue::bytes(first, first + size));
+}
+
+VELTValue* VELTValueRetain(VELTValue* value) {
+  if (value) value->references.fetch_add(1, std::memory_order_relaxed);
+  return value;
+}
+void VELTValueRelease(VELTValue* value) {
+  if (value && value->references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete value;
+}
+
+const char* VELTValueGetString(const VELTValue* value) {
+  const auto* text = content_of<std::string>(value);
+  return text ? text->c_str() : nullptr;
+}
+int64_t VELTValueGetNumber(const VELTValue* value) {
+  const auto* number = content_of<int64_t>(value);
+  return number ? *number : 0;
+}
+bool VELTValueGetBoolean(const VELTValue* value) {
+  const auto* boolean = content_of<bool>(value);
+  return boolean && *boolean;
+}
+const void* VELTValueGetData(const VELTValue* value, size_t* size) {
+  const auto* data = content_of<VELTValue::bytes>(value);
+  if (size) *size = data ? data->size() : 0;
+  return data ? data->data() : nullptr;
+}
+
+void VELTDictionaryAdd(VELTValue* dictionary, const char* key, VELTValue* value) {
+  if (auto* entries = entries_of(dictionary); entries && key && value)
+    add_entry(entries->named, key, value);
+}
+void VELTDictionaryAddNumbered(VELTValue* dictionary, int64_t key, VELTValue* value) {
+  if (auto* entries = entries_of(dictionary); entries && value)
+    add_entry(entries->numbered, key, value);
+}
+VELTValue* VELTDictionaryGet(const VELTValue* dictionary, const char* key) {
+  const auto* entries = content_of<VELTValue::dictionary>(dictionary);
+  return entries && key ? find_entry(entries->named, std::string_view(key)) : nullptr;
+}
+VELTValue* VELTDictionaryGetNumbered(const VELTValue* dictionary, int64_t key) {
+  const auto* entries = content_of<VELTValue::dictionary>(dictionary);
+  return entries ? find_entry(entries->numbered, key) : nullptr;
+}
+size_t VELTDictionaryGetNumbers(const VELTValue* dictionary, size_t capacity, int64_t* keys) {
+  const auto* entries = content_of<VELTValue::dictionary>(dictionary);
+  if (!entries) return 0;
+  for (const auto& [key, value] : entries->numbered)
+    if (capacity > 0) *keys++ = key, --capacity;
+  return entries->numbered.size();
+}
