@@ -1,5 +1,6 @@
 // The graph as indented text, for people who debug the compiler.
 #include "graph/compiler/subgraph.h"
+#include "ops/control/control_op.h"
 
 #include <cinttypes>
 
@@ -71,8 +72,11 @@ void Subgraph::print_contents(std::FILE* file, int indent) const {
   std::set<const Subgraph*> printed;
   visit_operations([&](const Operation* op) {
     op->debug_print(file, indent + 1);
-    for (const Operation::Carried& carried : op->carried_tensors())
-      if (printed.insert(carried.subgraph).second) carried.subgraph->debug_print(file, indent + 2);
+    const auto print_block = [&](const Subgraph* block) {
+      if (printed.insert(block).second) block->debug_print(file, indent + 2);
+    };
+    for (const Operation::Carried& carried : op->carried_tensors()) print_block(carried.subgraph);
+    if (const auto* invocation = dynamic_cast<const op::subgraph_invocation*>(op)) print_block(invocation->subgraph);
     return 0;
   });
   for (const auto& child : children)

@@ -69,6 +69,7 @@ class FunctionWriter {
       stack.pop_back();
       entry->index = entry->nested_end = index++;
       blocks_.push_back({entry, sources.at(entry)});
+      blocks_.back().block->ir_index = entry->index;
       stack.insert(stack.end(), entry->children.rbegin(), entry->children.rend());
     }
     for (auto block = blocks_.rbegin(); block != blocks_.rend(); ++block)

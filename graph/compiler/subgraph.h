@@ -35,6 +35,7 @@ class Subgraph {
   TensorSet outputs;
   bool is_control_flow_body = false;
   bool aliasing_done = false;
+  uint32_t ir_index = ~0u;                         // in the serialized graph, once that is being written
   std::map<Operation*, OperationSet, op_by_id> extra_scheduling_successors, extra_scheduling_predecessors;
   std::map<int64_t, std::unique_ptr<Tensor>> tensors;             // by id
   std::vector<Operation*> operations;              // the order of execution, once scheduled

@@ -1,0 +1,196 @@
+#include "ops/control/control_op.h"
+
+#include "graph/compiler/subgraph.h"
+#include "graph/ir/control_flow.h"
+#include "graph/ir/plan.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+std::string names_of(const std::vector<Tensor*>& tensors, const char* separator = ",") {
+  std::string names;
+  for (const Tensor* tensor : tensors) names += (names.empty() ? "" : separator) + tensor->name();
+  return names;
+}
+std::vector<Tensor*> tensors_of(const Operation::Bindings& bindings) {
+  std::vector<Tensor*> tensors;
+  for (const auto& [name, tensor] : bindings) tensors.push_back(tensor);
+  return tensors;
+}
+// "output0", "output1", ... by number: in the order of names, 10 comes before 2.
+std::vector<Tensor*> numbered(const Operation::Bindings& bindings, const std::string& prefix) {
+  std::vector<Tensor*> tensors;
+  for (auto found = bindings.find(prefix + "0"); found != bindings.end(); found = bindings.find(prefix + std::to_string(tensors.size())))
+    tensors.push_back(found->second);
+  return tensors;
+}
+
+Tensor* add_workspace(Subgraph& subgraph, const std::string& name, int64_t bytes) {
+  auto workspace = std::make_unique<Tensor>(name);
+  workspace->data_type = 1;
+  workspace->set_shape({bytes});
+  return subgraph.add_tensor(std::move(workspace));
+}
+
+// What planning a part and the blocks in it takes.
+uint64_t plan_table_bytes(const Subgraph& part) {
+  const uint64_t tensors = part.program()->total_tensor_count();
+  uint64_t bytes = 0;
+  std::vector<const Subgraph*> open{&part};
+  while (!open.empty()) {
+    const Subgraph* block = open.back();
+    open.pop_back();
+    bytes += dynamic_plan_table_bytes(tensors, block->tensors.size(), 2);
+    block->visit_operations([&](const Operation* op) {
+      for (const Operation::Carried& carried : op->carried_tensors()) open.push_back(carried.subgraph);
+      return 0;
+    });
+  }
+  return bytes;
+}
+
+void append(std::vector<IR::gen::Tensor*>& operands, const TensorMap& map, const std::vector<Tensor*>& tensors) {
+  for (const Tensor* tensor : tensors) operands.push_back(map.at(tensor));
+}
+
+template <class Record>
+int emit_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& map, uint32_t kernel_id, const Record& record) {
+  IR::gen::Operation description = make_call(op, map, kernel_id);
+  description.scratch_size = op.get_scratch_size(op.target_unit);
+  description.set_parameters(record);
+  builder.add_operation(std::move(description));
+  return 0;
+}
+
+}  // namespace
+
+// --- cond -------------------------------------------------------------------------------------------
+
+std::string cond::to_string() const { return "{" + names_of(tensors_of(outputs())) + "} = cond(pred=" + input("pred")->name() + ")"; }
+
+int cond::validate() {
+  return input("pred")->data_type == VELTDataTypeBoolean ? 0 : refuse(*this, error, "cond op only supports predicates of type bool");
+}
+
+std::vector<Operation::Carried> cond::carried_tensors() const {
+  const std::vector<Tensor*> read = numbered(inputs(), "input");
+  return {{then_branch, read}, {else_branch, read}};
+}
+
+int cond::finalize_kernel(TargetUnit) {
+  set_output("workspace", add_workspace(*owner, "workspace(for: cond op_id=" + std::to_string(id) + ")", 0));
+  return 0;
+}
+
+int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SUBGRAPH_COND, {}, {"pred"});
+  append(call.outputs, tensors, numbered(outputs(), "output"));
+  call.outputs.push_back(tensors.at(output("workspace")));
+  append(call.inputs, tensors, numbered(inputs(), "input"));
+  call.set_parameters(cond_params{then_branch->ir_index, else_branch->ir_index});
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- while_loop -------------------------------------------------------------------------------------
+
+std::string while_loop::to_string() const {
+  return "{" + names_of(numbered(outputs(), "output")) + "} = while(loop_vars={" + names_of(numbered(inputs(), "loop_var")) + "})";
+}
+
+bool while_loop::has_dynamic_loop_vars() const {
+  return std::any_of(outputs().begin(), outputs().end(), [](const auto& entry) { return entry.second->has_dynamic_shape(); });
+}
+
+TensorSet while_loop::shape_input_names() const {
+  if (!has_dynamic_loop_vars()) return {};
+  const std::vector<Tensor*> all = tensors_of(inputs());
+  return {all.begin(), all.end()};
+}
+
+std::vector<Operation::Carried> while_loop::carried_tensors() const {
+  const std::vector<Tensor*> variables = numbered(outputs(), "output");
+  return {{cond_block, variables}, {body_block, variables}};
+}
+
+TensorSet while_loop::extra_dependencies() const { return workspace_ ? TensorSet{workspace_} : TensorSet{}; }
+
+int while_loop::finalize_kernel(TargetUnit) {
+  const std::string name = "workspace(for: while op_id=" + std::to_string(id) + ")";
+  workspace_ = add_workspace(own_subgraph ? *own_subgraph : *owner, name, 0);
+  if (has_dynamic_loop_vars())
+    set_output("layout_workspace", add_workspace(*owner, "layout_" + name,
+                                                 int64_t(std::max(plan_table_bytes(*cond_block), plan_table_bytes(*body_block)))));
+  return 0;
+}
+
+int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SUBGRAPH_WHILE, {}, {});
+  append(call.outputs, tensors, numbered(outputs(), "output"));
+  append(call.outputs, tensors, body_results);
+  append(call.outputs, tensors, {cond_var, workspace_});
+  if (const Tensor* layout = find_output("layout_workspace")) call.outputs.push_back(tensors.at(layout));
+  append(call.inputs, tensors, numbered(inputs(), "loop_var"));
+  for (const auto& [name, tensor] : inputs())
+    if (!name.starts_with("loop_var")) call.inputs.push_back(tensors.at(tensor));
+  call.set_parameters(while_params{uint32_t(body_results.size()), cond_block->ir_index, body_block->ir_index,
+                                   own_subgraph ? own_subgraph->ir_index : while_params::none, is_single_threaded(*this), {}});
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- call -------------------------------------------------------------------------------------------
+
+std::string call::to_string() const {
+  std::string names;
+  for (const auto& [name, tensor] : outputs()) names += (names.empty() ? "" : ", ") + name;
+  return names + " = call(" + names_of(tensors_of(inputs()), ", ") + ")[" + function_name + "]";
+}
+
+int call::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation description = make_call(*this, tensors, KERNEL_CALL, {}, {});
+  for (const std::string& result : results) description.outputs.push_back(tensors.at(output(result)));
+  append(description.inputs, tensors, tensors_of(inputs()));
+  description.set_parameters(call_params{function_name.size()});
+  const auto name = std::as_bytes(std::span(function_name.c_str(), function_name.size() + 1));
+  description.parameters.insert(description.parameters.end(), name.begin(), name.end());
+  builder.add_operation(std::move(description));
+  return 0;
+}
+
+// --- Parts that are planned while the function runs ---------------------------------------------------
+
+std::string subgraph_invocation::to_string() const { return "subgraph { id=" + std::to_string(subgraph->id) + " }"; }
+
+int subgraph_invocation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  return emit_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{subgraph->ir_index});
+}
+
+uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return plan_table_bytes(*subgraph); }
+
+int subgraph_dynamic_plan::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  return emit_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{subgraph->ir_index});
+}
+
+// --- subgraph_outputs_sink ----------------------------------------------------------------------------
+
+std::string subgraph_outputs_sink::to_string() const {
+  return "output = subgraph_outputs_sink(" + names_of(tensors_of(inputs()), ", ") + ")";
+}
+
+int subgraph_outputs_sink::validate() {
+  if (outputs().size() != 1) return refuse(*this, error, "VELT Op: subgraph_outputs_sink has exactly one dummy output");
+  for (const auto& [name, tensor] : inputs())
+    if (storage_root(tensor)->is_function_output)
+      return refuse(*this, error, "VELT Op: subgraph_outputs_sink: " + tensor->name() + " is a user output");
+  return 0;
+}
+
+int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  builder.add_operation(make_call(*this, tensors, KERNEL_SUBGRAPH_OUTPUTS_SINK));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
