@@ -30,11 +30,12 @@ template <size_t Columns, size_t Vectors> void tile(const gemm_block& g, size_t 
   lanes sums[Columns][Vectors];
   for (auto& column : sums)
     for (lanes& s : column) s = lanes(0.0f);
-  for (size_t p = 0; p < g.depth; ++p, a += g.a_step) {
+  for (size_t c = 0; c < Columns; ++c) __builtin_prefetch(g.c + i + (j + c) * g.c_column, 1);
+  for (size_t p = 0; p < g.depth; ++p, a += gemm_sliver) {
     lanes rows[Vectors];
     for (size_t v = 0; v < Vectors; ++v) rows[v] = lanes::load(a + 8 * v);
     for (size_t c = 0; c < Columns; ++c) {
-      const lanes factor(b[p + c * g.b_column]);
+      const lanes factor(b[p + c * gemm_depth]);
       for (size_t v = 0; v < Vectors; ++v) sums[c][v] = sums[c][v] + rows[v] * factor;
     }
   }
@@ -136,13 +137,20 @@ constexpr size_t tile_vectors = 2;
 constexpr size_t tile_vectors = 1;
 #endif
 
+// Full groups of columns: 6 at a time, and 4 at a time where 6 would leave 2.
+template <size_t Vectors> void tiles(const gemm_block& g, size_t i, size_t columns) {
+  for (size_t j = 0; j < columns;) {
+    const size_t rest = columns - j;
+    if (rest == 4 || rest == 8) tile<4, Vectors>(g, i, j), j += 4;
+    else tile<6, Vectors>(g, i, j), j += 6;
+  }
+}
+
 void multiply(const gemm_block& g) {
   const size_t rows = g.m / 8 * 8, columns = g.n / 8 * 8;
   size_t i = 0;
-  for (; rows - i >= 8 * tile_vectors; i += 8 * tile_vectors)
-    for (size_t j = 0; j < columns; j += 4) tile<4, tile_vectors>(g, i, j);
-  if (i < rows)
-    for (size_t j = 0; j < columns; j += 4) tile<4, 1>(g, i, j);
+  for (; rows - i >= 8 * tile_vectors; i += 8 * tile_vectors) tiles<tile_vectors>(g, i, columns);
+  if (i < rows) tiles<1>(g, i, columns);
 
   for (i = 0; i < rows; i += 8) {
     size_t j = columns;
