@@ -23,24 +23,24 @@ namespace {
 constexpr size_t round_up(size_t x, size_t unit) { return (x + unit - 1) / unit * unit; }
 constexpr size_t pieces_of(size_t n, size_t piece) { return (n + piece - 1) / piece; }
 
-bool is_float(VELTDataType type) {
-  return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16;
+// The places of the element types in gemm_kernels; 3 for all others.
+size_t float_index(VELTDataType type) {
+  return type == VELTDataTypeFloat32 ? 0 : type == VELTDataTypeFloat16 ? 1 : type == VELTDataTypeBFloat16 ? 2 : 3;
 }
 
-// A matrix (or the bias) at one position of the batch.
+// A matrix, or the bias, at one position of the batch.
 struct matrix {
   char* data;
-  VELTDataType type;
-  ptrdiff_t stride[2];
+  ptrdiff_t stride[2];                               // in elements
+  size_t type, bytes;                                // float_index, bytes of an element
 
-  explicit matrix(const view& v) : data(static_cast<char*>(v.data)), type(v.data_type), stride{v.stride[0], v.stride[1]} {}
-  char* at(size_t i, size_t j) const {
-    return moved(static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]).data;
+  explicit matrix(const view& v, ptrdiff_t offset = 0)
+      : data(static_cast<char*>(v.data)), stride{v.stride[0], v.stride[1]}, type(float_index(v.data_type)),
+        bytes(element_bytes(v.data_type)) {
+    data += offset * static_cast<ptrdiff_t>(bytes);
   }
-  matrix moved(ptrdiff_t elements) const {
-    matrix other = *this;
-    other.data += elements * static_cast<ptrdiff_t>(element_bytes(type));
-    return other;
+  char* at(size_t i, size_t j) const {
+    return data + (static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]) * static_cast<ptrdiff_t>(bytes);
   }
 };
 
@@ -50,114 +50,174 @@ struct product {
   float alpha, beta;
 };
 
-// Computes a piece of C: its rows and columns begin at multiples of 8 and are at most gemm_rows x gemm_columns.
+struct area {
+  range rows, columns;
+  size_t height() const { return rows.end - rows.begin; }
+  size_t width() const { return columns.end - columns.begin; }
+};
+
+gemm_ahead memory_of(const matrix& of, const area& part) {
+  if (part.rows.begin >= part.rows.end || part.columns.begin >= part.columns.end) return {};
+  const char* data = of.at(part.rows.begin, part.columns.begin);
+  const auto lines = [&](size_t n) { return pieces_of(n * of.bytes, 64); };
+  const auto step = [&](ptrdiff_t stride) { return stride * static_cast<ptrdiff_t>(of.bytes); };
+  if (of.stride[0] == 1) return {data, step(of.stride[1]), part.width(), lines(part.height())};
+  if (of.stride[1] == 1) return {data, step(of.stride[0]), part.height(), lines(part.width())};
+  return {};
+}
+
+// Computes a piece of C. Its rows and columns begin at multiples of 8.
 class piece {
  public:
-  piece(const product& of, range rows, range columns) : of_(of), rows_(rows), columns_(columns) {
-    block_.m = rows.end - rows.begin;
-    block_.n = columns.end - columns.begin;
-  }
+  piece(const product& of, const area& place) : of_(of), place_(place) {}
 
   void compute() {
-    const bool is_staged = of_.c.type != VELTDataTypeFloat32;
-    if (is_staged) {
-      block_.c = panels_.sums;
-      block_.c_column = gemm_rows;
-      if (of_.beta != 0) widen_c();
-    } else {
-      block_.c = reinterpret_cast<float*>(of_.c.at(rows_.begin, columns_.begin));
-      block_.c_column = static_cast<size_t>(of_.c.stride[1]);
+    open_target();
+    if (of_.bias.data) {
+      pack(of_.bias, {.in = of_.bias.at(place_.rows.begin, 0), .v_step = of_.bias.stride[0], .u = 1, .v = place_.height(),
+                      .out = panels_.bias});
     }
-    block_.keep = of_.beta != 0;
-    block_.beta = of_.k == 0 ? 1 : of_.beta;
-    size_t p = 0;
-    do {                                             // once for k = 0 as well: C is cleared, the bias added
-      block_.depth = std::min(gemm_depth, of_.k - p);
-      take_a(p);
-      take_b(p);
-      p += block_.depth;
-      if (p == of_.k) take_bias();
-      kernels_.multiply(block_);
-      block_.keep = true;
-      block_.beta = 1;
-    } while (p < of_.k);
-    if (is_staged) narrow_c();
+    if (is_thin(of_)) {
+      const size_t whole = place_.height() / 8 * 8;
+      multiply_thin(whole);
+      if (whole < place_.height()) multiply(whole);
+    } else {
+      multiply(0);
+    }
+    close_target();
+  }
+
+  // Fewer than 8 columns, and A can be read where it lies.
+  static bool is_thin(const product& of) {
+    return of.n < 8 && of.m >= 8 && (of.a.stride[0] == 1 || of.a.stride[1] == 1);
   }
 
  private:
-  void pack(VELTDataType type, const gemm_packing& packing) const {
-    switch (type) {
-      case VELTDataTypeFloat16: return kernels_.pack_fp16(packing);
-      case VELTDataTypeBFloat16: return kernels_.pack_bf16(packing);
-      default: return kernels_.pack_fp32(packing);
-    }
-  }
+  void pack(const matrix& from, const gemm_packing& packing) const { kernels_.of[from.type].pack(packing); }
 
-  void take_a(size_t p) {
-    const matrix& a = of_.a;
-    const size_t whole = block_.m / 8 * 8;
-    pack(a.type, {.in = a.at(rows_.begin, p), .u_step = a.stride[1], .v_step = a.stride[0], .u = block_.depth, .v = whole,
-                  .out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_panels::sliver_size});
-    block_.a = panels_.a;
-    block_.a_sliver = gemm_panels::sliver_size;
-    block_.a_step = gemm_sliver;
-    if (whole == block_.m) return;
-    pack(a.type, {.in = a.at(rows_.begin + whole, p), .u_step = a.stride[0], .v_step = a.stride[1],
-                  .u = block_.m - whole, .v = block_.depth, .out = panels_.a_rows, .out_step = gemm_depth});
-    block_.a_rows = panels_.a_rows;
-  }
+  // --- C as fp32 ------------------------------------------------------------------------------------
 
-  void take_b(size_t p) {
-    const matrix& b = of_.b;
-    pack(b.type, {.in = b.at(p, columns_.begin), .u_step = b.stride[1], .v_step = b.stride[0], .u = block_.n,
-                  .v = block_.depth, .out = panels_.b, .out_step = gemm_depth, .scale = of_.alpha});
-    block_.b = panels_.b;
-    block_.b_column = gemm_depth;
-  }
-
-  void take_bias() {
-    if (!of_.bias.data) return;
-    pack(of_.bias.type, {.in = of_.bias.at(rows_.begin, 0), .u_step = 0, .v_step = of_.bias.stride[0], .u = 1,
-                         .v = block_.m, .out = panels_.bias});
-    block_.bias = panels_.bias;
-  }
-
-  void widen_c() {
+  // Sums go to C itself, unless it is no fp32, or many sums go where its columns compete for the same places of
+  // the cache.
+  void open_target() {
     const matrix& c = of_.c;
-    pack(c.type, {.in = c.at(rows_.begin, columns_.begin), .u_step = c.stride[1], .v_step = 1, .u = block_.n,
-                  .v = block_.m, .out = panels_.sums, .out_step = gemm_rows});
+    is_copied_ = c.type != 0 || (of_.k > 2 * gemm_depth && of_.n >= 8 && c.stride[1] % 256 == 0);
+    target_.keep = of_.beta != 0;
+    target_.beta = of_.k == 0 ? 1 : of_.beta;
+    if (!is_copied_) {
+      target_.c = reinterpret_cast<float*>(c.at(place_.rows.begin, place_.columns.begin));
+      target_.column = static_cast<size_t>(c.stride[1]);
+      return;
+    }
+    target_.c = panels_.c;
+    target_.column = is_thin(of_) ? gemm_thin_rows : gemm_panels::c_column;
+    if (target_.keep)
+      pack(c, {.in = c.at(place_.rows.begin, place_.columns.begin), .u_step = c.stride[1], .v_step = 1, .u = place_.width(),
+               .v = place_.height(), .out = target_.c, .out_step = target_.column});
   }
 
-  void narrow_c() const {
-    const auto narrow = of_.c.type == VELTDataTypeFloat16 ? kernels_.narrow_to_fp16 : kernels_.narrow_to_bf16;
-    for (size_t j = 0; j < block_.n; ++j)
-      narrow(of_.c.at(rows_.begin, columns_.begin + j), panels_.sums + j * gemm_rows, block_.m);
+  void close_target() const {
+    if (!is_copied_) return;
+    for (size_t j = 0; j < place_.width(); ++j)
+      kernels_.of[of_.c.type].narrow(of_.c.at(place_.rows.begin, place_.columns.begin + j), panels_.c + j * target_.column,
+                                     place_.height());
+  }
+
+  // What rows from i on (counted within the piece) do with their sums of values p of k.
+  gemm_target target(size_t i, range p) const {
+    gemm_target to = target_;
+    to.c += i;
+    if (p.begin > 0) to.keep = true, to.beta = 1;
+    if (of_.bias.data && p.end == of_.k) to.bias = panels_.bias + i;
+    return to;
+  }
+
+  // --- The product ----------------------------------------------------------------------------------
+
+  // Rows from `first` on: a block of k after the other, strips of rows within it.
+  void multiply(size_t first) {
+    const size_t strips = pieces_of(place_.height() - first, gemm_strip), share = pieces_of(place_.width(), strips);
+    range p;
+    do {                                             // once for k = 0 as well: C is cleared, the bias added
+      p = {p.end, std::min(p.end + gemm_depth, of_.k)};
+      const range next = {p.end, std::min(p.end + gemm_depth, of_.k)};
+      pack_b(p, panels_.b, gemm_depth);
+      for (size_t s = 0; s < strips; ++s) {
+        const range rows = strip(first, s);
+        gemm_block block{.m = rows.end - rows.begin, .n = place_.width(), .depth = p.end - p.begin, .b = panels_.b,
+                         .to = target(rows.begin - place_.rows.begin, p), .ahead = {}};
+        pack_a(rows, p, block);
+        block.ahead[0] = s + 1 < strips ? memory_of(of_.a, {strip(first, s + 1), p}) : memory_of(of_.a, {strip(first, 0), next});
+        const size_t column = place_.columns.begin + s * share;
+        block.ahead[1] = memory_of(of_.b, {next, {column, std::min(column + share, place_.columns.end)}});
+        kernels_.multiply(block);
+      }
+    } while (p.end < of_.k);
+  }
+
+  range strip(size_t first, size_t index) const {
+    const size_t begin = place_.rows.begin + first + index * gemm_strip;
+    return {begin, std::min(begin + gemm_strip, place_.rows.end)};
+  }
+
+  void pack_a(range rows, range p, gemm_block& block) const {
+    const matrix& a = of_.a;
+    const size_t whole = block.m / 8 * 8;
+    pack(a, {.in = a.at(rows.begin, p.begin), .u_step = a.stride[1], .v_step = a.stride[0], .u = block.depth, .v = whole,
+             .out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
+    block.a = panels_.a;
+    if (whole == block.m) return;
+    pack(a, {.in = a.at(rows.begin + whole, p.begin), .u_step = a.stride[0], .v_step = a.stride[1], .u = block.m - whole,
+             .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
+    block.a_rows = panels_.a_rows;
+  }
+
+  void pack_b(range p, float* out, size_t column) const {
+    const matrix& b = of_.b;
+    pack(b, {.in = b.at(p.begin, place_.columns.begin), .u_step = b.stride[1], .v_step = b.stride[0], .u = place_.width(),
+             .v = p.end - p.begin, .out = out, .out_step = column, .scale = of_.alpha});
+  }
+
+  void multiply_thin(size_t m) const {
+    constexpr size_t longest = sizeof panels_.b / sizeof(float) / 8 / gemm_depth * gemm_depth;
+    const bool by_rows = of_.a.stride[0] == 1;
+    const auto kernel = by_rows ? kernels_.of[of_.a.type].thin_rows : kernels_.of[of_.a.type].thin_dots;
+    range p;
+    do {
+      p = {p.end, std::min(p.end + longest, of_.k)};
+      pack_b(p, panels_.b, longest);
+      kernel({.m = m, .n = place_.width(), .k = p.end - p.begin, .a = of_.a.at(place_.rows.begin, p.begin),
+              .a_step = of_.a.stride[by_rows], .b = panels_.b, .b_column = longest, .to = target(0, p), .sums = panels_.sums});
+    } while (p.end < of_.k);
   }
 
   const gemm_kernels& kernels_ = for_this_processor(sse::gemm_table, avx::gemm_table);
   gemm_panels& panels_ = thread_panels();
   const product& of_;
-  const range rows_, columns_;
-  gemm_block block_;
+  const area place_;
+  gemm_target target_;
+  bool is_copied_ = false;
 };
 
 // What one thread takes at a time: several whole products, or a piece of one.
 struct cutting {
-  size_t items, rows, columns;
+  size_t items = 1, rows, columns;
 
-  cutting(size_t count, size_t m, size_t n, size_t k, size_t threads)
-      : items(1), rows(std::min(round_up(m, 16), gemm_rows)), columns(std::min(round_up(n, 8), gemm_columns)) {
+  cutting(const product& of, size_t count, size_t threads) {
+    const size_t most_rows = piece::is_thin(of) ? gemm_thin_rows : gemm_rows;
+    rows = std::min(round_up(of.m, 16), most_rows);
+    columns = std::min(round_up(of.n, 8), gemm_columns);
     if (threads == 1) {
       items = count;
       return;
     }
     constexpr size_t least_work = 1 << 19;           // about 10 microseconds
     const size_t wanted = 4 * threads;               // enough for the last ones to end together
-    const auto work = [&] { return rows * columns * std::max<size_t>(k, 1); };
-    while (count * pieces_of(m, rows) * pieces_of(n, columns) < wanted && work() >= 2 * least_work)
+    const auto work = [&] { return rows * columns * std::max<size_t>(of.k, 1); };
+    while (count * pieces_of(of.m, rows) * pieces_of(of.n, columns) < wanted && work() >= 2 * least_work)
       if (rows >= columns) rows = round_up(rows / 2, 16);
       else columns = round_up(columns / 2, 8);
-    if (rows >= m && columns >= n) items = std::clamp<size_t>(least_work / work(), 1, pieces_of(count, wanted));
+    if (rows >= of.m && columns >= of.n) items = std::clamp<size_t>(least_work / work(), 1, pieces_of(count, wanted));
   }
 };
 
@@ -167,35 +227,30 @@ int gemm(const view& a, const view& b, const view& c, const view& bias, float al
   return gemm_batch(a, b, c, bias, alpha, beta, {}, 1);
 }
 
-float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* y, int32_t y_increment) {
-  if (n <= 0) return 0;
-  ptrdiff_t x_step = x_increment, y_step = y_increment;
-  if (y_step < 0) x_step = -x_step, y_step = -y_step;          // both the other way round: the same products
-  if (x_step < 0) x -= (n - 1) * x_step;
-  return for_this_processor(sse::gemm_table, avx::gemm_table).sdot(static_cast<size_t>(n), x, x_step, y, y_step);
-}
-
 int gemm_batch(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta,
                const loop_nest<3>& batch, size_t threads) {
-  const size_t m = c.size[0], n = c.size[1], k = a.size[1], count = batch.rows();
+  const size_t m = c.size[0], n = c.size[1], count = batch.rows();
   if (m == 0 || n == 0 || count == 0) return 0;
-  const bool is_sound = is_float(a.data_type) && is_float(b.data_type) && is_float(c.data_type) &&
-                        (!bias.data || is_float(bias.data_type)) && c.stride[0] == 1;
-  if (!is_sound) return -1;
+  const auto at = [&](const std::array<ptrdiff_t, 3>& offset) {
+    return product{matrix(a, offset[1]), matrix(b, offset[2]), matrix(c, offset[0]), matrix(bias), m, n, a.size[1], alpha, beta};
+  };
+  const product first = at({});
+  const bool has_floats = first.a.type < 3 && first.b.type < 3 && first.c.type < 3 && (!bias.data || first.bias.type < 3);
+  if (!has_floats || c.stride[0] != 1) return -1;
 
   if (threads == 0) threads = get_global_config().default_thread_count;
-  const cutting cut(count, m, n, k, threads);
+  const cutting cut(first, count, threads);
   const size_t row_pieces = pieces_of(m, cut.rows), column_pieces = pieces_of(n, cut.columns);
+  const size_t pieces = row_pieces * column_pieces * pieces_of(count, cut.items);
   const auto compute = [&](size_t index, size_t) {
     const size_t i = index % row_pieces * cut.rows, j = index / row_pieces % column_pieces * cut.columns;
-    const size_t first = index / (row_pieces * column_pieces) * cut.items;
-    for_each_run(batch, {first, std::min(first + cut.items, count)}, [&](const auto& offset, size_t) {
-      const product item{matrix(a).moved(offset[1]), matrix(b).moved(offset[2]), matrix(c).moved(offset[0]), matrix(bias),
-                         m, n, k, alpha, beta};
-      piece(item, {i, std::min(i + cut.rows, m)}, {j, std::min(j + cut.columns, n)}).compute();
+    const area place = {{i, std::min(i + cut.rows, m)}, {j, std::min(j + cut.columns, n)}};
+    const size_t item = index / (row_pieces * column_pieces) * cut.items;
+    for_each_run(batch, {item, std::min(item + cut.items, count)}, [&](const auto& offset, size_t) {
+      const product of = at(offset);
+      piece(of, place).compute();
     });
   };
-  const size_t pieces = row_pieces * column_pieces * pieces_of(count, cut.items);
   try {
     if (threads == 1 || pieces == 1)
       for (size_t index = 0; index < pieces; ++index) compute(index, 0);
@@ -205,6 +260,14 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
     return refuse("VELT gemm: no memory for panels");
   }
   return 0;
+}
+
+float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* y, int32_t y_increment) {
+  if (n <= 0) return 0;
+  ptrdiff_t x_step = x_increment, y_step = y_increment;
+  if (y_step < 0) x_step = -x_step, y_step = -y_step;          // both the other way round: the same products
+  if (x_step < 0) x -= (n - 1) * x_step;
+  return for_this_processor(sse::gemm_table, avx::gemm_table).sdot(static_cast<size_t>(n), x, x_step, y, y_step);
 }
 
 }  // namespace velt

@@ -6,68 +6,74 @@
 namespace velt::VELT_ISA {
 namespace {
 
+// How many sums the registers hold beside their factors. A register has 8 of them, or 4 in the SSE build.
+#ifdef __AVX__
+constexpr size_t tile_vectors = 2, columns_at_once = 3;
+#else
+constexpr size_t tile_vectors = 1, columns_at_once = 1;
+#endif
+
 // --- What becomes of the sums -----------------------------------------------------------------------
 
-lanes updated(const gemm_block& g, lanes sums, lanes bias, const float* c) {
-  return (g.keep ? lanes::load(c) * lanes(g.beta) : lanes(0.0f)) + sums + bias;
+void update(const gemm_target& to, size_t i, size_t j, lanes sums) {
+  float* c = to.c + i + j * to.column;
+  const lanes old = to.keep ? lanes::load(c) * lanes(to.beta) : lanes(0.0f);
+  (old + sums + (to.bias ? lanes::load(to.bias + i) : lanes(0.0f))).store(c);
 }
 
-void update(const gemm_block& g, size_t i, size_t j, float sum) {
-  float* c = g.c + i + j * g.c_column;
-  *c = (g.keep ? *c * g.beta : 0.0f) + sum + (g.bias ? g.bias[i] : 0.0f);
+void update(const gemm_target& to, size_t i, size_t j, float sum) {
+  float* c = to.c + i + j * to.column;
+  *c = (to.keep ? *c * to.beta : 0.0f) + sum + (to.bias ? to.bias[i] : 0.0f);
 }
 
-lanes bias_of(const gemm_block& g, size_t i) { return g.bias ? lanes::load(g.bias + i) : lanes(0.0f); }
+bool only_adds(const gemm_target& to) { return to.keep && to.beta == 1 && !to.bias; }
 
 // --- Full groups of rows ----------------------------------------------------------------------------
 
-const float* rows_of(const gemm_block& g, size_t i) { return g.a + i / gemm_sliver * g.a_sliver + i % gemm_sliver; }
+const float* rows_of(const gemm_block& g, size_t i) { return g.a + i / gemm_sliver * gemm_sliver_size + i % gemm_sliver; }
 
-// 8 * Vectors rows by Columns columns, every sum in the order of p. The sums fill half of the registers, or a
-// little more: with fewer, additions wait for each other.
-template <size_t Columns, size_t Vectors> void tile(const gemm_block& g, size_t i, size_t j) {
-  const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
+// 8 * Vectors rows by Columns columns, every sum in the order of p.
+template <size_t Columns, size_t Vectors, bool OnlyAdds> void tile(const gemm_block& g, size_t i, size_t j) {
+  const float *a = rows_of(g, i), *b = g.b + j * gemm_depth;
+  float* c = g.to.c + i + j * g.to.column;
+  const size_t column = g.to.column;
+  for (size_t n = 0; n < Columns; ++n) __builtin_prefetch(c + n * column, 1);
   lanes sums[Columns][Vectors];
-  for (auto& column : sums)
-    for (lanes& s : column) s = lanes(0.0f);
-  for (size_t c = 0; c < Columns; ++c) __builtin_prefetch(g.c + i + (j + c) * g.c_column, 1);
+  for (auto& s : sums)
+    for (lanes& x : s) x = lanes(0.0f);
+  // Twice, not more: the loop's end is then foreseen more often, and no sum leaves its register.
+#pragma GCC unroll 2
   for (size_t p = 0; p < g.depth; ++p, a += gemm_sliver) {
     lanes rows[Vectors];
     for (size_t v = 0; v < Vectors; ++v) rows[v] = lanes::load(a + 8 * v);
-    for (size_t c = 0; c < Columns; ++c) {
-      const lanes factor(b[p + c * gemm_depth]);
-      for (size_t v = 0; v < Vectors; ++v) sums[c][v] = sums[c][v] + rows[v] * factor;
+    for (size_t n = 0; n < Columns; ++n) {
+      const lanes factor(b[p + n * gemm_depth]);
+      for (size_t v = 0; v < Vectors; ++v) sums[n][v] = sums[n][v] + rows[v] * factor;
     }
   }
-  for (size_t v = 0; v < Vectors; ++v) {
-    const lanes bias = bias_of(g, i + 8 * v);
-    for (size_t c = 0; c < Columns; ++c) {
-      float* out = g.c + i + 8 * v + (j + c) * g.c_column;
-      updated(g, sums[c][v], bias, out).store(out);
-    }
-  }
+  for (size_t n = 0; n < Columns; ++n, c += column)
+    for (size_t v = 0; v < Vectors; ++v)
+      if constexpr (OnlyAdds) (lanes::load(c + 8 * v) + sums[n][v]).store(c + 8 * v);
+      else update(g.to, i + 8 * v, j + n, sums[n][v]);
 }
 
-// 8 rows by a few of the last n % 8 columns: four sums each, by p % 4.
+// 8 rows by a few of the last n % 8 columns.
 template <size_t Columns> void last_columns(const gemm_block& g, size_t i, size_t j) {
-  const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
+  const float *a = rows_of(g, i), *b = g.b + j * gemm_depth;
   lanes sums[Columns][4];
-  for (auto& column : sums)
-    for (lanes& s : column) s = lanes(0.0f);
+  for (auto& s : sums)
+    for (lanes& x : s) x = lanes(0.0f);
   size_t p = 0;
   for (; g.depth - p >= 4; p += 4)
-    for (size_t r = 0; r < 4; ++r, a += g.a_step) {
+    for (size_t r = 0; r < 4; ++r, a += gemm_sliver) {
       const lanes rows = lanes::load(a);
-      for (size_t c = 0; c < Columns; ++c)
-        sums[c][r] = sums[c][r] + rows * lanes(b[p + r + c * g.b_column]);
+      for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * lanes(b[p + r + n * gemm_depth]);
     }
-  lanes total[Columns];
-  for (size_t c = 0; c < Columns; ++c) total[c] = (sums[c][3] + sums[c][2]) + (sums[c][1] + sums[c][0]);
-  for (; p < g.depth; ++p, a += g.a_step)
-    for (size_t c = 0; c < Columns; ++c) total[c] = total[c] + lanes::load(a) * lanes(b[p + c * g.b_column]);
-  for (size_t c = 0; c < Columns; ++c) {
-    float* out = g.c + i + (j + c) * g.c_column;
-    updated(g, total[c], bias_of(g, i), out).store(out);
+  for (size_t n = 0; n < Columns; ++n) {
+    lanes total = (sums[n][3] + sums[n][2]) + (sums[n][1] + sums[n][0]);
+    for (size_t q = p; q < g.depth; ++q)
+      total = total + lanes::load(a + (q - p) * gemm_sliver) * lanes(b[q + n * gemm_depth]);
+    update(g.to, i, j + n, total);
   }
 }
 
@@ -75,26 +81,26 @@ template <size_t Columns> void last_columns(const gemm_block& g, size_t i, size_
 
 // One of them by 8 columns. A register holds the four sums of two columns.
 void last_row(const gemm_block& g, size_t row, size_t i, size_t j) {
-  const float *a = g.a_rows + row * gemm_depth, *b = g.b + j * g.b_column;
+  const float *a = g.a_rows + row * gemm_depth, *b = g.b + j * gemm_depth;
   lanes sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
   size_t p = 0;
   for (; g.depth - p >= 4; p += 4) {
     const lanes factors = load_twice(a + p);
-    for (size_t c = 0; c < 4; ++c)
-      sums[c] = sums[c] + load_pair(b + p + c * g.b_column, b + p + (c + 4) * g.b_column) * factors;
+    for (size_t n = 0; n < 4; ++n)
+      sums[n] = sums[n] + load_pair(b + p + n * gemm_depth, b + p + (n + 4) * gemm_depth) * factors;
   }
   float total[8];
   add_neighbours(add_neighbours(sums[0], sums[1]), add_neighbours(sums[2], sums[3])).store(total);
-  for (size_t c = 0; c < 8; ++c) {
-    for (size_t q = p; q < g.depth; ++q) total[c] += a[q] * b[q + c * g.b_column];
-    update(g, i, j + c, total[c]);
+  for (size_t n = 0; n < 8; ++n) {
+    for (size_t q = p; q < g.depth; ++q) total[n] += a[q] * b[q + n * gemm_depth];
+    update(g.to, i, j + n, total[n]);
   }
 }
 
 // All ones from lane 8 - n on, when read from element n.
 constexpr uint32_t all = ~0u;
-alignas(32) constexpr uint32_t last_lanes[16] = {0, 0, 0, 0, 0, 0, 0, 0, all, all, all, all, all, all, all, all};
-lanes keep_last(lanes x, size_t n) { return x & from_bits(int_lanes::load(reinterpret_cast<const int32_t*>(last_lanes) + n)); }
+constexpr uint32_t last_lanes[16] = {0, 0, 0, 0, 0, 0, 0, 0, all, all, all, all, all, all, all, all};
+lanes keep_last(lanes x, size_t n) { return x & lanes::load(reinterpret_cast<const float*>(last_lanes) + n); }
 
 float sum_across(lanes x) {
   float v[8];
@@ -107,8 +113,7 @@ float sum_across(lanes x) {
 float sdot_neighbours(size_t n, const float* x, const float* y) {
   const auto product = [&](size_t i) { return lanes::load(x + i) * lanes::load(y + i); };
   if (n == 8) return sum_across(product(0));
-  const size_t rest = (n - 1) % 8 + 1, last = n - 8;
-  lanes sums[4] = {product(0), keep_last(product(last), rest), 0.0f, 0.0f};
+  lanes sums[4] = {product(0), keep_last(product(n - 8), (n - 1) % 8 + 1), 0.0f, 0.0f};
   size_t i = 8;
   for (; n - i > 32; i += 32)
     for (size_t k = 0; k < 4; ++k) sums[k] = sums[k] + product(i + 8 * k);
@@ -129,84 +134,208 @@ float sdot(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t
 
 // --- One block --------------------------------------------------------------------------------------
 
-// A register of 8 floats takes 16 of 16 places for two vectors of rows by 4 columns; the SSE build needs two
-// registers for each 8 rows.
-#ifdef __AVX__
-constexpr size_t tile_vectors = 2;
-#else
-constexpr size_t tile_vectors = 1;
-#endif
+// Fetches what the next call reads, a few lines before each tile. All at once would fill the queues that the
+// product itself needs.
+class fetcher {
+ public:
+  fetcher(const gemm_ahead& ahead, size_t tiles) : ahead_(ahead), lines_per_tile_(ahead.rows * ahead.lines / tiles + 1) {}
+  void some() {
+    for (size_t n = lines_per_tile_; n > 0 && ahead_.rows > 0; --n) {
+      __builtin_prefetch(ahead_.data + 64 * line_, 0, 2);
+      if (++line_ < ahead_.lines) continue;
+      line_ = 0;
+      --ahead_.rows;
+      ahead_.data += ahead_.step;
+    }
+  }
 
-// Full groups of columns: 6 at a time, and 4 at a time where 6 would leave 2.
-template <size_t Vectors> void tiles(const gemm_block& g, size_t i, size_t columns) {
-  for (size_t j = 0; j < columns;) {
-    const size_t rest = columns - j;
-    if (rest == 4 || rest == 8) tile<4, Vectors>(g, i, j), j += 4;
-    else tile<6, Vectors>(g, i, j), j += 6;
+ private:
+  gemm_ahead ahead_;
+  size_t lines_per_tile_, line_ = 0;
+};
+
+// Full groups of columns 6 at a time, or 4 where 6 would leave 2, and then the last ones.
+template <size_t Vectors, bool OnlyAdds, class Fetch> void row_of_tiles(const gemm_block& g, size_t i, Fetch&& fetch) {
+  size_t j = 0;
+  for (size_t rest = g.n / 8 * 8; rest > 0;) {
+    fetch();
+    const size_t columns = rest == 4 || rest == 8 ? 4 : 6;
+    if (columns == 4) tile<4, Vectors, OnlyAdds>(g, i, j);
+    else tile<6, Vectors, OnlyAdds>(g, i, j);
+    j += columns;
+    rest -= columns;
+  }
+  for (; j < g.n; fetch()) {
+    const size_t columns = g.n - j >= columns_at_once ? columns_at_once : 1;
+    for (size_t v = 0; v < Vectors; ++v)
+      if (columns == 1) last_columns<1>(g, i + 8 * v, j);
+      else last_columns<columns_at_once>(g, i + 8 * v, j);
+    j += columns;
   }
 }
 
 void multiply(const gemm_block& g) {
-  const size_t rows = g.m / 8 * 8, columns = g.n / 8 * 8;
+  const size_t whole = g.m / 8 * 8, height = 8 * tile_vectors;
+  const size_t tiles = (g.m + height - 1) / height * (g.n / 6 + 1);
+  fetcher a(g.ahead[0], tiles), b(g.ahead[1], tiles);
+  const auto fetch = [&] { a.some(), b.some(); };
   size_t i = 0;
-  for (; rows - i >= 8 * tile_vectors; i += 8 * tile_vectors) tiles<tile_vectors>(g, i, columns);
-  if (i < rows) tiles<1>(g, i, columns);
-
-  for (i = 0; i < rows; i += 8) {
-    size_t j = columns;
-    for (; g.n - j >= 2; j += 2) last_columns<2>(g, i, j);
-    if (j < g.n) last_columns<1>(g, i, j);
-  }
+  for (; whole - i >= height; i += height)
+    if (only_adds(g.to)) row_of_tiles<tile_vectors, true>(g, i, fetch);
+    else row_of_tiles<tile_vectors, false>(g, i, fetch);
+  if (i < whole) row_of_tiles<1, false>(g, i, fetch), i += 8;
   for (; i < g.m; ++i) {
-    for (size_t j = 0; j < columns; j += 8) last_row(g, i - rows, i, j);
-    for (size_t j = columns; j < g.n; ++j)
-      update(g, i, j, sdot(g.depth, g.a_rows + (i - rows) * gemm_depth, 1, g.b + j * g.b_column, 1));
+    size_t j = 0;
+    for (; g.n - j >= 8; j += 8) last_row(g, i - whole, i, j);
+    for (; j < g.n; ++j) update(g.to, i, j, sdot(g.depth, g.a_rows + (i - whole) * gemm_depth, 1, g.b + j * gemm_depth, 1));
+  }
+}
+
+// --- Fewer than 8 columns ---------------------------------------------------------------------------
+
+gemm_target target_of_block(const gemm_thin& g, size_t first) {
+  gemm_target to = g.to;
+  if (first > 0) to.keep = true, to.beta = 1;
+  if (first + gemm_depth < g.k) to.bias = nullptr;
+  return to;
+}
+
+// Reads whole rows of values, Rows at a time, and keeps the four sums of every element of C aside: eight floats
+// of each sum are neighbours, so that one place of memory is written and not four.
+template <class Element, size_t Rows> void add_rows(const gemm_thin& g, size_t p, bool is_first) {
+  const auto* a = static_cast<const typename Element::type*>(g.a) + static_cast<ptrdiff_t>(p) * g.a_step;
+  float* place = g.sums;
+  for (size_t i = 0; i < g.m; i += 8, a += 8) {
+    lanes rows[Rows];
+    for (size_t r = 0; r < Rows; ++r) {
+      // The rows that come next, into the second cache: more than a few distant streams defeat the processor's
+      // own guesses.
+      __builtin_prefetch(a + static_cast<ptrdiff_t>(r + Rows) * g.a_step, 0, 2);
+      rows[r] = Element::load(a + static_cast<ptrdiff_t>(r) * g.a_step);
+    }
+    const float* b = g.b + p;
+    for (size_t j = 0; j < g.n; ++j, b += g.b_column, place += 32)
+      for (size_t s = 0; s < 4; ++s) {
+        lanes sum = is_first ? lanes(0.0f) : lanes::load(place + 8 * s);
+        for (size_t r = s; r < Rows; r += 4) sum = sum + rows[r] * lanes(b[r]);
+        sum.store(place + 8 * s);
+      }
+  }
+}
+
+template <class Element> void thin_rows(const gemm_thin& g) {
+  const auto* a = static_cast<const typename Element::type*>(g.a);
+  for (size_t first = 0; first == 0 || first < g.k; first += gemm_depth) {
+    const size_t end = g.k - first < gemm_depth ? g.k : first + gemm_depth;
+    const gemm_target to = target_of_block(g, first);
+    size_t p = first;
+    for (; end - p >= 4; p += 4) add_rows<Element, 4>(g, p, p == first);
+    const float* place = g.sums;
+    for (size_t i = 0; i < g.m; i += 8)
+      for (size_t j = 0; j < g.n; ++j, place += 32) {
+        const auto sum = [&](size_t s) { return lanes::load(place + 8 * s); };
+        lanes total = p == first ? lanes(0.0f) : (sum(3) + sum(2)) + (sum(1) + sum(0));
+        for (size_t q = p; q < end; ++q)
+          total = total + Element::load(a + i + static_cast<ptrdiff_t>(q) * g.a_step) * lanes(g.b[q + j * g.b_column]);
+        update(to, i, j, total);
+      }
+  }
+}
+
+// Eight dot products at a time. A register holds the four sums of two rows, four apart.
+template <class Element> void thin_dots(const gemm_thin& g) {
+  using type = typename Element::type;
+  for (size_t i = 0; i < g.m; i += 8) {
+    const type* a = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step;
+    for (size_t first = 0; first == 0 || first < g.k; first += gemm_depth) {
+      const size_t end = g.k - first < gemm_depth ? g.k : first + gemm_depth;
+      const gemm_target to = target_of_block(g, first);
+      for (size_t j = 0; j < g.n; ++j) {
+        const float* b = g.b + j * g.b_column;
+        lanes sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
+        size_t p = first;
+        for (; end - p >= 8; p += 8) {
+          const lanes early = load_twice(b + p), late = load_twice(b + p + 4);
+          for (ptrdiff_t r = 0; r < 4; ++r) {
+            const lanes x = Element::load(a + r * g.a_step + p), y = Element::load(a + (r + 4) * g.a_step + p);
+            sums[r] = sums[r] + lower_halves(x, y) * early;
+            sums[r] = sums[r] + upper_halves(x, y) * late;
+          }
+        }
+        if (end - p >= 4) {
+          const lanes factors = load_twice(b + p);
+          for (ptrdiff_t r = 0; r < 4; ++r) {
+            const partial<type> x(a + r * g.a_step + p, 4), y(a + (r + 4) * g.a_step + p, 4);
+            sums[r] = sums[r] + lower_halves(Element::load(x.raw), Element::load(y.raw)) * factors;
+          }
+          p += 4;
+        }
+        lanes total = add_neighbours(add_neighbours(sums[0], sums[1]), add_neighbours(sums[2], sums[3]));
+        for (; p < end; ++p) {
+          type column[8];
+          for (ptrdiff_t r = 0; r < 8; ++r) column[r] = a[r * g.a_step + static_cast<ptrdiff_t>(p)];
+          total = total + Element::load(column) * lanes(b[p]);
+        }
+        update(to, i, j, total);
+      }
+    }
   }
 }
 
 // --- Packing ----------------------------------------------------------------------------------------
 
-template <class Element> void pack(const gemm_packing& p) {
+// Columns v to v + 7 of all rows from u on, element by element; only the first n of them exist.
+template <class Element> void pack_slowly(const gemm_packing& p, size_t u, size_t v, size_t n) {
   using type = typename Element::type;
-  const type* in = static_cast<const type*>(p.in);
+  for (; u < p.u; ++u) {
+    const type* in = static_cast<const type*>(p.in) + static_cast<ptrdiff_t>(u) * p.u_step;
+    partial<type> raw(in, 0);
+    for (size_t k = 0; k < n; ++k) raw.raw[k] = in[static_cast<ptrdiff_t>(v + k) * p.v_step];
+    (Element::load(raw.raw) * lanes(p.scale)).store(p.out + u * p.out_step + v / gemm_sliver * p.out_group + v % gemm_sliver);
+  }
+}
+
+template <class Element> void pack(const gemm_packing& p) {
+  const auto* in = static_cast<const typename Element::type*>(p.in);
   const lanes scale(p.scale);
-  const auto out = [&](size_t u, size_t v) { return p.out + u * p.out_step + v / gemm_sliver * p.out_group + v % gemm_sliver; };
-  const auto at = [&](size_t u, size_t v) {
-    return in + static_cast<ptrdiff_t>(u) * p.u_step + static_cast<ptrdiff_t>(v) * p.v_step;
-  };
-  const auto one_by_one = [&](size_t u, size_t v, size_t n) {
-    for (; u < p.u; ++u) {
-      partial<type> raw;
-      for (size_t k = 0; k < 8; ++k) raw.raw[k] = *at(u, v + (k < n ? k : 0));
-      (Element::load(raw.raw) * scale).store(out(u, v));
-    }
-  };
   const size_t whole = p.v / 8 * 8;
   if (p.v_step == 1) {
-    for (size_t u = 0; u < p.u; ++u)
-      for (size_t v = 0; v < whole; v += 8) (Element::load(at(u, v)) * scale).store(out(u, v));
-  } else {
-    for (size_t v = 0; v < whole; v += 8) {
-      size_t u = 0;
-      if (p.u_step == 1)
-        for (; p.u - u >= 8; u += 8) {
-          lanes rows[8];
-          for (size_t k = 0; k < 8; ++k) rows[k] = Element::load(at(u, v + k)) * scale;
-          transpose(rows);
-          for (size_t k = 0; k < 8; ++k) rows[k].store(out(u + k, v));
-        }
-      one_by_one(u, v, 8);
+    for (size_t u = 0; u < p.u; ++u, in += p.u_step) {
+      float* out = p.out + u * p.out_step;
+      size_t v = 0;
+      for (; whole - v >= 16; v += 16, out += p.out_group) {
+        (Element::load(in + v) * scale).store(out);
+        (Element::load(in + v + 8) * scale).store(out + 8);
+      }
+      if (v < whole) (Element::load(in + v) * scale).store(out);
     }
+  } else if (p.u_step == 1) {
+    for (size_t v = 0; v < whole; v += 8, in += 8 * p.v_step) {
+      float* out = p.out + v / gemm_sliver * p.out_group + v % gemm_sliver;
+      size_t u = 0;
+      for (; p.u - u >= 8; u += 8) {
+        lanes rows[8];
+        for (ptrdiff_t k = 0; k < 8; ++k) rows[k] = Element::load(in + k * p.v_step + u) * scale;
+        transpose(rows);
+        for (size_t k = 0; k < 8; ++k, out += p.out_step) rows[k].store(out);
+      }
+      pack_slowly<Element>(p, u, v, 8);
+    }
+  } else {
+    for (size_t v = 0; v < whole; v += 8) pack_slowly<Element>(p, 0, v, 8);
   }
-  if (whole < p.v) one_by_one(0, whole, p.v - whole);
+  if (whole < p.v) pack_slowly<Element>(p, 0, whole, p.v - whole);
 }
 
 template <class Element> void narrow(void* out, const float* in, size_t n) {
   each_block<Element>(static_cast<typename Element::type*>(out), n, [](lanes x) { return x; }, run<f32>{in});
 }
 
+template <class Element>
+constexpr gemm_element_kernels kernels_of = {pack<Element>, thin_rows<Element>, thin_dots<Element>, narrow<Element>};
+
 }  // namespace
 
-constinit const gemm_kernels gemm_table = {multiply, pack<f32>, pack<f16>, pack<b16>, narrow<f16>, narrow<b16>, sdot};
+constinit const gemm_kernels gemm_table = {multiply, sdot, {kernels_of<f32>, kernels_of<f16>, kernels_of<b16>}};
 
 }  // namespace velt::VELT_ISA

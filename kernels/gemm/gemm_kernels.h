@@ -1,10 +1,12 @@
-// What the matrix product asks of the processor: one product of at most 128 values of p, added to C, and the
-// routine that brings operands into the form it reads.
+// What the matrix product asks of the processor. Operands come packed, as fp32; gemm.cpp decides what is packed
+// when, and for which piece of C.
 //
-// Within such a block, full groups of 8 rows and 8 columns sum their products in the order of p. The last m % 8
-// rows and n % 8 columns use four sums, by p % 4, added as (s3 + s2) + (s1 + s0), and then the last depth % 4
-// products one by one; where these rows and columns meet, the order is that of `strided_sdot`. These orders are
-// part of the interface: results must not depend on how a product was cut.
+// The order of sums is part of the interface: results must not depend on how a product was cut, nor on the
+// processor. p runs in blocks of 128, and each adds one sum to C. Within a block
+//   - full groups of 8 rows and 8 columns add their products in the order of p;
+//   - the last m % 8 rows and n % 8 columns use four sums, by p % 4, added as (s3 + s2) + (s1 + s0), and then
+//     the last depth % 4 products one by one;
+//   - where those rows and columns meet, the order is that of `sdot`.
 #pragma once
 
 #include <cstddef>
@@ -13,22 +15,46 @@ namespace velt {
 
 inline constexpr size_t gemm_depth = 128;    // values of p whose sum is formed apart from C
 inline constexpr size_t gemm_sliver = 16;    // rows of A that lie side by side in a panel
+// Slivers are a cache line further apart than their size: a power of two would make their lines compete for the
+// same places of the cache.
+inline constexpr size_t gemm_sliver_size = gemm_sliver * gemm_depth + 16;
 
-struct gemm_block {
-  size_t m = 0, n = 0, depth = 0;            // depth: 1 to 128
-  // The full groups of 8 rows: element (i, p) of A lies at a[i / 16 * a_sliver + i % 16 + p * a_step].
-  const float* a = nullptr;
-  size_t a_sliver = 0, a_step = 0;
-  const float* a_rows = nullptr;             // the last m % 8 rows, each with its values of p side by side,
-                                             // gemm_depth apart
-  const float* b = nullptr;                  // element (p, j) at b[p + j * b_column]
-  size_t b_column = 0;
-  float* c = nullptr;                        // element (i, j) at c[i + j * c_column]
-  size_t c_column = 0;
-  // C = (keep ? beta * C : 0) + sums + bias
+// Memory that the next call will read: `rows` runs of `lines` cache lines, `step` bytes apart. It is fetched
+// while a product is computed.
+struct gemm_ahead {
+  const char* data = nullptr;
+  ptrdiff_t step = 0;
+  size_t rows = 0, lines = 0;
+};
+
+// What becomes of the sums: C = (keep ? beta * C : 0) + sums + bias.
+struct gemm_target {
+  float* c = nullptr;                        // element (i, j) at c[i + j * column]
+  size_t column = 0;
   bool keep = false;
   float beta = 1;
-  const float* bias = nullptr;               // m values, or null
+  const float* bias = nullptr;               // one value for each row, or null
+};
+
+// One block: m x depth times depth x n.
+struct gemm_block {
+  size_t m = 0, n = 0, depth = 0;            // depth is at most gemm_depth
+  const float* a = nullptr;                  // full groups of 8 rows: (i, p) at a[i / 16 * sliver_size + i % 16 + p * 16]
+  const float* a_rows = nullptr;             // the last m % 8 rows: (r, p) at a_rows[r * gemm_depth + p]
+  const float* b = nullptr;                  // (p, j) at b[p + j * gemm_depth]
+  gemm_target to;
+  gemm_ahead ahead[2];
+};
+
+// All of k for fewer than 8 columns: A is read where it lies, once.
+struct gemm_thin {
+  size_t m = 0, n = 0, k = 0;                // m is a multiple of 8
+  const void* a = nullptr;                   // either rows or values of p are neighbours
+  ptrdiff_t a_step = 0;                      // distance of the other ones, in elements
+  const float* b = nullptr;                  // (p, j) at b[p + j * b_column]
+  size_t b_column = 0;
+  gemm_target to;
+  float* sums = nullptr;                     // room for 4 * m * n unfinished sums
 };
 
 // Copies a matrix of u by v elements, widened to fp32 and multiplied by `scale`: element (u, v) goes to
@@ -43,14 +69,18 @@ struct gemm_packing {
   float scale = 1;
 };
 
+// What depends on an element type, in the order fp32, fp16, bf16.
+struct gemm_element_kernels {
+  void (*pack)(const gemm_packing&);
+  void (*thin_rows)(const gemm_thin&);       // rows of A are neighbours
+  void (*thin_dots)(const gemm_thin&);       // values of p are neighbours
+  void (*narrow)(void* out, const float* in, size_t n);
+};
+
 struct gemm_kernels {
   void (*multiply)(const gemm_block&);
-  void (*pack_fp32)(const gemm_packing&);
-  void (*pack_fp16)(const gemm_packing&);
-  void (*pack_bf16)(const gemm_packing&);
-  void (*narrow_to_fp16)(void* out, const float* in, size_t n);
-  void (*narrow_to_bf16)(void* out, const float* in, size_t n);
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t y_step);
+  gemm_element_kernels of[3];
 };
 
 namespace sse { extern const gemm_kernels gemm_table; }

@@ -5,18 +5,19 @@
 
 namespace velt {
 
+inline constexpr size_t gemm_strip = 64;                       // rows of A that are packed at a time
 inline constexpr size_t gemm_rows = 512, gemm_columns = 512;   // the largest piece of C that is computed at once
+inline constexpr size_t gemm_thin_rows = 4096;                 // the same with fewer than 8 columns
 
 struct gemm_panels {
-  // Slivers are a cache line further apart than their size: at a power of two, their lines would fight for the
-  // same places of the cache.
-  static constexpr size_t sliver_size = gemm_sliver * gemm_depth + 16;
+  static constexpr size_t c_column = gemm_rows + 16;           // like slivers: no power of two
 
-  alignas(64) float a[gemm_rows / gemm_sliver * sliver_size];
+  alignas(64) float a[gemm_strip / gemm_sliver * gemm_sliver_size];
   alignas(64) float a_rows[8 * gemm_depth];
   alignas(64) float b[gemm_columns * gemm_depth];
-  alignas(64) float bias[gemm_rows];
-  alignas(64) float sums[gemm_rows * gemm_columns];            // C, while it is not fp32
+  alignas(64) float bias[gemm_thin_rows];
+  alignas(64) float c[c_column * gemm_columns];                // C, while its own place does not serve
+  alignas(64) float sums[4 * gemm_thin_rows * 8];
 };
 
 // The calling thread's own. Nothing that uses them may start a parallel loop, whose other work could need them.

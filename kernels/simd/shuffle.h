@@ -13,6 +13,10 @@ inline lanes load_pair(const float* low, const float* high) {
 }
 inline lanes load_twice(const float* p) { return _mm256_broadcast_ps(reinterpret_cast<const __m128*>(p)); }
 
+// The same half of two registers, side by side.
+inline lanes lower_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x20); }
+inline lanes upper_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x31); }
+
 // Neighbours added within each half: a01 a23 b01 b23.
 inline lanes add_neighbours(lanes a, lanes b) { return _mm256_hadd_ps(a.v, b.v); }
 
@@ -39,6 +43,10 @@ inline void transpose(lanes (&r)[8]) {
 // Four floats from each of two places; the same four floats twice.
 inline lanes load_pair(const float* low, const float* high) { return {_mm_loadu_ps(low), _mm_loadu_ps(high)}; }
 inline lanes load_twice(const float* p) { return load_pair(p, p); }
+
+// The same half of two registers, side by side.
+inline lanes lower_halves(lanes a, lanes b) { return {a.lo, b.lo}; }
+inline lanes upper_halves(lanes a, lanes b) { return {a.hi, b.hi}; }
 
 // Neighbours added within each half: a01 a23 b01 b23.
 inline lanes add_neighbours(lanes a, lanes b) { return {_mm_hadd_ps(a.lo, b.lo), _mm_hadd_ps(a.hi, b.hi)}; }
