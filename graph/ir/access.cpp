@@ -96,15 +96,6 @@ void* argument_data(const GraphInternal& context, const IR::SerializedTensor& te
   }
 }
 
-void* workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  const uint32_t function = get_subgraph_function(context, tensor.subgraph).position;
-  if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function])
-    return reinterpret_cast<void*>(tensor.data_offset);
-  const WorkspaceBinding& binding =
-      context.workspace_bindings.empty() ? context.single_workspace : context.workspace_bindings[function];
-  return binding.address + tensor.data_offset;
-}
-
 void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const TensorShape shape = get_tensor_shape(context, tensor);
   if (shape.rank > 0 && shape.sizes[0] == 0) return nullptr;
@@ -161,8 +152,17 @@ bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& 
 
 int64_t shape_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
-  if (std::ranges::any_of(sizes, [](int64_t size) { return size < 0; })) return -1;
-  if (std::ranges::any_of(sizes, [](int64_t size) { return size == 0; })) return 0;
+  int64_t count = 1;
+  bool is_empty = false, overflows = false;
+  for (const int64_t size : sizes) {
+    if (size < 0) return -1;
+    is_empty |= size == 0;
+    overflows |= __builtin_mul_overflow(count, size, &count);
+  }
+  if (is_empty) return 0;
+  const auto bits = static_cast<int64_t>(storage_bits(shape.data_type));
+  if (!shape.strides && !shape.stripe_width)
+    return overflows || __builtin_mul_overflow(count, bits, &count) || __builtin_add_overflow(count, 7, &count) ? -1 : count / 8;
 
   // Sums and products that do not fit end in `none`, and `none` stays.
   std::optional<int64_t> elements = 1;
@@ -177,19 +177,15 @@ int64_t shape_byte_size(const TensorShape& shape) {
     for (uint32_t i = 0; i + 2 < rank; ++i) elements = times(elements, sizes[i]);
     return elements.value_or(-1);
   }
-  if (shape.strides) {
-    if (shape.factors)
-      for (uint32_t i = 0; i < shape.rank; ++i) elements = times(elements, shape.factors[i]);
-    for (uint32_t i = 0; i < shape.rank; ++i) {
-      if (shape.strides[i] < 0) return -1;
-      const int64_t steps = (sizes[i] - 1) / (shape.factors ? shape.factors[i] : 1);
-      elements = plus(elements, checked_mul(steps, shape.strides[i]));
-    }
-  } else {
-    for (const int64_t size : sizes) elements = times(elements, size);
+  if (shape.factors)
+    for (uint32_t i = 0; i < shape.rank; ++i) elements = times(elements, shape.factors[i]);
+  for (uint32_t i = 0; i < shape.rank; ++i) {
+    if (shape.strides[i] < 0) return -1;
+    const int64_t steps = (sizes[i] - 1) / (shape.factors ? shape.factors[i] : 1);
+    elements = plus(elements, checked_mul(steps, shape.strides[i]));
   }
-  const auto bits = plus(times(elements, static_cast<int64_t>(storage_bits(shape.data_type))), 7);
-  return bits ? *bits / 8 : -1;
+  const auto total = plus(times(elements, bits), 7);
+  return total ? *total / 8 : -1;
 }
 
 std::optional<int64_t> get_streaming_advance(const GraphInternal& context, const IR::SerializedTensor& tensor) {
@@ -228,14 +224,13 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
 
 // --- Data -------------------------------------------------------------------------------------------
 
-void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   switch (tensor.id.storage()) {
     case IR::Storage::constant: {
       // The section of a graph whose weights are kept apart is null until they are set.
       const std::byte* section = context.data_section.data();
       return section ? const_cast<std::byte*>(section + tensor.data_offset) : nullptr;
     }
-    case IR::Storage::workspace: return workspace_data(context, tensor);
     case IR::Storage::view: {
       auto* target = static_cast<std::byte*>(get_tensor_data(context, get_tensor(context, tensor.target())));
       return target ? target + tensor.data_offset : nullptr;
@@ -249,6 +244,7 @@ void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& 
       alignas(8) static std::byte nothing[8];
       return !context.bound_arguments.empty() && get_tensor_byte_size(context, tensor) == 0 ? nothing : nullptr;
     }
+    case IR::Storage::workspace:
     case IR::Storage::no_data: break;
   }
   return nullptr;

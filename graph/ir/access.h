@@ -139,8 +139,18 @@ constexpr VELTDataLayout first_major_layout(uint32_t rank) { return 0x8001 + ((r
 
 // --- Data -------------------------------------------------------------------------------------------
 
+void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
 // The first element, or null when the caller's argument does not fit (a message tells why) or there is none.
-void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
+inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  if (tensor.id.storage() != IR::Storage::workspace) return get_other_tensor_data(context, tensor);
+  // Nearly every operand of every operation comes this way.
+  const uint32_t function = context.subgraphs[tensor.subgraph].function;
+  if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function])
+    return reinterpret_cast<void*>(tensor.data_offset);
+  const WorkspaceBinding& binding =
+      context.workspace_bindings.empty() ? context.single_workspace : context.workspace_bindings[function];
+  return binding.address + tensor.data_offset;
+}
 
 // The first element of a floating-point tensor; nothing without data.
 std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, const IR::SerializedTensor& tensor);

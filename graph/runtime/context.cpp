@@ -90,26 +90,39 @@ int init_persistent_memory(GraphInternal& context) {
   return 0;
 }
 
-void fill(GraphInternal& context) {
+// No tensor has a place yet.
+bool make_tensor_capacities(GraphInternal& context) {
+  auto* capacities = static_cast<uint64_t*>(std::malloc(std::max<uint64_t>(context.tensor_count, 1) * sizeof(uint64_t)));
+  if (!capacities) return false;
+  context.tensor_capacities = {capacities, context.tensor_count};
+  std::ranges::fill(context.tensor_capacities, IR::none);
+  return true;
+}
+
+// False when there is no memory.
+bool fill(GraphInternal& context) {
   for (const IR::SerializedFunction& function : context.functions) {
     context.function_workspace_sizes[function.position] = function.workspace_size;
     context.shapes_supplied[function.position] = function.workspace_size != IR::none;
     context.function_contexts[function.position] = &context;
   }
-  if (any_function_has_dynamic_sizes(context)) copy_dynamic_shape_tables(context);
-
+  if (any_function_has_dynamic_sizes(context)) {
+    if (!make_tensor_capacities(context)) return false;
+    copy_dynamic_shape_tables(context);
+  }
   ContextSettings& settings = own_settings(context);
   settings.workspace_allocator = settings.output_allocator = pool_allocator(context.pool);
   // What keeps state without being able to begin afresh is reported, and fails when it runs.
   if (context.persistent_memory) init_persistent_memory(context);
+  return true;
 }
 
-GraphInternal& place_context(void* block, uint64_t size, const GraphInternal& view) {
+// Null when there is no memory for what lies outside the block.
+GraphInternal* place_context(void* block, uint64_t size, const GraphInternal& view) {
   std::memset(block, 0, size);
-  GraphInternal& context = *new (block) GraphInternal(view);
-  lay_out(context, static_cast<std::byte*>(block));
-  fill(context);
-  return context;
+  GraphInternal* context = new (block) GraphInternal(view);
+  lay_out(*context, static_cast<std::byte*>(block));
+  return fill(*context) ? context : nullptr;
 }
 
 }  // namespace
@@ -125,15 +138,15 @@ int initialize_context(void* block, const void* graph, size_t size) {
   init_graph_view(view, graph, size);
   if (view.status != ViewStatus::valid) return -1;
   const uint64_t bytes = block_size(view);
-  if (bytes == IR::none) return -1;
-  place_context(block, bytes, view);
-  return 0;
+  return bytes != IR::none && place_context(block, bytes, view) ? 0 : -1;
 }
 
 GraphInternal* make_context(const GraphInternal& view, uint64_t* size) {
   *size = block_size(view);
   void* block = *size == IR::none ? nullptr : std::aligned_alloc(page_size, align_up(*size, uint64_t{page_size}));
-  return block ? &place_context(block, *size, view) : nullptr;
+  GraphInternal* context = block ? place_context(block, *size, view) : nullptr;
+  if (!context) std::free(block);
+  return context;
 }
 
 void free_context(GraphInternal* context) noexcept {

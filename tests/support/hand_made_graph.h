@@ -7,11 +7,13 @@
 //   graph.call(0x101, record, {z}, {x, one});
 //   ASSERT_EQ(graph.run({z_data, x_data}), 0);            // or VELTGraphContextMake(graph.image())
 //
-// One function, "main", with one subgraph; arguments are its outputs, then its inputs.
+// The function is called "main"; arguments are its outputs, then its inputs. `function` begins a further one, and
+// what comes between `begin_block` and `end_block` stands in a nested subgraph.
 #pragma once
 
 #include "graph/ir/access.h"
 #include "graph/ir/kernel_row.h"
+#include "graph/ir/plan.h"
 #include "graph/ir/writer.h"
 #include "graph/runtime/op_call.h"
 
@@ -39,23 +41,44 @@ class HandMadeGraph {
  public:
   using Tensor = IR::gen::Tensor;
 
-  HandMadeGraph() {
-    builder.functions.emplace_back().name = "main";
-    builder.subgraphs.push_back(std::make_unique<IR::gen::Subgraph>());
-    builder.current = builder.subgraphs[0].get();
-    builder.current->index = builder.current->nested_end = 0;
+  HandMadeGraph() { function("main"); }
+
+  void function(std::string name) {
+    builder.functions.emplace_back().name = std::move(name);
+    builder.functions.back().top_subgraph = builder.subgraphs.size();
+    builder.current = nullptr;
+    begin_block();
   }
+  // Answers the subgraph's index. `nested`: a branch or a block of a loop, planned with what is around it.
+  uint32_t begin_block(bool nested = true) {
+    IR::gen::Subgraph& block = *builder.subgraphs.emplace_back(std::make_unique<IR::gen::Subgraph>());
+    block.parent = builder.current;
+    block.nested = block.parent && nested;
+    block.index = static_cast<uint32_t>(builder.subgraphs.size() - 1);
+    for (IR::gen::Subgraph* around = &block; around; around = around->parent) around->nested_end = block.index;
+    builder.current = &block;
+    return block.index;
+  }
+  void end_block() { builder.current = builder.current->parent; }
 
   IR::gen::Builder builder;                  // for what the short forms below don't say
   bool debug_info = false;
 
   Tensor* output(std::string name, VELTDataType type, std::vector<int64_t> sizes) {
-    ++builder.functions[0].output_count;
+    ++builder.functions.back().output_count;
     return argument(builder.outputs, IR::Storage::user_output, std::move(name), type, std::move(sizes));
   }
   Tensor* input(std::string name, VELTDataType type, std::vector<int64_t> sizes) {
-    ++builder.functions[0].input_count;
+    ++builder.functions.back().input_count;
     return argument(builder.inputs, IR::Storage::user_input, std::move(name), type, std::move(sizes));
+  }
+  // A state that moves on by `advance` bytes an execution; the function becomes a streaming one.
+  Tensor* streaming_state(std::string name, VELTDataType type, std::vector<int64_t> sizes, int64_t advance) {
+    ++builder.functions.back().input_count;
+    builder.add_function_attribute(IR::FunctionAttribute::streaming);
+    Tensor* tensor = argument(builder.inputs, IR::Storage::user_in_out, std::move(name), type, std::move(sizes));
+    tensor->extra_words = {static_cast<uint64_t>(advance)};
+    return tensor;
   }
   Tensor* intermediate(VELTDataType type, std::vector<int64_t> sizes) {
     return add(IR::Storage::workspace, "", type, std::move(sizes));
@@ -86,18 +109,27 @@ class HandMadeGraph {
     return builder.current->operations.back();
   }
 
-  // The builder as the writer wants it: the arguments first, in whatever order the test made them.
+  // The builder as the writer wants it: function by function, the arguments first, in whatever order the test made
+  // them.
   IR::gen::Builder& arranged() {
-    std::ranges::stable_sort(builder.tensors, {}, [](const auto& tensor) {
-      return tensor->storage == IR::Storage::user_output ? 0
-             : tensor->storage == IR::Storage::user_input || tensor->storage == IR::Storage::user_in_out ? 1 : 2;
+    std::ranges::stable_sort(builder.tensors, {}, [&](const auto& tensor) {
+      const int place = tensor->storage == IR::Storage::user_output ? 0
+                        : tensor->storage == IR::Storage::user_input || tensor->storage == IR::Storage::user_in_out ? 1 : 2;
+      return std::pair(function_of(*tensor->owner), place);
     });
-    for (const auto& operation : builder.current->operations)
-      builder.functions[0].scratch_size = std::max(builder.functions[0].scratch_size, operation.scratch_size);
+    for (size_t i = 0; i < builder.functions.size(); ++i)
+      builder.functions[i].first_tensor = static_cast<uint64_t>(
+          std::ranges::lower_bound(builder.tensors, i, {}, [&](const auto& tensor) { return function_of(*tensor->owner); }) -
+          builder.tensors.begin());
+    for (const auto& subgraph : builder.subgraphs)
+      for (const auto& operation : subgraph->operations) {
+        uint64_t& scratch = builder.functions[function_of(*subgraph)].scratch_size;
+        scratch = std::max(scratch, operation.scratch_size);
+      }
     return builder;
   }
 
-  // The finished graph; it lives as long as this object. Intermediate tensors lie one after the other.
+  // The finished graph; it lives as long as this object.
   velt_graph_t image() {
     if (bytes_.empty()) write();
     return {bytes_.data(), size_};
@@ -154,20 +186,19 @@ class HandMadeGraph {
     IR::gen::complete_graph(graph);
   }
 
+  size_t function_of(const IR::gen::Subgraph& subgraph) const {
+    const auto after = std::ranges::upper_bound(builder.functions, uint64_t{subgraph.index}, {}, &IR::gen::Function::top_subgraph);
+    return static_cast<size_t>(after - builder.functions.begin()) - 1;
+  }
+
   static void place_workspace(std::byte* graph) {
     const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(graph);
-    auto& function = *reinterpret_cast<IR::SerializedFunction*>(graph + header.function_offset);
+    auto* functions = reinterpret_cast<IR::SerializedFunction*>(graph + header.function_offset);
     GraphInternal view;
     init_graph_view(view, graph, header.total_file_size, true);
-    if (function.has_dynamic_sizes()) {
-      function.workspace_size = IR::none;
-      return;
-    }
-    for (IR::SerializedTensor& tensor : view.tensors)
-      if (tensor.id.storage() == IR::Storage::workspace) {
-        tensor.data_offset = function.workspace_size;
-        function.workspace_size += align_up(static_cast<uint64_t>(get_tensor_byte_size(view, tensor)), uint64_t{64});
-      }
+    for (uint64_t i = 0; i < header.function_count; ++i)
+      functions[i].workspace_size =
+          functions[i].has_dynamic_sizes() ? IR::none : plan_subgraph_workspace(view, functions[i].top_subgraph, 2);
   }
 
   std::vector<uint64_t> bytes_;

@@ -1,12 +1,15 @@
 // Contexts and executions through the C interface, with graphs made by hand.
+#include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
-#include "tests/support/hand_made_graph.h"
 
 #include <velt/velt.hpp>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <cmath>
+#include <memory>
 #include <numeric>
 #include <thread>
 
@@ -19,44 +22,12 @@ namespace {
 
 constexpr VELTDataType fp32 = VELTDataTypeFloat32;
 
-// A context whose messages are kept.
-class Context {
- public:
-  explicit Context(HandMadeGraph& graph) : Context(VELTGraphContextMakeWithLogging(graph.image(), note, nullptr)) {}
-  explicit Context(velt_graph_context_t handle) : handle_(handle) { VELTGraphContextSetMessageLogCallback(handle_, note, this); }
-  ~Context() { VELTGraphContextDestroy_v2(handle_); }
-  operator velt_graph_context_t() const { return handle_; }
-
-  int run(std::vector<velt_graph_argument_t> arguments, std::span<std::byte> workspace = {}) {
-    return VELTGraphContextExecute_v2(handle_, nullptr, arguments.size(), arguments.data(), workspace.size(), workspace.data());
-  }
-  std::string last_message;
-
- private:
-  static void note(uint32_t, const char* message, const char* location, void* self) {
-    if (self) static_cast<Context*>(self)->last_message = std::string(message) + (location ? std::string(" @") + location : "");
-  }
-  velt_graph_context_t handle_;
-};
-
-template <class T> velt_graph_argument_t bytes_of(std::vector<T>& values) { return {values.data(), values.size() * sizeof(T)}; }
-
 VELTNDArrayDescriptor descriptor(std::vector<float>& values, std::vector<size_t> sizes) {
   VELTNDArrayDescriptor result = {};
   result.layout = 0x8001 + (static_cast<uint32_t>(sizes.size()) << 16);
   std::ranges::copy(sizes, result.size);
   result.data = values.data();
   result.data_type = fp32;
-  return result;
-}
-
-VELTTensor tensor(std::vector<float>& values, std::vector<int64_t> sizes) {
-  VELTTensor result = {};
-  result.data_type = fp32;
-  result.rank = static_cast<uint8_t>(sizes.size());
-  std::ranges::copy(sizes, result.size);
-  result.data = values.data();
-  result.data_size_in_bytes = values.size() * sizeof(float);
   return result;
 }
 
@@ -125,6 +96,335 @@ TEST(Execute, OneContextServesEveryBatchSize) {
     ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0) << context.last_message;
     for (size_t i = 0; i < z.size(); ++i) ASSERT_EQ(z[i], float(i) + 2 * y[i % 3]) << batch << " " << i;
   }
+}
+
+TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
+  Sum graph;
+  Context context(graph);
+  std::vector<float> z(6), x(6), y(3);
+  const velt_graph_argument_t good[] = {bytes_of(z), bytes_of(x), bytes_of(y)};
+  const auto expect_message = [&](std::vector<velt_graph_argument_t> arguments, const char* message) {
+    context.last_message.clear();
+    EXPECT_EQ(context.run(arguments), -1);
+    EXPECT_EQ(context.last_message, message);
+  };
+  expect_message({good[0], good[1]}, "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=2, but expected 3.");
+  expect_message({good[0], {x.data(), 23}, good[2]}, "args[1].data_ptr_size (23) < expected_footprint (24)");
+  expect_message({{z.data(), 23}, good[1], good[2]}, "args[0].data_ptr_size (23) < expected_footprint (24)");
+
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+  VELTTensor tz = tensor(z, {2, 3}), tx = tensor(x, {2, 3}), ty = tensor(y, {3}), flat = tensor(x, {6}), wrong = tensor(x, {2, 4});
+  expect_message({{&tz, 0}, {nullptr, 0}, {&ty, 0}}, "One or more arguments have NULL tensor pointers.");
+  expect_message({{&tz, 0}, {&flat, 0}, {&ty, 0}}, "args[1]->rank must be 2, but found 1.");
+  expect_message({{&tz, 0}, {&wrong, 0}, {&ty, 0}}, "VELT Graph: args[1]->size[1] does not match input QEF size");
+  tx.data_size_in_bytes = 5;
+  expect_message({{&tz, 0}, {&tx, 0}, {&ty, 0}}, "args[1].tensor.data_size_in_bytes (5) < expected_footprint (24)");
+
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
+  VELTNDArrayDescriptor dz = descriptor(z, {2, 3}), dx = descriptor(x, {2, 3}), dy = descriptor(y, {1, 3});
+  expect_message({{&dz, 0}, {&dx, 0}, {&dy, 0}}, "args[2]->layout must be 98305, but found 163841 (rank mismatch or not first-major).");
+
+  VELTGraphContextSetArgumentType(context, 0);
+  std::vector<std::byte> workspace(1 << 14);
+  auto* page = reinterpret_cast<std::byte*>(align_up(reinterpret_cast<uintptr_t>(workspace.data()), uintptr_t{4096}));
+  EXPECT_EQ(context.run({good, good + 3}, {page + 64, 4096}), -1);
+  EXPECT_EQ(context.last_message, "VELT: Provided workspace is not page-aligned.");
+  EXPECT_EQ(context.run({good, good + 3}, {page, 23}), -1);
+  EXPECT_EQ(context.last_message, "VELTGraphExecute: Insufficient workspace supplied. workspace_size=23 but required at least 24");
+  EXPECT_EQ(context.run({good, good + 3}, {page, 24}), 0);
+  EXPECT_EQ(context.run({good, good + 3}), 0);
+}
+
+TEST(Execute, AFailingOperationEndsTheRunWithItsResult) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {1}), *x = graph.input("x", fp32, {1});
+  graph.call(FAIL, {}, {}).description = "the culprit";
+  graph.call(ADD, {z}, {x, x});
+  graph.debug_info = true;
+  Context context(graph);
+  std::vector<float> z_data = {5}, x_data = {1};
+  EXPECT_EQ(context.run({bytes_of(z_data), bytes_of(x_data)}), -7);
+  EXPECT_EQ(context.last_message, "no luck @the culprit");
+  EXPECT_EQ(z_data[0], 5);
+}
+
+TEST(Execute, UnknownAndAbsentKernelsFail) {
+  for (const auto& [kernel, message] : std::initializer_list<std::pair<uint32_t, const char*>>{
+           {UNKNOWN_KERNEL, "VELT Graph Execute: Unrecognized kernel id 12000 @<operation 0>"},
+           {0x2400, "VELT: Model was compiled for hardware not available on this device @<operation 0>"},
+           {0x1d44, "VELT: code path not supported on this device. @<operation 0>"},
+           {0x12345, ""}}) {
+    HandMadeGraph graph;
+    graph.call(kernel, {}, {});
+    Context context(graph);
+    EXPECT_EQ(context.run({}), -1);
+    EXPECT_EQ(context.last_message, message);
+  }
+}
+
+TEST(Execute, ScratchMemoryLiesBehindTheWorkspace) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {1}), *x = graph.input("x", fp32, {100}), *t = graph.intermediate(fp32, {100});
+  auto* zero = graph.constant<float>({1}, {0});
+  graph.call(ADD, {t}, {x, zero});
+  graph.call(SCRATCH_SUM, {z}, {t}).scratch_size = 400;
+  Context context(graph);
+  EXPECT_EQ(VELTGraphContextGetWorkspaceSize_v2(context, "main"), 512 + 400);
+  std::vector<float> z_data(1), x_data(100, 2);
+  ASSERT_EQ(context.run({bytes_of(z_data), bytes_of(x_data)}), 0) << context.last_message;
+  EXPECT_EQ(z_data[0], 200);
+}
+
+TEST(Execute, PerformanceDataAddsUp) {
+  Sum graph;
+  Context context(graph);
+  std::vector<float> z(6), x(6), y(3);
+  std::vector<uint64_t> records(4, 99);
+  EXPECT_EQ(VELTGraphContextPerformanceDataGetExecutionCount(context, nullptr, 0), -1);
+  VELTGraphContextEnablePerformanceData(context, 31, records.data());            // too small: nothing changes
+  EXPECT_EQ(records[0], 99u);
+  VELTGraphContextEnablePerformanceData(context, 32, records.data());
+  for (int i = 0; i < 5; ++i) ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
+  for (uint64_t op = 0; op < 2; ++op) {
+    EXPECT_EQ(VELTGraphContextPerformanceDataGetExecutionCount(context, nullptr, op), 5);
+    EXPECT_EQ(VELTGraphContextPerformanceDataGetTotalExecutionTime(context, nullptr, op), int64_t(records[2 * op + 1]));
+    EXPECT_GT(records[2 * op + 1], 0u);
+  }
+  EXPECT_EQ(VELTGraphContextPerformanceDataGetExecutionCount(context, nullptr, 2), -1);
+  EXPECT_EQ(context.last_message, "VELTGraphContextPerformanceDataGetExecutionCount called on invalid op_id");
+}
+
+TEST(Execute, APlantedNanIsFoundAndNamed) {
+  Sum graph;
+  graph.debug_info = true;
+  for (const auto& tensor : graph.builder.tensors)
+    if (tensor->storage == IR::Storage::workspace) tensor->name = "sum";
+  Context context(graph);
+  VELTGraphContextEnableNanAndInfChecks(context, 1);
+  std::vector<float> z(6), x(6, 1), y = {1, 2, 3};
+  x[4] = NAN;
+  testing::internal::CaptureStdout();
+  ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0) << context.last_message;
+  std::fflush(stdout);
+  EXPECT_THAT(testing::internal::GetCapturedStdout(),
+              HasSubstr("VELT Error, NAN detected:\n Tensor [sum] with tensor_id [0x4000000000000003] starting at index [4] \n"));
+
+  // The same loop compares with expected values.
+  VELTGraphContextEnableNanAndInfChecks(context, 0);
+  const std::vector<float> expected = {2, 3, 4, 2, 3.5f, 4};
+  VELTDebugIntermediateValueMap values;
+  values["sum"] = {fp32, {2, 3}, expected.data()};
+  VELTGraphContextSetDebugIntermediates_v3(context, &values);
+  x[4] = 1;
+  testing::internal::CaptureStdout();
+  ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
+  std::fflush(stdout);
+  const std::string printed = testing::internal::GetCapturedStdout();
+  EXPECT_THAT(printed, HasSubstr("first big diff at ( 1 1) observed = 3.000000e+00 [offset=4] expected = 3.500000e+00 [offset=4]\n"));
+  EXPECT_THAT(printed, HasSubstr("final generator of sum [id=0x4000000000000003] abs_diff=5.00e-01 rel_diff=1.25e-01\n"));
+}
+
+// --- Streaming ---------------------------------------------------------------------------------------------
+
+// Two moving sums: one over 5 samples, one over as many as its wider window holds.
+TEST(Streaming, EqualsTheSameSumsOverTheWholeSequence) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {1}), *wide = graph.output("wide", fp32, {1}), *x = graph.input("x", fp32, {1});
+  graph.call(WINDOW_SUM, {z, graph.streaming_state("short", fp32, {5}, 4)}, {x});
+  graph.call(WINDOW_SUM, {wide, graph.streaming_state("long", fp32, {2000}, IR::dynamic_size)}, {x});
+  EXPECT_EQ(VELTGraphContextMakeStreaming(graph.image(), "nobody", 0, nullptr).data, nullptr);
+
+  std::vector<float> history = {1, 2, 3, 4, 5};
+  VELTTensor initial = tensor(history, {5});
+  initial.name = "short";
+  Context context(VELTGraphContextMakeStreaming(graph.image(), "main", 1, &initial));
+  std::vector<float> z_data(1), wide_data(1), x_data(1);
+  const auto run = [&] { return context.run({bytes_of(z_data), bytes_of(wide_data), bytes_of(x_data), {}, {}}); };
+  EXPECT_EQ(run(), -1);
+  EXPECT_THAT(context.last_message, HasSubstr("before streaming advance size has been set"));
+  ASSERT_EQ(VELTGraphContextSetStreamingAdvanceCount(context, 1), 0);
+
+  history.insert(history.begin(), 1995, 0.0f);          // what both windows have seen
+  std::fill(history.end() - 5, history.end(), 0.0f);
+  std::vector<float> recent = {1, 2, 3, 4};             // the first sample takes the place of the last initial value
+  for (int i = 0; i < 5000; ++i) {                      // several times around both rings
+    x_data[0] = float(i % 17);
+    recent.push_back(x_data[0]);
+    history.push_back(x_data[0]);
+    ASSERT_EQ(run(), 0) << context.last_message;
+    ASSERT_EQ(z_data[0], std::accumulate(recent.end() - 5, recent.end(), 0.0f)) << i;
+    ASSERT_EQ(wide_data[0], std::accumulate(history.end() - 2000, history.end(), 0.0f)) << i;
+  }
+}
+
+// --- Threads -----------------------------------------------------------------------------------------------
+
+TEST(Concurrency, OneContextServesOneCallerAtATime) {
+  Sum graph;
+  Context context(graph);
+  std::atomic<int> served = 0, refused = 0;
+  const auto call_often = [&] {
+    std::vector<float> z(6), x = {1, 2, 3, 4, 5, 6}, y = {10, 20, 30};
+    velt_graph_argument_t arguments[] = {bytes_of(z), bytes_of(x), bytes_of(y)};
+    for (int i = 0; i < 2000; ++i) {
+      const int result = VELTGraphContextExecute_v2(context, "main", 3, arguments, 0, nullptr);
+      ASSERT_TRUE(result == 0 || result == -1006);
+      ++(result ? refused : served);
+      ASSERT_TRUE(result != 0 || z[5] == 66);
+      // Whoever is turned away is told so through a callback that the other one may be replacing.
+      VELTGraphContextSetMessageLogCallback(context, [](uint32_t, const char*, const char*, void*) {}, &served);
+    }
+  };
+  std::thread other(call_often);
+  call_often();
+  other.join();
+  EXPECT_GT(served, 0);
+  EXPECT_EQ(served + refused, 4000);
+}
+
+TEST(Concurrency, ACallerWhoFindsTheContextBusyIsTurnedAway) {
+  Sum graph;
+  Context context(graph);
+  // A message callback runs while its context is busy.
+  struct State { velt_graph_context_t context; int result = 0; bool inside = false; } state{context};
+  VELTGraphContextSetMessageLogCallback(context, [](uint32_t, const char*, const char*, void* data) {
+    auto& state = *static_cast<State*>(data);
+    if (!std::exchange(state.inside, true)) state.result = VELTGraphContextSetMessageLogMask(state.context, 14);
+  }, &state);
+  EXPECT_EQ(VELTGraphContextGetArgumentPosition(context, "main", "nobody"), -1);
+  EXPECT_EQ(state.result, -1006);
+}
+
+TEST(Concurrency, ContextsOfOneGraphRunAtTheSameTime) {
+  Sum graph(-1);
+  graph.image();
+  const auto run = [&](size_t batch) {
+    const velt_graph_context_t context = VELTGraphContextMake(graph.image());
+    std::vector<float> z(3 * batch), x(3 * batch, 1), y = {1, 2, 3};
+    for (int i = 0; i < 200; ++i) {
+      ASSERT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, batch), 0);
+      velt_graph_argument_t arguments[] = {bytes_of(z), bytes_of(x), bytes_of(y)};
+      ASSERT_EQ(VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 0, nullptr), 0);
+      ASSERT_EQ(z.back(), 7);
+    }
+    VELTGraphContextDestroy_v2(context);
+  };
+  std::vector<std::thread> threads;
+  for (size_t batch = 1; batch <= 4; ++batch) threads.emplace_back(run, batch);
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST(Concurrency, ParallelLoopsRunEveryItemOnce) {
+  HandMadeGraph graph;
+  auto* count = graph.output("count", VELTDataTypeInt32, {1});
+  graph.call(PARALLEL_COUNT, {count}, {});
+  graph.builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_cores);
+  Context context(graph);
+  std::vector<int32_t> counted(1);
+  ASSERT_EQ(context.run({bytes_of(counted)}), 0);
+  EXPECT_EQ(counted[0], 1000);
+}
+
+// --- Memory ------------------------------------------------------------------------------------------------
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+std::atomic<int> allocations = 0;
+}  // namespace
+extern "C" {
+void* __libc_malloc(size_t size);
+void* __libc_calloc(size_t count, size_t size);
+void* malloc(size_t size) { return ++allocations, __libc_malloc(size); }
+void* calloc(size_t count, size_t size) { return ++allocations, __libc_calloc(count, size); }
+}
+namespace {
+
+TEST(Memory, ASecondExecutionAllocatesNothing) {
+  Sum graph(-1);
+  Context context(graph);
+  std::vector<float> x(6, 1), y = {1, 2, 3};
+  ASSERT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, 2), 0);
+  const auto run = [&] {
+    velt_graph_argument_t arguments[] = {{nullptr, 0}, bytes_of(x), bytes_of(y)};
+    return VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 0, nullptr);
+  };
+  ASSERT_EQ(run(), 0);
+  const int before = allocations;
+  const int result = run();
+  EXPECT_EQ(allocations, before);
+  EXPECT_EQ(result, 0);
+}
+#endif
+
+// What a caller's allocator was asked for.
+struct Arena {
+  std::vector<std::unique_ptr<std::byte, decltype(&std::free)>> blocks;
+  std::vector<void*> previous;
+  int released = 0;
+
+  static int reallocate(void* context, size_t, void** address, size_t alignment, size_t size) {
+    Arena& arena = *static_cast<Arena*>(context);
+    arena.previous.push_back(*address);
+    *address = std::aligned_alloc(alignment, align_up(size, alignment));
+    arena.blocks.emplace_back(static_cast<std::byte*>(*address), std::free);
+    return 0;
+  }
+  static void release(void* context, size_t) { ++static_cast<Arena*>(context)->released; }
+};
+
+TEST(Memory, ComesFromTheCallersAllocators) {
+  Sum graph(-1);
+  Arena workspaces, outputs;
+  std::vector<float> x(6, 1), y = {1, 2, 3};
+  uint64_t shape[] = {2, 3};
+  velt_graph_shape_t shapes[] = {{}, {2, shape}, {}};
+  const auto run = [&](Context& context) {
+    velt_graph_argument_t arguments[] = {{nullptr, 0}, bytes_of(x), bytes_of(y)};
+    EXPECT_EQ(VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 0, nullptr), 0) << context.last_message;
+    EXPECT_EQ(static_cast<float*>(arguments[0].data_ptr)[5], 7);
+  };
+  {
+    Context context(graph);
+    ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 3, shapes), 0);
+    EXPECT_EQ(VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, nullptr, 0, &workspaces), -1);
+    run(context);                                   // still the context's own memory
+    VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &workspaces);
+    VELTGraphContextSetOutputAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &outputs);
+    run(context);
+    run(context);
+    // Blocks of another allocator are never offered, its own ones are.
+    EXPECT_THAT(workspaces.previous, ElementsAre(nullptr, workspaces.blocks[0].get()));
+    EXPECT_THAT(outputs.previous, ElementsAre(nullptr, outputs.blocks[0].get()));
+    VELTGraphContextSetWorkspaceAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
+    EXPECT_EQ(workspaces.released, 1);
+    run(context);
+  }
+  EXPECT_EQ(workspaces.released, 1);
+  EXPECT_EQ(outputs.released, 1);
+}
+
+TEST(Memory, ReplacedFunctionsRunInTheOtherContext) {
+  const auto make = [](float offset, VELTDataType type = fp32) {
+    auto graph = std::make_unique<HandMadeGraph>();
+    auto *z = graph->output("z", fp32, {1}), *x = graph->input("x", fp32, {1});
+    struct { uint64_t length = 4; char name[8] = "plus"; } record;
+    graph->call(0x1b90, record, {z}, {x});
+    graph->function("plus");
+    auto *b = graph->output("b", type, {1}), *a = graph->input("a", fp32, {1});
+    graph->call(ADD, {b}, {a, graph->constant<float>({1}, {offset})});
+    return graph;
+  };
+  const auto one = make(1), ten = make(10), odd = make(1, VELTDataTypeInt32);
+  Context context(*one), other(*ten), different(*odd);
+  std::vector<float> z(1), x = {5};
+  const auto run = [&] { return VELTGraphContextExecute_v2(context, "main", 2, std::vector{bytes_of(z), bytes_of(x)}.data(), 0, nullptr); };
+  ASSERT_EQ(run(), 0) << context.last_message;
+  EXPECT_EQ(z[0], 6);
+  velt_graph_function_replacement_t replacements[] = {{"nobody", other}, {"plus", different}};
+  EXPECT_EQ(VELTGraphContextReplaceFunctions(context, replacements, 2), -1);
+  replacements[1].context = other;
+  EXPECT_EQ(VELTGraphContextReplaceFunctions(context, replacements, 2), 0);
+  ASSERT_EQ(run(), 0) << context.last_message;
+  EXPECT_EQ(z[0], 15);
 }
 
 }  // namespace

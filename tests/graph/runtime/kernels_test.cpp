@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <numeric>
 
 namespace velt {
 
@@ -63,12 +64,46 @@ int value_length_shape(const ShapeCall& call) {
   return 0;
 }
 
+int less(const OpCall& call) {
+  const auto last = [&](const IR::SerializedTensor& tensor) {
+    return data<const float>(call, tensor)[element_count(make_tensor_shape_view(call.context, tensor)) - 1];
+  };
+  *data<uint8_t>(call, call.output()) = last(call.input(0)) < last(call.input(1));
+  return 0;
+}
+
+int window_sum(const OpCall& call) {
+  const size_t size = element_count(make_tensor_shape_view(call.context, call.output(1)));
+  const size_t fresh = element_count(make_tensor_shape_view(call.context, call.input()));
+  float* window = data<float>(call, call.output(1));
+  if (!window) return -1;
+  std::copy_n(data<const float>(call, call.input()), fresh, window + size - fresh);
+  *data<float>(call, call.output()) = std::accumulate(window, window + size, 0.0f);
+  return 0;
+}
+
+int append(const OpCall& call) {
+  const view from = make_tensor_view(call.context, call.input()), to = make_tensor_view(call.context, call.output());
+  if (!from.data || !to.data || to.size[0] != from.size[0] + 1) return -1;
+  std::copy_n(static_cast<const float*>(from.data), from.size[0], static_cast<float*>(to.data));
+  static_cast<float*>(to.data)[from.size[0]] = static_cast<float>(from.size[0]);
+  return 0;
+}
+
+int append_shape(const ShapeCall& call) {
+  const int64_t size = get_tensor_sizes(call.context, call.input())[0];
+  return call.sizes().set(0, size < 0 ? size : size + 1) ? 0 : -1;
+}
+
 constexpr kernel_row rows[] = {
     plain_kernel(ADD, "ADD", 1, 2, add, deduce_broadcast_shape),
     plain_kernel(FAIL, "FAIL", 0, 0, fail),
     plain_kernel(SCRATCH_SUM, "SCRATCH_SUM", 1, 1, scratch_sum),
     plain_kernel(PARALLEL_COUNT, "PARALLEL_COUNT", 1, 0, parallel_count),
     plain_kernel(VALUE_LENGTH, "VALUE_LENGTH", 1, 1, value_length, value_length_shape),
+    plain_kernel(LESS, "LESS", 1, 2, less),
+    plain_kernel(WINDOW_SUM, "WINDOW_SUM", 2, 1, window_sum),
+    plain_kernel(APPEND, "APPEND", 1, 1, append, append_shape),
 };
 
 }  // namespace

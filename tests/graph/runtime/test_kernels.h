@@ -12,9 +12,10 @@ enum TestKernel : uint32_t {
   SCRATCH_SUM,             // fp32: the sum of the input, by way of scratch memory
   PARALLEL_COUNT,          // int32: how many items a parallel loop ran
   VALUE_LENGTH,            // an output as long as its int32 input says, filled with that number
-  UNKNOWN_KERNEL           // in no table
+  LESS,                    // bool: the last element of input 0 < that of input 1, both fp32
+  WINDOW_SUM,              // fp32: input 0 moves into the end of output 1; output 0 = the sum of output 1
+  APPEND,                  // fp32: input 0, then its length
+  UNKNOWN_KERNEL = 12000   // in no table
 };
-
-struct no_parameters {};
 
 }  // namespace velt::test

@@ -1,0 +1,151 @@
+// Conditionals, loops, calls and parts that are planned while their function runs.
+#include "graph/ir/control_flow.h"
+#include "tests/graph/runtime/test_context.h"
+#include "tests/graph/runtime/test_kernels.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace velt;
+using namespace velt::test;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr VELTDataType fp32 = VELTDataTypeFloat32, boolean_type = VELTDataTypeBoolean, raw_bytes = 1;
+
+TEST(ControlFlow, AConditionalRunsOneBranch) {
+  HandMadeGraph graph;
+  auto* z = graph.output("z", fp32, {2});
+  auto *pred = graph.input("pred", boolean_type, {1}), *x = graph.input("x", fp32, {2}), *one = graph.constant<float>({1}, {1});
+  auto* workspace = graph.intermediate(raw_bytes, {0});
+  cond_params record;
+  record.then_branch = graph.begin_block();
+  auto* t = graph.intermediate(fp32, {2});
+  graph.call(ADD, {t}, {x, one});
+  graph.call(ADD, {z}, {t, one});
+  graph.end_block();
+  record.else_branch = graph.begin_block();
+  graph.call(ADD, {z}, {x, x});
+  graph.end_block();
+  graph.call(KERNEL_SUBGRAPH_COND, record, {z, workspace}, {pred, x});
+
+  Context context(graph);
+  std::vector<float> x_data = {5, 7}, z_data(2);
+  for (const uint8_t value : {1, 0, 2, 1}) {          // anything but 1 is false
+    std::vector<uint8_t> predicate = {value};
+    ASSERT_EQ(context.run({bytes_of(z_data), bytes_of(predicate), bytes_of(x_data)}), 0) << context.last_message;
+    EXPECT_THAT(z_data, value == 1 ? ElementsAre(7, 9) : ElementsAre(10, 14));
+  }
+}
+
+// while (last(x) < limit) x = step(x), for a variable of the given size.
+struct LoopGraph : HandMadeGraph {
+  LoopGraph(int64_t size, TestKernel step) {
+    const bool grows = size < 0;
+    auto* x = output("x", fp32, {size});
+    auto *start = input("start", fp32, {size}), *limit = input("limit", fp32, {1}), *one = constant<float>({1}, {1});
+    while_params record{.variables = 1, .cond_block = 0, .body_block = 0, .own_subgraph = while_params::none, .single_thread = 0, .padding = {}};
+    if (grows) record.own_subgraph = begin_block(false);
+    auto* workspace = intermediate(raw_bytes, {0});
+    record.cond_block = begin_block();
+    auto* flag = intermediate(boolean_type, {1});
+    call(LESS, {flag}, {x, limit});
+    end_block();
+    record.body_block = begin_block();
+    auto* next = intermediate(fp32, {size});
+    if (step == ADD) call(step, {next}, {x, one});
+    else call(step, {next}, {x});
+    end_block();
+    if (grows) end_block();
+    call(KERNEL_SUBGRAPH_WHILE, record, {x, next, flag, workspace}, {start, limit});
+  }
+};
+
+TEST(ControlFlow, ALoopCounts) {
+  LoopGraph graph(2, ADD);
+  Context context(graph);
+  std::vector<float> x(2), start = {10, 0}, limit = {5};
+  ASSERT_EQ(context.run({bytes_of(x), bytes_of(start), bytes_of(limit)}), 0) << context.last_message;
+  EXPECT_THAT(x, ElementsAre(15, 5));
+  limit = {-1};                                        // the body never runs
+  ASSERT_EQ(context.run({bytes_of(x), bytes_of(start), bytes_of(limit)}), 0);
+  EXPECT_THAT(x, ElementsAre(10, 0));
+}
+
+TEST(ControlFlow, ALoopVariableGrows) {
+  LoopGraph graph(-1, APPEND);
+  Context context(graph);
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+  for (const float last : {3.0f, 2000.0f, 2.0f}) {
+    std::vector<float> start = {0}, limit = {last};
+    VELTTensor x = {}, start_tensor = tensor(start, {1}), limit_tensor = tensor(limit, {1});
+    ASSERT_EQ(context.run({{&x, 0}, {&start_tensor, 0}, {&limit_tensor, 0}}), 0) << context.last_message;
+    ASSERT_EQ(x.size[0], int64_t(last) + 1);
+    for (int64_t i = 0; i < x.size[0]; ++i) ASSERT_EQ(static_cast<float*>(x.data)[i], float(i));
+  }
+}
+
+TEST(ControlFlow, ACallRunsAnotherFunction) {
+  HandMadeGraph graph;                                 // main: z = twice(x + y) + y
+  auto* z = graph.output("z", fp32, {-1});
+  auto *x = graph.input("x", fp32, {-1}), *y = graph.input("y", fp32, {1});
+  auto *sum = graph.intermediate(fp32, {-1}), *doubled = graph.intermediate(fp32, {-1});
+  struct { uint64_t length = 5; char name[8] = "twice"; } record;
+  graph.call(ADD, {sum}, {x, y});
+  graph.call(KERNEL_CALL, record, {doubled}, {sum});
+  graph.call(ADD, {z}, {doubled, y});
+  graph.function("twice");
+  auto* b = graph.output("b", fp32, {-1});
+  auto *a = graph.input("a", fp32, {-1}), *zero = graph.constant<float>({1}, {0}), *t = graph.intermediate(fp32, {-1});
+  graph.call(ADD, {t}, {a, zero});
+  graph.call(ADD, {b}, {t, a});
+
+  Context context(graph);
+  const auto run = [&](std::vector<float> values, std::span<std::byte> workspace) {
+    std::vector<float> result(values.size()), one = {1};
+    uint64_t size = values.size();
+    velt_graph_shape_t shapes[] = {{}, {1, &size}, {}};
+    EXPECT_GE(VELTGraphContextSetDynamicShapes_v2(context, "main", 3, shapes), 0);
+    velt_graph_argument_t arguments[] = {bytes_of(result), bytes_of(values), bytes_of(one)};
+    EXPECT_EQ(VELTGraphContextExecute_v2(context, "main", 3, arguments, workspace.size(), workspace.data()), 0) << context.last_message;
+    return result;
+  };
+  EXPECT_THAT(run({1, 2, 3}, {}), ElementsAre(5, 7, 9));
+  // Caller's memory of exactly the size that is asked for serves both functions.
+  const auto size = static_cast<size_t>(VELTGraphContextGetWorkspaceSize_v2(context, "main"));
+  EXPECT_GT(size, 4096u);
+  const std::unique_ptr<std::byte, decltype(&std::free)> workspace(
+      static_cast<std::byte*>(std::aligned_alloc(4096, align_up(size, size_t{4096}))), std::free);
+  EXPECT_THAT(run({4, 5, 6}, {workspace.get(), size}), ElementsAre(11, 13, 15));
+  EXPECT_THAT(run({1}, {}), ElementsAre(5));
+}
+
+TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
+  HandMadeGraph graph;                                 // z: as long as the input says
+  auto* z = graph.output("z", VELTDataTypeInt32, {-1});
+  auto *length = graph.input("length", VELTDataTypeInt32, {1}), *plan = graph.intermediate(raw_bytes, {1});
+  const uint32_t part = graph.begin_block(false);
+  z->owner = graph.builder.current;
+  graph.call(VALUE_LENGTH, {z}, {length});
+  graph.end_block();
+  graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {length});
+  graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {z}, {plan, length});
+
+  Context context(graph);
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+  for (const int32_t value : {3, 5000, 1}) {
+    int32_t number = value;
+    VELTTensor result = {}, input = {};
+    input.data_type = VELTDataTypeInt32;
+    input.rank = 1;
+    input.size[0] = 1;
+    input.data = &number;
+    input.data_size_in_bytes = 4;
+    ASSERT_EQ(context.run({{&result, 0}, {&input, 0}}), 0) << context.last_message;
+    ASSERT_EQ(result.size[0], value);
+    EXPECT_EQ(static_cast<int32_t*>(result.data)[value - 1], value);
+  }
+}
+
+}  // namespace
