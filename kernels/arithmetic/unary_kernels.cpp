@@ -106,49 +106,49 @@ struct atan_op {
 struct sinh_op {
   static constexpr uint32_t code = VELTArithmeticSinh;
   static float one(float x) { return std::sinh(x); }
-  static lanes each(lanes x) { return sinh(x); }
+  template <class V> static V each(V x) { return sinh(x); }
 };
 struct cosh_op {
   static constexpr uint32_t code = VELTArithmeticCosh;
   static float one(float x) { return std::cosh(x); }
-  static lanes each(lanes x) { return cosh(x); }
+  template <class V> static V each(V x) { return cosh(x); }
 };
 // The activation: runs of one element use it too, only a fill goes to the library.
 struct tanh_op {
   static constexpr uint32_t code = VELTArithmeticTanh;
   static constexpr size_t shortest_run = 1;
   static float one(float x) { return std::tanh(x); }
-  static lanes each(lanes x) { return tanh(x); }
+  template <class V> static V each(V x) { return tanh(x); }
 };
 struct asinh_op {
   static constexpr uint32_t code = VELTArithmeticAsinh;
   static float one(float x) { return std::asinh(x); }
-  static lanes each(lanes x) { return asinh(x); }
+  template <class V> static V each(V x) { return asinh(x); }
 };
 struct acosh_op {
   static constexpr uint32_t code = VELTArithmeticAcosh;
   static float one(float x) { return std::acosh(x); }
-  static lanes each(lanes x) { return acosh(x); }
+  template <class V> static V each(V x) { return acosh(x); }
 };
 struct atanh_op {
   static constexpr uint32_t code = VELTArithmeticAtanh;
   static float one(float x) { return std::atanh(x); }
-  static lanes each(lanes x) { return atanh(x); }
+  template <class V> static V each(V x) { return atanh(x); }
 };
 struct exp_op {
   static constexpr uint32_t code = VELTArithmeticExp;
   static float one(float x) { return std::exp(x); }
-  static lanes each(lanes x) { return exp_floor(x); }
+  template <class V> static V each(V x) { return exp_floor(x); }
 };
 struct exp2_op {
   static constexpr uint32_t code = VELTArithmeticExp2;
   static float one(float x) { return std::exp2(x); }
-  static lanes each(lanes x) { return exp2(x); }
+  template <class V> static V each(V x) { return exp2(x); }
 };
 struct log_op {
   static constexpr uint32_t code = VELTArithmeticLog;
   static float one(float x) { return std::log(x); }
-  static lanes each(lanes x) { return log(x); }
+  template <class V> static V each(V x) { return log(x); }
 };
 struct log2_op {
   static constexpr uint32_t code = VELTArithmeticLog2;
@@ -158,7 +158,7 @@ struct log2_op {
 struct erf_op {
   static constexpr uint32_t code = VELTArithmeticErf;
   static float one(float x) { return std::erf(x); }
-  static lanes each(lanes x) { return erf_odd(x); }
+  template <class V> static V each(V x) { return erf_odd(x); }
 };
 
 template <class E>
@@ -170,7 +170,7 @@ using functions = unary_rows<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_o
 struct exp2_int_op {
   static constexpr uint32_t code = VELTArithmeticExp2;
   static int_lanes each(int_lanes x) {
-    const int_lanes power = truncate_to_int(power_of_two(min(max(x, int_lanes(-1)), int_lanes(31))));
+    const int_lanes power = truncate_to_int(power_of_two(to_lanes(min(max(x, int_lanes(-1)), int_lanes(31)))));
     return power ^ (x > int_lanes(30));             // 2^31 came out as -2^31
   }
 };

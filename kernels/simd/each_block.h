@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernels/simd/element_lanes.h"
+#include "kernels/simd/twice.h"
 
 namespace velt::VELT_ISA {
 
@@ -39,6 +40,51 @@ void each_block(typename Out::type* out, size_t n, F f, const In&... in) {
     Out::store(last.raw, f(in.load(i, n - i)...));
     std::memcpy(out + i, last.raw, (n - i) * sizeof(last.raw[0]));
   }
+}
+
+// --- The same for functions of many steps: f takes several blocks side by side -----------------------
+
+template <class V> constexpr size_t lanes_of = sizeof(V) / sizeof(float);
+
+template <class V, class In> V load_blocks(const In& in, size_t i) {
+  if constexpr (std::is_same_v<V, lanes>) return in.load(i);
+  else return {load_blocks<decltype(V::a)>(in, i), load_blocks<decltype(V::b)>(in, i + lanes_of<V> / 2)};
+}
+template <class Out, class V> void store_blocks(typename Out::type* out, const V& x) {
+  if constexpr (std::is_same_v<V, lanes>) {
+    Out::store(out, x);
+  } else {
+    store_blocks<Out>(out, x.a);
+    store_blocks<Out>(out + lanes_of<V> / 2, x.b);
+  }
+}
+
+// The end of an operand, from element i on, followed by zeros.
+template <class In> struct padded {
+  const In& reader;
+  padded(const In& in, size_t, size_t) : reader(in) {}
+};
+template <class Element> struct padded<run<Element>> {
+  typename Element::type raw[lanes_of<several_lanes>] = {};
+  run<Element> reader{raw};
+  padded(const run<Element>& in, size_t i, size_t n) { std::memcpy(raw, in.data + i, n * sizeof(raw[0])); }
+  padded(const padded&) = delete;
+};
+
+template <class Out, class F, class... In>
+[[gnu::noinline, gnu::flatten]] void all_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
+  for (size_t i = 0; i < n; i += lanes_of<several_lanes>)
+    store_blocks<Out>(out + i, f(load_blocks<several_lanes>(in, i)...));
+}
+
+template <class Out, class F, class... In>
+void each_several_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
+  const size_t rest = n % lanes_of<several_lanes>, whole = n - rest;
+  if (whole) all_blocks<Out>(out, whole, f, in...);
+  if (rest == 0) return;
+  typename Out::type last[lanes_of<several_lanes>];
+  all_blocks<Out>(last, lanes_of<several_lanes>, f, padded<In>(in, whole, rest).reader...);
+  std::memcpy(out + whole, last, rest * sizeof(last[0]));
 }
 
 }  // namespace velt::VELT_ISA

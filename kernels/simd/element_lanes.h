@@ -92,19 +92,23 @@ struct b16 : sixteen_bits<b16, bf16> {
     const __m128i zero = _mm_setzero_si128();
     return from_bits({_mm_unpacklo_epi16(zero, x.v), _mm_unpackhi_epi16(zero, x.v)});
   }
+  // The steps of to_bf16(float), eight at a time. A NaN is rare, and has a path of its own.
   static words narrow(lanes x) {
-    const int_lanes r = upper_half(x);
+    if (mask_bits(is_nan(x))) [[unlikely]] return narrow_with_nan(x);
+    const int_lanes r = rounded(x);
     return {_mm_packus_epi32(r.lo, r.hi)};
   }
-  static lanes round(lanes x) { return from_bits(upper_half(x) << 16); }
 
  private:
-  // The steps of to_bf16(float), eight at a time.
-  static int_lanes upper_half(lanes x) {
-    const int_lanes bits = bits_of(x), upper = shift_right_logical(bits, 16);
-    const int_lanes rounded = shift_right_logical(bits + int_lanes(0x7fff) + (upper & int_lanes(1)), 16);
+  static int_lanes rounded(lanes x) {
+    const int_lanes bits = bits_of(x), odd = shift_right_logical(bits, 16) & int_lanes(1);
+    return shift_right_logical(bits + int_lanes(0x7fff) + odd, 16);
+  }
+  [[gnu::noinline, gnu::cold]] static words narrow_with_nan(lanes x) {
+    const int_lanes upper = shift_right_logical(bits_of(x), 16);
     const int_lanes lost = ((upper & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
-    return select((bits & int_lanes(0x7fffffff)) > int_lanes(0x7f800000), upper | lost, rounded);
+    const int_lanes r = select(bits_of(is_nan(x)), upper | lost, rounded(x));
+    return {_mm_packus_epi32(r.lo, r.hi)};
   }
 };
 

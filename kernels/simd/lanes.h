@@ -179,15 +179,16 @@ inline int_lanes is_zero(const long_lanes& a) {
 }
 
 #ifdef __AVX__
-// table[i & 7], lane by lane.
-inline lanes lookup(const float (&table)[8], int_lanes i) {
-  const __m256i index = _mm256_insertf128_si256(_mm256_castsi128_si256(i.lo), i.hi, 1);
-  const __m256i upper =
-      _mm256_insertf128_si256(_mm256_castsi128_si256(_mm_slli_epi32(i.lo, 29)), _mm_slli_epi32(i.hi, 29), 1);
+// table[i & 7] for whole numbers i, lane by lane.
+inline lanes lookup(const float (&table)[8], lanes i) {
+  const __m256i index = _mm256_cvttps_epi32(i.v);
   const __m256 low = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table)), index);
   const __m256 high = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table + 4)), index);
-  return _mm256_blendv_ps(low, high, _mm256_castsi256_ps(upper));
+  return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(high), lanes(low));
 }
+// A whole number as the bits of a float, and back: arithmetic on exponents without integer registers.
+inline lanes bits_of_value(lanes a) { return _mm256_castsi256_ps(_mm256_cvttps_epi32(a.v)); }
+inline lanes value_of_bits(lanes a) { return _mm256_cvtepi32_ps(_mm256_castps_si256(a.v)); }
 inline int_lanes bits_of(lanes a) {
   return {_mm_castps_si128(_mm256_castps256_ps128(a.v)), _mm_castps_si128(_mm256_extractf128_ps(a.v, 1))};
 }
@@ -207,17 +208,23 @@ inline int_lanes nearest_int(lanes a) {
   return {_mm256_castsi256_si128(v), _mm256_extractf128_si256(v, 1)};
 }
 #else
-// table[i & 7], lane by lane.
-inline lanes lookup(const float (&table)[8], int_lanes i) {
+// table[i & 7] for whole numbers i, lane by lane.
+inline lanes lookup(const float (&table)[8], lanes i) {
   const __m128i low = _mm_castps_si128(_mm_loadu_ps(table)), high = _mm_castps_si128(_mm_loadu_ps(table + 4));
-  const auto four = [&](__m128i index) {
-    const __m128i bytes =
-        _mm_add_epi32(_mm_mullo_epi32(_mm_and_si128(index, _mm_set1_epi32(3)), _mm_set1_epi32(0x04040404)),
-                      _mm_set1_epi32(0x03020100));
-    return _mm_blendv_ps(_mm_castsi128_ps(_mm_shuffle_epi8(low, bytes)),
-                         _mm_castsi128_ps(_mm_shuffle_epi8(high, bytes)), _mm_castsi128_ps(_mm_slli_epi32(index, 29)));
+  const auto four = [](__m128i entries, __m128 number) {
+    const __m128i index = _mm_and_si128(_mm_cvttps_epi32(number), _mm_set1_epi32(3));
+    const __m128i bytes = _mm_add_epi32(_mm_mullo_epi32(index, _mm_set1_epi32(0x04040404)), _mm_set1_epi32(0x03020100));
+    return _mm_castsi128_ps(_mm_shuffle_epi8(entries, bytes));
   };
-  return {four(i.lo), four(i.hi)};
+  return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(four(high, i.lo), four(high, i.hi)),
+                lanes(four(low, i.lo), four(low, i.hi)));
+}
+// A whole number as the bits of a float, and back: arithmetic on exponents without integer registers.
+inline lanes bits_of_value(lanes a) {
+  return {_mm_castsi128_ps(_mm_cvttps_epi32(a.lo)), _mm_castsi128_ps(_mm_cvttps_epi32(a.hi))};
+}
+inline lanes value_of_bits(lanes a) {
+  return {_mm_cvtepi32_ps(_mm_castps_si128(a.lo)), _mm_cvtepi32_ps(_mm_castps_si128(a.hi))};
 }
 inline int_lanes bits_of(lanes a) { return {_mm_castps_si128(a.lo), _mm_castps_si128(a.hi)}; }
 inline lanes from_bits(int_lanes a) { return {_mm_castsi128_ps(a.lo), _mm_castsi128_ps(a.hi)}; }

@@ -8,6 +8,7 @@
 #include "kernels/simd/double_lanes.h"
 #include "kernels/simd/lanes.h"
 #include "kernels/simd/reduction_table.h"
+#include "kernels/simd/twice.h"
 
 #include <bit>
 #include <limits>
@@ -20,121 +21,121 @@ inline constexpr float quiet_nan = std::numeric_limits<float>::quiet_NaN();
 // --- Parts -----------------------------------------------------------------------------------------
 
 inline lanes pattern(uint32_t bits) { return lanes(std::bit_cast<float>(bits)); }
-inline lanes abs(lanes x) { return and_not(lanes(-0.0f), x); }
-inline lanes sign_of(lanes x) { return x & lanes(-0.0f); }
+template <class V> inline V abs(V x) { return and_not(V(-0.0f), x); }
+template <class V> inline V sign_of(V x) { return x & V(-0.0f); }
 
 // ((first * x + second) * x + ...), every product and every sum rounded.
 template <class V, class First, class... Rest> inline V horner(V x, First first, Rest... rest) {
   V p(first);
-  ((p = p * x + V(rest)), ...);
+  ((p = together(p * x + V(rest))), ...);
   return p;
 }
 
-inline lanes power_of_two(int_lanes n) { return from_bits((n + int_lanes(127)) << 23); }
-
-// x * 2^n for n between -252 and 254. Only the second factor can reach subnormals or infinity, so the result is
-// rounded once.
-inline lanes scale(lanes x, int_lanes n) {
-  const int_lanes half = shift_right(n, 1);
-  return x * power_of_two(half) * power_of_two(n - half);
+// 1 / sqrt(x); -0 and +infinity give NaN.
+template <class V> inline V inverse_root(V x) {
+  const V r = V(1.0f) / sqrt(x);
+  return r | ((r <= V(0.0f)) & V(quiet_nan));
 }
+
+// 2^(n + plus) for whole n: the exponent's bits, formed as a number.
+template <class V> inline V power_of_two(V n, float plus = 0) {
+  return bits_of_value(n * V(0x1p23f) + V((127 + plus) * 0x1p23f));
+}
+
+// The exponent n of a positive normal x = m * 2^n with m from 0.5 to 1.
+template <class V> inline V exponent(V x) { return value_of_bits(x & V(infinity)) * V(0x1p-23f) - V(126.0f); }
 
 // ln 2 in two parts; the first has few bits, so that its products with small integers are exact.
 inline constexpr float ln2_high = 0.693359375f, ln2_low = -0.00021219444f;
 inline constexpr float log2_e = 1.442695f;
 
-inline lanes without_ln2(lanes x, lanes n) { return (x - n * lanes(ln2_high)) - n * lanes(ln2_low); }
+template <class V> inline V without_ln2(V x, V n) { return (x - n * V(ln2_high)) - n * V(ln2_low); }
 
 // e^r - 1 for |r| up to ln 2.
-inline lanes expm1_polynomial(lanes r) {
+template <class V> inline V expm1_polynomial(V r) {
   return r * r * horner(r, 0.00019875691f, 0.0013981999f, 0.008333452f, 0.041665796f, 0.16666666f, 0.5f) + r;
-}
-
-// 1 / sqrt(x); -0 and +infinity give NaN.
-inline lanes inverse_root(lanes x) {
-  const lanes r = lanes(1.0f) / sqrt(x);
-  return r | ((r <= lanes(0.0f)) & lanes(quiet_nan));
 }
 
 // --- Exponentials ----------------------------------------------------------------------------------
 
 // Reaches subnormal results; -infinity and NaN give the smallest of them.
-inline lanes exp(lanes x) {
-  x = min(max(x, lanes(-103.27893f)), lanes(88.72284f));
-  const int_lanes n = nearest_int(x * lanes(log2_e));
-  return scale(expm1_polynomial(without_ln2(x, to_lanes(n))) + lanes(1.0f), n);
+template <class V> inline V exp(V x) {
+  x = min(max(x, V(-103.27893f)), V(88.72284f));
+  const V n = nearest(x * V(log2_e));
+  const V p = expm1_polynomial(without_ln2(x, n)) + V(1.0f);
+  // 2^n in two factors. Only the second can reach subnormals or infinity, so the result is rounded once.
+  const V up = x > V(0.0f);
+  const V first = bits_of_value(n * V(0x1p23f) + (V(160 * 0x1p23f) - (up & V(34 * 0x1p23f))));
+  return p * first * select(up, V(2.0f), V(0x1p-33f));
 }
 
 // As `exp`, but a NaN stays one and -infinity gives 0.
-inline lanes exp_ieee(lanes x) {
-  return and_not(x == lanes(-infinity), exp(x)) | (is_nan(x) & x);
+template <class V> inline V exp_ieee(V x) { return and_not(x == V(-infinity), exp(x)) | (is_nan(x) & x); }
+
+// The steps of `exp_floor` between its bounds.
+template <class V> inline V exp_floor_core(V x) {
+  // The addend lifts the negative subnormals, and only them, to 0: they would round down to -1.
+  const V n = floor(x * V(log2_e) + V(0x1.715474p-126f));
+  const V p = horner(without_ln2(x, n), 0.0017884895f, 0.0080785705f, 0.041731454f, 0.16666095f, 0.50000006f, 1.0f,
+                     1.0f);
+  return p * power_of_two(n);
 }
 
-// 0 instead of subnormal results, and for NaN. A subnormal x counts as 0, where it would round down to -1.
-inline lanes exp_floor(lanes x) {
-  x = and_not(abs(x) < lanes(std::numeric_limits<float>::min()), x);
-  x = min(max(x, lanes(-87.336555f)), lanes(88.72284f));
-  const lanes n = floor(x * lanes(log2_e));
-  const lanes p =
-      horner(without_ln2(x, n), 0.0017884895f, 0.0080785705f, 0.041731454f, 0.16666095f, 0.50000006f, 1.0f, 1.0f);
-  return p * power_of_two(truncate_to_int(n));
-}
+// 0 instead of subnormal results, and for NaN.
+template <class V> inline V exp_floor(V x) { return exp_floor_core(min(max(x, V(-87.336555f)), V(88.72284f))); }
 
 // e^x - 1 for x <= 0; also for x up to 65. NaN gives -1.
-inline lanes expm1(lanes x) {
-  x = max(x, lanes(-103.27893f));
-  const int_lanes n = nearest_int(x * lanes(log2_e));
-  const lanes whole = to_lanes(n), less = (whole != lanes(0.0f)) & lanes(-1.0f);
-  const lanes q = expm1_polynomial(without_ln2(x, whole));
-  return (q - less) * power_of_two(n + int_lanes(33)) * lanes(0x1p-33f) + less;
+template <class V> inline V expm1(V x) {
+  x = max(x, V(-103.27893f));
+  const V n = nearest(x * V(log2_e)), less = (n != V(0.0f)) & V(-1.0f);
+  const V q = expm1_polynomial(without_ln2(x, n));
+  return (q - less) * power_of_two(n, 33) * V(0x1p-33f) + less;
 }
 
 // e^x - 1 for x >= 0, infinity included. NaN gives -1.
-inline lanes expm1_positive(lanes x) {
-  x = min(max(x, lanes(-80.0f)), lanes(88.72284f));
-  const int_lanes n = nearest_int(x * lanes(log2_e));
-  const lanes whole = to_lanes(n), less = (whole != lanes(0.0f)) & lanes(-1.0f);
-  const lanes q = expm1_polynomial(without_ln2(x, whole));
-  return (q - less) * power_of_two(n - int_lanes(1)) * lanes(2.0f) + less;
+template <class V> inline V expm1_positive(V x) {
+  x = min(max(x, V(-80.0f)), V(88.72284f));
+  const V n = nearest(x * V(log2_e)), less = (n != V(0.0f)) & V(-1.0f);
+  const V q = expm1_polynomial(without_ln2(x, n));
+  return (q - less) * power_of_two(n, -1) * V(2.0f) + less;
 }
 
 // NaN gives 0.
-inline lanes exp2(lanes x) {
-  x = min(max(x, lanes(-150.0f)), lanes(128.0f));
-  const lanes n = nearest(x);
-  const lanes p = horner(x - n, 0.00015469737f, 0.001339087f, 0.009618031f, 0.05550357f, 0.2402265f, 0.6931472f, 1.0f);
-  return scale(p, truncate_to_int(n));
+template <class V> inline V exp2(V x) {
+  x = min(max(x, V(-150.0f)), V(128.0f));
+  const V n = nearest(x), half = floor(n * V(0.5f));
+  const V p = horner(x - n, 0.00015469737f, 0.001339087f, 0.009618031f, 0.05550357f, 0.2402265f, 0.6931472f, 1.0f);
+  return p * power_of_two(half) * power_of_two(n - half);
 }
 
 // 1 / (1 + e^-x). NaN gives 0.
-inline lanes sigmoid(lanes x) {
-  x = -min(max(x, lanes(-104.0f)), lanes(18.0f));
-  const int_lanes n = nearest_int(x * lanes(log2_e));
-  const lanes q = expm1_polynomial(without_ln2(x, to_lanes(n)));
+template <class V> inline V sigmoid(V x) {
+  x = -min(max(x, V(-104.0f)), V(18.0f));
+  const V n = nearest(x * V(log2_e));
+  const V q = expm1_polynomial(without_ln2(x, n));
   // Both sides of the fraction times 2^(25 - n): neither overflows, and small results are rounded once.
-  const lanes one = power_of_two(int_lanes(25) - n), whole(0x1p25f);
+  const V one = bits_of_value(V(152 * 0x1p23f) - n * V(0x1p23f)), whole(0x1p25f);
   return one / ((q * whole + whole) + one);
 }
 
 // --- Logarithms ------------------------------------------------------------------------------------
 
 // For positive normal x; the others need their caller's care (0 gives -88.03, infinity 88.72).
-inline lanes log_core(lanes x) {
-  const lanes m = (x & pattern(0x807fffff)) | lanes(0.5f);
-  const lanes small = m < lanes(0.70710677f);
-  const lanes e = to_lanes(shift_right(bits_of(x), 23)) - lanes(126.0f) - (small & lanes(1.0f));
-  const lanes f = m + (small & m) - lanes(1.0f), f2 = f * f;
-  const lanes p = horner(f, 0.070376836f, -0.1151461f, 0.116769984f, -0.12420141f, 0.14249323f, -0.16668057f,
-                         0.20000714f, -0.24999994f, 0.3333333f);
-  const lanes low = e * lanes(-0.00021219443f) + f * f2 * p;
-  return (f2 * lanes(-0.5f) + low + f) + e * lanes(ln2_high);
+template <class V> inline V log_core(V x) {
+  const V m = and_not(V(-infinity), x) | V(0.5f), small = m < V(0.70710677f);
+  const V e = exponent(x) - (small & V(1.0f));
+  const V f = m + (small & m) - V(1.0f), f2 = f * f;
+  const V p = horner(f, 0.070376836f, -0.1151461f, 0.116769984f, -0.12420141f, 0.14249323f, -0.16668057f, 0.20000714f,
+                     -0.24999994f, 0.3333333f);
+  const V low = e * V(-0.00021219443f) + f * f2 * p;
+  return (f2 * V(-0.5f) + low + f) + e * V(ln2_high);
 }
 
 // Subnormals count as zeros and give -infinity; what is negative, and a NaN, give a NaN of its own.
-inline lanes log(lanes x) {
-  lanes r = select(x == lanes(infinity), x, log_core(x));
-  r = select(x >= lanes(0.0f), r, pattern(0x7fc00033));
-  return select(abs(x) < lanes(std::numeric_limits<float>::min()), lanes(-infinity), r);
+template <class V> inline V log(V x) {
+  V r = select(x == V(infinity), x, log_core(x));
+  r = select(x >= V(0.0f), r, V(std::bit_cast<float>(0x7fc00033)));
+  return select(abs(x) < V(std::numeric_limits<float>::min()), V(-infinity), r);
 }
 
 // Exact for powers of two, subnormals included.
@@ -144,15 +145,13 @@ inline lanes log2(lanes x) {
                                        1.4986429f, 1.6259121f, 1.7441536f, 1.8801976f};
   static constexpr float inverses[8] = {1,           0.8913464f, 0.8015896f, 0.728728f,
                                         0.66727036f, 0.6150394f, 0.573344f,  0.531859f};
-  static constexpr float logarithms[8] = {0, 0.1659419f, 0.3190643f, 0.45654768f,               // from 1.4375 on
-                                          -0.41634333f, -0.29875076f, -0.19747289f, -0.08911568f};  // less 1
+  static constexpr float logarithms[8] = {0,            0.1659419f,   0.3190643f,   0.45654768f,
+                                          -0.41634333f, -0.29875076f, -0.19747289f, -0.08911568f};  // less 1 from here
   const lanes tiny = x < lanes(std::numeric_limits<float>::min());
   const lanes normal = select(tiny, x * lanes(0x1p24f), x);
-  const int_lanes bits = bits_of(normal), fraction = bits & int_lanes(0x7fffff);
-  const int_lanes centre = shift_right_logical(fraction + int_lanes(0x80000), 20);
-  const lanes e = to_lanes(shift_right(bits - int_lanes(0x3f380000), 23)) - (tiny & lanes(24.0f));
-  const lanes last = from_bits(centre == int_lanes(8));
-  lanes m = from_bits(fraction | int_lanes(0x3f800000));
+  lanes m = and_not(lanes(-infinity), normal) | lanes(1.0f);
+  const lanes centre = floor((m - lanes(1.0f)) * lanes(8.0f) + lanes(0.5f)), last = centre == lanes(8.0f);
+  const lanes e = exponent(normal) - lanes(1.0f) + ((centre >= lanes(4.0f)) & lanes(1.0f)) - (tiny & lanes(24.0f));
   m = m - (last & (m * lanes(0.5f)));
   const lanes z = (m - lookup(centres, centre)) * lookup(inverses, centre), z2 = z * z;
   const lanes a = z * lanes(-0.7213467f) + lanes(1.442695f), b = z * lanes(-0.36167994f) + lanes(0.480908f);
@@ -238,85 +237,85 @@ inline lanes atan(lanes x) {
 inline constexpr float largest_exponent = 88.72283f;
 
 // NaN gives -infinity.
-inline lanes sinh(lanes x) {
-  const lanes a = abs(x), big = a > lanes(largest_exponent);
-  const lanes t = expm1_positive(a * select(big, lanes(0.5f), lanes(1.0f)));
-  lanes u = t / (t + lanes(1.0f));
+template <class V> inline V sinh(V x) {
+  const V a = abs(x), big = a > V(largest_exponent);
+  const V t = expm1_positive(a * select(big, V(0.5f), V(1.0f)));
+  V u = t / (t + V(1.0f));
   u = and_not(is_nan(u), u);
-  return (select(big, t, lanes(1.0f)) * ((u + t) * lanes(0.5f))) | sign_of(x);
+  return (select(big, t, V(1.0f)) * ((u + t) * V(0.5f))) | sign_of(x);
 }
 
 // NaN gives +infinity.
-inline lanes cosh(lanes x) {
-  const lanes a = abs(x), big = a > lanes(largest_exponent);
-  const lanes e = exp_floor(a * select(big, lanes(0.5f), lanes(1.0f)));
-  const lanes h = e * lanes(0.5f) + lanes(0.5f) / min(e, lanes(0x1p124f));
-  return select(big, e, lanes(1.0f)) * h;
+template <class V> inline V cosh(V x) {
+  const V a = abs(x), big = a > V(largest_exponent);
+  const V e = exp_floor(a * select(big, V(0.5f), V(1.0f)));
+  const V h = e * V(0.5f) + V(0.5f) / min(e, V(0x1p124f));
+  return select(big, e, V(1.0f)) * h;
 }
 
 // (e^2|x| - 1) / (e^2|x| + 1). NaN gives 1, all results have the sign of x.
-template <bool to_nearest> inline lanes tanh_by(lanes x) {
-  const lanes a = abs(x), t = min(a + a, lanes(largest_exponent)), octaves = t * lanes(log2_e);
-  const int_lanes n = to_nearest ? nearest_int(octaves) : truncate_to_int(octaves);
-  const lanes whole = to_lanes(n), less = (whole != lanes(0.0f)) & lanes(-1.0f);
-  const lanes h = (expm1_polynomial(without_ln2(t, whole)) - less) * power_of_two(n - int_lanes(1));
-  const lanes e = (h + h) + less;
-  return (e / (e + lanes(2.0f))) | sign_of(x);
+template <bool to_nearest, class V> inline V tanh_by(V x) {
+  const V a = abs(x), t = min(a + a, V(largest_exponent)), octaves = t * V(log2_e);
+  const V n = to_nearest ? nearest(octaves) : truncate(octaves), less = (n != V(0.0f)) & V(-1.0f);
+  const V h = (expm1_polynomial(without_ln2(t, n)) - less) * power_of_two(n, -1);
+  const V e = (h + h) + less;
+  return (e / (e + V(2.0f))) | sign_of(x);
 }
-inline lanes tanh(lanes x) { return tanh_by<false>(x); }            // activations, and forward arithmetic
-inline lanes tanh_nearest(lanes x) { return tanh_by<true>(x); }     // arithmetic gradients
+template <class V> inline V tanh(V x) { return tanh_by<false>(x); }         // activations, and forward arithmetic
+template <class V> inline V tanh_nearest(V x) { return tanh_by<true>(x); }  // arithmetic gradients
 
 // ln(u) of positive u up to infinity, from 1500 on plus ln 2: where the root of u * u + 1 is u itself.
-inline lanes log_of_sum(lanes u, lanes doubled) {
-  const lanes r = select(u == lanes(infinity), u, log_core(u));
-  return select(doubled, r + lanes(0.6931472f), r);
+template <class V> inline V log_of_sum(V u, V doubled) {
+  const V r = select(u == V(infinity), u, log_core(u));
+  return select(doubled, r + V(0.6931472f), r);
 }
 
-inline lanes asinh(lanes x) {
-  const lanes a = abs(x), ordinary = a < lanes(1500.0f);
-  const lanes z = and_not(a < lanes(0x1p-12f), a), q = z * z;
-  const lanes s = horner(q, 0.020122003f, -0.04269934f, 0.07484759f, -0.16666289f) * q;
-  const lanes small = (s + lanes(1.0f)) * a;
-  const lanes large = log_of_sum(select(ordinary, sqrt(q + lanes(1.0f)) + a, a), and_not(ordinary, pattern(~0u)));
-  return select(a >= lanes(0.5f), large, small) | sign_of(x);
+template <class V> inline V asinh(V x) {
+  const V a = abs(x), ordinary = a < V(1500.0f);
+  const V z = and_not(a < V(0x1p-12f), a), q = z * z;
+  const V s = horner(q, 0.020122003f, -0.04269934f, 0.07484759f, -0.16666289f) * q;
+  const V small = (s + V(1.0f)) * a;
+  const V large =
+      log_of_sum(select(ordinary, sqrt(q + V(1.0f)) + a, a), and_not(ordinary, V(std::bit_cast<float>(~0u))));
+  return select(a >= V(0.5f), large, small) | sign_of(x);
 }
 
-inline lanes acosh(lanes x) {
-  lanes z = x - lanes(1.0f);
-  z = select(z < lanes(0.0f), lanes(quiet_nan), z);
-  const lanes far = z >= lanes(0.5f), huge = x >= lanes(1500.0f);
-  const lanes p = horner(z, 0.0017596881f, -0.0075272885f, 0.026454905f, -0.11784742f) * z;
-  const lanes s = sqrt(select(far, x * x - lanes(1.0f), z));
-  return select(far, log_of_sum(select(huge, x, s + x), huge), (p + lanes(1.4142135f)) * s);
+template <class V> inline V acosh(V x) {
+  V z = x - V(1.0f);
+  z = select(z < V(0.0f), V(quiet_nan), z);
+  const V far = z >= V(0.5f), huge = x >= V(1500.0f);
+  const V p = horner(z, 0.0017596881f, -0.0075272885f, 0.026454905f, -0.11784742f) * z;
+  const V s = sqrt(select(far, x * x - V(1.0f), z));
+  return select(far, log_of_sum(select(huge, x, s + x), huge), (p + V(1.4142135f)) * s);
 }
 
-inline lanes atanh(lanes x) {
-  lanes a = abs(x);
-  a = a | ((a > lanes(1.0f)) & lanes(quiet_nan));
-  const lanes z = and_not(a < lanes(0x1p-12f), a), q = z * z;
-  const lanes small = horner(q, 0.18174008f, 0.08243703f, 0.14669143f, 0.19978216f, 0.3333373f, 1.0f) * a;
-  const lanes g = (lanes(1.0f) + a) / (lanes(1.0f) - a);
-  const lanes large = select(g == lanes(infinity), g, log_core(g) * lanes(0.5f));
-  return select(a >= lanes(0.5f), large, small) | sign_of(x);
+template <class V> inline V atanh(V x) {
+  V a = abs(x);
+  a = a | ((a > V(1.0f)) & V(quiet_nan));
+  const V z = and_not(a < V(0x1p-12f), a), q = z * z;
+  const V small = horner(q, 0.18174008f, 0.08243703f, 0.14669143f, 0.19978216f, 0.3333373f, 1.0f) * a;
+  const V g = (V(1.0f) + a) / (V(1.0f) - a);
+  const V large = select(g == V(infinity), g, log_core(g) * V(0.5f));
+  return select(a >= V(0.5f), large, small) | sign_of(x);
 }
 
 // --- Error function --------------------------------------------------------------------------------
 
 // 1 - erf(a) for a >= 0, given e^(-a * a).
-inline lanes erfc_positive(lanes a, lanes e) {
-  const lanes t = lanes(1.0f) / (lanes(0.3275911f) * a + lanes(1.0f));
+template <class V> inline V erfc_positive(V a, V e) {
+  const V t = V(1.0f) / (V(0.3275911f) * a + V(1.0f));
   return horner(t, 1.0614054f, -1.4531521f, 1.4214138f, -0.28449672f, 0.2548296f) * t * e;
 }
 
 // -0 gives +0.
-inline lanes erf(lanes x) {
-  const lanes a = abs(x), q = erfc_positive(a, exp(-(a * a)));
-  return lanes(1.0f) - select(x < lanes(0.0f), lanes(2.0f) - q, q);
+template <class V> inline V erf(V x) {
+  const V a = abs(x), q = erfc_positive(a, exp(-(a * a)));
+  return V(1.0f) - select(x < V(0.0f), V(2.0f) - q, q);
 }
 
 // erf_odd(-x) is -erf_odd(x) in every bit.
-inline lanes erf_odd(lanes x) {
-  return (lanes(1.0f) - erfc_positive(abs(x), exp_floor(-(x * x)))) | sign_of(x);
+template <class V> inline V erf_odd(V x) {
+  return (V(1.0f) - erfc_positive(abs(x), exp_floor_core(max(-(x * x), V(-87.336555f))))) | sign_of(x);
 }
 
 // --- Powers ----------------------------------------------------------------------------------------
@@ -348,11 +347,10 @@ struct sixteen_bit_power {     // relative error 2.5e-7, ample for fp16 and bf16
 template <class Polynomials> inline double_lanes log2_wide(lanes x) {
   const lanes a = abs(x), tiny = a < lanes(std::numeric_limits<float>::min());
   const lanes normal = select(tiny, a * lanes(0x1p126f), a);
-  lanes m = (normal & pattern(0x007fffff)) | lanes(1.0f);
+  lanes m = and_not(lanes(-infinity), normal) | lanes(1.0f);
   const lanes upper = m >= lanes(1.75f);
   m = m - (upper & (m * lanes(0.5f)));
-  const lanes k =
-      to_lanes(shift_right(bits_of(normal), 23)) - lanes(127.0f) - (tiny & lanes(126.0f)) + (upper & lanes(1.0f));
+  const lanes k = exponent(normal) - lanes(1.0f) - (tiny & lanes(126.0f)) + (upper & lanes(1.0f));
   // Two factors, each taken or not, bring the significand close to 1.
   double_lanes r = to_double(m);
   const double_lanes first = r >= double_lanes(1.1666666666666667);

@@ -1,0 +1,186 @@
+// Elementwise functions beside a well-known expression-template library compiled for the same instructions, and
+// beside a plain copy. Single-threaded. Names are function/type/who/elements; compare `velt` with `eigen` and, for
+// the large sizes, bytes per second with `copy`.
+#include "foundation/element.h"
+#include "kernels/arithmetic/kernel_tables.h"
+
+#include <benchmark/benchmark.h>
+
+#include <cstring>
+#include <memory>
+#include <random>
+
+#ifdef VELT_BENCH_EIGEN
+#include <unsupported/Eigen/SpecialFunctions>
+#endif
+
+namespace velt {
+namespace {
+
+#ifdef __AVX__
+namespace kernels = avx;
+#else
+namespace kernels = sse;
+#endif
+
+constexpr size_t in_cache = 4096, in_memory = size_t{1} << 24;
+
+template <class T> struct array {
+  size_t n;
+  std::unique_ptr<T[]> data{new T[n]};
+  array(size_t count, float from, float to) : n(count) {
+    std::mt19937 random(1);
+    for (size_t i = 0; i < n; ++i) {
+      const float x = from + (to - from) * static_cast<float>(random()) * 0x1p-32f;
+      data[i] = from_float<T>(x);
+    }
+  }
+};
+
+const arithmetic_kernel& kernel_of(const arithmetic_kernels& table, size_t type, uint32_t code) {
+  for (const auto& row : table[type])
+    if (row.code == code) return row.kernel;
+  std::abort();
+}
+
+template <class T>
+constexpr size_t type_of = std::is_same_v<T, float>  ? fp32_kernels
+                           : std::is_same_v<T, half> ? fp16_kernels
+                                                     : bf16_kernels;
+
+void count(benchmark::State& state, size_t n, size_t bytes) {
+  state.SetItemsProcessed(static_cast<int64_t>(state.iterations() * n));
+  state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * n * bytes));
+}
+
+template <class T> void unary(benchmark::State& state, uint32_t code, float from, float to) {
+  const array<T> x(static_cast<size_t>(state.range(0)), from, to), y(x.n, 0, 0);
+  const void* in[] = {x.data.get()};
+  const auto& kernel = kernel_of(kernels::unary_kernels, type_of<T>, code);
+  for (auto _ : state) {
+    kernel.run[0](y.data.get(), in, x.n);
+    benchmark::ClobberMemory();
+  }
+  count(state, x.n, 2 * sizeof(T));
+}
+
+template <class T> void binary(benchmark::State& state, uint32_t code, float from, float to) {
+  const array<T> a(static_cast<size_t>(state.range(0)), from, to), b(a.n, from, to), y(a.n, 0, 0);
+  const void* in[] = {a.data.get(), b.data.get()};
+  const auto& kernel = kernel_of(kernels::binary_kernels, type_of<T>, code);
+  for (auto _ : state) {
+    kernel.run[0](y.data.get(), in, a.n);
+    benchmark::ClobberMemory();
+  }
+  count(state, a.n, 3 * sizeof(T));
+}
+
+void less(benchmark::State& state) {
+  const array<float> a(static_cast<size_t>(state.range(0)), -1, 1), b(a.n, -1, 1);
+  const std::unique_ptr<boolean[]> y(new boolean[a.n]());
+  const void* in[] = {a.data.get(), b.data.get()};
+  const auto& kernel = kernel_of(kernels::comparison_kernels, fp32_kernels, VELTComparisonLess);
+  for (auto _ : state) {
+    kernel.run[0](y.get(), in, a.n);
+    benchmark::ClobberMemory();
+  }
+  count(state, a.n, 9);
+}
+
+void select(benchmark::State& state) {
+  const array<float> a(static_cast<size_t>(state.range(0)), -1, 1), b(a.n, -1, 1), y(a.n, 0, 0);
+  const std::unique_ptr<boolean[]> condition(new boolean[a.n]());
+  for (size_t i = 0; i < a.n; ++i) condition[i].value = a.data[i] > 0;
+  const void* in[] = {condition.get(), a.data.get(), b.data.get()};
+  for (auto _ : state) {
+    kernels::select_kernels[2].run[0](y.data.get(), in, a.n);
+    benchmark::ClobberMemory();
+  }
+  count(state, a.n, 13);
+}
+
+void copy(benchmark::State& state) {
+  const array<float> a(static_cast<size_t>(state.range(0)), -1, 1), y(a.n, 0, 0);
+  for (auto _ : state) {
+    std::memcpy(y.data.get(), a.data.get(), a.n * sizeof(float));
+    benchmark::ClobberMemory();
+  }
+  count(state, a.n, 8);
+}
+BENCHMARK(copy)->Arg(in_cache)->Arg(in_memory);
+
+#ifdef VELT_BENCH_EIGEN
+template <class T> using eigen_type = std::conditional_t<std::is_same_v<T, float>, float, Eigen::half>;
+template <class T> auto eigen(const array<T>& x) {
+  return Eigen::Map<Eigen::Array<eigen_type<T>, Eigen::Dynamic, 1>>(reinterpret_cast<eigen_type<T>*>(x.data.get()),
+                                                                    static_cast<Eigen::Index>(x.n));
+}
+template <class T, class F> void eigen_unary(benchmark::State& state, F f, float from, float to) {
+  const array<T> x(static_cast<size_t>(state.range(0)), from, to), y(x.n, 0, 0);
+  for (auto _ : state) {
+    eigen(y) = f(eigen(x));
+    benchmark::ClobberMemory();
+  }
+  count(state, x.n, 2 * sizeof(T));
+}
+template <class T, class F> void eigen_binary(benchmark::State& state, F f, float from, float to) {
+  const array<T> a(static_cast<size_t>(state.range(0)), from, to), b(a.n, from, to), y(a.n, 0, 0);
+  for (auto _ : state) {
+    eigen(y) = f(eigen(a), eigen(b));
+    benchmark::ClobberMemory();
+  }
+  count(state, a.n, 3 * sizeof(T));
+}
+#endif
+
+template <class T, class F> void add_unary(const std::string& name, uint32_t code, float from, float to, F f) {
+  const std::string type = std::is_same_v<T, float> ? "/fp32/" : std::is_same_v<T, half> ? "/fp16/" : "/bf16/";
+  benchmark::RegisterBenchmark((name + type + "velt").c_str(), unary<T>, code, from, to)->Arg(in_cache);
+#ifdef VELT_BENCH_EIGEN
+  if constexpr (!std::is_same_v<T, bf16>)
+    benchmark::RegisterBenchmark((name + type + "eigen").c_str(), eigen_unary<T, F>, f, from, to)->Arg(in_cache);
+#endif
+}
+template <class F> void add_unary_all(const std::string& name, uint32_t code, float from, float to, F f) {
+  add_unary<float>(name, code, from, to, f);
+  add_unary<half>(name, code, from, to, f);
+  add_unary<bf16>(name, code, from, to, f);
+}
+template <class T, class F>
+void add_binary(const std::string& name, uint32_t code, float from, float to, F f, bool large) {
+  const std::string type = std::is_same_v<T, float> ? "/fp32/" : std::is_same_v<T, half> ? "/fp16/" : "/bf16/";
+  auto* velt = benchmark::RegisterBenchmark((name + type + "velt").c_str(), binary<T>, code, from, to)->Arg(in_cache);
+  if (large) velt->Arg(in_memory);
+#ifdef VELT_BENCH_EIGEN
+  if constexpr (!std::is_same_v<T, bf16>) {
+    auto* other =
+        benchmark::RegisterBenchmark((name + type + "eigen").c_str(), eigen_binary<T, F>, f, from, to)->Arg(in_cache);
+    if (large) other->Arg(in_memory);
+  }
+#endif
+}
+
+const bool registered = [] {
+  add_unary_all("exp", VELTArithmeticExp, -10, 10, [](const auto& x) { return x.exp(); });
+  add_unary_all("log", VELTArithmeticLog, 0.1f, 100, [](const auto& x) { return x.log(); });
+  add_unary_all("tanh", VELTArithmeticTanh, -5, 5, [](const auto& x) { return x.tanh(); });
+  add_unary_all("sin", VELTArithmeticSin, -10, 10, [](const auto& x) { return x.sin(); });
+  add_unary_all("cos", VELTArithmeticCos, -10, 10, [](const auto& x) { return x.cos(); });
+  add_unary_all("erf", VELTArithmeticErf, -3, 3, [](const auto& x) { return x.erf(); });
+  add_unary_all("rsqrt", VELTArithmeticRsqrt, 0.1f, 10, [](const auto& x) { return x.rsqrt(); });
+  const auto power = [](const auto& a, const auto& b) { return a.pow(b); };
+  add_binary<float>("pow", VELTArithmeticPow, 0.1f, 5, power, false);
+  add_binary<half>("pow", VELTArithmeticPow, 0.1f, 5, power, false);
+  add_binary<bf16>("pow", VELTArithmeticPow, 0.1f, 5, power, false);
+  const auto sum = [](const auto& a, const auto& b) { return a + b; };
+  add_binary<float>("add", VELTArithmeticAdd, -1, 1, sum, true);
+  add_binary<half>("add", VELTArithmeticAdd, -1, 1, sum, true);
+  add_binary<bf16>("add", VELTArithmeticAdd, -1, 1, sum, true);
+  add_binary<float>("mul", VELTArithmeticMul, -1, 1, [](const auto& a, const auto& b) { return a * b; }, true);
+  benchmark::RegisterBenchmark("less/fp32/velt", less)->Arg(in_cache)->Arg(in_memory);
+  benchmark::RegisterBenchmark("select/fp32/velt", select)->Arg(in_cache)->Arg(in_memory);
+  return true;
+}();
+
+}  // namespace
+}  // namespace velt
