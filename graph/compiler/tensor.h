@@ -52,6 +52,7 @@ class Tensor {
   size_t rank() const { return shape.size(); }
   void set_shape(std::vector<int64_t> sizes);      // with packed strides
   void set_name(std::string name) { name_ = std::move(name); }
+  const std::string& own_name() const { return name_; }    // without a state's version
   bool has_dynamic_shape() const;
   bool has_dynamic_strides() const;
   // Innermost elements that lie densely; -1 when a dynamic dimension ends the run. With `whole`, a dynamic

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/compiler/subgraph.h"
+#include "platform/qef/opset.h"
 #include "platform/qef/program.h"
 
 namespace velt::graph_compiler {
@@ -11,8 +12,8 @@ namespace velt::graph_compiler {
 std::unique_ptr<Program> parse_program(const QEF::IRProgram& program, const GraphOptionsInternal& options,
                                        const std::string& function_name);
 
-// Reads one function into `program`: 0, or -1 after messages. In validation mode, operations that cannot be read
-// don't end the reading: their messages are filed in the function's `op_messages`.
-int parse_function(Program& program, const QEF::IRFunction& function);
+// Reads one function into `program`: 0, or nonzero after messages. In validation mode, operations that cannot be
+// read don't end the reading: their messages are filed in the function's `op_messages`.
+int parse_function(Program& program, const QEF::QEFContext& context, const QEF::IRFunction& function);
 
 }  // namespace velt::graph_compiler

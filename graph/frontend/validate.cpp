@@ -43,7 +43,7 @@ int validate_function_for_target(VELTTargetSystem target, int64_t version, const
   add(result, "resultsVersion", VELTValueMakeNumber(version));
   const QEF::IRFunction* function = source.FindFunction(name);
   if (!function) return add_validation_error(result, "QEF program does not have function: " + name), -1;
-  program.parse_status = graph_compiler::parse_function(program, *function);
+  program.parse_status = graph_compiler::parse_function(program, *source.GetContext(), *function);
   graph_compiler::Function* read = program.find_function(name);
   if (!read) return add_validation_error(result, "Encountered invalid function: " + name), -1;
   read->validate(false);

@@ -13,6 +13,17 @@ namespace velt {
 
 enum class StateMode : int32_t { disabled, enabled, streaming };
 
+// Rewrites for particular models. Any other number may be set too, and means nothing.
+namespace PredefinedOptimization {
+enum : uint32_t {
+  WaveRNN = 0x4952361D,
+  KORV = 0x08F68E38,
+  KORV_noint4 = 0x08F68E39,
+  Quorlin = 0x69B992F7,
+  ZV_Conformer = 0xFE6EE789,
+};
+}
+
 // Levels of messages; a mask of them decides what reaches a callback.
 enum MessageLevel : uint32_t { information = 1, unsupported = 2, warning = 4, error = 8 };
 

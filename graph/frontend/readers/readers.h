@@ -1,0 +1,11 @@
+// The readers of all operators, a file per family. A new family adds its function here and to table.cpp.
+#pragma once
+
+#include "graph/frontend/reading.h"
+
+namespace velt::graph_compiler {
+
+ReaderRows constant_readers();
+ReaderRows copy_readers();
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,29 @@
+#include "graph/frontend/readers/readers.h"
+
+#include <cassert>
+#include <unordered_map>
+
+namespace velt::graph_compiler {
+namespace {
+
+using ReaderTable = std::unordered_map<std::string, OpReader>;
+
+ReaderTable make_op_reader_table() {
+  ReaderTable table;
+  for (ReaderRows rows : {constant_readers(), copy_readers()})
+    for (ReaderRow& row : rows) {
+      [[maybe_unused]] const bool added = table.emplace(std::move(row.name), std::move(row.reader)).second;
+      assert(added);
+    }
+  return table;
+}
+
+}  // namespace
+
+const OpReader* find_op_reader(const std::string& canonical_name) {
+  static const ReaderTable table = make_op_reader_table();
+  const auto found = table.find(canonical_name);
+  return found == table.end() ? nullptr : &found->second;
+}
+
+}  // namespace velt::graph_compiler
