@@ -70,6 +70,29 @@ TEST(GenerateIR, EveryTensorHasItsPlace) {
   EXPECT_STREQ(get_op_description(graph.view, 0), "t = first(x, c)");
 }
 
+TEST(GenerateIR, TwoCompilationsGiveTheSameBytes) {
+  const auto bytes = [](std::vector<std::unique_ptr<char[]>> noise) {
+    graph_builder g;
+    g.options.user_data = {{"b", {"1", 1}}, {"a", {"2", 1}}, {"c", {"3", 1}}};
+    g.options.deduplication_mode = 2;
+    auto* x = g.input("x");
+    std::vector<Tensor*> parts;
+    for (int i = 0; i < 40; ++i) {
+      noise.push_back(std::make_unique<char[]>(i * 37 % 200 + 1));       // addresses differ from run to run
+      parts.push_back(g.tensor("t" + std::to_string(i)));
+      g.op<call_op>(parts.back(), {x, g.constant("c" + std::to_string(i), {float(i % 7), 2})}, "part");
+    }
+    auto* z = g.tensor("z");
+    EXPECT_EQ(g.function->add_output(z), 0);
+    g.op<call_op>(z, parts, "all");
+    const Written graph(g);
+    return std::vector(graph.view.graph, graph.view.graph + g.program.image->size());
+  };
+  std::vector<std::unique_ptr<char[]>> noise;
+  for (int i = 0; i < 100; ++i) noise.push_back(std::make_unique<char[]>(i * 13 % 300 + 1));
+  EXPECT_EQ(bytes({}), bytes(std::move(noise)));
+}
+
 TEST(GenerateIR, BlocksAreNumberedDepthFirst) {
   graph_builder g;
   auto* x = g.input("x");

@@ -139,7 +139,7 @@ TEST_F(OutputFiles, ReportWhatFailed) {
 
 TEST_F(OutputFiles, SurviveKillsAtAnyMoment) {
   ASSERT_TRUE(write(0));
-  for (int round = 0; round < 50; ++round) {
+  for (int round = 0; round < 200; ++round) {
     const pid_t child = fork();
     if (child == 0)
       for (int32_t i = 1;; ++i) write(i);
