@@ -105,14 +105,17 @@ output_file::outcome output_file::create(uint64_t size) {
 }
 
 output_file::outcome output_file::shrink(uint64_t size) {
+  unmap_behind(size);                                  // pages behind the end of the file can no longer be touched
+  if (retry([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0) return failure{step::resize, errno};
+  return std::nullopt;
+}
+
+void output_file::unmap_behind(uint64_t size) {
   if (size == 0) drop_mapping();
-  // Pages behind the end of the file could no longer be touched.
   const uint64_t page = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
   const uint64_t kept = (size + page - 1) / page * page;
   if (data_ && kept < size_) munmap(data_ + kept, size_ - kept);
   size_ = size;
-  if (retry([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0) return failure{step::resize, errno};
-  return std::nullopt;
 }
 
 output_file::outcome output_file::sync() {

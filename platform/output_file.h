@@ -32,6 +32,7 @@ class output_file {
   // through the mapping cannot fail.
   outcome create(uint64_t size);
   outcome shrink(uint64_t size);                     // the mapping keeps its address
+  void unmap_behind(uint64_t size);                  // the mapping ends there, the file stays as long as it is
   outcome sync();                                    // returns when the bytes are on the disk
   outcome publish(bool durable);                     // the path leads to the new file from here on
   void remove_old();                                 // removes the file that `publish` will replace

@@ -70,7 +70,9 @@ class FileImage : public output_image {
 
   std::span<std::byte> bytes() const override { return file_.bytes(); }
   bool trim(uint64_t size) override {
-    return align_up(size, unit) == align_up(this->size(), unit) || succeeded(file_.shrink(size));
+    // The last unit may be longer than what is used.
+    if (align_up(size, unit) != align_up(this->size(), unit)) return succeeded(file_.shrink(size));
+    return file_.unmap_behind(size), true;
   }
   bool is_file() const override { return true; }
   bool sync() override { return !options_.fsync_barrier || succeeded(file_.sync()); }

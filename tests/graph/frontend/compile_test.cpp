@@ -1,16 +1,19 @@
 // The compile interface: options, finding the program, validation, and the first generation of it all.
 #include "tests/support/hand_made_graph.h"
-#include "platform/qef/program.h"
+#include "platform/qef/library_opsets.h"
+#include "platform/qef/qef.h"
 #include "tests/support/messages.h"
 
 #include <velt/graph_v1.h>
 #include <velt/velt.hpp>
 
 #include <gmock/gmock.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 
 using namespace velt;
 using namespace velt::test;
@@ -91,6 +94,95 @@ TEST(Compile, FindsTheProgram) {
   EXPECT_EQ(log.take(), "Compiling x to fd=5 initiatedCompiling x to fd=5 failed");
   VELTGraphCompileOptionsDestroy(options);
   fs::remove_all(folder);
+}
+
+// A model with weights in a file of its own, in a folder that goes with the test.
+struct Model {
+  explicit Model(const char* text) {
+    char name[] = "/tmp/velt-model-XXXXXX";
+    folder = mkdtemp(name);
+    std::ofstream(folder / "model.qef") << text;
+    std::vector<float> weights(1000);
+    std::iota(weights.begin(), weights.end(), 1.0f);
+    std::ofstream(folder / "weights.bin", std::ios::binary).write(reinterpret_cast<const char*>(weights.data()), 4000);
+  }
+  ~Model() { fs::remove_all(folder); }
+  fs::path folder;
+};
+
+TEST(Compile, GivesTheSameGraphAndWeightsEveryTime) {
+  const Model model(R"(qef 1
+function main(x: fp32[2, 3]) opset tza18 {
+    const w = fp32[10, 100] from "weights.bin" at 0
+    y = identity(x: x)
+    v = identity(x: w)
+    return y, v
+}
+)");
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  const auto compile = [&] { return VELTGraphCompileFromFile_v2(model.folder.c_str(), "main", options); };
+  const auto same = [](velt_graph_t a, velt_graph_t b) { return a.data && a.size == b.size && std::memcmp(a.data, b.data, a.size) == 0; };
+  const velt_graph_t first = compile(), second = compile();
+  EXPECT_TRUE(same(first, second));
+  EXPECT_EQ(VELTGraphGetArgumentCount(first, "main"), 3u);
+
+  const std::string graph_file = model.folder / "graph", weights_file = model.folder / "weights";
+  VELTGraphCompileOptionsSetOutputPath(options, graph_file.c_str());
+  const velt_graph_t mapped = compile();
+  EXPECT_TRUE(same(first, mapped));
+
+  // Weights apart: the file's are those that the program gives for this graph again, and for no other graph.
+  VELTGraphCompileOptionsSetOutputPath(options, nullptr);
+  VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, weights_file.c_str(), 0600);
+  const velt_graph_t bare = compile();
+  VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, nullptr, 0600);
+  const velt_graph_t weights = VELTRepackWeightsFromFile(model.folder.c_str(), bare, options);
+  ASSERT_EQ(weights.size, 4000u);
+  EXPECT_EQ(static_cast<const float*>(weights.data)[999], 1000);
+  std::string stored(4001, 0);
+  std::ifstream(weights_file, std::ios::binary).read(stored.data(), 4001);
+  EXPECT_EQ(std::memcmp(stored.data(), weights.data, 4000), 0);
+  LogCapture log;
+  EXPECT_EQ(VELTRepackWeightsFromFile(model.folder.c_str(), first, options).data, nullptr);
+  EXPECT_THAT(log.take(), testing::HasSubstr("VELT Repack weights: newly repacked weights incompatible with original IR"));
+
+  VELTGraphCompileOptionsDestroy(options);
+  for (const velt_graph_t graph : {first, second, bare}) free(const_cast<void*>(graph.data));
+  for (const velt_graph_t graph : {mapped, weights}) munmap(const_cast<void*>(graph.data), graph.size);
+}
+
+TEST(Validation, TellsOperationsApart) {
+  const Model model(R"(qef 1
+function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1]) opset tza18 {
+    y = identity(x: x) with (qefId: uint64{7})
+    z: fp16[2, 1] = veltlinalg.linalg_lstsq(x: a, y: b) with (qefId: uint64{9})
+    return y, z
+}
+)");
+  const auto context = QEF::QEFContext::Make();
+  RegisterOpsets(*context);
+  const auto parser = QEF::ParserOptions::Make();
+  parser->SetPath(model.folder / "model.qef");
+  const auto program = QEF::Text::ParseProgramFromFile(context, *parser);
+  ASSERT_TRUE(program) << parser->GetError();
+  const QEF::IRProgram* address = program.get();
+
+  VELTValue* request = VELTValueMakeDictionary();
+  const std::pair<const char*, VELTValue*> entries[] = {{"QEF", VELTValueMakeData(&address, sizeof address)},
+                                                        {"function", VELTValueMakeString("main")},
+                                                        {"architecture", VELTValueMakeString("local")},
+                                                        {"parameters", VELTValueMakeNumber(0)}};
+  for (const auto& [key, value] : entries) VELTDictionaryAdd(request, key, value), VELTValueRelease(value);
+  VELTValue* result = VELTGraphY3Validate(1, request);
+  EXPECT_EQ(VELTValueGetNumber(VELTDictionaryGet(result, "resultsVersion")), 1);
+  int64_t ids[3];
+  ASSERT_EQ(VELTDictionaryGetNumbers(result, 3, ids), 2u);
+  EXPECT_TRUE(VELTValueGetBoolean(VELTDictionaryGet(VELTDictionaryGetNumbered(result, 7), "support")));
+  const VELTValue* refused = VELTDictionaryGetNumbered(result, 9);
+  EXPECT_FALSE(VELTValueGetBoolean(VELTDictionaryGet(refused, "support")));
+  EXPECT_THAT(VELTValueGetString(VELTDictionaryGet(refused, "errorMsg")), testing::HasSubstr("linalg_lstsq"));
+  VELTValueRelease(result);
+  VELTValueRelease(request);
 }
 
 TEST(Validation, AnswersInADictionary) {
