@@ -125,9 +125,17 @@ void Subgraph::move_operations(const OperationSet& ops) {
       if (!parents || parent->outputs.contains(tensor)) outputs.insert(tensor);
       if (parents) adopt_tensor(tensor);
     }
-    for (const Operation::Carried& carried : op->carried_tensors()) carried.subgraph->parent = this;
+    for (const Operation::Carried& carried : op->carried_tensors()) adopt_block(carried.subgraph);
     add_operation(parent->remove_operation(op));
   }
+}
+
+void Subgraph::adopt_block(Subgraph* block) {
+  auto& siblings = block->parent->children;
+  const auto found = std::find_if(siblings.begin(), siblings.end(), [&](const auto& child) { return child.get() == block; });
+  children.push_back(std::move(*found));
+  siblings.erase(found);
+  block->parent = this;
 }
 
 void Subgraph::remove_child(Subgraph* child) {

@@ -69,6 +69,7 @@ class Subgraph {
   void replace_uses(const Tensor* old, Tensor* with);
   void replace_tensor(Tensor* old, Tensor* with, bool update_outputs);
   void move_operations(const OperationSet& ops);                  // from the parent into this block
+  void adopt_block(Subgraph* block);                              // from wherever it is nested now
   void remove_child(Subgraph* child);
 
   // --- Questions ---
