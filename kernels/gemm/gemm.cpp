@@ -21,7 +21,7 @@ gemm_panels& thread_panels() {
 namespace {
 
 constexpr size_t round_up(size_t x, size_t unit) { return (x + unit - 1) / unit * unit; }
-constexpr size_t pieces_of(size_t n, size_t piece) { return (n + piece - 1) / piece; }
+constexpr size_t pieces_of(size_t n, size_t piece) { return n <= piece ? 1 : (n + piece - 1) / piece; }   // n > 0
 
 // The places of the element types in gemm_kernels; 3 for all others.
 size_t float_index(VELTDataType type) {
@@ -238,24 +238,26 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
   const bool has_floats = first.a.type < 3 && first.b.type < 3 && first.c.type < 3 && (!bias.data || first.bias.type < 3);
   if (!has_floats || c.stride[0] != 1) return -1;
 
-  if (threads == 0) threads = get_global_config().default_thread_count;
-  const cutting cut(first, count, threads);
-  const size_t row_pieces = pieces_of(m, cut.rows), column_pieces = pieces_of(n, cut.columns);
-  const size_t pieces = row_pieces * column_pieces * pieces_of(count, cut.items);
-  const auto compute = [&](size_t index, size_t) {
-    const size_t i = index % row_pieces * cut.rows, j = index / row_pieces % column_pieces * cut.columns;
-    const area place = {{i, std::min(i + cut.rows, m)}, {j, std::min(j + cut.columns, n)}};
-    const size_t item = index / (row_pieces * column_pieces) * cut.items;
-    for_each_run(batch, {item, std::min(item + cut.items, count)}, [&](const auto& offset, size_t) {
+  const auto compute = [&](range items, const area& place) {
+    for_each_run(batch, items, [&](const auto& offset, size_t) {
       const product of = at(offset);
       piece(of, place).compute();
     });
   };
+  const auto next = [](size_t begin, size_t step, size_t end) { return range{begin, std::min(begin + step, end)}; };
+  if (threads == 0) threads = get_global_config().default_thread_count;
+  const cutting cut(first, count, threads);
   try {
-    if (threads == 1 || pieces == 1)
-      for (size_t index = 0; index < pieces; ++index) compute(index, 0);
-    else
-      parallel_apply(pieces, threads, compute);
+    if (threads == 1) {
+      for (size_t j = 0; j < n; j += cut.columns)
+        for (size_t i = 0; i < m; i += cut.rows) compute({0, count}, {next(i, cut.rows, m), next(j, cut.columns, n)});
+      return 0;
+    }
+    const size_t in_column = pieces_of(m, cut.rows), in_product = in_column * pieces_of(n, cut.columns);
+    parallel_apply(in_product * pieces_of(count, cut.items), threads, [&](size_t index, size_t) {
+      const size_t i = index % in_column * cut.rows, j = index % in_product / in_column * cut.columns;
+      compute(next(index / in_product * cut.items, cut.items, count), {next(i, cut.rows, m), next(j, cut.columns, n)});
+    });
   } catch (const std::bad_alloc&) {
     return refuse("VELT gemm: no memory for panels");
   }

@@ -138,7 +138,8 @@ float sdot(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t
 // product itself needs.
 class fetcher {
  public:
-  fetcher(const gemm_ahead& ahead, size_t tiles) : ahead_(ahead), lines_per_tile_(ahead.rows * ahead.lines / tiles + 1) {}
+  fetcher(const gemm_ahead& ahead, size_t tiles)
+      : ahead_(ahead), lines_per_tile_(ahead.rows == 0 ? 0 : ahead.rows * ahead.lines / tiles + 1) {}
   void some() {
     for (size_t n = lines_per_tile_; n > 0 && ahead_.rows > 0; --n) {
       __builtin_prefetch(ahead_.data + 64 * line_, 0, 2);
