@@ -161,6 +161,7 @@ token Lexer::delimited(char delimiter, position at) {
   const char* start = ++at_;
   bool escaped = false;
   for (; at_ < end_ && *at_ != delimiter; skip_character(what)) {
+    if (*at_ == '\n') break;
     if (is_control(*at_)) throw parse_error(here(), std::string("a control character stands in this ") + what);
     if (delimiter != '"' || *at_ != '\\') continue;
     escaped = true;
@@ -169,7 +170,7 @@ token Lexer::delimited(char delimiter, position at) {
     if (std::string_view("\"\\nt").find(*at_) == std::string_view::npos)
       throw parse_error(slash, "only \\\", \\\\, \\n and \\t are escapes");
   }
-  if (at_ >= end_) throw parse_error(at, std::string("this ") + what + " has no end");
+  if (at_ >= end_ || *at_ == '\n') throw parse_error(at, std::string("this ") + what + " has no end");
   const std::string_view text(start, at_++);
   if (delimiter == '`' && text.empty()) throw parse_error(at, "a name can't be empty");
   return {delimiter == '"' ? token::string : token::quoted, escaped, text, at};

@@ -8,27 +8,9 @@ namespace QEF {
 
 // --- Types
 
-const IRTensorValueType* IRValueType::TryAsTensorType() const {
-  return kind_ == Kind::tensor ? static_cast<const IRTensorValueType*>(this) : nullptr;
-}
 const IRTensorValueType& IRValueType::AsTensorType() const {
   if (const IRTensorValueType* tensor = TryAsTensorType()) return *tensor;
   throw std::runtime_error(ToString() + " is no tensor type");
-}
-const IRListValueType* IRValueType::TryAsListType() const {
-  return kind_ == Kind::list ? static_cast<const IRListValueType*>(this) : nullptr;
-}
-const IRStateValueType* IRValueType::TryCastAsStateType() const {
-  return kind_ == Kind::state ? static_cast<const IRStateValueType*>(this) : nullptr;
-}
-const IRMemoryLayoutType* IRValueType::TryCastAsMemoryLayoutType() const {
-  return kind_ == Kind::buffer || kind_ == Kind::pixels ? static_cast<const IRMemoryLayoutType*>(this) : nullptr;
-}
-const IRTensorBufferType* IRMemoryLayoutType::TryAsTensorBufferType() const {
-  return kind_ == Kind::buffer ? static_cast<const IRTensorBufferType*>(this) : nullptr;
-}
-const IRPixelBufferType* IRMemoryLayoutType::TryAsPixelBufferType() const {
-  return kind_ == Kind::pixels ? static_cast<const IRPixelBufferType*>(this) : nullptr;
 }
 
 const IRValueType& IRValueType::Tuple() {

@@ -1,5 +1,7 @@
 #include "platform/qef/parser.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -8,32 +10,33 @@ namespace QEF {
 
 // --- Names
 
-NameTable::Slot& NameTable::find(size_t hash, std::string_view text) {
+Name*& NameTable::find(size_t hash, std::string_view text) {
   const size_t mask = slots_.size() - 1;
   for (size_t i = hash & mask;; i = (i + 1) & mask) {
-    Slot& slot = slots_[i];
-    if (!slot.name || (slot.hash == hash && slot.name->text == text)) return slot;
+    Name*& name = slots_[i];
+    if (!name || (name->hash == hash && name->text == text)) return name;
   }
 }
 
 Name& NameTable::operator[](std::string_view text) {
   const size_t hash = std::hash<std::string_view>()(text);
-  Slot* slot = &find(hash, text);
-  if (!slot->name) {
-    if (2 * names_.size() >= slots_.size()) {
+  Name** name = &find(hash, text);
+  if (!*name) {
+    if (2 * ++count_ > slots_.size()) {
       grow();
-      slot = &find(hash, text);
+      name = &find(hash, text);
     }
-    *slot = {hash, &names_.emplace_back(Name{.text = storage_.copy(text), .reserved = is_reserved(text)})};
+    *name = storage_.make<Name>(Name{.hash = hash, .reserved = is_reserved(text)});
+    (*name)->text = storage_.copy(text);                // right behind the name: one place in memory to look at
   }
-  return *slot->name;
+  return **name;
 }
 
 void NameTable::grow() {
-  std::vector<Slot> old(2 * slots_.size());
+  std::vector<Name*> old(2 * slots_.size());
   old.swap(slots_);
-  for (const Slot& slot : old)
-    if (slot.name) find(slot.hash, slot.name->text) = slot;
+  for (Name* name : old)
+    if (name) find(name->hash, name->text) = name;
 }
 
 void Parser::define(Name& name, position at, const IRNamedValueType& value) {
@@ -102,7 +105,7 @@ std::string_view Parser::any_word(std::string_view what) {
 // --- Program
 
 Parser::Parser(const std::shared_ptr<const QEFContext>& context, const ParserOptions& options, std::string_view text)
-    : context_(context), options_(options), storage_(std::make_shared<Storage>()), lexer_(text), names_(*storage_) {
+    : context_(context), options_(options), storage_(std::make_shared<Storage>()), lexer_(text), names_(*storage_, text.size()) {
   const std::string_view path = options.GetPath();
   const size_t slash = path.rfind('/');
   folder_ = path.substr(0, slash == path.npos ? 0 : slash + 1);
@@ -268,7 +271,7 @@ const IROperation* Parser::statement() {
 
   IROperation::Parts parts{.name = op.written, .opset = op.opset, .definition = op.definition};
   expect('(');
-  parts.parameters = arguments();
+  parts.parameters = arguments(op.definition);
   const Notes with = notes();
   if (op.definition) check_arguments(op, with.attributes);
   if (next_.is("do")) {
@@ -335,20 +338,25 @@ namespace {
 
 constexpr size_t longest_text = size_t{1} << 30;
 
-// The whole file; false and a text when it can't be read.
+// The whole file; false and a text when it can't be read. It is read and not mapped: a text that changes under the
+// parser would be another program.
 bool read_file(const std::string& path, std::string& content, std::string& error) {
   std::FILE* file = std::fopen(path.c_str(), "rbe");
-  if (!file) {
-    error = std::strerror(errno);
-    return false;
+  struct stat status;
+  bool good = file && fstat(fileno(file), &status) == 0;
+  size_t size = 0, n = 0;
+  if (good) {
+    content.resize(static_cast<size_t>(std::clamp<off_t>(status.st_size, 0, longest_text)) + 1);
+    do {
+      if (size == content.size()) content.resize(2 * size);               // it has grown, or is no regular file
+      n = std::fread(content.data() + size, 1, content.size() - size, file);
+      size += n;
+    } while (n > 0 && size <= longest_text);
+    good = !std::ferror(file);
   }
-  char buffer[1 << 16];
-  errno = 0;
-  for (size_t n; content.size() <= longest_text && (n = std::fread(buffer, 1, sizeof buffer, file)) > 0;)
-    content.append(buffer, n);
-  const bool good = !std::ferror(file);
   if (!good) error = std::strerror(errno);
-  std::fclose(file);
+  if (file) std::fclose(file);
+  content.resize(size);
   return good;
 }
 

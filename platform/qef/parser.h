@@ -13,25 +13,27 @@ namespace QEF {
 
 // What one name stands for at this point of the text.
 struct Name {
-  std::string_view text;
+  size_t hash = 0;
+  std::string_view text = {};
   const IRNamedValueType* value = nullptr;      // null: nothing
   uint32_t block = 0;                           // that defined it
   bool reserved = false;
+  const IROpset* opset = nullptr;               // where it was last looked up as an operator
+  const IROperator* definition = nullptr;       // what was found there
 };
 
 class NameTable {
  public:
-  explicit NameTable(Storage& storage) : storage_(storage), slots_(1024) {}
+  NameTable(Storage& storage, size_t text_size) : storage_(storage), slots_(std::bit_ceil(text_size / 32 + 64)) {}
   Name& operator[](std::string_view text);      // names never move
 
  private:
-  struct Slot { size_t hash; Name* name; };
-  Slot& find(size_t hash, std::string_view text);
+  Name*& find(size_t hash, std::string_view text);
   void grow();
 
   Storage& storage_;
-  std::deque<Name> names_;
-  std::vector<Slot> slots_;                     // open addressing, at most half full
+  size_t count_ = 0;
+  std::vector<Name*> slots_;                    // open addressing, at most half full
 };
 
 class Parser {
@@ -127,12 +129,12 @@ class Parser {
   const IRValueType& type();
   IRTensorValueType tensor_type();
   IRTensorValueType plain_tensor_type();        // not of strings
+  const IRTensorValueType& keep(const IRTensorValueType& type);
   shape sizes();
   int64_t size();
   int64_t whole_number(std::string_view what);
   const IRValueType& buffer_type();
   const IRValueType& pixel_type(position at);
-  bool at_literal() const;
   const IRValue& literal();
   const IRValue& plain_list();
   const IRValue& typed_literal();
@@ -149,12 +151,14 @@ class Parser {
     position at;
   };
   struct Argument {
-    IRParameterArguments parameter;
+    IRParameterArguments values;
+    const IRParameter* parameter;               // null when the operator has none of this name
     position at;
   };
 
   Operator operator_name(const token& first);
-  NamedSpan<IRParameterArguments> arguments();
+  const IROperator* find_operator(const IROpset& opset, Name& name) const;
+  NamedSpan<IRParameterArguments> arguments(const IROperator* definition);
   void check_arguments(const Operator& op, const NamedSpan<IRAttribute>& attributes);
   std::span<const IRNamedValueType> results(const Operator& op, std::span<const Result> written);
   const IRValueType& result_type(const IROperator::Result& definition, size_t i, const Result& written);
@@ -175,6 +179,7 @@ class Parser {
   uint32_t block_ = 0, last_block_ = 0;
   int block_depth_ = 0, literal_depth_ = 0;
   size_t filled_bytes_ = 0;                     // made by single values in braces
+  std::array<const IRTensorValueType*, 64> recent_types_{};   // most programs use few types, again and again
 
   // Stacks: what belongs to open blocks lies below what belongs to the current one.
   std::vector<Hidden> hidden_;                  // what names stood for before

@@ -47,49 +47,54 @@ bool fits(const IRValueType& value, const IRValueType& declared) {
   return value.ToString() == declared.ToString();       // states and buffers: the same layout
 }
 
-// The word is taken; a sign may join it to a second one.
-Parser::Operator Parser::operator_name(const token& first) {
-  Operator op{checked_name(first).text, nullptr, nullptr, first.at};
-  std::string_view canonical = op.written;
-  const IROpset* opset = opset_;
-  if (accept('.')) {
-    opset = op.opset = context_->GetOpset(first.text);
-    if (!opset) throw parse_error(first.at, "there is no opset " + quote(first.text));
-    canonical = name("the name of an operator").text;
-    op.written = names_[std::string(first.text) + "." + std::string(canonical)].text;
+// Most operators occur again and again: the name remembers what it meant.
+const IROperator* Parser::find_operator(const IROpset& opset, Name& name) const {
+  if (!options_.GetCheck()) return nullptr;
+  if (name.opset != &opset) {
+    name.opset = &opset;
+    name.definition = opset.FindOperator(name.text);
   }
-  if (options_.GetCheck()) op.definition = opset->FindOperator(canonical);
-  return op;
+  return name.definition;
+}
+
+// The first word is taken; a point may join it to a second one.
+Parser::Operator Parser::operator_name(const token& first) {
+  Name& word = checked_name(first);
+  if (!accept('.')) return {word.text, nullptr, find_operator(*opset_, word), first.at};
+  const IROpset* opset = context_->GetOpset(word.text);
+  if (!opset) throw parse_error(first.at, "there is no opset " + quote(word.text));
+  Name& plain = name("the name of an operator");
+  const std::string_view written = names_[std::string(word.text) + "." + std::string(plain.text)].text;
+  return {written, opset, find_operator(*opset, plain), first.at};
 }
 
 // Behind the opening parenthesis. Answers the arguments by ascending names; arguments_ keeps the text order.
-NamedSpan<IRParameterArguments> Parser::arguments() {
+NamedSpan<IRParameterArguments> Parser::arguments(const IROperator* definition) {
   arguments_.clear();
+  const auto value = [&] {
+    const bool is_word = next_.kind == token::word || next_.kind == token::quoted;
+    const Name* name = is_word ? &names_[next_.text] : nullptr;
+    if (name && (!name->reserved || next_.kind == token::quoted)) values_.emplace_back(known(*name, take().at));
+    else values_.emplace_back(literal());
+  };
   entries_or_none(')', [&] {
     const position at = next_.at;
-    const std::string_view parameter = any_word("the name of a parameter");
+    const IRParameter* parameter = definition ? definition->FindParameter(next_.text) : nullptr;
+    const bool exact = parameter && parameter->name == next_.text && next_.kind == token::word;
+    const std::string_view name = exact ? (take(), parameter->name) : any_word("the name of a parameter");
     expect(':');
     values_.clear();
-    const auto value = [&] {
-      if (next_.kind != token::quoted && (at_literal() || next_.kind != token::word)) {
-        values_.emplace_back(literal());
-      } else {
-        const position value_at = next_.at;
-        values_.emplace_back(known(name("a value"), value_at));
-      }
-    };
     if (accept('(')) entries(')', value);
     else value();
     for (const Argument& other : arguments_)
-      if (other.parameter.name == parameter) throw parse_error(at, quote(parameter) + " is given already");
-    arguments_.push_back({{parameter, storage_->copy(std::span<const IRArgument>(values_))}, at});
+      if (other.values.name == name) throw parse_error(at, quote(name) + " is given already");
+    arguments_.push_back({{name, storage_->copy(std::span<const IRArgument>(values_))}, parameter, at});
   });
 
-  std::vector<IRParameterArguments>& sorted = sorted_arguments_;
-  sorted.clear();
-  for (const Argument& argument : arguments_) sorted.push_back(argument.parameter);
-  std::ranges::sort(sorted, {}, &IRParameterArguments::name);
-  return NamedSpan(storage_->copy(std::span<const IRParameterArguments>(sorted)));
+  sorted_arguments_.clear();
+  for (const Argument& argument : arguments_) sorted_arguments_.push_back(argument.values);
+  std::ranges::sort(sorted_arguments_, {}, &IRParameterArguments::name);
+  return NamedSpan(storage_->copy(std::span<const IRParameterArguments>(sorted_arguments_)));
 }
 
 // Checks arguments_ against the operator's parameters and hands them to call_.
@@ -108,15 +113,15 @@ void Parser::check_arguments(const Operator& op, const NamedSpan<IRAttribute>& a
   };
 
   for (const Argument& argument : arguments_) {
-    const IRParameter* parameter = op.definition->FindParameter(argument.parameter.name);
+    const IRParameter* parameter = argument.parameter;
     if (!parameter || parameter->attribute) {
       std::string known;
       for (const IRParameter& p : parameters)
         if (!p.attribute) known += (known.empty() ? "" : ", ") + std::string(p.name);
-      refuse(argument.at, "there is no parameter " + quote(argument.parameter.name) +
+      refuse(argument.at, "there is no parameter " + quote(argument.values.name) +
                               (known.empty() ? "" : "; it takes " + known));
     }
-    const auto values = argument.parameter.arguments;
+    const auto values = argument.values.arguments;
     if (values.size() > 1 && !parameter->several) refuse(argument.at, std::string(parameter->name) + " takes one value");
     for (const IRArgument& value : values) check_value(*parameter, value, argument.at);
     call_.set_arguments(static_cast<size_t>(parameter - parameters.data()), values);
@@ -154,8 +159,11 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
   const size_t most = definitions.size(), least = most - std::ranges::count_if(definitions, &IROperator::Result::optional);
   const bool several = most > 0 && definitions.back().several;
   if (written.size() < least || (written.size() > most && !several))
-    throw parse_error(op.at, std::string(op.written) + " has " + std::to_string(written.size() < least ? least : most) +
-                                 (several || least != most ? " or more" : "") + " results, not " + std::to_string(written.size()));
+    throw parse_error(op.at, std::string(op.written) + " has " + std::to_string(least) +
+                                 (several       ? " or more"
+                                  : least < most ? " to " + std::to_string(most)
+                                                 : "") +
+                                 " results, not " + std::to_string(written.size()));
   for (size_t i = 0; i < written.size(); ++i) {
     const IRTensorValueType* tensor = written[i].type ? written[i].type->TryAsTensorType() : nullptr;
     if (!written[i].type && definitions[std::min(i, most - 1)].written())
@@ -198,7 +206,7 @@ const IRValueType& Parser::result_type(const IROperator::Result& definition, siz
   if (call_.any_rank()) {
     const IRTensorValueType found(data_type);
     if (written.type && !fits(found, *written.type)) throw mismatch(found);
-    return written.type ? *written.type : *storage_->make<IRTensorValueType>(found);
+    return written.type ? *written.type : keep(found);
   }
   const shape& sizes = call_.sizes[i];
   if (written.type) {
@@ -209,7 +217,7 @@ const IRValueType& Parser::result_type(const IROperator::Result& definition, siz
   if (like && like->GetDataType() == data_type && like->HasFixedRank() && like->GetShape() == sizes) return *like;
   if (!fits_in_memory(sizes, data_type))
     throw parse_error(written.at, quote(written.name->text) + " has more than 2^62 bits");
-  return *storage_->make<IRTensorValueType>(data_type, sizes);
+  return keep({data_type, sizes});
 }
 
 }  // namespace QEF

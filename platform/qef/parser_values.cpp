@@ -103,6 +103,17 @@ IRTensorValueType Parser::plain_tensor_type() {
   return result;
 }
 
+const IRTensorValueType& Parser::keep(const IRTensorValueType& type) {
+  if (type.Rank() == 0) return scalar_type(type.GetDataType());
+  size_t hash = static_cast<size_t>(type.GetDataType()) + type.HasFixedRank();
+  for (int64_t n : type.GetDimensions()) hash = hash * 31 + static_cast<size_t>(n);
+  const IRTensorValueType*& recent = recent_types_[hash % recent_types_.size()];
+  const bool same = recent && recent->GetDataType() == type.GetDataType() &&
+                    recent->HasFixedRank() == type.HasFixedRank() && recent->GetShape() == type.GetShape();
+  if (!same) recent = storage_->make<IRTensorValueType>(type);
+  return *recent;
+}
+
 const IRValueType& Parser::type() {
   const position at = next_.at;
   if (accept("list")) {
@@ -116,14 +127,13 @@ const IRValueType& Parser::type() {
   }
   if (accept("state")) {
     expect('(');
-    const IRValueType& wrapped = next_.is("buffer") ? buffer_type() : *storage_->make<IRTensorValueType>(plain_tensor_type());
+    const IRValueType& wrapped = next_.is("buffer") ? buffer_type() : keep(plain_tensor_type());
     expect(')');
     return *storage_->make<IRStateValueType>(wrapped);
   }
   if (next_.is("buffer")) return buffer_type();
   if (accept("pixels")) return pixel_type(at);
-  const IRTensorValueType tensor = plain_tensor_type();
-  return tensor.Rank() == 0 ? scalar_type(tensor.GetDataType()) : *storage_->make<IRTensorValueType>(tensor);
+  return keep(plain_tensor_type());
 }
 
 const IRValueType& Parser::buffer_type() {
@@ -272,11 +282,6 @@ void Parser::Elements::repeat(size_t total) {
 
 // --- Literals
 
-bool Parser::at_literal() const {
-  if (is_scalar(next_) || next_.is('[')) return true;
-  return next_.kind == token::word && (next_.is("list") || next_.is("tuple") || next_.is("dict") || FindDataType(next_.text));
-}
-
 const IRValue& Parser::literal() {
   const Level level(literal_depth_, next_.at, "literals");
   if (is_scalar(next_)) {
@@ -292,7 +297,7 @@ const IRValue& Parser::literal() {
   if (accept("list")) return list_or_tuple(false);
   if (accept("tuple")) return list_or_tuple(true);
   if (accept("dict")) return dictionary();
-  if (!at_literal()) expected("a value");
+  if (next_.kind != token::word || !FindDataType(next_.text)) expected("a value");
   return typed_literal();
 }
 
@@ -302,7 +307,9 @@ const IRValue& Parser::finish(const IRTensorValueType& type, bool filled) {
     const std::span<const std::string> texts = storage_->keep(std::move(elements_.texts));
     return *storage_->make<IRTensorValue>(*storage_, type, texts.data(), texts.size(), nullptr, filled);
   }
-  const auto data = storage_->copy(std::span<const std::byte>(elements_.bytes), Storage::data_alignment);
+  // Aligned for vectors, but a single number need not take a cache line.
+  const size_t alignment = std::clamp(std::bit_ceil(elements_.bytes.size()), size_t{8}, Storage::data_alignment);
+  const auto data = storage_->copy(std::span<const std::byte>(elements_.bytes), alignment);
   return *storage_->make<IRTensorValue>(*storage_, type, data.data(), elements_.count, nullptr, filled);
 }
 
@@ -324,15 +331,14 @@ const IRValue& Parser::plain_list() {
     if (!is_scalar(next_)) expected("a number, a string, `true` or `false`");
     elements_.append(take());
   });
-  return finish(*storage_->make<IRTensorValueType>(type, shape{static_cast<int64_t>(elements_.count)}));
+  return finish(keep({type, {static_cast<int64_t>(elements_.count)}}));
 }
 
 const IRValue& Parser::typed_literal() {
   const position at = next_.at;
   const IRTensorValueType parsed = tensor_type();
   if (!parsed.HasFixedRank() || !parsed.GetShape().known()) throw parse_error(at, "a constant needs all its sizes");
-  const IRTensorValueType& type =
-      parsed.Rank() == 0 ? scalar_type(parsed.GetDataType()) : *storage_->make<IRTensorValueType>(parsed);
+  const IRTensorValueType& type = keep(parsed);
   if (accept("from")) return external(type, at);
   if (!next_.is('{')) expected("`{` or `from`");
   take();
@@ -402,7 +408,7 @@ const IRValue& Parser::list_or_tuple(bool tuple) {
       shape common = element->GetShape();
       for (size_t i = 0; i < common.rank; ++i)
         if (common[i] != type->GetShape()[i]) common[i] = shape::unknown;
-      element = storage_->make<IRTensorValueType>(element->GetDataType(), common);
+      element = &keep({element->GetDataType(), common});
     }
   });
   const auto kept = storage_->copy(std::span<const IRValue* const>(values));

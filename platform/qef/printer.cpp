@@ -135,13 +135,11 @@ template <class T> void Printer::decimal(T element) {
   char* end = std::to_chars(text, text + sizeof text, value).ptr;
   if constexpr (!std::is_same_v<T, float>) {
     for (int digits = 1; digits < 9 && std::isfinite(value); ++digits) {
-      char shorter[64];
-      char* last = std::to_chars(shorter, shorter + sizeof shorter, value, std::chars_format::general, digits).ptr;
-      float read = 0;
-      std::from_chars(shorter, last, read);
-      if (rounded(read, element) != value) continue;
-      end = std::copy(shorter, last, text);
-      break;
+      end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, digits).ptr;
+      float nearby = 0;
+      std::from_chars(text, end, nearby);
+      end = std::to_chars(text, text + sizeof text, nearby).ptr;
+      if (rounded(nearby, element) == value) break;
     }
   }
   const std::string_view written(text, static_cast<size_t>(end - text));

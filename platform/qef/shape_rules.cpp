@@ -37,7 +37,7 @@ verdict mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity
   for (size_t i = 0; i < axes.size(); ++i) {
     const auto axis = find_axis(axes[i], rank);
     if (!axis) return outside(name, axes[i], rank);
-    if (marked[*axis]) return std::string(name) + " name dimension " + std::to_string(*axis) + " twice";
+    if (marked[*axis]) return "dimension " + std::to_string(*axis) + " stands twice in " + std::string(name);
     marked.set(*axis);
   }
   return {};

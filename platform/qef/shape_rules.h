@@ -109,7 +109,7 @@ verdict layer_norm(const shape& x, const shape* gamma, const shape* beta, ints a
 verdict local_response_norm(const shape& x, int64_t size, shape& result);
 verdict reduce(const shape& x, ints axes, bool keep_dims, shape& result);
 verdict reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result);
-verdict topk(const shape& x, int64_t k, int64_t axis, shape& result);
+verdict topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results);
 
 // Images
 verdict crop(const shape& x, ints crop_height, ints crop_width, shape& result);

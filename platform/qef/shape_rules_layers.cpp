@@ -9,7 +9,7 @@ verdict check_values(text name, const shape* operand, int64_t wanted, bool or_on
   if (!operand) return {};
   const int64_t n = count(operand->sizes());
   if (may_equal(n, wanted) || (or_one && n == 1)) return {};
-  return std::string(name) + " has " + print(n) + " values, " + print(wanted) + " are needed";
+  return std::string(name) + " needs " + print(wanted) + " values, not " + print(n);
 }
 
 struct values { text name; const shape* operand; bool or_one; };
@@ -173,16 +173,17 @@ verdict reduce(const shape& x, ints axes, bool keep_dims, shape& result) {
 }
 
 verdict reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result) {
+  if (!find_axis(axis, x.rank)) return outside("axis", axis, x.rank);
   return reduce(x, ints(&axis, 1), keep_dims, result);
 }
 
-verdict topk(const shape& x, int64_t k, int64_t axis, shape& result) {
+verdict topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results) {
   const auto at = find_axis(axis, x.rank);
   if (!at) return outside("axis", axis, x.rank);
   if (k < 1 || (x[*at] >= 0 && k > x[*at])) return "k is " + std::to_string(k) + ", the axis has " + print(x[*at]) + " elements";
   shape best = x;
   best[*at] = k;
-  result = best;
+  std::ranges::fill(results, best);
   return {};
 }
 

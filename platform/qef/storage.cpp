@@ -9,6 +9,33 @@
 #include <cstring>
 
 namespace QEF {
+namespace {
+
+// Where the arena gets its blocks. A large program touches so much fresh memory that handing it out in small pages
+// takes the system longer than the parser needs to fill it.
+class Blocks : public std::pmr::memory_resource {
+  static constexpr size_t large_page = size_t{2} << 20;
+
+  void* do_allocate(size_t bytes, size_t alignment) override {
+    if (bytes < large_page) return ::operator new(bytes, std::align_val_t(alignment));
+    void* block = ::operator new(bytes, std::align_val_t(large_page));
+    madvise(block, bytes, MADV_HUGEPAGE);
+    return block;
+  }
+  void do_deallocate(void* block, size_t bytes, size_t alignment) override {
+    ::operator delete(block, std::align_val_t(bytes < large_page ? alignment : large_page));
+  }
+  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+};
+
+std::pmr::memory_resource* blocks() {
+  static Blocks resource;
+  return &resource;
+}
+
+}  // namespace
+
+Storage::Storage() : arena_(blocks()) {}
 
 Storage::~Storage() {
   for (const File& file : files_)

@@ -19,7 +19,7 @@ class Storage : public std::enable_shared_from_this<Storage> {
  public:
   static constexpr size_t data_alignment = 64;
 
-  Storage() = default;
+  Storage();
   Storage(const Storage&) = delete;
   ~Storage();
 
@@ -52,7 +52,7 @@ class Storage : public std::enable_shared_from_this<Storage> {
   File* map(const std::string& folder, std::string_view name, std::string& error);
 
  private:
-  std::pmr::monotonic_buffer_resource arena_;
+  std::pmr::monotonic_buffer_resource arena_;     // its objects may point into everything below
   std::deque<std::vector<std::string>> texts_;
   std::deque<File> files_;
 };

@@ -218,4 +218,23 @@ class IRPixelBufferType : public IRMemoryLayoutType {
   shape shape_;
 };
 
+inline const IRTensorValueType* IRValueType::TryAsTensorType() const {
+  return kind_ == Kind::tensor ? static_cast<const IRTensorValueType*>(this) : nullptr;
+}
+inline const IRListValueType* IRValueType::TryAsListType() const {
+  return kind_ == Kind::list ? static_cast<const IRListValueType*>(this) : nullptr;
+}
+inline const IRStateValueType* IRValueType::TryCastAsStateType() const {
+  return kind_ == Kind::state ? static_cast<const IRStateValueType*>(this) : nullptr;
+}
+inline const IRMemoryLayoutType* IRValueType::TryCastAsMemoryLayoutType() const {
+  return kind_ == Kind::buffer || kind_ == Kind::pixels ? static_cast<const IRMemoryLayoutType*>(this) : nullptr;
+}
+inline const IRTensorBufferType* IRMemoryLayoutType::TryAsTensorBufferType() const {
+  return kind_ == Kind::buffer ? static_cast<const IRTensorBufferType*>(this) : nullptr;
+}
+inline const IRPixelBufferType* IRMemoryLayoutType::TryAsPixelBufferType() const {
+  return kind_ == Kind::pixels ? static_cast<const IRPixelBufferType*>(this) : nullptr;
+}
+
 }  // namespace QEF
