@@ -18,13 +18,17 @@ shape with_count(int64_t count, const IRTensorValueType& element) {
   return sizes;
 }
 
-int64_t count_of_list(const ints& indices) { return indices.size() == 0 ? shape::unknown : static_cast<int64_t>(indices.size()); }
+int64_t count_of_list(const ints& indices) {
+  return indices.size() == 0 ? shape::unknown : static_cast<int64_t>(indices.size());
+}
 
 std::string check_value(OperatorCall& call, size_t parameter, const shape& wanted) {
   const shape& value = call.tensor(parameter);
-  const bool fits = std::ranges::equal(value.sizes(), wanted.sizes(), [](int64_t n, int64_t m) { return n < 0 || m < 0 || n == m; });
+  const bool fits =
+      std::ranges::equal(value.sizes(), wanted.sizes(), [](int64_t n, int64_t m) { return n < 0 || m < 0 || n == m; });
   if (fits || call.any_rank()) return {};
-  return "value is " + call.type(parameter).ToString() + ", the list holds " + list_type(call).GetElementType().ToString();
+  return "value is " + call.type(parameter).ToString() + ", the list holds " +
+         list_type(call).GetElementType().ToString();
 }
 
 // The type that two values share: sizes that differ are unknown. Null when they have none in common.
@@ -71,13 +75,15 @@ std::string infer_make_list(OperatorCall& call) {
   const OperatorCall::Arguments sizes = call.arguments(1);
   const std::span<const int64_t> declared = list->GetElementType().GetDimensions();
   if (declared.size() != sizes.size())
-    return "elem_shape has " + std::to_string(sizes.size()) + " entries for elements of " + list->GetElementType().ToString();
+    return "elem_shape has " + std::to_string(sizes.size()) + " entries for elements of " +
+           list->GetElementType().ToString();
   for (size_t i = 0; i < sizes.size(); ++i) {
     const IRValue* value = sizes[i].TryGetValue();
     const int64_t size = value ? value->GetScalar<int32_t>() : shape::unknown;
     if (declared[i] >= 0 && declared[i] != size)
-      return "entry " + std::to_string(i) + " of elem_shape is " + (value ? std::to_string(size) : "known only at run time") +
-             ", the elements are " + list->GetElementType().ToString();
+      return "entry " + std::to_string(i) + " of elem_shape is " +
+             (value ? std::to_string(size) : "known only at run time") + ", the elements are " +
+             list->GetElementType().ToString();
   }
   call.results[0].type = list;
   return {};
@@ -119,8 +125,8 @@ std::string infer_cond(OperatorCall& call) {
   const TypeSpan if_true = blocks[0]->GetOutputs(), if_false = blocks[1]->GetOutputs();
   if (!blocks[0]->GetInputs().empty() || !blocks[1]->GetInputs().empty()) return "its blocks take no inputs";
   if (if_true.size() != call.results.size() || if_false.size() != call.results.size())
-    return "there are " + std::to_string(call.results.size()) + " results, the blocks return " + std::to_string(if_true.size()) +
-           " and " + std::to_string(if_false.size());
+    return "there are " + std::to_string(call.results.size()) + " results, the blocks return " +
+           std::to_string(if_true.size()) + " and " + std::to_string(if_false.size());
   for (size_t i = 0; i < call.results.size(); ++i) {
     call.results[i].type = shared_type(if_true[i].GetType(), if_false[i].GetType(), call.storage());
     if (!call.results[i].type)
@@ -141,7 +147,8 @@ std::string infer_while_loop(OperatorCall& call) {
   if (condition.size() != 1 || !is_truth_value(condition[0].GetType())) return "the condition must return one bool";
   for (size_t i = 0; i < first.size(); ++i) {
     const IRValueType& type = variables[i].GetType();
-    if (tested[i].GetType().ToString() != type.ToString()) return mismatch(tested[i].GetName(), tested[i].GetType(), type);
+    if (tested[i].GetType().ToString() != type.ToString())
+      return mismatch(tested[i].GetName(), tested[i].GetType(), type);
     if (!fits(first[i].GetType(), type)) return mismatch("loop_vars " + std::to_string(i), first[i].GetType(), type);
     if (!fits(next[i].GetType(), type)) return mismatch(next[i].GetName(), next[i].GetType(), type);
     call.results[i].type = &type;
@@ -174,7 +181,8 @@ std::string infer_buffer_to_tensor(OperatorCall& call) {
 std::string infer_tensor_to_buffer(OperatorCall& call) {
   const IRValueType& declared = *call.results[0].declared;
   const IRTensorValueType& input = call.type(0).AsTensorType();
-  const IRTensorValueType* held = declared.TryCastAsMemoryLayoutType() ? tensor_inside(declared, call.storage()) : nullptr;
+  const IRTensorValueType* held =
+      declared.TryCastAsMemoryLayoutType() ? tensor_inside(declared, call.storage()) : nullptr;
   if (!held) return "the result is " + declared.ToString() + ", not a buffer";
   if (!fits(IRTensorValueType(held->GetDataType(), input.GetShape()), *held)) return mismatch("input", input, *held);
   if (call.given(1) && call.list(1).size() != input.Rank()) return "strides needs one entry per dimension";

@@ -26,7 +26,12 @@ bool is_control(char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7f; }
 size_t character_length(const char* at, const char* end) {
   const auto byte = [&](size_t i) { return static_cast<uint8_t>(at[i]); };
   const uint8_t first = byte(0);
-  const size_t length = first < 0x80 ? 1 : first < 0xc2 ? 0 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : first < 0xf5 ? 4 : 0;
+  const size_t length = first < 0x80   ? 1
+                        : first < 0xc2 ? 0
+                        : first < 0xe0 ? 2
+                        : first < 0xf0 ? 3
+                        : first < 0xf5 ? 4
+                                       : 0;
   if (length == 0 || static_cast<size_t>(end - at) < length) return 0;
   for (size_t i = 1; i < length; ++i)
     if ((byte(i) & 0xc0) != 0x80) return 0;
@@ -39,8 +44,9 @@ size_t character_length(const char* at, const char* end) {
 }  // namespace
 
 bool is_reserved(std::string_view word) {
-  static constexpr std::string_view words[] = {"qef", "function", "opset", "const", "return", "do", "with", "loc", "from", "at",
-                                               "true", "false", "inf", "nan", "list", "tuple", "dict", "state", "buffer", "pixels"};
+  static constexpr std::string_view words[] = {"qef",  "function", "opset", "const", "return", "do",    "with",
+                                               "loc",  "from",     "at",    "true",  "false",  "inf",   "nan",
+                                               "list", "tuple",    "dict",  "state", "buffer", "pixels"};
   return std::ranges::find(words, word) != std::end(words) || FindDataType(word);
 }
 

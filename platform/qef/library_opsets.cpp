@@ -90,7 +90,8 @@ void check_kbit_quantize(const IROperation& operation) {
     const int64_t groups = group_size == 0 ? 1 : n / group_size + (n % group_size != 0);
     const int64_t scales = results[1].size(i);
     if (scales != n && !(static_cast<int64_t>(i) == axis && scales == groups)) bad_shape(results[1].other_size);
-    if (results.size() > 2 && results[2].size(i) != scales) bad_shape("zero_point table shape does not correspond to that of x");
+    if (results.size() > 2 && results[2].size(i) != scales)
+      bad_shape("zero_point table shape does not correspond to that of x");
   }
 }
 
@@ -108,7 +109,8 @@ void check_kbit_dequantize(const IROperation& operation) {
   const companion scale{&argument_type(operation, "scale"), "scale has different rank to input x",
                         "scale shape does not correspond to that of x", "scale shape does not correspond to that of x"};
   const companion output{&result_type(operation, 0), "output has different rank to input x",
-                         "output shape does not correspond to that of x", "output shape does not correspond to that of x"};
+                         "output shape does not correspond to that of x",
+                         "output shape does not correspond to that of x"};
   std::vector<companion> by_rank = {scale}, by_size = {output, scale};
   if (operation.IsParameterSet("zero_point")) {
     const companion zero_point{&argument_type(operation, "zero_point"), "zero_point has different rank to input x",

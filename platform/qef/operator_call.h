@@ -78,23 +78,38 @@ namespace binding {
 
 // Each parameter of a shape rule reads the operator's next parameter; the last one receives the results.
 template <class T> struct read;
-template <> struct read<const shape&> { static const shape& from(OperatorCall& call, size_t i) { return call.tensor(i); } };
-template <> struct read<const shape*> { static const shape* from(OperatorCall& call, size_t i) { return call.optional_tensor(i); } };
-template <> struct read<shape_rules::shapes> { static auto from(OperatorCall& call, size_t i) { return call.tensors(i); } };
+template <>
+struct read<const shape&> {
+  static const shape& from(OperatorCall& call, size_t i) { return call.tensor(i); }
+};
+template <>
+struct read<const shape*> {
+  static const shape* from(OperatorCall& call, size_t i) { return call.optional_tensor(i); }
+};
+template <>
+struct read<shape_rules::shapes> {
+  static auto from(OperatorCall& call, size_t i) { return call.tensors(i); }
+};
 template <> struct read<ints> { static ints from(OperatorCall& call, size_t i) { return call.list(i); } };
 template <> struct read<int64_t> { static int64_t from(OperatorCall& call, size_t i) { return call.number(i); } };
-template <> struct read<std::optional<int64_t>> { static auto from(OperatorCall& call, size_t i) { return call.optional_number(i); } };
+template <>
+struct read<std::optional<int64_t>> {
+  static auto from(OperatorCall& call, size_t i) { return call.optional_number(i); }
+};
 template <> struct read<bool> { static bool from(OperatorCall& call, size_t i) { return call.number(i) != 0; } };
 template <> struct read<double> { static double from(OperatorCall& call, size_t i) { return call.decimal(i); } };
 template <> struct read<std::string_view> { static auto from(OperatorCall& call, size_t i) { return call.word(i); } };
 template <> struct read<shape&> { static shape& from(OperatorCall& call, size_t) { return call.sizes[0]; } };
-template <> struct read<std::span<shape>> { static std::span<shape> from(OperatorCall& call, size_t) { return call.sizes; } };
+template <>
+struct read<std::span<shape>> {
+  static std::span<shape> from(OperatorCall& call, size_t) { return call.sizes; }
+};
 
 template <class... Parameters>
-std::string apply(std::string (*rule)(Parameters...), OperatorCall& call) {
+std::string apply(shape_rules::problem (*rule)(Parameters...), OperatorCall& call) {
   return [&]<size_t... place>(std::index_sequence<place...>) {
     const std::tuple<Parameters...> values{read<Parameters>::from(call, place)...};
-    return call.any_rank() ? std::string() : std::apply(rule, values);
+    return call.any_rank() ? shape_rules::problem() : std::apply(rule, values);
   }(std::index_sequence_for<Parameters...>{});
 }
 

@@ -47,7 +47,8 @@ std::string infer_non_maximum_suppression(OperatorCall& call) {
 }
 
 template <int64_t gates> std::string infer_recurrent(OperatorCall& call) {
-  const shape &x = call.tensor(0), &initial_h = call.tensor(1), &weight_ih = call.tensor(2), &weight_hh = call.tensor(3);
+  const shape &x = call.tensor(0), &initial_h = call.tensor(1), &weight_ih = call.tensor(2),
+              &weight_hh = call.tensor(3);
   const shape *bias = call.optional_tensor(4), *input_bias = gates == 3 ? call.optional_tensor(5) : nullptr;
   if (call.any_rank()) return {};
   return recurrent(x, initial_h, weight_ih, weight_hh, bias, input_bias, gates, call.number(gates == 3 ? 6 : 5) != 0,
@@ -84,8 +85,10 @@ constexpr Row table[] = {
     {"const", "", "written", refuse_const},
 
     // Elementwise
-    {"relu relu6 sigmoid silu softsign softplus erf identity abs acos acosh asin asinh atan atanh ceil cos cosh exp exp2 "
-     "floor round sign sin sinh sqrt square tan tanh", "x", "x", infer<same>},
+    {"relu relu6 sigmoid silu softsign softplus erf identity abs acos acosh asin asinh atan atanh ceil cos cosh exp "
+     "exp2 "
+     "floor round sign sin sinh sqrt square tan tanh",
+     "x", "x", infer<same>},
     {"leaky_relu elu thresholded_relu threshold", "x, alpha=f", "x", infer<same>},
     {"scaled_tanh sigmoid_hard clamped_relu linear_activation clip", "x, alpha=f, beta=f", "x", infer<same>},
     {"inverse rsqrt log", "x, epsilon=f", "x", infer<same>},
@@ -95,7 +98,8 @@ constexpr Row table[] = {
     {"softmax", "x, axis=i?-1", "x", infer<same_along_axis>},
     {"cast", "x", "written", infer<same>},
     {"add floor_div maximum minimum mod mul pow real_div sub", "x, y", "x", infer<binary>},
-    {"equal greater greater_equal less less_equal logical_and logical_nand logical_nor logical_or logical_xor not_equal",
+    {"equal greater greater_equal less less_equal logical_and logical_nand logical_nor logical_or logical_xor "
+     "not_equal",
      "x, y", "bool", infer<binary>},
     {"logical_not", "x", "bool", infer<same>},
     {"select", "cond, a, b", "a", infer<select>},
@@ -109,7 +113,7 @@ constexpr Row table[] = {
     {"reverse_sequence", "x, lengths, seq_axis=i?0, batch_axis=i?0", "x", infer<reverse_sequence>},
     {"reshape", "x, shape~I[]", "x", infer<reshape>},
     {"reshape_like", "x, ref_tensors..., begins, ends, end_masks", "written",
-     [](OperatorCall& call) { return reshape_like(call.tensor(0), call.sizes[0]); }},
+     [](OperatorCall& call) -> std::string { return reshape_like(call.tensor(0), call.sizes[0]); }},
 
     // Windows and images
     {"conv", "x, weight, bias?, strides=i[]?, dilations=i[]?, pad_type=s, pad=i[]?, groups=i?1", "x", infer<conv>},
@@ -118,27 +122,31 @@ constexpr Row table[] = {
      infer<conv_transpose>},
     {"conv_grad",
      "dy, x, weight, has_input_grad=b, has_weight_grad=b, has_bias_grad=b, strides=i[]?, dilations=i[]?, pad_type=s, "
-     "pad=i[]?, groups=i?1", "x...?", infer<conv_grad>},
+     "pad=i[]?, groups=i?1",
+     "x...?", infer<conv_grad>},
     {"avg_pool",
      "x, kernel_sizes=i[], strides=i[]?, pad_type=s, pad=i[]?, ceil_mode=b?, exclude_padding_from_average=b?", "x",
      infer<pool>},
     {"max_pool l2_pool", "x, kernel_sizes=i[], strides=i[]?, pad_type=s, pad=i[]?, ceil_mode=b?", "x", infer<pool>},
     {"crop", "x, crop_height=i[], crop_width=i[]", "x", infer<crop>},
     {"upsample_nearest_neighbor", "x, scale_factor_height=f, scale_factor_width=f", "x", infer<upsample>},
-    {"upsample_bilinear",
-     "x, scale_factor_height=f, scale_factor_width=f, align_corners=b?, half_pixel_centers=b?", "x", infer<upsample>},
+    {"upsample_bilinear", "x, scale_factor_height=f, scale_factor_width=f, align_corners=b?, half_pixel_centers=b?",
+     "x", infer<upsample>},
     {"resize_nearest_neighbor", "x, target_size_height=i, target_size_width=i", "x", infer<resize_to>},
     {"resize_bilinear", "x, target_size_height=i, target_size_width=i, sampling_mode=s?", "x", infer<resize_to>},
     {"resize", "x, shape~I[], resized_dims=u, interpolation_mode=s, sampling_mode=s?", "x", infer<resize>},
     {"crop_resize",
      "x, roi?, boxes?, box_indices?, target_height=i, target_width=i, normalized_coordinates=b?, spatial_scale=f?, "
-     "pad_value=f?, box_coordinate_mode=s?, sampling_mode=s?", "x", infer<crop_resize>},
+     "pad_value=f?, box_coordinate_mode=s?, sampling_mode=s?",
+     "x", infer<crop_resize>},
     {"resample",
      "x, coordinates, coordinates_format=s?, coordinates_type=s?, sampling_mode=s?, padding_mode=s?, "
-     "coordinates_mode=s?, align_corners=b?, padding_value=f?", "x", infer<resample>},
+     "coordinates_mode=s?, align_corners=b?, padding_value=f?",
+     "x", infer<resample>},
     {"affine",
      "x, transform_matrix, output_height=i?, output_width=i?, sampling_mode=s?, padding_mode=s?, coordinates_mode=s?, "
-     "align_corners=b?, padding_value=f?", "x", infer<affine>},
+     "align_corners=b?, padding_value=f?",
+     "x", infer<affine>},
     {"non_maximum_suppression",
      "boxes, scores, max_boxes=f, iou_threshold=f, per_class_suppression=b?, score_threshold=f?",
      "boxes, scores, int32, int32?", infer_non_maximum_suppression},
@@ -156,7 +164,8 @@ constexpr Row table[] = {
     {"l2_norm", "x, epsilon=f?", "x", infer<same>},
     {"local_response_norm", "x, size=i, alpha=f?, beta=f?, k=f?", "x", infer<local_response_norm>},
     {"reduce_l1_norm reduce_l2_norm reduce_log_sum reduce_log_sum_exp reduce_max reduce_mean reduce_min reduce_prod "
-     "reduce_sum reduce_sum_square", "x, axes=i[]?, keep_dims=b?", "x", infer<reduce>},
+     "reduce_sum reduce_sum_square",
+     "x, axes=i[]?, keep_dims=b?", "x", infer<reduce>},
     {"reduce_argmax reduce_argmin", "x, axis=i?-1, keep_dims=b?", "int32", infer<reduce_arg>},
     {"cumsum", "x, axis=i?0, exclusive=b, reverse=b", "x", infer<same_along_axis>},
     {"argsort", "x, axis=i?-1, ascending=b?", "int32", infer<same_along_axis>},
@@ -170,14 +179,12 @@ constexpr Row table[] = {
     {"scatter_along_axis", "data, indices, updates, axis=i?0, mode=s?, validate_indices=b?", "data",
      infer<scatter_along_axis>},
     {"scatter_nd", "data, indices, updates, mode=s?, validate_indices=b?", "data", infer<scatter_nd>},
-    {"slice_by_index",
-     "x, begin~I[], end~I[], stride~I[]?, begin_mask~b[]?, end_mask~b[]?, squeeze_mask=b[]?", "x", infer<slice_by_index>},
-    {"slice_update",
-     "x, update, begin~I[], end~I[], stride~I[]?, begin_mask~b[]?, end_mask~b[]?, squeeze_mask=b[]?", "x",
-     infer<slice_update>},
-    {"slice_by_index_grad",
-     "dy, x, begin~i[], end~i[], stride~i[]?, begin_mask~b[]?, end_mask~b[]?, squeeze_mask=b[]?", "x",
-     infer<slice_by_index_grad>},
+    {"slice_by_index", "x, begin~I[], end~I[], stride~I[]?, begin_mask~b[]?, end_mask~b[]?, squeeze_mask=b[]?", "x",
+     infer<slice_by_index>},
+    {"slice_update", "x, update, begin~I[], end~I[], stride~I[]?, begin_mask~b[]?, end_mask~b[]?, squeeze_mask=b[]?",
+     "x", infer<slice_update>},
+    {"slice_by_index_grad", "dy, x, begin~i[], end~i[], stride~i[]?, begin_mask~b[]?, end_mask~b[]?, squeeze_mask=b[]?",
+     "x", infer<slice_by_index_grad>},
     {"slice_by_size", "x, begin~I[], size~I[]", "x", infer<slice_by_size>},
     {"slice_by_size_grad", "dy, x, begin~i[], size~i[]", "x", infer<slice_by_size_grad>},
     {"split", "x, axis=i, num_splits=i?, split_sizes=i[]?", "x...", infer<split>},
@@ -213,10 +220,13 @@ constexpr Row table[] = {
      infer_recurrent<1>},
     {"gru",
      "x, initial_h, weight_ih, weight_hh, bias?, input_bias?, output_sequence=b?, direction=s?, reset_after=b?, "
-     "activation=s?, recurrent_activation=s?", "x, x", infer_recurrent<3>},
+     "activation=s?, recurrent_activation=s?",
+     "x, x", infer_recurrent<3>},
     {"lstm",
-     "x, initial_h, initial_c, weight_ih, weight_hh, bias?, weight_ih_back?, weight_hh_back?, bias_back?, direction=s?, "
-     "output_sequence=b?, peephole?, peephole_back?, activation=s?, recurrent_activation=s?, cell_activation=s?, clip=f?",
+     "x, initial_h, initial_c, weight_ih, weight_hh, bias?, weight_ih_back?, weight_hh_back?, bias_back?, "
+     "direction=s?, "
+     "output_sequence=b?, peephole?, peephole_back?, activation=s?, recurrent_activation=s?, cell_activation=s?, "
+     "clip=f?",
      "x, x, x", infer_lstm},
 
     // Lists, control flow, calls, states, buffers
@@ -250,8 +260,8 @@ class CommonOpset : public IROpset {
   explicit CommonOpset(std::string_view name) : name_(name) {
     const bool older = name != "tza18";
     for (const Row& row : table) {
-      const IROperator definition =
-          IROperator::Make(older && !row.until_tza17.empty() ? row.until_tza17 : row.parameters, row.results, nullptr, row.infer);
+      const IROperator definition = IROperator::Make(
+          older && !row.until_tza17.empty() ? row.until_tza17 : row.parameters, row.results, nullptr, row.infer);
       for (std::string_view names = row.names; !names.empty();) {
         const size_t blank = names.find(' ');
         RegisterOp(names.substr(0, blank), definition);

@@ -73,7 +73,8 @@ std::vector<IRParameter> IRParameter::Parse(std::string_view text) {
     const size_t end = std::min(entry.find_first_of("=~:.?"), entry.size());
     parameter.name = entry.substr(0, end);
     entry.remove_prefix(end);
-    if (parameter.name == "*") parameter = {.name = "*", .accepts = Accepts::any, .data_types = all_tensors, .optional = true};
+    if (parameter.name == "*")
+      parameter = {.name = "*", .accepts = Accepts::any, .data_types = all_tensors, .optional = true};
     parameter.constant = entry.starts_with('=') || parameter.attribute;
     if (skip(entry, "=") || skip(entry, "~") || skip(entry, ":")) {
       for (const Kind& kind : kinds)
@@ -158,7 +159,8 @@ const IROperator* IROpset::FindOperator(std::string_view canonical_name) const {
 
 std::shared_ptr<QEFContext> QEFContext::Make() {
   auto context = std::make_shared<QEFContext>();
-  for (std::string_view name : {"tza15", "tza16", "tza17", "tza18"}) context->RegisterOpset(name, MakeCommonOpset(name));
+  for (std::string_view name : {"tza15", "tza16", "tza17", "tza18"})
+    context->RegisterOpset(name, MakeCommonOpset(name));
   return context;
 }
 

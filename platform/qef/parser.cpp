@@ -88,7 +88,8 @@ void Parser::expected(std::string_view what) const {
 Name& Parser::checked_name(const token& word) {
   Name& name = names_[word.text];
   if (name.reserved && word.kind == token::word)
-    throw parse_error(word.at, "`" + std::string(word.text) + "` is a reserved word; as a name it stands in backquotes");
+    throw parse_error(word.at,
+                      "`" + std::string(word.text) + "` is a reserved word; as a name it stands in backquotes");
   return name;
 }
 
@@ -105,7 +106,11 @@ std::string_view Parser::any_word(std::string_view what) {
 // --- Program
 
 Parser::Parser(const std::shared_ptr<const QEFContext>& context, const ParserOptions& options, std::string_view text)
-    : context_(context), options_(options), storage_(std::make_shared<Storage>()), lexer_(text), names_(*storage_, text.size()) {
+    : context_(context),
+      options_(options),
+      storage_(std::make_shared<Storage>()),
+      lexer_(text),
+      names_(*storage_, text.size()) {
   const std::string_view path = options.GetPath();
   const size_t slash = path.rfind('/');
   folder_ = path.substr(0, slash == path.npos ? 0 : slash + 1);

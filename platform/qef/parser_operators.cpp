@@ -107,7 +107,8 @@ void Parser::check_arguments(const Operator& op, const NamedSpan<IRAttribute>& a
 
   const auto check_value = [&](const IRParameter& parameter, const IRArgument& value, position at) {
     if (!accepts(parameter, value.GetType()))
-      refuse(at, std::string(parameter.name) + " takes " + parameter.Describe() + ", not " + value.GetType().ToString());
+      refuse(at,
+             std::string(parameter.name) + " takes " + parameter.Describe() + ", not " + value.GetType().ToString());
     if (parameter.constant && !value.TryGetValue())
       refuse(at, std::string(parameter.name) + " must be a constant, " + quote(value.GetName()) + " is none");
   };
@@ -122,7 +123,8 @@ void Parser::check_arguments(const Operator& op, const NamedSpan<IRAttribute>& a
                               (known.empty() ? "" : "; it takes " + known));
     }
     const auto values = argument.values.arguments;
-    if (values.size() > 1 && !parameter->several) refuse(argument.at, std::string(parameter->name) + " takes one value");
+    if (values.size() > 1 && !parameter->several)
+      refuse(argument.at, std::string(parameter->name) + " takes one value");
     for (const IRArgument& value : values) check_value(*parameter, value, argument.at);
     call_.set_arguments(static_cast<size_t>(parameter - parameters.data()), values);
   }
@@ -156,7 +158,8 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
   }
 
   const std::span<const IROperator::Result> definitions = op.definition->GetResults();
-  const size_t most = definitions.size(), least = most - std::ranges::count_if(definitions, &IROperator::Result::optional);
+  const size_t most = definitions.size(),
+               least = most - std::ranges::count_if(definitions, &IROperator::Result::optional);
   const bool several = most > 0 && definitions.back().several;
   if (written.size() < least || (written.size() > most && !several))
     throw parse_error(op.at, std::string(op.written) + " has " + std::to_string(least) +

@@ -197,7 +197,8 @@ void Printer::tensor(const IRTensorValue& tensor) {
 
   const size_t count = tensor.IsFilled() && tensor.GetCount() > 0 ? 1 : tensor.GetCount();
   const bool hidden = brief_ && tensor.GetCount() > 8;
-  const bool plain_list = bare && type.Rank() == 1 && !tensor.IsFilled() && !hidden && (count > 0 || data_type == IRDataType::Int32);
+  const bool plain_list =
+      bare && type.Rank() == 1 && !tensor.IsFilled() && !hidden && (count > 0 || data_type == IRDataType::Int32);
   if (!plain_list) this->type(type);
   out_ += plain_list ? '[' : '{';
   if (hidden) out_ += "...";
@@ -278,7 +279,8 @@ void Printer::operation(const IROperation& operation) {
   std::vector<const IRParameterArguments*> parameters;
   if (const IROperator* definition = operation.GetOperator())
     for (const IRParameter& parameter : definition->GetParameters())
-      if (const IRParameterArguments* found = operation.GetParameters().find(parameter.name)) parameters.push_back(found);
+      if (const IRParameterArguments* found = operation.GetParameters().find(parameter.name))
+        parameters.push_back(found);
   if (parameters.size() != operation.GetParameters().size()) {
     parameters.clear();
     for (const IRParameterArguments& parameter : operation.GetParameters()) parameters.push_back(&parameter);

@@ -39,7 +39,8 @@ class ParserOptions {
 namespace Text {
 
 // The program in the file of the options, or null and a text for GetError. Data files lie beside it.
-std::unique_ptr<IRProgram> ParseProgramFromFile(const std::shared_ptr<const QEFContext>& context, ParserOptions& options);
+std::unique_ptr<IRProgram> ParseProgramFromFile(const std::shared_ptr<const QEFContext>& context,
+                                                ParserOptions& options);
 
 // The same for a text in memory; the options' path names it in messages and tells where data files lie.
 std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context, ParserOptions& options,

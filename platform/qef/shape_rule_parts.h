@@ -32,6 +32,6 @@ inline std::string wrong_rank(text name, const shape& found, text wanted) {
 }
 
 // Marks the axes of a list, or all of them without one. They must differ.
-verdict mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked);
+problem mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked);
 
 }  // namespace QEF::shape_rules

@@ -29,7 +29,7 @@ int64_t count(std::span<const int64_t> sizes) {
   return large && product != 0 ? too_large : product;
 }
 
-verdict mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked) {
+problem mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked) {
   if (!axes.given()) {
     for (size_t i = 0; i < rank; ++i) marked.set(i);
     return {};
@@ -45,7 +45,7 @@ verdict mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity
 
 // --- Elementwise
 
-verdict join(shapes operands, shape& result) {
+problem join(shapes operands, shape& result) {
   shape joined;
   for (const shape& x : operands) joined.rank = std::max(joined.rank, x.rank);
   for (size_t i = 0; i < joined.rank; ++i) {
@@ -66,7 +66,7 @@ verdict join(shapes operands, shape& result) {
   return {};
 }
 
-verdict binary(const shape& x, const shape& y, shape& result) {
+problem binary(const shape& x, const shape& y, shape& result) {
   if (x == y) {
     result = x;
     return {};
@@ -74,21 +74,21 @@ verdict binary(const shape& x, const shape& y, shape& result) {
   return join(std::array{x, y}, result);
 }
 
-verdict select(const shape& cond, const shape& a, const shape& b, shape& result) {
+problem select(const shape& cond, const shape& a, const shape& b, shape& result) {
   return join(std::array{cond, a, b}, result);
 }
 
-verdict same(const shape& x, shape& result) {
+problem same(const shape& x, shape& result) {
   result = x;
   return {};
 }
 
-verdict same_along_axis(const shape& x, int64_t axis, shape& result) {
+problem same_along_axis(const shape& x, int64_t axis, shape& result) {
   if (!find_axis(axis, x.rank)) return outside("axis", axis, x.rank);
   return same(x, result);
 }
 
-verdict band_part(const shape& x, shape& result) {
+problem band_part(const shape& x, shape& result) {
   if (x.rank < 2) return wrong_rank("x", x, "a matrix");
   return same(x, result);
 }
@@ -96,7 +96,7 @@ verdict band_part(const shape& x, shape& result) {
 // --- Changes of rank and order
 
 // Whether two shapes differ only in dimensions of size 1.
-static verdict same_without_ones(const shape& x, shape& declared) {
+static problem same_without_ones(const shape& x, shape& declared) {
   const auto without_ones = [](const shape& from) {
     shape rest;
     for (int64_t n : from.sizes())
@@ -109,10 +109,10 @@ static verdict same_without_ones(const shape& x, shape& declared) {
   return {};
 }
 
-verdict squeeze(const shape& x, ints axes, shape& result) {
+problem squeeze(const shape& x, ints axes, shape& result) {
   if (!axes.given()) return same_without_ones(x, result);
   std::bitset<shape::capacity> gone;
-  if (const verdict problem = mark_axes("axes", axes, x.rank, gone); !problem.empty()) return problem;
+  if (const problem found = mark_axes("axes", axes, x.rank, gone)) return found;
   shape rest;
   for (size_t i = 0; i < x.rank; ++i) {
     if (!gone[i]) rest.add(x[i]);
@@ -122,19 +122,19 @@ verdict squeeze(const shape& x, ints axes, shape& result) {
   return {};
 }
 
-verdict expand_dims(const shape& x, ints axes, shape& result) {
+problem expand_dims(const shape& x, ints axes, shape& result) {
   if (!axes.given()) return same_without_ones(x, result);
   const size_t rank = x.rank + axes.size();
   if (rank > shape::capacity) return std::string(too_many_dimensions);
   std::bitset<shape::capacity> added;
-  if (const verdict problem = mark_axes("axes", axes, rank, added); !problem.empty()) return problem;
+  if (const problem found = mark_axes("axes", axes, rank, added)) return found;
   shape expanded;
   for (size_t i = 0, next = 0; i < rank; ++i) expanded.add(added[i] ? 1 : x[next++]);
   result = expanded;
   return {};
 }
 
-verdict flatten2d(const shape& x, int64_t axis, shape& result) {
+problem flatten2d(const shape& x, int64_t axis, shape& result) {
   const int64_t at = axis < 0 ? axis + x.rank : axis;
   if (at < 0 || at > x.rank) return outside("axis", axis, x.rank);
   const auto sizes = x.sizes();
@@ -142,7 +142,7 @@ verdict flatten2d(const shape& x, int64_t axis, shape& result) {
   return {};
 }
 
-verdict reshape(const shape& x, ints target, shape& result) {
+problem reshape(const shape& x, ints target, shape& result) {
   if (target.size() > shape::capacity) return std::string(too_many_dimensions);
   shape reshaped, rest = x;                     // what no entry copies
   int64_t given = 1;
@@ -176,29 +176,31 @@ verdict reshape(const shape& x, ints target, shape& result) {
   return {};
 }
 
-verdict reshape_like(const shape& x, shape& result) {
+problem reshape_like(const shape& x, shape& result) {
   const int64_t has = count(x.sizes()), wanted = count(result.sizes());
-  if (wanted >= 0 && has != wanted) return print(x) + " can't become " + print(result) + ": the numbers of elements differ";
+  if (wanted >= 0 && has != wanted)
+    return print(x) + " can't become " + print(result) + ": the numbers of elements differ";
   return {};
 }
 
-verdict transpose(const shape& x, ints perm, shape& result) {
+problem transpose(const shape& x, ints perm, shape& result) {
   std::bitset<shape::capacity> used;
-  if (perm.size() != x.rank) return "perm has " + std::to_string(perm.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
-  if (const verdict problem = mark_axes("perm", perm, x.rank, used); !problem.empty()) return problem;
+  if (perm.size() != x.rank)
+    return "perm has " + std::to_string(perm.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
+  if (const problem found = mark_axes("perm", perm, x.rank, used)) return found;
   shape permuted;
   for (size_t i = 0; i < x.rank; ++i) permuted.add(x[*find_axis(perm[i], x.rank)]);
   result = permuted;
   return {};
 }
 
-verdict reverse(const shape& x, ints axes, shape& result) {
+problem reverse(const shape& x, ints axes, shape& result) {
   std::bitset<shape::capacity> reversed;
-  if (const verdict problem = mark_axes("axes", axes, x.rank, reversed); !problem.empty()) return problem;
+  if (const problem found = mark_axes("axes", axes, x.rank, reversed)) return found;
   return same(x, result);
 }
 
-verdict reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis, shape& result) {
+problem reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis, shape& result) {
   const auto sequence = find_axis(seq_axis, x.rank), batch = find_axis(batch_axis, x.rank);
   if (!sequence) return outside("seq_axis", seq_axis, x.rank);
   if (!batch) return outside("batch_axis", batch_axis, x.rank);
@@ -210,7 +212,7 @@ verdict reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis,
 
 // --- Joining, repeating, padding
 
-verdict concat(shapes values, int64_t axis, bool interleave, shape& result) {
+problem concat(shapes values, int64_t axis, bool interleave, shape& result) {
   shape joined = values[0];
   const auto along = find_axis(axis, joined.rank);
   if (!along) return outside("axis", axis, joined.rank);
@@ -230,14 +232,15 @@ verdict concat(shapes values, int64_t axis, bool interleave, shape& result) {
   return {};
 }
 
-verdict stack(shapes values, int64_t axis, shape& result) {
+problem stack(shapes values, int64_t axis, shape& result) {
   const shape& first = values[0];
   if (first.rank == shape::capacity) return std::string(too_many_dimensions);
   const auto at = find_axis(axis, first.rank + size_t{1});
   if (!at) return outside("axis", axis, first.rank + size_t{1});
   shape sizes = first;
   for (const shape& x : values.subspan(1)) {
-    if (!std::ranges::equal(x.sizes(), first.sizes(), may_equal)) return "values differ: " + print(first) + " and " + print(x);
+    if (!std::ranges::equal(x.sizes(), first.sizes(), may_equal))
+      return "values differ: " + print(first) + " and " + print(x);
     for (size_t i = 0; i < x.rank; ++i) sizes[i] = common(sizes[i], x[i]);
   }
   shape stacked;
@@ -247,8 +250,9 @@ verdict stack(shapes values, int64_t axis, shape& result) {
   return {};
 }
 
-verdict tile(const shape& x, ints reps, shape& result) {
-  if (reps.size() != x.rank) return "reps has " + std::to_string(reps.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
+problem tile(const shape& x, ints reps, shape& result) {
+  if (reps.size() != x.rank)
+    return "reps has " + std::to_string(reps.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
   shape tiled;
   for (size_t i = 0; i < x.rank; ++i) {
     const int64_t n = reps[i];
@@ -259,10 +263,11 @@ verdict tile(const shape& x, ints reps, shape& result) {
   return {};
 }
 
-verdict pad(const shape& x, ints amounts, shape& result) {
+problem pad(const shape& x, ints amounts, shape& result) {
   const size_t padded = amounts.size() / 2;
   if (amounts.size() % 2 != 0 || padded > x.rank)
-    return "pad has " + std::to_string(amounts.size()) + " amounts; two per dimension are allowed, last dimensions last";
+    return "pad has " + std::to_string(amounts.size()) +
+           " amounts; two per dimension are allowed, last dimensions last";
   shape grown = x;
   for (size_t i = 0; i < padded; ++i) {
     int64_t& n = grown[x.rank - padded + i];
@@ -281,28 +286,30 @@ verdict pad(const shape& x, ints amounts, shape& result) {
 
 // --- Blocks of pixels
 
-verdict depth_to_space(const shape& x, int64_t factor, shape& result) {
+problem depth_to_space(const shape& x, int64_t factor, shape& result) {
   if (x.rank != 4) return wrong_rank("x", x, "[N, C, H, W]");
   if (factor < 1) return "the factor is " + std::to_string(factor) + ", not 1 or more";
   const wide area = wide{factor} * factor;
-  if (x[1] >= 0 && x[1] % area != 0) return print(x[1]) + " channels can't be cut by " + std::to_string(factor) + " squared";
+  if (x[1] >= 0 && x[1] % area != 0)
+    return print(x[1]) + " channels can't be cut by " + std::to_string(factor) + " squared";
   const auto grown = [&](int64_t n) { return n < 0 ? shape::unknown : narrow(wide{n} * factor); };
   result = {x[0], x[1] < 0 ? shape::unknown : static_cast<int64_t>(x[1] / area), grown(x[2]), grown(x[3])};
   return {};
 }
 
-verdict space_to_depth(const shape& x, int64_t factor, shape& result) {
+problem space_to_depth(const shape& x, int64_t factor, shape& result) {
   if (x.rank != 4) return wrong_rank("x", x, "[N, C, H, W]");
   if (factor < 1) return "the factor is " + std::to_string(factor) + ", not 1 or more";
   for (size_t i : {2, 3})
-    if (x[i] >= 0 && x[i] % factor != 0) return "size " + print(x[i]) + " can't be cut into parts of " + std::to_string(factor);
+    if (x[i] >= 0 && x[i] % factor != 0)
+      return "size " + print(x[i]) + " can't be cut into parts of " + std::to_string(factor);
   const auto cut = [&](int64_t n) { return n < 0 ? shape::unknown : n / factor; };
   result = {x[0], x[1] < 0 ? shape::unknown : narrow(wide{x[1]} * factor * factor), cut(x[2]), cut(x[3])};
   return {};
 }
 
 // One factor and two amounts for each dimension behind the first two.
-static verdict check_blocks(const shape& x, ints block_shape, text name, ints amounts) {
+static problem check_blocks(const shape& x, ints block_shape, text name, ints amounts) {
   if (x.rank < 2) return wrong_rank("x", x, "[N, C, ...]");
   const size_t spatial = x.rank - size_t{2};
   if (block_shape.size() != spatial) return "block_shape needs " + std::to_string(spatial) + " factors";
@@ -314,8 +321,8 @@ static verdict check_blocks(const shape& x, ints block_shape, text name, ints am
   return {};
 }
 
-verdict batch_to_space(const shape& x, ints block_shape, ints crops, shape& result) {
-  if (const verdict problem = check_blocks(x, block_shape, "crops", crops); !problem.empty()) return problem;
+problem batch_to_space(const shape& x, ints block_shape, ints crops, shape& result) {
+  if (const problem found = check_blocks(x, block_shape, "crops", crops)) return found;
   shape spread = x;
   wide blocks = 1;
   for (size_t i = 2; i < x.rank; ++i) {
@@ -325,20 +332,22 @@ verdict batch_to_space(const shape& x, ints block_shape, ints crops, shape& resu
     if (x[i] >= 0 && size < 0) return "crops take more than there is of dimension " + std::to_string(i);
     spread[i] = x[i] < 0 ? shape::unknown : narrow(size);
   }
-  if (x[0] >= 0 && x[0] % blocks != 0) return "a batch of " + print(x[0]) + " can't be cut into " + std::to_string(narrow(blocks)) + " blocks";
+  if (x[0] >= 0 && x[0] % blocks != 0)
+    return "a batch of " + print(x[0]) + " can't be cut into " + std::to_string(narrow(blocks)) + " blocks";
   if (x[0] >= 0) spread[0] = static_cast<int64_t>(x[0] / blocks);
   result = spread;
   return {};
 }
 
-verdict space_to_batch(const shape& x, ints block_shape, ints paddings, shape& result) {
-  if (const verdict problem = check_blocks(x, block_shape, "paddings", paddings); !problem.empty()) return problem;
+problem space_to_batch(const shape& x, ints block_shape, ints paddings, shape& result) {
+  if (const problem found = check_blocks(x, block_shape, "paddings", paddings)) return found;
   shape gathered = x;
   wide batch = x[0];
   for (size_t i = 2; i < x.rank; ++i) {
     const int64_t factor = block_shape[i - 2];
     const wide size = wide{x[i]} + paddings[2 * i - 4] + paddings[2 * i - 3];
-    if (x[i] >= 0 && size % factor != 0) return "size " + std::to_string(narrow(size)) + " can't be cut into blocks of " + std::to_string(factor);
+    if (x[i] >= 0 && size % factor != 0)
+      return "size " + std::to_string(narrow(size)) + " can't be cut into blocks of " + std::to_string(factor);
     gathered[i] = x[i] < 0 ? shape::unknown : narrow(size / factor);
     batch = narrow(batch * factor);
   }
@@ -349,7 +358,7 @@ verdict space_to_batch(const shape& x, ints block_shape, ints paddings, shape& r
 
 // --- Made from numbers
 
-verdict fill(ints sizes, shape& result) {
+problem fill(ints sizes, shape& result) {
   if (sizes.size() > shape::capacity) return std::string(too_many_dimensions);
   shape filled;
   for (size_t i = 0; i < sizes.size(); ++i) {
@@ -360,7 +369,7 @@ verdict fill(ints sizes, shape& result) {
   return {};
 }
 
-verdict one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result) {
+problem one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result) {
   if (indices.rank == shape::capacity) return std::string(too_many_dimensions);
   const size_t rank = indices.rank + size_t{1};
   const auto at = find_axis(axis, rank);
@@ -385,17 +394,17 @@ std::optional<int64_t> range_length(float start, float end, float step) {
   return static_cast<int64_t>(steps);
 }
 
-verdict shape_of(const shape& x, shape& result) {
+problem shape_of(const shape& x, shape& result) {
   result = {x.rank};
   return {};
 }
 
-verdict non_zero(const shape& x, shape& result) {
+problem non_zero(const shape& x, shape& result) {
   result = {shape::unknown, x.rank};
   return {};
 }
 
-verdict random_categorical(const shape& x, int64_t size, shape& result) {
+problem random_categorical(const shape& x, int64_t size, shape& result) {
   if (x.rank == 0) return "x has no dimensions";
   if (size < 0) return "size is " + std::to_string(size);
   shape drawn = x;

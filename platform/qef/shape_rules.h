@@ -48,7 +48,12 @@ class ints {
 
 namespace shape_rules {
 
-using verdict = std::string;                    // empty: good
+// What does not fit; empty, and false, when all is good.
+struct problem : std::string {
+  using std::string::string;
+  problem(std::string text) : std::string(std::move(text)) {}
+  explicit operator bool() const { return !empty(); }
+};
 using shapes = std::span<const shape>;
 using text = std::string_view;
 
@@ -62,132 +67,132 @@ constexpr std::optional<size_t> find_axis(int64_t axis, size_t rank) {
 int64_t count(std::span<const int64_t> sizes);
 
 // Elementwise
-verdict join(shapes operands, shape& result);                              // broadcasting from the right
-verdict binary(const shape& x, const shape& y, shape& result);
-verdict select(const shape& cond, const shape& a, const shape& b, shape& result);
-verdict same(const shape& x, shape& result);
-verdict same_along_axis(const shape& x, int64_t axis, shape& result);      // softmax, cumsum, argsort
-verdict prelu(const shape& x, const shape& alpha, shape& result);
-verdict softplus_parametric(const shape& x, const shape& alpha, const shape& beta, shape& result);
-verdict band_part(const shape& x, shape& result);
+problem join(shapes operands, shape& result);                              // broadcasting from the right
+problem binary(const shape& x, const shape& y, shape& result);
+problem select(const shape& cond, const shape& a, const shape& b, shape& result);
+problem same(const shape& x, shape& result);
+problem same_along_axis(const shape& x, int64_t axis, shape& result);      // softmax, cumsum, argsort
+problem prelu(const shape& x, const shape& alpha, shape& result);
+problem softplus_parametric(const shape& x, const shape& alpha, const shape& beta, shape& result);
+problem band_part(const shape& x, shape& result);
 
 // Changes of rank and order
-verdict squeeze(const shape& x, ints axes, shape& result);                 // declared without axes
-verdict expand_dims(const shape& x, ints axes, shape& result);             // the same
-verdict flatten2d(const shape& x, int64_t axis, shape& result);
-verdict reshape(const shape& x, ints target, shape& result);
-verdict reshape_like(const shape& x, shape& result);                       // declared
-verdict transpose(const shape& x, ints perm, shape& result);
-verdict reverse(const shape& x, ints axes, shape& result);                 // all axes without a list
-verdict reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis, shape& result);
+problem squeeze(const shape& x, ints axes, shape& result);                 // declared without axes
+problem expand_dims(const shape& x, ints axes, shape& result);             // the same
+problem flatten2d(const shape& x, int64_t axis, shape& result);
+problem reshape(const shape& x, ints target, shape& result);
+problem reshape_like(const shape& x, shape& result);                       // declared
+problem transpose(const shape& x, ints perm, shape& result);
+problem reverse(const shape& x, ints axes, shape& result);                 // all axes without a list
+problem reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis, shape& result);
 
 // Windows. `pad` holds two amounts per spatial dimension. Where a pad type is unknown, a declared size stays: whoever
 // compiles the operator refuses it by name
-verdict conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
+problem conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
              ints pad, int64_t groups, shape& result);
-verdict conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
+problem conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
                        text pad_type, ints pad, int64_t groups, ints output_shape, shape& result);
 // One result per gradient asked for: of x, of the weight, of the bias.
-verdict conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
+problem conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
                   bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
                   std::span<shape> results);
 // A declared size stays where that of x is known: the pads are fitted to it.
-verdict pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode, shape& result);
+problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode, shape& result);
 
 // Products
-verdict linear(const shape& x, const shape& weight, const shape* bias, shape& result);
-verdict matmul(const shape& x, const shape& y, bool transpose_x, bool transpose_y, shape& result);
-verdict einsum(shapes values, text equation, shape& result);
-verdict scaled_dot_product_attention(const shape& query, const shape& key, const shape& value, const shape* attn_mask,
+problem linear(const shape& x, const shape& weight, const shape* bias, shape& result);
+problem matmul(const shape& x, const shape& y, bool transpose_x, bool transpose_y, shape& result);
+problem einsum(shapes values, text equation, shape& result);
+problem scaled_dot_product_attention(const shape& query, const shape& key, const shape& value, const shape* attn_mask,
                                      shape& result);
 
 // Normalization and reductions
-verdict batch_norm(const shape& x, const shape& mean, const shape& variance, const shape* gamma, const shape* beta,
+problem batch_norm(const shape& x, const shape& mean, const shape& variance, const shape* gamma, const shape* beta,
                    shape& result);
-verdict instance_norm(const shape& x, const shape* gamma, const shape* beta, shape& result);
-verdict layer_norm(const shape& x, const shape* gamma, const shape* beta, ints axes, shape& result);
-verdict local_response_norm(const shape& x, int64_t size, shape& result);
-verdict reduce(const shape& x, ints axes, bool keep_dims, shape& result);
-verdict reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result);
-verdict topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results);
+problem instance_norm(const shape& x, const shape* gamma, const shape* beta, shape& result);
+problem layer_norm(const shape& x, const shape* gamma, const shape* beta, ints axes, shape& result);
+problem local_response_norm(const shape& x, int64_t size, shape& result);
+problem reduce(const shape& x, ints axes, bool keep_dims, shape& result);
+problem reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result);
+problem topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results);
 
 // Images
-verdict crop(const shape& x, ints crop_height, ints crop_width, shape& result);
-verdict upsample(const shape& x, double scale_factor_height, double scale_factor_width, shape& result);
-verdict resize_to(const shape& x, int64_t target_size_height, int64_t target_size_width, shape& result);
-verdict resize(const shape& x, ints target, int64_t resized_dims, shape& result);
-verdict crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
+problem crop(const shape& x, ints crop_height, ints crop_width, shape& result);
+problem upsample(const shape& x, double scale_factor_height, double scale_factor_width, shape& result);
+problem resize_to(const shape& x, int64_t target_size_height, int64_t target_size_width, shape& result);
+problem resize(const shape& x, ints target, int64_t resized_dims, shape& result);
+problem crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
                     int64_t target_height, int64_t target_width, shape& result);
-verdict resample(const shape& x, const shape& coordinates, shape& result);
+problem resample(const shape& x, const shape& coordinates, shape& result);
 // A size of 0 is that of x.
-verdict affine(const shape& x, const shape& transform_matrix, int64_t output_height, int64_t output_width,
+problem affine(const shape& x, const shape& transform_matrix, int64_t output_height, int64_t output_width,
                shape& result);
-verdict non_maximum_suppression(const shape& boxes, const shape& scores, int64_t max_boxes, bool has_score_threshold,
+problem non_maximum_suppression(const shape& boxes, const shape& scores, int64_t max_boxes, bool has_score_threshold,
                                 std::span<shape> results);
 
 // Indexed
-verdict gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result);
-verdict gather_along_axis(const shape& x, const shape& indices, int64_t axis, shape& result);
-verdict gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result);
-verdict scatter(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result);
-verdict scatter_along_axis(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result);
-verdict scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result);
+problem gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result);
+problem gather_along_axis(const shape& x, const shape& indices, int64_t axis, shape& result);
+problem gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result);
+problem scatter(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result);
+problem scatter_along_axis(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result);
+problem scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result);
 
 // Slices. Masks hold a truth value per axis
-verdict slice_by_index(const shape& x, ints begin, ints end, ints stride, ints begin_mask, ints end_mask,
+problem slice_by_index(const shape& x, ints begin, ints end, ints stride, ints begin_mask, ints end_mask,
                        ints squeeze_mask, shape& result);
-verdict slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
+problem slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
                      ints end_mask, ints squeeze_mask, shape& result);
-verdict slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints end, ints stride, ints begin_mask,
+problem slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints end, ints stride, ints begin_mask,
                             ints end_mask, ints squeeze_mask, shape& result);
-verdict slice_by_size(const shape& x, ints begin, ints size, shape& result);
-verdict slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result);
+problem slice_by_size(const shape& x, ints begin, ints size, shape& result);
+problem slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result);
 // Equal pieces without sizes; num_splits, when given, is the number of results.
-verdict split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
+problem split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
               std::span<shape> results);
-verdict sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result);
+problem sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result);
 
 // Joining, repeating, padding
-verdict concat(shapes values, int64_t axis, bool interleave, shape& result);
-verdict stack(shapes values, int64_t axis, shape& result);
-verdict tile(const shape& x, ints reps, shape& result);
-verdict pad(const shape& x, ints amounts, shape& result);
-verdict depth_to_space(const shape& x, int64_t factor, shape& result);     // pixel_shuffle too
-verdict space_to_depth(const shape& x, int64_t factor, shape& result);     // pixel_unshuffle too
-verdict batch_to_space(const shape& x, ints block_shape, ints crops, shape& result);
-verdict space_to_batch(const shape& x, ints block_shape, ints paddings, shape& result);
+problem concat(shapes values, int64_t axis, bool interleave, shape& result);
+problem stack(shapes values, int64_t axis, shape& result);
+problem tile(const shape& x, ints reps, shape& result);
+problem pad(const shape& x, ints amounts, shape& result);
+problem depth_to_space(const shape& x, int64_t factor, shape& result);     // pixel_shuffle too
+problem space_to_depth(const shape& x, int64_t factor, shape& result);     // pixel_unshuffle too
+problem batch_to_space(const shape& x, ints block_shape, ints crops, shape& result);
+problem space_to_batch(const shape& x, ints block_shape, ints paddings, shape& result);
 
 // Made from numbers
-verdict fill(ints sizes, shape& result);
-verdict one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result);
+problem fill(ints sizes, shape& result);
+problem one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result);
 // The number of elements from start towards end; none for a range that never gets there.
 std::optional<int64_t> range_length(int64_t start, int64_t end, int64_t step);
 std::optional<int64_t> range_length(float start, float end, float step);
-verdict shape_of(const shape& x, shape& result);
-verdict non_zero(const shape& x, shape& result);
-verdict random_categorical(const shape& x, int64_t size, shape& result);
+problem shape_of(const shape& x, shape& result);
+problem non_zero(const shape& x, shape& result);
+problem random_categorical(const shape& x, int64_t size, shape& result);
 
 // Recurrent layers; `gates` is 1, 3 or 4. Results: the sequence, the last hidden state, of lstm the last cell state
-verdict recurrent(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
+problem recurrent(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
                   const shape* bias, const shape* input_bias, int64_t gates, bool output_sequence,
                   std::span<shape> results);
 struct lstm_weights { const shape *ih, *hh, *bias; };                      // null: not given
-verdict lstm(const shape& x, const shape& initial_h, const shape& initial_c, const lstm_weights& forward,
+problem lstm(const shape& x, const shape& initial_h, const shape& initial_c, const lstm_weights& forward,
              const lstm_weights& backward, bool bidirectional, bool output_sequence, std::span<shape> results);
 
 // Quantized data
-verdict quantize(const shape& input, const shape& scale, const shape* zero_point, std::optional<int64_t> axis,
+problem quantize(const shape& input, const shape& scale, const shape* zero_point, std::optional<int64_t> axis,
                  shape& result);
-verdict constexpr_blockwise_shift_scale(const shape& data, const shape& scale, const shape* offset, shape& result);
-verdict constexpr_affine_dequantize(const shape& data, const shape& zero_point, const shape& scale, int64_t axis,
+problem constexpr_blockwise_shift_scale(const shape& data, const shape& scale, const shape* offset, shape& result);
+problem constexpr_affine_dequantize(const shape& data, const shape& zero_point, const shape& scale, int64_t axis,
                                     shape& result);
-verdict constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
+problem constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
                                shape& result);
 // Declared. The mask holds a bit per element, in elements of `mask_width` bits.
-verdict constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, shape& result);
+problem constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, shape& result);
 // Results: packed values, scale and, when there are three, zero point. A group size of 0 is the whole axis.
-verdict kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results);
-verdict kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits, int64_t group_size,
+problem kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results);
+problem kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits, int64_t group_size,
                         int64_t axis, ints output_shape, shape& result);
 
 }  // namespace shape_rules

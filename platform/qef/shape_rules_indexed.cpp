@@ -6,32 +6,34 @@ namespace QEF::shape_rules {
 namespace {
 
 // A second operand must have the sizes that the operator works out for it.
-verdict must_be(text name, const shape& found, const shape& wanted) {
+problem must_be(text name, const shape& found, const shape& wanted) {
   if (std::ranges::equal(found.sizes(), wanted.sizes(), may_equal)) return {};
   return wrong_rank(name, found, print(wanted));
 }
 
-template <class... Parameters> verdict scatter_like(verdict (*gather)(Parameters...), const shape& data,
+template <class... Parameters> problem scatter_like(problem (*gather)(Parameters...), const shape& data,
                                                     const shape& updates, shape& result, auto... arguments) {
   shape wanted;
-  if (const verdict problem = gather(data, arguments..., wanted); !problem.empty()) return problem;
-  if (const verdict problem = must_be("updates", updates, wanted); !problem.empty()) return problem;
+  if (const problem found = gather(data, arguments..., wanted)) return found;
+  if (const problem found = must_be("updates", updates, wanted)) return found;
   return same(data, result);
 }
 
 }  // namespace
 
-verdict gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result) {
+problem gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result) {
   const auto at = find_axis(axis, x.rank);
   if (!at) return outside("axis", axis, x.rank);
   if (batch_dims < 0 || batch_dims > static_cast<int64_t>(*at) || batch_dims > indices.rank)
-    return "batch_dims " + std::to_string(batch_dims) + " goes beyond axis " + std::to_string(*at) + " or indices " + print(indices);
+    return "batch_dims " + std::to_string(batch_dims) + " goes beyond axis " + std::to_string(*at) + " or indices " +
+           print(indices);
   const size_t batch = static_cast<size_t>(batch_dims);
   shape gathered;
   bool fits = true;
   for (size_t i = 0; i < *at; ++i) fits &= gathered.add(x[i]);
   for (size_t i = 0; i < batch; ++i)
-    if (!may_equal(x[i], indices[i])) return "the first " + std::to_string(batch) + " sizes of " + print(x) + " and " + print(indices) + " differ";
+    if (!may_equal(x[i], indices[i]))
+      return "the first " + std::to_string(batch) + " sizes of " + print(x) + " and " + print(indices) + " differ";
   for (size_t i = batch; i < indices.rank; ++i) fits &= gathered.add(indices[i]);
   for (size_t i = *at + 1; i < x.rank; ++i) fits &= gathered.add(x[i]);
   if (!fits) return std::string(too_many_dimensions);
@@ -39,7 +41,7 @@ verdict gather(const shape& x, const shape& indices, int64_t axis, int64_t batch
   return {};
 }
 
-verdict gather_along_axis(const shape& x, const shape& indices, int64_t axis, shape& result) {
+problem gather_along_axis(const shape& x, const shape& indices, int64_t axis, shape& result) {
   const auto at = find_axis(axis, x.rank);
   if (!at) return outside("axis", axis, x.rank);
   bool fits = indices.rank == x.rank;
@@ -48,7 +50,7 @@ verdict gather_along_axis(const shape& x, const shape& indices, int64_t axis, sh
   return same(indices, result);
 }
 
-verdict gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result) {
+problem gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result) {
   if (batch_dims < 0 || batch_dims >= indices.rank || batch_dims > x.rank)
     return "batch_dims " + std::to_string(batch_dims) + " goes beyond " + print(x) + " or indices " + print(indices);
   const size_t batch = static_cast<size_t>(batch_dims), last = indices.rank - size_t{1};
@@ -59,7 +61,8 @@ verdict gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shap
   shape gathered;
   bool fits = true;
   for (size_t i = 0; i < batch; ++i) {
-    if (!may_equal(x[i], indices[i])) return "the first " + std::to_string(batch) + " sizes of " + print(x) + " and " + print(indices) + " differ";
+    if (!may_equal(x[i], indices[i]))
+      return "the first " + std::to_string(batch) + " sizes of " + print(x) + " and " + print(indices) + " differ";
     fits &= gathered.add(x[i]);
   }
   for (size_t i = batch; i < last; ++i) fits &= gathered.add(indices[i]);
@@ -69,27 +72,28 @@ verdict gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shap
   return {};
 }
 
-verdict scatter(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
+problem scatter(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
   return scatter_like(gather, data, updates, result, indices, axis, int64_t{0});
 }
 
-verdict scatter_along_axis(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
+problem scatter_along_axis(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
   return scatter_like(gather_along_axis, data, updates, result, indices, axis);
 }
 
-verdict scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result) {
+problem scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result) {
   return scatter_like(gather_nd, data, updates, result, indices, int64_t{0});
 }
 
 // --- Slices
 
-verdict slice_by_index(const shape& x, ints begin, ints end, ints stride, ints begin_mask, ints end_mask,
+problem slice_by_index(const shape& x, ints begin, ints end, ints stride, ints begin_mask, ints end_mask,
                        ints squeeze_mask, shape& result) {
   const struct { text name; ints list; } lists[] = {{"begin", begin}, {"end", end}, {"stride", stride},
       {"begin_mask", begin_mask}, {"end_mask", end_mask}, {"squeeze_mask", squeeze_mask}};
   for (const auto& [name, list] : lists)
     if (list.given() && list.size() != x.rank)
-      return std::string(name) + " has " + std::to_string(list.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
+      return std::string(name) + " has " + std::to_string(list.size()) + " entries, x " + std::to_string(x.rank) +
+             " dimensions";
 
   shape sliced;
   for (size_t i = 0; i < x.rank; ++i) {
@@ -100,39 +104,41 @@ verdict slice_by_index(const shape& x, ints begin, ints end, ints stride, ints b
     if (squeezed) {
       const int64_t index = from_end == 1 ? 0 : begin[i];
       if (index != at_run_time && from_end != at_run_time && x[i] >= 0 && !slice_rules::single(x[i], index))
-        return "index " + std::to_string(index) + " lies outside the " + print(x[i]) + " of dimension " + std::to_string(i);
+        return "index " + std::to_string(index) + " lies outside the " + print(x[i]) + " of dimension " +
+               std::to_string(i);
       continue;
     }
     const auto at_end_or = [](int64_t mask, int64_t value) { return mask == 1 ? slice_rules::bound() : value; };
     const bool known = x[i] >= 0 && step != at_run_time && from_end != at_run_time && to_end != at_run_time &&
                        (from_end || begin[i] != at_run_time) && (to_end || end[i] != at_run_time);
-    sliced.add(known ? slice_rules::by_index(x[i], at_end_or(from_end, begin[i]), at_end_or(to_end, end[i]), step)->count
-                     : shape::unknown);
+    sliced.add(known
+                   ? slice_rules::by_index(x[i], at_end_or(from_end, begin[i]), at_end_or(to_end, end[i]), step)->count
+                   : shape::unknown);
   }
   result = sliced;
   return {};
 }
 
-verdict slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
+problem slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
                      ints end_mask, ints squeeze_mask, shape& result) {
   shape wanted;
-  verdict problem = slice_by_index(x, begin, end, stride, begin_mask, end_mask, squeeze_mask, wanted);
-  if (problem.empty()) problem = must_be("update", update, wanted);
-  return problem.empty() ? same(x, result) : problem;
+  problem found = slice_by_index(x, begin, end, stride, begin_mask, end_mask, squeeze_mask, wanted);
+  if (!found) found = must_be("update", update, wanted);
+  return found ? found : same(x, result);
 }
 
-verdict slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints end, ints stride, ints begin_mask,
+problem slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints end, ints stride, ints begin_mask,
                             ints end_mask, ints squeeze_mask, shape& result) {
   shape wanted;
-  verdict problem = slice_by_index(x, begin, end, stride, begin_mask, end_mask, squeeze_mask, wanted);
-  if (problem.empty()) problem = must_be("dy", dy, wanted);
-  return problem.empty() ? same(x, result) : problem;
+  problem found = slice_by_index(x, begin, end, stride, begin_mask, end_mask, squeeze_mask, wanted);
+  if (!found) found = must_be("dy", dy, wanted);
+  return found ? found : same(x, result);
 }
 
-verdict slice_by_size(const shape& x, ints begin, ints size, shape& result) {
+problem slice_by_size(const shape& x, ints begin, ints size, shape& result) {
   if (begin.size() != x.rank || size.size() != x.rank)
-    return "begin and size need " + std::to_string(x.rank) + " entries, they have " + std::to_string(begin.size()) + " and " +
-           std::to_string(size.size());
+    return "begin and size need " + std::to_string(x.rank) + " entries, they have " + std::to_string(begin.size()) +
+           " and " + std::to_string(size.size());
   shape sliced;
   for (size_t i = 0; i < x.rank; ++i) {
     const int64_t first = begin[i], n = size[i];
@@ -151,24 +157,27 @@ verdict slice_by_size(const shape& x, ints begin, ints size, shape& result) {
   return {};
 }
 
-verdict slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result) {
+problem slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result) {
   shape wanted;
-  verdict problem = slice_by_size(x, begin, size, wanted);
-  if (problem.empty()) problem = must_be("dy", dy, wanted);
-  return problem.empty() ? same(x, result) : problem;
+  problem found = slice_by_size(x, begin, size, wanted);
+  if (!found) found = must_be("dy", dy, wanted);
+  return found ? found : same(x, result);
 }
 
-verdict split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
+problem split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
               std::span<shape> results) {
   const auto at = find_axis(axis, x.rank);
   const int64_t pieces = static_cast<int64_t>(results.size()), whole = at ? x[*at] : 0;
   if (!at) return outside("axis", axis, x.rank);
-  if (num_splits && *num_splits != pieces) return "num_splits is " + std::to_string(*num_splits) + ", there are " + std::to_string(pieces) + " results";
+  if (num_splits && *num_splits != pieces)
+    return "num_splits is " + std::to_string(*num_splits) + ", there are " + std::to_string(pieces) + " results";
   if (!split_sizes.given()) {
     if (!num_splits) return "num_splits or split_sizes is needed";
-    if (whole >= 0 && whole % pieces != 0) return "size " + print(whole) + " can't be cut into " + std::to_string(pieces) + " equal pieces";
+    if (whole >= 0 && whole % pieces != 0)
+      return "size " + print(whole) + " can't be cut into " + std::to_string(pieces) + " equal pieces";
   } else if (split_sizes.size() != results.size()) {
-    return "split_sizes has " + std::to_string(split_sizes.size()) + " entries, there are " + std::to_string(pieces) + " results";
+    return "split_sizes has " + std::to_string(split_sizes.size()) + " entries, there are " + std::to_string(pieces) +
+           " results";
   }
   wide total = 0;
   for (size_t i = 0; split_sizes.given() && i < results.size(); ++i) {
@@ -176,7 +185,8 @@ verdict split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, i
     total += split_sizes[i];
   }
   if (split_sizes.given() && whole >= 0 && total != whole)
-    return "split_sizes add up to " + std::to_string(narrow(total)) + ", dimension " + std::to_string(*at) + " has size " + print(whole);
+    return "split_sizes add up to " + std::to_string(narrow(total)) + ", dimension " + std::to_string(*at) +
+           " has size " + print(whole);
   for (size_t i = 0; i < results.size(); ++i) {
     results[i] = x;
     results[i][*at] = whole < 0 ? shape::unknown : split_sizes.given() ? split_sizes[i] : whole / pieces;
@@ -184,7 +194,7 @@ verdict split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, i
   return {};
 }
 
-verdict sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result) {
+problem sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result) {
   const auto at = find_axis(axis, x.rank);
   if (!at) return outside("axis", axis, x.rank);
   if (x.rank == shape::capacity) return std::string(too_many_dimensions);

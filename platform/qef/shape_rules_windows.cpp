@@ -18,12 +18,14 @@ struct windows {
   bool custom() const { return pad_type == "custom"; }
   bool known() const { return same() || custom() || pad_type == "valid"; }
 
-  verdict check(size_t spatial) const {
+  problem check(size_t spatial) const {
     const struct { text name; ints list; size_t count; int64_t least; } lists[] = {
         {"strides", strides, spatial, 1}, {"dilations", dilations, spatial, 1}, {"pad", pad, 2 * spatial, 0}};
     for (const auto& [name, list, count, least] : lists) {
       if (!list.given()) continue;
-      if (list.size() != count) return std::string(name) + " has " + std::to_string(list.size()) + " entries, " + std::to_string(count) + " are needed";
+      if (list.size() != count)
+        return std::string(name) + " has " + std::to_string(list.size()) + " entries, " + std::to_string(count) +
+               " are needed";
       for (size_t i = 0; i < count; ++i)
         if (list[i] < least) return std::string(name) + " holds " + std::to_string(list[i]);
     }
@@ -36,13 +38,13 @@ constexpr int64_t divide_up(int64_t n, int64_t by) { return n / by + (n % by != 
 // The number of elements that a window of k elements spans.
 wide extent(int64_t k, int64_t dilation) { return k == 0 ? 0 : (wide{k} - 1) * dilation + 1; }
 
-verdict check_weight(const shape& x, const shape& weight, text wanted) {
+problem check_weight(const shape& x, const shape& weight, text wanted) {
   if (x.rank < 2) return wrong_rank("x", x, "[N, C, ...]");
   if (weight.rank != x.rank) return wrong_rank("weight", weight, wanted);
   return {};
 }
 
-verdict check_bias(const shape* bias, int64_t outputs) {
+problem check_bias(const shape* bias, int64_t outputs) {
   if (bias && !may_equal(count(bias->sizes()), outputs)) return wrong_rank("bias", *bias, "[" + print(outputs) + "]");
   return {};
 }
@@ -53,17 +55,19 @@ std::string does_not_fit(int64_t k, int64_t n) {
 
 }  // namespace
 
-verdict conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
+problem conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
              ints pad, int64_t groups, shape& result) {
   const windows window{strides, dilations, pad, pad_type};
-  verdict problem = check_weight(x, weight, "[O, C / groups, ...] for x " + print(x));
-  if (problem.empty()) problem = window.check(x.rank - size_t{2});
-  if (problem.empty()) problem = check_bias(bias, weight[0]);
-  if (!problem.empty()) return problem;
+  problem found = check_weight(x, weight, "[O, C / groups, ...] for x " + print(x));
+  if (!found) found = window.check(x.rank - size_t{2});
+  if (!found) found = check_bias(bias, weight[0]);
+  if (found) return found;
   if (groups < 1) return "groups is " + std::to_string(groups);
   if (x[1] >= 0 && weight[1] >= 0 && wide{weight[1]} * groups != x[1])
-    return "x has " + print(x[1]) + " channels, weight " + print(weight[1]) + " for each of " + std::to_string(groups) + " groups";
-  if (weight[0] >= 0 && weight[0] % groups != 0) return print(weight[0]) + " outputs can't be shared by " + std::to_string(groups) + " groups";
+    return "x has " + print(x[1]) + " channels, weight " + print(weight[1]) + " for each of " + std::to_string(groups) +
+           " groups";
+  if (weight[0] >= 0 && weight[0] % groups != 0)
+    return print(weight[0]) + " outputs can't be shared by " + std::to_string(groups) + " groups";
 
   shape out{x[0], weight[0]};
   for (size_t i = 2; i < x.rank; ++i) {
@@ -84,20 +88,21 @@ verdict conv(const shape& x, const shape& weight, const shape* bias, ints stride
   return {};
 }
 
-verdict conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
+problem conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
                        text pad_type, ints pad, int64_t groups, ints output_shape, shape& result) {
   const windows window{strides, dilations, pad, pad_type};
-  verdict problem = check_weight(x, weight, "[C, O / groups, ...] for x " + print(x));
-  if (problem.empty()) problem = window.check(x.rank - size_t{2});
-  if (!problem.empty()) return problem;
+  problem found = check_weight(x, weight, "[C, O / groups, ...] for x " + print(x));
+  if (!found) found = window.check(x.rank - size_t{2});
+  if (found) return found;
   if (groups < 1) return "groups is " + std::to_string(groups);
   if (!may_equal(x[1], weight[0])) return "x has " + print(x[1]) + " channels, weight " + print(weight[0]);
-  if (x[1] >= 0 && x[1] % groups != 0) return print(x[1]) + " channels can't be shared by " + std::to_string(groups) + " groups";
+  if (x[1] >= 0 && x[1] % groups != 0)
+    return print(x[1]) + " channels can't be shared by " + std::to_string(groups) + " groups";
   const int64_t outputs = weight[1] < 0 ? shape::unknown : narrow(wide{weight[1]} * groups);
-  problem = check_bias(bias, outputs);
-  if (!problem.empty()) return problem;
+  if (const problem wrong = check_bias(bias, outputs)) return wrong;
   if (output_shape.given() && output_shape.size() != x.rank)
-    return "output_shape has " + std::to_string(output_shape.size()) + " entries, " + std::to_string(x.rank) + " are needed";
+    return "output_shape has " + std::to_string(output_shape.size()) + " entries, " + std::to_string(x.rank) +
+           " are needed";
 
   shape out{x[0], outputs};
   for (size_t i = 2; i < x.rank; ++i) {
@@ -123,14 +128,15 @@ verdict conv_transpose(const shape& x, const shape& weight, const shape* bias, i
   return {};
 }
 
-verdict conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
+problem conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
                   bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
                   std::span<shape> results) {
   shape forward = dy;
-  if (const verdict problem = conv(x, weight, nullptr, strides, dilations, pad_type, pad, groups, forward); !problem.empty()) return problem;
+  if (const problem found = conv(x, weight, nullptr, strides, dilations, pad_type, pad, groups, forward)) return found;
   if (!std::ranges::equal(forward.sizes(), dy.sizes(), may_equal)) return wrong_rank("dy", dy, print(forward));
   const size_t enabled = size_t{has_input_grad} + has_weight_grad + has_bias_grad;
-  if (results.size() != enabled) return std::to_string(enabled) + " gradients are enabled, there are " + std::to_string(results.size()) + " results";
+  if (results.size() != enabled)
+    return std::to_string(enabled) + " gradients are enabled, there are " + std::to_string(results.size()) + " results";
   size_t next = 0;
   if (has_input_grad) results[next++] = x;
   if (has_weight_grad) results[next++] = weight;
@@ -138,12 +144,14 @@ verdict conv_grad(const shape& dy, const shape& x, const shape& weight, bool has
   return {};
 }
 
-verdict pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode, shape& result) {
+problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode, shape& result) {
   const windows window{strides, {}, pad, pad_type};
   if (x.rank < 3) return wrong_rank("x", x, "[N, C, ...] with something to pool");
   const size_t spatial = x.rank - size_t{2};
-  if (const verdict problem = window.check(spatial); !problem.empty()) return problem;
-  if (kernel_sizes.size() != spatial) return "kernel_sizes has " + std::to_string(kernel_sizes.size()) + " entries, " + std::to_string(spatial) + " are needed";
+  if (const problem found = window.check(spatial)) return found;
+  if (kernel_sizes.size() != spatial)
+    return "kernel_sizes has " + std::to_string(kernel_sizes.size()) + " entries, " + std::to_string(spatial) +
+           " are needed";
 
   shape out{x[0], x[1]};
   for (size_t i = 0; i < spatial; ++i) {
@@ -172,13 +180,18 @@ verdict pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, int
 
 // --- Images
 
-verdict crop(const shape& x, ints crop_height, ints crop_width, shape& result) {
+problem crop(const shape& x, ints crop_height, ints crop_width, shape& result) {
   if (x.rank < 2) return wrong_rank("x", x, "an image");
   shape cropped = x;
-  const struct { text name; ints amounts; size_t at; } sides[] = {{"crop_height", crop_height, x.rank - size_t{2}}, {"crop_width", crop_width, x.rank - size_t{1}}};
+  const struct {
+    text name;
+    ints amounts;
+    size_t at;
+  } sides[] = {{"crop_height", crop_height, x.rank - size_t{2}}, {"crop_width", crop_width, x.rank - size_t{1}}};
   for (const auto& [name, amounts, at] : sides) {
     if (amounts.size() != 2) return std::string(name) + " needs 2 amounts";
-    if (amounts[0] < 0 || amounts[1] < 0) return std::string(name) + " holds " + std::to_string(std::min(amounts[0], amounts[1]));
+    if (amounts[0] < 0 || amounts[1] < 0)
+      return std::string(name) + " holds " + std::to_string(std::min(amounts[0], amounts[1]));
     if (x[at] < 0) continue;
     const wide left = wide{x[at]} - amounts[0] - amounts[1];
     if (left < 0) return std::string(name) + " takes more than the " + print(x[at]) + " that there are";
@@ -188,7 +201,7 @@ verdict crop(const shape& x, ints crop_height, ints crop_width, shape& result) {
   return {};
 }
 
-static verdict with_image_size(const shape& x, int64_t height, int64_t width, shape& result) {
+static problem with_image_size(const shape& x, int64_t height, int64_t width, shape& result) {
   if (x.rank < 2) return wrong_rank("x", x, "an image");
   shape sized = x;
   sized[x.rank - size_t{2}] = height < 0 ? shape::unknown : height;
@@ -197,7 +210,7 @@ static verdict with_image_size(const shape& x, int64_t height, int64_t width, sh
   return {};
 }
 
-verdict upsample(const shape& x, double scale_factor_height, double scale_factor_width, shape& result) {
+problem upsample(const shape& x, double scale_factor_height, double scale_factor_width, shape& result) {
   if (x.rank < 2) return wrong_rank("x", x, "an image");
   if (!(scale_factor_height > 0 && scale_factor_width > 0)) return "the scale factors must be above 0";
   const auto scaled = [](int64_t n, double factor) {
@@ -208,12 +221,12 @@ verdict upsample(const shape& x, double scale_factor_height, double scale_factor
                          scaled(x[x.rank - size_t{1}], scale_factor_width), result);
 }
 
-verdict resize_to(const shape& x, int64_t target_size_height, int64_t target_size_width, shape& result) {
+problem resize_to(const shape& x, int64_t target_size_height, int64_t target_size_width, shape& result) {
   if (target_size_height < 1 || target_size_width < 1) return "the target sizes must be 1 or more";
   return with_image_size(x, target_size_height, target_size_width, result);
 }
 
-verdict resize(const shape& x, ints target, int64_t resized_dims, shape& result) {
+problem resize(const shape& x, ints target, int64_t resized_dims, shape& result) {
   if (x.rank < 2) return wrong_rank("x", x, "an image");
   if (target.size() < 2) return "shape needs 2 values or more";
   if (resized_dims < 0 || resized_dims > x.rank || resized_dims > static_cast<int64_t>(target.size()))
@@ -228,25 +241,27 @@ verdict resize(const shape& x, ints target, int64_t resized_dims, shape& result)
   return {};
 }
 
-verdict crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
+problem crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
                     int64_t target_height, int64_t target_width, shape& result) {
   if (x.rank != 4) return wrong_rank("x", x, "[B, C, H, W]");
   if (target_height < 1 || target_width < 1) return "the target sizes must be 1 or more";
   if (roi) {
     const shape& r = *roi;
-    if (r.rank != 5 || !may_equal(r[1], 1) || (r[2] >= 0 && r[2] != 4 && r[2] != 5) || !may_equal(r[3], 1) || !may_equal(r[4], 1))
+    if (r.rank != 5 || !may_equal(r[1], 1) || (r[2] >= 0 && r[2] != 4 && r[2] != 5) || !may_equal(r[3], 1) ||
+        !may_equal(r[4], 1))
       return wrong_rank("roi", r, "[n, 1, 4 or 5, 1, 1]");
     result = {r[0], r[2] < 0 ? shape::unknown : r[2] == 5 ? 1 : x[0], x[1], target_height, target_width};
     return {};
   }
   if (!boxes || !box_indices) return "roi, or boxes and box_indices, are needed";
   if (boxes->rank != 2 || !may_equal((*boxes)[1], 4)) return wrong_rank("boxes", *boxes, "[n, 4]");
-  if (box_indices->rank != 1 || !may_equal((*box_indices)[0], (*boxes)[0])) return wrong_rank("box_indices", *box_indices, "[" + print((*boxes)[0]) + "]");
+  if (box_indices->rank != 1 || !may_equal((*box_indices)[0], (*boxes)[0]))
+    return wrong_rank("box_indices", *box_indices, "[" + print((*boxes)[0]) + "]");
   result = {common((*boxes)[0], (*box_indices)[0]), x[1], target_height, target_width};
   return {};
 }
 
-verdict resample(const shape& x, const shape& coordinates, shape& result) {
+problem resample(const shape& x, const shape& coordinates, shape& result) {
   if (x.rank != 4) return wrong_rank("x", x, "[N, C, H, W]");
   if (coordinates.rank != 4 || !may_equal(coordinates[0], x[0]) || !may_equal(coordinates[3], 2))
     return wrong_rank("coordinates", coordinates, "[" + print(x[0]) + ", h, w, 2]");
@@ -254,7 +269,7 @@ verdict resample(const shape& x, const shape& coordinates, shape& result) {
   return {};
 }
 
-verdict affine(const shape& x, const shape& transform_matrix, int64_t output_height, int64_t output_width,
+problem affine(const shape& x, const shape& transform_matrix, int64_t output_height, int64_t output_width,
                shape& result) {
   if (x.rank != 4) return wrong_rank("x", x, "[N, C, H, W]");
   if (transform_matrix.rank != 2 || transform_matrix[0] == 0 || !may_equal(transform_matrix[1], 6))
@@ -264,16 +279,18 @@ verdict affine(const shape& x, const shape& transform_matrix, int64_t output_hei
   return {};
 }
 
-verdict non_maximum_suppression(const shape& boxes, const shape& scores, int64_t max_boxes, bool has_score_threshold,
+problem non_maximum_suppression(const shape& boxes, const shape& scores, int64_t max_boxes, bool has_score_threshold,
                                 std::span<shape> results) {
   // With a threshold the boxes come one after the other, without one their coordinates do.
   const size_t count_at = has_score_threshold ? 1 : 2, parts_at = has_score_threshold ? 2 : 1;
-  if (boxes.rank != 3 || !may_equal(boxes[parts_at], 4)) return wrong_rank("boxes", boxes, has_score_threshold ? "[B, N, 4]" : "[B, 4, N]");
+  if (boxes.rank != 3 || !may_equal(boxes[parts_at], 4))
+    return wrong_rank("boxes", boxes, has_score_threshold ? "[B, N, 4]" : "[B, 4, N]");
   if (scores.rank != 3 || !may_equal(scores[0], boxes[0]) || !may_equal(scores[count_at], boxes[count_at]))
     return wrong_rank("scores", scores, has_score_threshold ? "[B, N, C]" : "[B, C, N]");
   if (max_boxes < 0) return "max_boxes is " + std::to_string(max_boxes);
   const size_t wanted = has_score_threshold ? 4 : 3;
-  if (results.size() != wanted) return std::to_string(wanted) + " results are needed, not " + std::to_string(results.size());
+  if (results.size() != wanted)
+    return std::to_string(wanted) + " results are needed, not " + std::to_string(results.size());
   const int64_t batch = common(boxes[0], scores[0]);
   results[0] = results[1] = {batch, max_boxes, max_boxes};
   results[0][parts_at] = 4;

@@ -12,7 +12,9 @@ namespace {
 std::string many_operations(int64_t count) {
   std::mt19937 random(1);
   std::string text = "qef 1\n\nfunction main(h0: fp32[16, 64]) opset tza18 {\n";
-  const auto recent = [&](int64_t i) { return "h" + std::to_string(i - 1 - static_cast<int64_t>(random() % std::min<int64_t>(i, 50))); };
+  const auto recent = [&](int64_t i) {
+    return "h" + std::to_string(i - 1 - static_cast<int64_t>(random() % std::min<int64_t>(i, 50)));
+  };
   for (int64_t i = 1; i <= count; ++i) {
     text += "    h" + std::to_string(i) + (i % 5 == 1 ? "" : ": fp32[16, 64]");
     switch (i % 5) {

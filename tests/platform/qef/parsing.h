@@ -6,7 +6,9 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <functional>
+#include <sstream>
 
 namespace QEF {
 
@@ -30,6 +32,12 @@ inline Parsed parse(std::string_view text, const std::function<void(ParserOption
   if (set) set(*options);
   auto program = Text::ParseProgram(test_context(), *options, text);
   return {std::move(program), options->GetError()};
+}
+
+inline std::string read_text(const std::string& path) {
+  std::ostringstream text;
+  text << std::ifstream(path, std::ios::binary).rdbuf();
+  return text.str();
 }
 
 // The program around some statements.
