@@ -32,7 +32,8 @@ struct IRParameter {
   // b bool, s string, f a number, e anything. Of whole tensors: F bf16, fp16 or fp32, H fp16, B uint8. Besides:
   // L a list of tensors, S a state, M a buffer, * a tensor or a list.
   static std::vector<IRParameter> Parse(std::string_view text);
-  std::string Describe() const;       // "int32 values", for messages
+  std::string Describe() const;       // "a list of int32 values", for messages
+  friend bool operator==(const IRParameter&, const IRParameter&) = default;
 };
 
 // The verdict of a validation callback.

@@ -127,10 +127,12 @@ std::unique_ptr<IRProgram> Parser::parse() {
   return std::make_unique<IRProgram>(context_, storage_, std::move(functions_));
 }
 
-// Names and types up to the closing sign. The names are defined when the block begins.
-std::span<const IRNamedValueType> Parser::inputs(char close) {
+// Names and types up to the closing parenthesis. The names are defined when the block begins, which comes next.
+std::span<const IRNamedValueType> Parser::inputs() {
   std::vector<IRNamedValueType> inputs;
-  entries_or_none(close, [&] {
+  input_positions_.clear();
+  entries_or_none(')', [&] {
+    input_positions_.push_back(next_.at);
     const Name& input = name("the name of an input");
     expect(':');
     inputs.emplace_back(input.text, type());
@@ -147,15 +149,14 @@ void Parser::function() {
     throw parse_error(name_at, "function `" + std::string(function_name) + "` is defined already");
   if (functions_.size() == 1024) throw parse_error(at, "there are more than 1024 functions");
   expect('(');
-  const position inputs_at = next_.at;
-  const auto text_order = inputs(')');
+  const auto text_order = inputs();
   expect("opset");
   const position opset_at = next_.at;
   const std::string_view opset_name = name("the name of an opset").text;
   opset_ = context_->GetOpset(opset_name);
   if (!opset_) throw parse_error(opset_at, "there is no opset `" + std::string(opset_name) + "`");
   const Notes with = notes();
-  const IRBlock* block = body(text_order, inputs_at);
+  const IRBlock* block = body(text_order);
 
   std::vector<IRNamedValueType> sorted(text_order.begin(), text_order.end());
   std::ranges::sort(sorted, {}, &IRNamedValueType::GetName);
@@ -165,13 +166,13 @@ void Parser::function() {
 }
 
 // From the opening brace to the closing one.
-const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs, position at) {
+const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
   const Level level(block_depth_, next_.at, "blocks");
   const size_t first_hidden = hidden_.size(), first_operation = operations_.size();
   const uint32_t outer_block = std::exchange(block_, ++last_block_);
   IRBlock* block = storage_->make<IRBlock>(inputs, outer_);
   const IRBlock* outer = std::exchange(outer_, block);
-  for (const IRNamedValueType& input : inputs) define(names_[input.GetName()], at, input);
+  for (size_t i = 0; i < inputs.size(); ++i) define(names_[inputs[i].GetName()], input_positions_[i], inputs[i]);
 
   expect('{');
   while (!next_.is("return")) {
@@ -184,8 +185,12 @@ const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs, position a
     do {
       const position value_at = next_.at;
       const IRNamedValueType& value = known(name("the name of a value"), value_at);
-      if (value.GetType().TryCastAsStateType())
-        throw parse_error(value_at, "`" + std::string(value.GetName()) + "` is a state, which no block can return");
+      const IRTensorValueType* tensor = value.GetType().TryAsTensorType();
+      const bool can_leave = tensor ? tensor->GetDataType() != IRDataType::String
+                                    : value.GetType().TryAsListType() || value.GetType().TryCastAsMemoryLayoutType();
+      if (!can_leave)
+        throw parse_error(value_at, "`" + std::string(value.GetName()) + "` is " + value.GetType().ToString() +
+                                        ", which no block can return");
       returned.push_back(value);
     } while (accept(','));
   }
@@ -283,9 +288,8 @@ const IROperation* Parser::statement() {
     const OperatorCall checked = call_;                       // the operations inside need it too
     std::vector<const IRBlock*> blocks;
     while (accept("do")) {
-      const position at = next_.at;
-      const auto block_inputs = accept('(') ? inputs(')') : std::span<const IRNamedValueType>();
-      blocks.push_back(body(block_inputs, at));
+      const auto block_inputs = accept('(') ? inputs() : std::span<const IRNamedValueType>();
+      blocks.push_back(body(block_inputs));
     }
     parts.blocks = storage_->copy(std::span<const IRBlock* const>(blocks));
     call_ = checked;

@@ -99,9 +99,9 @@ class Parser {
   Name& name(std::string_view what);
   Name& checked_name(const token& word);
   std::string_view any_word(std::string_view what);       // names of parameters and attributes are never reserved
-  std::span<const IRNamedValueType> inputs(char close);
+  std::span<const IRNamedValueType> inputs();
   void function();
-  const IRBlock* body(std::span<const IRNamedValueType> inputs, position at);
+  const IRBlock* body(std::span<const IRNamedValueType> inputs);
   const IROperation* constant();
   const IROperation* statement();
   void result(Name& name, position at);
@@ -186,7 +186,8 @@ class Parser {
   std::vector<const IROperation*> operations_;
   std::vector<Result> results_;
 
-  // Of the current operation or literal.
+  // Of the current operation, literal or list of inputs.
+  std::vector<position> input_positions_;
   std::vector<Argument> arguments_;
   std::vector<IRArgument> values_;
   std::vector<IRParameterArguments> sorted_arguments_;

@@ -176,6 +176,7 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
     call_.sizes.push_back(tensor ? tensor->GetShape() : shape());
   }
 
+  if (!op.definition->GetInfer()) throw parse_error(op.at, std::string(op.written) + " has no rule for its results yet");
   if (const std::string problem = op.definition->GetInfer()(call_); !problem.empty())
     throw parse_error(op.at, std::string(op.written) + ": " + problem);
   for (size_t i = 0; i < written.size(); ++i) {

@@ -187,9 +187,10 @@ const IRValueType& Parser::pixel_type(position at) {
   const shape pixels = sizes();
   expect(')');
   const IRPixelBufferType* type = storage_->make<IRPixelBufferType>(format, pixels);
-  if (pixels.rank + size_t{type->GetChannels() > 0} > shape::capacity)
+  shape all = pixels;
+  if (type->GetChannels() > 0 && !all.add(type->GetChannels()))
     throw parse_error(at, "a pixel buffer has at most 8 dimensions, its channels included");
-  if (!fits_in_memory(pixels, IRDataType::UInt64)) throw parse_error(at, "this buffer has more than 2^62 bits");
+  if (!fits_in_memory(all, type->GetDataType())) throw parse_error(at, "this buffer has more than 2^62 bits");
   return *type;
 }
 

@@ -2,6 +2,7 @@
 #include "tests/platform/qef/parsing.h"
 #include "tests/support/mutation.h"
 
+#include <algorithm>
 #include <filesystem>
 
 namespace QEF {
@@ -54,15 +55,33 @@ TEST(Programs, PrintAndReadBack) {
   }
 }
 
-TEST(Programs, UseEveryOperator) {
+// What the user's page says in its tables: the parameters behind each operator's name.
+std::map<std::string, std::string> parameters_in_page() {
+  std::map<std::string, std::string> found;
+  std::istringstream page(read_text(VELT_SOURCE_DIR "/docs/model-format.md"));
+  for (std::string line; std::getline(page, line);) {
+    const size_t column = line.find(" | `");
+    if (!line.starts_with("| `") || column == line.npos) continue;
+    const std::string parameters = line.substr(column + 4, line.find('`', column + 4) - column - 4);
+    std::istringstream names(line.substr(2, column - 2));
+    for (std::string name; names >> name;) found[name.substr(1, name.size() - 2)] = parameters;
+  }
+  return found;
+}
+
+TEST(Programs, UseAndDocumentEveryOperator) {
   const std::string all = read_text(VELT_SOURCE_DIR "/tests/platform/qef/all_operators.qef");
-  const std::string page = read_text(VELT_SOURCE_DIR "/docs/model-format.md");
-  for (std::string_view opset : {"tza18", "veltx", "veltlinalg"})
-    for (const auto& [written, name] : test_context()->GetOpset(opset)->GetReversedOperatorNamesMap()) {
-      if (written != name || name == "const") continue;
-      EXPECT_NE(all.find(name + "("), all.npos) << name;
-      EXPECT_TRUE(page.find("`" + name + "`") != page.npos) << name << " is missing in the page";
+  const auto page = parameters_in_page();
+  for (std::string_view name : {"tza18", "veltx", "veltlinalg"}) {
+    const IROpset& opset = *test_context()->GetOpset(name);
+    for (const auto& [written, canonical] : opset.GetReversedOperatorNamesMap()) {
+      if (written != canonical || canonical == "const") continue;
+      EXPECT_NE(all.find(canonical + "("), all.npos) << canonical;
+      ASSERT_TRUE(page.contains(canonical)) << canonical;
+      const std::vector<IRParameter> documented = IRParameter::Parse(page.at(canonical));
+      EXPECT_TRUE(std::ranges::equal(documented, opset.FindOperator(canonical)->GetParameters())) << canonical;
     }
+  }
 }
 
 // Whatever stands in a file ends in a message with a place, or in a program that reads back as itself.

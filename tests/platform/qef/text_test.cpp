@@ -13,7 +13,7 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {"qef 1 function f(x: fp33) opset tza18 { return }", "1:21: expected a type, found `fp33`"},
       {"qef 1 function f(list: fp32) opset tza18 { return }",
        "1:18: `list` is a reserved word; as a name it stands in backquotes"},
-      {"qef 1 function f(x: fp32, x: fp32) opset tza18 { return }", "1:18: `x` is defined already"},
+      {"qef 1 function f(x: fp32, x: fp32) opset tza18 { return }", "1:27: `x` is defined already"},
       {"qef 1 function f() opset tza18 { return } function f() opset tza18 { return }",
        "1:52: function `f` is defined already"},
       {"qef 1 function f(x: fp32[2) opset tza18 { return }", "1:27: expected `,` or `]`, found `)`"},
@@ -49,7 +49,7 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {in_main("", "const a = list(1, 2.0)"), "3:19: this is fp32, the list began with int32"},
       {in_main("", "const a = 1 with (k: 1, k: 2)"), "3:25: attribute `k` is given already"},
       {in_main("s: state(fp32)", "") + "}", "4:9: expected `function`, found `}`"},
-      {"qef 1 function f(s: state(fp32)) opset tza18 { return s }", "1:55: `s` is a state, which no block can return"},
+      {"qef 1 function f(s: state(fp32)) opset tza18 { return s }", "1:55: `s` is state(fp32), which no block can return"},
       {in_main("x: fp32", "y: fp32 = call(z: x) with (function: \"g\")") +
            " function g(x: fp32) opset tza18 { return x }",
        "3:11: call: `g` has no input `z`"},
