@@ -8,7 +8,7 @@
 
 namespace velt {
 
-extern const std::span<const kernel_row> absent_hardware_kernels, control_kernels;
+extern const std::span<const kernel_row> absent_hardware_kernels, control_kernels, data_movement_kernels;
 
 namespace {
 
@@ -29,7 +29,6 @@ constexpr kernel_row names_only[] = {
     {0x201, "KERNEL_COPY_VXA1"},
     {0x202, "KERNEL_COPY_VXA2"},
     {0x203, "KERNEL_COPY_VXA3"},
-    {0x204, "KERNEL_COPY_DYNAMIC"},
     {0x205, "KERNEL_COPY_PERMUTE_DYNAMIC"},
     {0x206, "KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC"},
     {0x207, "KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC"},
@@ -40,7 +39,6 @@ constexpr kernel_row names_only[] = {
     {0x20c, "KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC"},
     {0x20d, "KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC"},
     {0x20e, "KERNEL_CONCAT_AND_SLICE"},
-    {0x20f, "KERNEL_COPY_ALIAS_DYNAMIC"},
     {0x210, "KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC"},
     {0x211, "KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC"},
     {0x212, "KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC"},
@@ -65,7 +63,6 @@ constexpr kernel_row names_only[] = {
     {0x301, "KERNEL_CAST_VXA1"},
     {0x302, "KERNEL_CAST_VXA2"},
     {0x303, "KERNEL_CAST_VXA3"},
-    {0x304, "KERNEL_CAST_DYNAMIC"},
     {0x305, "KERNEL_CAST_SME2_0"},
     // Transposes
     {0x400, "KERNEL_TRANSPOSE2D_GENERIC"},
@@ -456,7 +453,7 @@ constexpr kernel_row names_only[] = {
 
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
-    names_only, absent_hardware_kernels, control_kernels,
+    names_only, absent_hardware_kernels, control_kernels, data_movement_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

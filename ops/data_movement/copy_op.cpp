@@ -1,6 +1,7 @@
 #include "ops/data_movement/copy_op.h"
 
 #include "graph/compiler/subgraph.h"
+#include "kernels/conversion/conversion.h"
 #include "ops/data_movement/records.h"
 
 #include <algorithm>
@@ -19,38 +20,19 @@ bool is_floating(VELTDataType type) {
   return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
 }
 
-template <class To, class From> To convert(From x) {
-  if constexpr (std::is_same_v<To, half>) return to_half(to_float(x));
-  else if constexpr (std::is_same_v<To, bf16>) return to_bf16(to_float(x));
-  else return to_float(x);
-}
-
-// Calls f for the C++ type of a floating-point code.
-template <class F> void with_float(VELTDataType type, F&& f) {
-  if (type == VELTDataTypeFloat16) f(half{});
-  else if (type == VELTDataTypeBFloat16) f(bf16{});
-  else f(float{});
-}
-
 }  // namespace
 
 bool copy_constant_generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                             const GeneratorRecord*) {
   const ConstantDescriptor& input = inputs[0];
-  const uint64_t bytes = std::min(tensor_storage_byte_size(output), tensor_storage_byte_size(input));
+  const uint64_t to = tensor_storage_byte_size(output), from = tensor_storage_byte_size(input);
   if (output.data_type == input.data_type) {
-    if (bytes) std::memcpy(output.data, input.data, bytes);
+    if (from) std::memcpy(output.data, input.data, std::min(to, from));
     return true;
   }
-  if (!is_floating(output.data_type) || !is_floating(input.data_type)) return false;
-  with_float(output.data_type, [&]<class To>(To) {
-    with_float(input.data_type, [&]<class From>(From) {
-      const size_t elements = std::min(tensor_storage_byte_size(output) / sizeof(To), tensor_storage_byte_size(input) / sizeof(From));
-      const From* from = reinterpret_cast<const From*>(input.data);
-      std::transform(from, from + elements, reinterpret_cast<To*>(output.data), convert<To, From>);
-    });
-  });
-  return true;
+  const size_t to_size = element_bytes(output.data_type), from_size = element_bytes(input.data_type);
+  return to_size && from_size && convert_elements(std::min(to / to_size, from / from_size), input.data_type, input.data,
+                                                  output.data_type, output.data) == 0;
 }
 
 namespace op {
@@ -79,8 +61,7 @@ int copy::validate() {
 }
 
 bool copy::can_constexpr_replace() const {
-  const Tensor *from = input("input"), *to = output("output");
-  return is_cast() ? is_floating(from->data_type) && is_floating(to->data_type) : !storage_root(to)->is_function_output;
+  return is_cast() || !storage_root(output("output"))->is_function_output;
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> copy::constexpr_replace_op() const {
