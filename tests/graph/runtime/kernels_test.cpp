@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <numeric>
 
 namespace velt {
@@ -22,8 +23,12 @@ int add(const OpCall& call) {
              y = make_tensor_view(call.context, call.input(1));
   if (!z.data || !x.data || !y.data) return -1;
   const size_t count = element_count(z), nx = element_count(x), ny = element_count(y);
-  for (size_t i = 0; i < count; ++i)
-    static_cast<float*>(z.data)[i] = static_cast<const float*>(x.data)[i % nx] + static_cast<const float*>(y.data)[i % ny];
+  const auto sum = [&]<class T>(T, auto&& narrow) {
+    for (size_t i = 0; i < count; ++i)
+      static_cast<T*>(z.data)[i] = narrow(to_float(static_cast<const T*>(x.data)[i % nx]) + to_float(static_cast<const T*>(y.data)[i % ny]));
+  };
+  if (z.data_type == VELTDataTypeFloat16) sum(half{}, to_half);
+  else sum(float{}, std::identity{});
   return 0;
 }
 
@@ -109,10 +114,10 @@ constexpr kernel_row rows[] = {
 }  // namespace
 }  // namespace test
 
-extern const std::span<const kernel_row> absent_hardware_kernels, control_kernels;
+extern const std::span<const kernel_row> absent_hardware_kernels, control_kernels, data_movement_kernels;
 
 std::span<const std::span<const kernel_row>> kernel_tables() {
-  static const std::span<const kernel_row> tables[] = {test::rows, absent_hardware_kernels, control_kernels};
+  static const std::span<const kernel_row> tables[] = {test::rows, absent_hardware_kernels, control_kernels, data_movement_kernels};
   return tables;
 }
 const kernel_row* find_kernel(uint32_t id) {
