@@ -1,8 +1,230 @@
 #include "platform/parallel.h"
 
-namespace velt::platform {
+#include "platform/cores.h"
 
-void parallel_run(size_t count, size_t, parallel_body body, void* context) {
+#include <linux/futex.h>
+#include <pthread.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <chrono>
+#include <exception>
+#include <system_error>
+#include <thread>
+#include <utility>
+
+// A caller writes its loop into a free job of the pool, announces it on the board, and starts with the first items.
+// Helpers that look at the board take a seat, and items until none is left. The caller then closes the job and waits
+// only for helpers that sit there: a short loop is over before anybody wakes up. Since help is never needed, a call
+// finishes whatever the other threads do, and when no job is free it runs alone.
+namespace velt::platform {
+namespace {
+
+// Loops often follow each other within microseconds, and waking a thread takes as long.
+constexpr auto spin_time = std::chrono::microseconds(50);
+
+template <class Condition> bool spin_until(Condition condition) {
+  const auto end = std::chrono::steady_clock::now() + spin_time;
+  do {
+    for (int i = 0; i < 32; ++i) {
+      if (condition()) return true;
+      _mm_pause();
+    }
+  } while (std::chrono::steady_clock::now() < end);
+  return false;
+}
+
+// Sleeps unless the word has changed already; may wake without a reason.
+void sleep_while(std::atomic<uint32_t>& word, uint32_t value) {
+  syscall(SYS_futex, &word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
+}
+void wake(std::atomic<uint32_t>& word, unsigned threads) {
+  syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, threads, nullptr, nullptr, 0);
+}
+
+// One running loop. Its plain fields are written while no helper can enter, and read after one has entered.
+class alignas(64) job {
+ public:
+  void open(size_t count, unsigned seats, parallel_body body, void* context) {
+    count_ = count;
+    share_ = 8 * (size_t{seats} + 1);
+    body_ = body;
+    context_ = context;
+    failure_ = nullptr;
+    failed_.store(false, std::memory_order_relaxed);
+    next_.store(0, std::memory_order_relaxed);
+    door_.store(seats * seat, std::memory_order_release);
+  }
+
+  // A helper's worker number, or 0 when no seat is free.
+  unsigned enter() {
+    uint32_t seen = door_.load(std::memory_order_relaxed);
+    do
+      if (seen < seat) return 0;
+    while (!door_.compare_exchange_weak(seen, seen - seat + 1, std::memory_order_acquire, std::memory_order_relaxed));
+    return seen / seat;
+  }
+  void leave() {
+    if (door_.fetch_sub(1, std::memory_order_release) == (caller_sleeps | 1)) wake(door_, 1);
+  }
+
+  // Runs items until none is left. Long loops are taken in portions that shrink towards the end.
+  void work(unsigned worker) {
+    for (;;) {
+      const size_t seen = next_.load(std::memory_order_relaxed);
+      if (seen >= count_) return;
+      const size_t portion = std::max<size_t>(1, (count_ - seen) / share_);
+      const size_t first = next_.fetch_add(portion, std::memory_order_relaxed);
+      const size_t last = std::min(count_, first + portion);
+      try {
+        for (size_t i = first; i < last && !failed_.load(std::memory_order_relaxed); ++i) body_(context_, i, worker);
+      } catch (...) {
+        if (!failed_.exchange(true)) failure_ = std::current_exception();
+        next_.store(count_, std::memory_order_relaxed);
+      }
+    }
+  }
+
+  // The caller's end: nobody enters any more, and those inside have left. Answers what an item threw.
+  std::exception_ptr close() {
+    const auto is_empty = [&] { return door_.load(std::memory_order_acquire) == 0; };
+    if ((door_.fetch_and(seat - 1, std::memory_order_acquire) & (seat - 1)) != 0 && !spin_until(is_empty)) {
+      for (uint32_t inside = door_.fetch_or(caller_sleeps) & ~caller_sleeps; inside != 0;
+           inside = door_.load(std::memory_order_acquire) & ~caller_sleeps)
+        sleep_while(door_, inside | caller_sleeps);
+      door_.store(0, std::memory_order_relaxed);
+    }
+    return std::exchange(failure_, nullptr);
+  }
+
+ private:
+  // The door counts the helpers inside in its low bits and the free seats above.
+  static constexpr uint32_t caller_sleeps = 0x8000, seat = 0x10000;
+
+  // What changes while helpers work stands in cache lines of its own.
+  size_t count_ = 0, share_ = 0;
+  parallel_body body_ = nullptr;
+  void* context_ = nullptr;
+  std::exception_ptr failure_;
+  alignas(64) std::atomic<uint32_t> door_ = 0;
+  alignas(64) std::atomic<size_t> next_ = 0;
+  std::atomic<bool> failed_ = false;
+};
+
+class pool {
+ public:
+  void run(size_t count, size_t limit, parallel_body body, void* context) {
+    const size_t seats = std::min({count, limit ? limit : size_t{helpers_} + 1, size_t{helpers_} + 1}) - 1;
+    const unsigned slot = seats ? take_job() : jobs;
+    if (slot == jobs) {
+      for (size_t i = 0; i < count; ++i) body(context, i, 0);
+      return;
+    }
+    job& mine = jobs_[slot];
+    mine.open(count, static_cast<unsigned>(seats), body, context);
+    board_.fetch_or(1u << slot);
+    wake_sleepers(1);
+    mine.work(0);
+    board_.fetch_and(~(1u << slot));
+    const std::exception_ptr failure = mine.close();
+    taken_.fetch_and(~(1u << slot), std::memory_order_release);
+    if (failure) std::rethrow_exception(failure);
+  }
+
+  // Threads of a library must leave signals to the program, and must not inherit the pinning of whoever came first.
+  void start_helpers() {
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    const cpu_set_t processors = process_affinity();
+    try {
+      for (unsigned i = 0; i < helpers_; ++i)
+        std::thread([this, i, processors] {
+          sched_setaffinity(0, sizeof processors, &processors);
+          pthread_setname_np(pthread_self(), "velt");
+          help(i);
+        }).detach();
+    } catch (const std::system_error&) {               // fewer threads, then
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  }
+
+ private:
+  static constexpr unsigned jobs = 32;
+
+  unsigned take_job() {
+    for (;;) {
+      const auto slot = static_cast<unsigned>(std::countr_one(taken_.load(std::memory_order_relaxed)));
+      if (slot == jobs || !(taken_.fetch_or(1u << slot, std::memory_order_acquire) & 1u << slot)) return slot;
+    }
+  }
+
+  [[noreturn]] void help(unsigned number) {
+    for (;;) {
+      uint32_t open = wait_for_jobs();
+      for (unsigned skip = number % static_cast<unsigned>(std::popcount(open)); skip > 0; --skip) open &= open - 1;
+      const auto slot = static_cast<unsigned>(std::countr_zero(open));
+      job& other = jobs_[slot];
+      const unsigned worker = other.enter();
+      if (!worker) continue;
+      if (worker == 1) board_.fetch_and(~(1u << slot));   // that was the last seat
+      else wake_sleepers(2);
+      other.work(worker);
+      other.leave();
+    }
+  }
+
+  // Waking a thread takes microseconds, so the caller wakes one, and each helper two more while there are seats.
+  void wake_sleepers(unsigned threads) {
+    if (sleepers_.load() != 0) wake(board_, threads);
+  }
+
+  uint32_t wait_for_jobs() {
+    uint32_t open = 0;
+    const auto look = [&] { return (open = board_.load(std::memory_order_relaxed)) != 0; };
+    while (!spin_until(look)) {
+      sleepers_.fetch_add(1);
+      sleep_while(board_, 0);
+      sleepers_.fetch_sub(1);
+    }
+    return open;
+  }
+
+  const unsigned helpers_ = physical_core_count() - 1;
+  alignas(64) std::atomic<uint32_t> board_ = 0;        // a bit per job that still wants helpers
+  std::atomic<uint32_t> sleepers_ = 0;                 // those who look at the board in their sleep
+  alignas(64) std::atomic<uint32_t> taken_ = 0;        // a bit per job in use
+  job jobs_[jobs];
+};
+
+// Never destroyed: its threads run until the process ends. A forked child has none of them and makes its own pool.
+std::atomic<pool*> process_pool = nullptr;
+std::atomic<bool> knows_forks = false;
+
+pool& get_pool() {
+  pool* current = process_pool.load(std::memory_order_acquire);
+  if (current) return *current;
+  pool* fresh = new pool;
+  if (!process_pool.compare_exchange_strong(current, fresh, std::memory_order_acq_rel)) {
+    delete fresh;
+    return *current;
+  }
+  if (!knows_forks.exchange(true)) pthread_atfork(nullptr, nullptr, [] { process_pool.store(nullptr); });
+  fresh->start_helpers();
+  return *fresh;
+}
+
+}  // namespace
+
+void parallel_run(size_t count, size_t limit, parallel_body body, void* context) {
+  if (count == 0) return;
+  if (count > 1 && limit != 1) return get_pool().run(count, limit, body, context);
   for (size_t i = 0; i < count; ++i) body(context, i, 0);
 }
 

@@ -1,0 +1,81 @@
+#include "platform/parallel.h"
+
+#include <gtest/gtest.h>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+namespace velt {
+namespace {
+
+TEST(Parallel, EveryItemRunsOnceOnAWorkerBelowTheLimit) {
+  struct { size_t count, limit; } cases[] = {{0, 4}, {1, 4}, {8, 1}, {8, 2}, {3, 100}, {200, 4}, {100000, 4}};
+  for (const auto& [count, limit] : cases) {
+    std::vector<std::atomic<int>> runs(count);
+    std::vector<size_t> items_of(limit);               // plain: one worker never runs two items at once
+    parallel_apply(count, limit, [&](size_t i, size_t worker) {
+      ++runs[i];
+      ++items_of.at(worker);
+    });
+    size_t total = 0;
+    for (size_t n : items_of) total += n;
+    EXPECT_EQ(total, count);
+    for (const auto& n : runs) ASSERT_EQ(n, 1);
+  }
+}
+
+TEST(Parallel, NestedAndConcurrentLoopsFinish) {
+  std::atomic<size_t> sum = 0;
+  std::vector<std::thread> callers;
+  for (int t = 0; t < 6; ++t)
+    callers.emplace_back([&] {
+      for (int repeat = 0; repeat < 50; ++repeat)
+        parallel_apply(10, [&](size_t) {
+          parallel_apply(10, [&](size_t) { parallel_apply(3, [&](size_t i) { sum += i; }); });
+        });
+    });
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_EQ(sum, 6u * 50 * 10 * 10 * 3);
+}
+
+TEST(Parallel, AnExceptionEndsTheLoopAndReachesTheCaller) {
+  std::atomic<size_t> started = 0;
+  for (size_t thrower : {0, 77, 199})
+    EXPECT_THROW(parallel_apply(200, [&](size_t i) {
+                   ++started;
+                   if (i == thrower) throw std::runtime_error("stop");
+                 }), std::runtime_error);
+  started = 0;
+  parallel_apply(200, [&](size_t) { ++started; });
+  EXPECT_EQ(started, 200u);
+}
+
+TEST(Parallel, AForkedChildHasThreadsOfItsOwn) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the thread sanitizer takes the child's threads for those of the parent";
+#endif
+  std::atomic<size_t> sum = 0;
+  const auto add_up = [&] { parallel_apply(100, [&](size_t i) { sum += i; }); };
+  std::atomic<bool> stop = false;
+  std::thread busy([&] { while (!stop) parallel_apply(100, [](size_t) {}); });
+  add_up();
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);                                         // a child that hangs ends as a failure
+    add_up();
+    _exit(sum == 2 * 4950 ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  stop = true;
+  busy.join();
+  EXPECT_EQ(status, 0);
+}
+
+}  // namespace
+}  // namespace velt
