@@ -69,8 +69,17 @@ template <class V> inline V exp(V x) {
   return p * first * select(up, V(2.0f), V(0x1p-33f));
 }
 
-// As `exp`, but a NaN stays one and -infinity gives 0.
-template <class V> inline V exp_ieee(V x) { return and_not(x == V(-infinity), exp(x)) | (is_nan(x) & x); }
+// The same for x <= 0, with fewer steps.
+template <class V> inline V exp_below(V x) {
+  x = max(x, V(-103.27893f));
+  const V n = nearest(x * V(log2_e));
+  return (expm1_polynomial(without_ln2(x, n)) + V(1.0f)) * power_of_two(n, 33) * V(0x1p-33f);
+}
+
+// As `exp_below`, but a NaN stays one and -infinity gives 0.
+template <class V> inline V exp_below_ieee(V x) {
+  return and_not(x == V(-infinity), exp_below(x)) | (is_nan(x) & x);
+}
 
 // The steps of `exp_floor` between its bounds.
 template <class V> inline V exp_floor_core(V x) {
@@ -307,11 +316,13 @@ template <class V> inline V erfc_positive(V a, V e) {
   return horner(t, 1.0614054f, -1.4531521f, 1.4214138f, -0.28449672f, 0.2548296f) * t * e;
 }
 
-// -0 gives +0.
-template <class V> inline V erf(V x) {
-  const V a = abs(x), q = erfc_positive(a, exp(-(a * a)));
-  return V(1.0f) - select(x < V(0.0f), V(2.0f) - q, q);
+template <class V> inline V erfc(V x) {
+  const V q = erfc_positive(abs(x), exp_below(-(x * x)));
+  return select(x < V(0.0f), V(2.0f) - q, q);
 }
+
+// -0 gives +0.
+template <class V> inline V erf(V x) { return V(1.0f) - erfc(x); }
 
 // erf_odd(-x) is -erf_odd(x) in every bit.
 template <class V> inline V erf_odd(V x) {

@@ -1,0 +1,254 @@
+#include "kernels/activation/activation.h"
+
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "foundation/message.h"
+#include "kernels/activation/kernel_tables.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace velt {
+namespace {
+
+activation_type type_of(VELTDataType type) {
+  switch (type) {
+    case VELTDataTypeFloat32: return activation_fp32;
+    case VELTDataTypeFloat16: return activation_fp16;
+    case VELTDataTypeBFloat16: return activation_bf16;
+    default: return activation_types;
+  }
+}
+
+bool is_softmax(VELTActivationFunction code) {
+  return code == VELTActivationFunctionSoftmax || code == VELTActivationFunctionLogSoftmax;
+}
+softmax_kind kind_of(VELTActivationFunction code) {
+  return code == VELTActivationFunctionSoftmax ? softmax_kind::softmax : softmax_kind::log_softmax;
+}
+const char* integer_function_name(VELTActivationFunction code) {
+  switch (code) {
+    case VELTActivationFunctionIntegerLinearSaturate: return "VELTActivationFunctionIntegerLinearSaturate";
+    case VELTActivationFunctionIntegerLinearSaturatePerChannel:
+      return "VELTActivationFunctionIntegerLinearSaturatePerChannel";
+    default: return nullptr;
+  }
+}
+
+void* element_at(VELTDataType type, void* data, size_t i) { return static_cast<char*>(data) + i * element_bytes(type); }
+const void* element_at(VELTDataType type, const void* data, size_t i) {
+  return static_cast<const char*>(data) + i * element_bytes(type);
+}
+
+}  // namespace
+
+void apply_bias_and_activation(VELTDataType type, void* out, const void* in, const VELTActivation& activation,
+                               size_t count, float bias) {
+  const activation_type t = type_of(type);
+  const VELTActivationFunction code = activation.function;
+  if (t == activation_types || !find_activation_function(code)) return;
+  if (code == VELTActivationFunctionIdentity && bias == 0) return;
+  if (is_softmax(code)) return softmax_rows(type, kind_of(code), out, in, 1, count, count);
+  if (const char* name = integer_function_name(code)) {
+    constexpr const char* suffix[] = {"", "_fp16", "_bf16"};
+    return platform::log(text<256>("%s isn't supported in apply_bias_and_activation%s", name, suffix[t]).c_str());
+  }
+  const activation_kernel kernel = for_this_processor(sse::activations, avx::activations)[t][static_cast<size_t>(code)];
+  if (kernel) kernel(out, in, count, bias, activation.alpha, activation.beta);
+}
+
+void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivation& activation, size_t row_length,
+                              size_t row_count, size_t row_stride, float bias) {
+  if (row_stride == row_length || row_count == 1)
+    return apply_bias_and_activation(type, data, data, activation, row_length * row_count, bias);
+  if (is_softmax(activation.function))
+    return softmax_rows(type, kind_of(activation.function), data, data, row_count, row_length, row_stride);
+  for (size_t row = 0; row < row_count; ++row) {
+    void* start = element_at(type, data, row * row_stride);
+    apply_bias_and_activation(type, start, start, activation, row_length, bias);
+  }
+}
+
+void softmax_rows(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t rows, size_t row_length,
+                  size_t row_stride) {
+  const activation_type t = type_of(type);
+  if (t == activation_types) return;
+  const softmax_kernels& kernels = for_this_processor(sse::softmaxes, avx::softmaxes);
+  if (kernels.rows[t][static_cast<size_t>(kind)](out, in, rows, row_length, row_stride)) return;
+  constexpr const char* name[] = {"", " FP16", " BF16"};
+  platform::log(text<128>("VELT SoftMax%s: sum result shouldn't be 0, something is wrong\n", name[t]).c_str());
+}
+
+void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
+                     size_t out_axis_stride, size_t in_axis_stride) {
+  const activation_type t = type_of(type);
+  if (t == activation_types || axis_size == 0) return;
+  const softmax_kernels& kernels = for_this_processor(sse::softmaxes, avx::softmaxes);
+  kernels.columns[t][static_cast<size_t>(kind)](out, in, axis_size, columns, out_axis_stride, in_axis_stride);
+}
+
+// --- Gradients -------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr size_t piece = 512;
+
+// The gradients of one vector, computed in fp32 piece by piece. Whatever concerns the whole vector is summed before
+// anything is written, so every operand may be overwritten.
+class backward_pass {
+ public:
+  backward_pass(const VELTActivation& activation, const activation_backward_operands& operands, size_t count)
+      : slopes_(for_this_processor(sse::activation_slopes, avx::activation_slopes)),
+        activation_(activation), o_(operands), count_(count),
+        type_(type_of(operands.data_type)), result_type_(type_of(operands.in_delta_type)) {}
+
+  bool types_fit() const { return type_ != activation_types && result_type_ != activation_types; }
+
+  void elementwise() {
+    const auto code = static_cast<size_t>(activation_.function);
+    const bool reads_output = o_.out && (!o_.in || prefers_output());
+    const bool silu = activation_.function == VELTActivationFunctionSiLU && o_.in && o_.out;
+    const auto gradient =
+        silu ? slopes_.silu_from_both : (reads_output ? slopes_.from_output : slopes_.from_input)[code];
+    // Some functions read neither tensor; their kernel gets one all the same.
+    const void* x = o_.in ? o_.in : o_.out_delta;
+    const void* y = o_.out ? o_.out : o_.out_delta;
+    if (o_.alpha_delta && activation_.function == VELTActivationFunctionLeakyReLU) add_slope_gradient();
+    if (!o_.in_delta) return;
+    if (!gradient) return refuse_function();
+    const bool directly = type_ == activation_fp32 && result_type_ == activation_fp32 && !o_.accumulate;
+    for (size_t i = 0, n; i < count_; i += n) {
+      n = directly ? count_ : std::min(piece, count_ - i);
+      float values[3][piece], g[piece];
+      float* to = directly ? static_cast<float*>(o_.in_delta) : g;
+      gradient(to, widened(x, i, n, values[0]), widened(y, i, n, values[1]), widened(o_.out_delta, i, n, values[2]), n,
+               activation_.alpha, activation_.beta, o_.accumulate ? -0.0f : 0.0f);
+      if (!directly) write(i, g, n);
+    }
+  }
+
+  void softmax() {
+    const bool logarithm = activation_.function == VELTActivationFunctionLogSoftmax;
+    if (!o_.out) prepare_softmax();
+    float total = 0;                                  // of y * d, or of d
+    each_piece([&](size_t, size_t n, const float* y, const float* d) {
+      total += logarithm ? slopes_.sum(d, n) : slopes_.dot(y, d, n);
+    });
+    each_piece([&](size_t i, size_t n, const float* y, const float* d) {
+      float g[piece];
+      (logarithm ? slopes_.log_softmax : slopes_.softmax)(g, y, d, total, n);
+      write(i, g, n);
+    });
+  }
+
+  static void refuse_function() { platform::log("VELT Apply Activation Backward: unsupported activation backward"); }
+
+ private:
+  // With both tensors at hand; the output saves work where its slope is simple.
+  bool prefers_output() const {
+    switch (activation_.function) {
+      case VELTActivationFunctionReLU:
+      case VELTActivationFunctionSigmoid:
+      case VELTActivationFunctionTanh:
+      case VELTActivationFunctionScaledTanh:
+      case VELTActivationFunctionClamp:
+      case VELTActivationFunctionSigmoidHard:
+      case VELTActivationFunctionLogSigmoid:
+      case VELTActivationFunctionReLU6: return true;
+      case VELTActivationFunctionLeakyReLU: return activation_.alpha >= 0 && !o_.alpha_delta;
+      default: return false;
+    }
+  }
+
+  const float* widened(const void* data, size_t i, size_t n, float* buffer) const {
+    const void* from = element_at(o_.data_type, data, i);
+    if (type_ == activation_fp32) return static_cast<const float*>(from);
+    slopes_.widen[type_](buffer, from, n);
+    return buffer;
+  }
+  void write(size_t i, const float* g, size_t n) const {
+    slopes_.write[result_type_](element_at(o_.in_delta_type, o_.in_delta, i), g, n, o_.accumulate);
+  }
+
+  void add_slope_gradient() const {
+    float total = 0;
+    for (size_t i = 0, n; i < count_; i += n) {
+      n = std::min(piece, count_ - i);
+      float x[piece], d[piece];
+      total += slopes_.slope_sum(widened(o_.in, i, n, x), widened(o_.out_delta, i, n, d), n);
+    }
+    *o_.alpha_delta += total;
+  }
+
+  // The softmax of the forward input is formed anew for each pass: no memory is needed for it.
+  void prepare_softmax() {
+    largest_ = std::numeric_limits<float>::lowest();
+    float buffer[piece], sum = 0;
+    for (size_t i = 0; i < count_; i += piece) {
+      const size_t n = std::min(piece, count_ - i);
+      largest_ = slopes_.largest(widened(o_.in, i, n, buffer), n, largest_);
+    }
+    for (size_t i = 0; i < count_; i += piece) {
+      const size_t n = std::min(piece, count_ - i);
+      sum += slopes_.exponentials(buffer, widened(o_.in, i, n, buffer), largest_, n);
+    }
+    if (sum == 0) platform::log("VELT SoftMax: sum result shouldn't be 0\n");
+    else scale_ = 1 / sum;
+  }
+  void round_to_bf16(float* x, size_t n) const {
+    if (type_ != activation_bf16) return;
+    bf16 rounded[piece];
+    slopes_.write[type_](rounded, x, n, false);
+    slopes_.widen[type_](x, rounded, n);
+  }
+  // The softmax of a piece, whatever is given to form it from.
+  const float* softmax_of(size_t i, size_t n, float* buffer) const {
+    if (!o_.out) {
+      slopes_.exponentials(buffer, widened(o_.in, i, n, buffer), largest_, n);
+      round_to_bf16(buffer, n);
+      slopes_.scale(buffer, scale_, n);
+      round_to_bf16(buffer, n);
+      return buffer;
+    }
+    const float* y = widened(o_.out, i, n, buffer);
+    if (activation_.function == VELTActivationFunctionSoftmax) return y;
+    slopes_.exponentials(buffer, y, 0, n);
+    return buffer;
+  }
+
+  template <class F> void each_piece(F f) const {
+    for (size_t i = 0; i < count_; i += piece) {
+      const size_t n = std::min(piece, count_ - i);
+      float y[piece], d[piece];
+      f(i, n, softmax_of(i, n, y), widened(o_.out_delta, i, n, d));
+    }
+  }
+
+  const activation_gradients& slopes_;
+  const VELTActivation& activation_;
+  const activation_backward_operands& o_;
+  const size_t count_;
+  const activation_type type_, result_type_;
+  float largest_ = 0, scale_ = 1;
+};
+
+}  // namespace
+
+void apply_activation_backward(const VELTActivation& activation, const activation_backward_operands& operands,
+                               size_t count) {
+  if (const char* name = integer_function_name(activation.function))
+    return platform::log(text<256>("VELT Apply Activation Backward: %s isn't supported", name).c_str());
+  switch (activation.function) {
+    case VELTActivationFunctionGumbel:
+    case VELTActivationFunctionGumbelMax:
+    case VELTActivationFunctionPReLUPerChannel: return backward_pass::refuse_function();
+    default:
+      if (!find_activation_function(activation.function)) return backward_pass::refuse_function();
+  }
+  backward_pass pass(activation, operands, count);
+  if (!pass.types_fit() || count == 0) return;
+  if (is_softmax(activation.function)) pass.softmax();
+  else pass.elementwise();
+}
+
+}  // namespace velt

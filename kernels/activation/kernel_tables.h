@@ -1,0 +1,57 @@
+// The activation kernels of both builds.
+#pragma once
+
+#include "kernels/activation/activation.h"
+
+#include <array>
+
+namespace velt {
+
+enum activation_type : size_t { activation_fp32, activation_fp16, activation_bf16, activation_types };
+
+// By code; null where a code is no elementwise function.
+using activation_kernel = void (*)(void* out, const void* in, size_t n, float bias, float alpha, float beta);
+using activation_kernels = std::array<activation_kernel, 36>;
+
+// By type, softmax and log-softmax.
+struct softmax_kernels {
+  // False when the sum of the exponentials is 0.
+  bool (*rows[activation_types][2])(void* out, const void* in, size_t rows, size_t length, size_t stride);
+  void (*columns[activation_types][2])(void* out, const void* in, size_t axis_size, size_t columns, size_t out_stride,
+                                       size_t in_stride);
+};
+
+// Gradients are formed in fp32, a piece at a time: the drivers widen what they read and round what they write.
+struct activation_gradients {
+  // g[i] from the forward input x or output y, and the output's gradient d. `none` is what stands where the function
+  // has no slope: +0, or -0 in sums, which it leaves alone to the last bit.
+  using gradient = void (*)(float* g, const float* x, const float* y, const float* d, size_t n, float alpha, float beta,
+                            float none);
+  std::array<gradient, 36> from_input, from_output;
+  gradient silu_from_both;
+
+  void (*widen[activation_types])(float* out, const void* in, size_t n);
+  void (*write[activation_types])(void* out, const float* g, size_t n, bool accumulate);
+
+  float (*slope_sum)(const float* x, const float* d, size_t n);                 // of d * min(x, 0)
+  float (*largest)(const float* x, size_t n, float start);                      // NaNs apart
+  float (*exponentials)(float* e, const float* x, float largest, size_t n);     // e^(x - largest), and their sum
+  void (*scale)(float* x, float factor, size_t n);
+  float (*dot)(const float* a, const float* b, size_t n);
+  float (*sum)(const float* x, size_t n);
+  void (*softmax)(float* g, const float* y, const float* d, float dot, size_t n);      // y * (d - dot)
+  void (*log_softmax)(float* g, const float* y, const float* d, float sum, size_t n);  // d - y * sum
+};
+
+namespace sse {
+extern const activation_kernels activations[activation_types];
+extern const softmax_kernels softmaxes;
+extern const activation_gradients activation_slopes;
+}  // namespace sse
+namespace avx {
+extern const activation_kernels activations[activation_types];
+extern const softmax_kernels softmaxes;
+extern const activation_gradients activation_slopes;
+}  // namespace avx
+
+}  // namespace velt

@@ -1,0 +1,809 @@
+// Activation functions of both builds, softmax and gradients.
+#include "foundation/element.h"
+#include "kernels/activation/kernel_tables.h"
+#include "platform/log.h"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <functional>
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
+constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16};
+
+struct build {
+  const char* name;
+  const activation_kernels* activations;
+  const softmax_kernels& softmaxes;
+  const activation_gradients& slopes;
+};
+const build builds[] = {{"sse", sse::activations, sse::softmaxes, sse::activation_slopes},
+                        {"avx", avx::activations, avx::softmaxes, avx::activation_slopes}};
+
+// Elements of one type, seen as floats.
+class elements {
+ public:
+  elements(size_t type, const std::vector<float>& values) : type_(type), data_(values.size() * size()) {
+    for (size_t i = 0; i < values.size(); ++i) set(i, values[i]);
+  }
+  size_t size() const { return type_ == activation_fp32 ? 4 : 2; }
+  unsigned char* data(size_t i = 0) { return data_.data() + i * size(); }
+  void set(size_t i, float x) {
+    const uint32_t bits = type_ == activation_fp16   ? to_half(x).bits
+                          : type_ == activation_bf16 ? to_bf16(x).bits
+                                                     : std::bit_cast<uint32_t>(x);
+    std::memcpy(data(i), &bits, size());
+  }
+  float operator[](size_t i) const {
+    uint32_t bits = 0;
+    std::memcpy(&bits, &data_[i * size()], size());
+    const uint16_t low = static_cast<uint16_t>(bits);
+    return type_ == activation_fp16   ? to_float(half{low})
+           : type_ == activation_bf16 ? to_float(bf16{low})
+                                      : std::bit_cast<float>(bits);
+  }
+  bool operator==(const elements&) const = default;
+
+ private:
+  size_t type_;
+  std::vector<unsigned char> data_;
+};
+
+bool same(float a, float b) { return (a != a && b != b) || std::bit_cast<uint32_t>(a) == std::bit_cast<uint32_t>(b); }
+
+TEST(Activation, KeepsItsValues) {
+  const struct {
+    size_t type;
+    int code;
+    float alpha, beta, bias, x, expected;
+  } cases[] = {
+      {activation_fp32, VELTActivationFunctionReLU, 0, 0, 0, -0.0f, 0},
+      {activation_fp32, VELTActivationFunctionReLU, 0, 0, 0, nan, 0},
+      {activation_fp32, VELTActivationFunctionReLU, 0, 0, 0, inf, inf},
+      {activation_fp32, VELTActivationFunctionReLU, 0, 0, nan, 1, 0},
+      {activation_fp32, VELTActivationFunctionReLU6, 0, 0, 0, inf, 6},
+      {activation_fp32, VELTActivationFunctionReLU6, 0, 0, 0, nan, 0},
+      {activation_fp32, VELTActivationFunctionReLU6, 0, 0, 0, 6.5f, 6},
+      {activation_fp32, VELTActivationFunctionAbs, 0, 0, 0, -0.0f, 0},
+      {activation_fp32, VELTActivationFunctionAbs, 0, 0, 0, -inf, inf},
+      {activation_fp32, VELTActivationFunctionIdentity, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionIdentity, 0, 0, 1, -0.0f, 1},
+      {activation_fp32, VELTActivationFunctionLeakyReLU, 0.1f, 0, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionLeakyReLU, -1, 0, 0, -0.0f, 0},
+      {activation_fp32, VELTActivationFunctionLeakyReLU, 0, 0, 0, -inf, nan},
+      {activation_fp32, VELTActivationFunctionLeakyReLU, 0, 0, 0, -5, -0.0f},
+      {activation_fp32, VELTActivationFunctionClamp, -1, 1, 0, -2, -1},
+      {activation_fp32, VELTActivationFunctionClamp, -1, 1, 0, -0.5f, -0.5f},
+      {activation_fp32, VELTActivationFunctionClamp, -1, 1, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionClamp, -1, 1, 0, 2, 1},
+      {activation_fp32, VELTActivationFunctionClamp, -1, 1, 0, nan, -1},
+      {activation_fp32, VELTActivationFunctionClamp, nan, 1, 0, -2, -2},
+      {activation_fp32, VELTActivationFunctionClamp, nan, 1, 0, 2, 1},
+      {activation_fp32, VELTActivationFunctionClamp, nan, 1, 0, nan, 1},
+      {activation_fp32, VELTActivationFunctionClamp, nan, 1, 0, -inf, -inf},
+      {activation_fp32, VELTActivationFunctionClamp, nan, nan, 0, nan, nan},
+      {activation_fp32, VELTActivationFunctionClamp, 2, 1, 0, 5, 1},
+      {activation_fp32, VELTActivationFunctionClamp, 0, 1, 0, -0.0f, 0},
+      {activation_fp32, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, -10, -2.5f},
+      {activation_fp32, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, 10, 6},
+      {activation_fp32, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, nan, 6},
+      {activation_fp32, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, -inf, -inf},
+      {activation_fp32, VELTActivationFunctionClampedReLU, 0, 6, 0, -inf, 6},
+      {activation_fp32, VELTActivationFunctionClampedReLU, 0, nan, 0, 10, 10},
+      {activation_fp32, VELTActivationFunctionClampedReLU, nan, 6, 0, -1, 6},
+      {activation_fp32, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 0.5f, 0},
+      {activation_fp32, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 1, 0},
+      {activation_fp32, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 2, 2},
+      {activation_fp32, VELTActivationFunctionThresholdedReLU, 1, 0, 0, nan, 0},
+      {activation_fp32, VELTActivationFunctionHardShrink, -0.5f, 0, 0, -1, -1},
+      {activation_fp32, VELTActivationFunctionHardShrink, -0.5f, 0, 0, -0.5f, 0},
+      {activation_fp32, VELTActivationFunctionHardShrink, -0.5f, 0, 0, 0.5f, 0},
+      {activation_fp32, VELTActivationFunctionHardShrink, -0.5f, 0, 0, nan, 0},
+      {activation_fp32, VELTActivationFunctionHardShrink, -0.5f, 0, 0, inf, inf},
+      {activation_fp32, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, -1, -0.5f},
+      {activation_fp32, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, -0.5f, 0},
+      {activation_fp32, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, 1, 0.5f},
+      {activation_fp32, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, nan, 0},
+      {activation_fp32, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, -inf, -inf},
+      {activation_fp32, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, -3, 0},
+      {activation_fp32, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, 0, 0.5f},
+      {activation_fp32, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, 3, 1},
+      {activation_fp32, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, nan, 0},
+      {activation_fp32, VELTActivationFunctionSigmoidHard, 1, -0.0f, 0, -0.0f, 0},
+      {activation_fp32, VELTActivationFunctionHardSwish, 0, 0, 0, 3, 3},
+      {activation_fp32, VELTActivationFunctionHardSwish, 0, 0, 0, -3, -0.0f},
+      {activation_fp32, VELTActivationFunctionHardSwish, 0, 0, 0, -inf, nan},
+      {activation_fp32, VELTActivationFunctionHardSwish, 0, 0, 0, nan, nan},
+      {activation_fp32, VELTActivationFunctionHardSwish, 0, 0, 0, inf, inf},
+      {activation_fp32, VELTActivationFunctionSoftsign, 0, 0, 0, inf, nan},
+      {activation_fp32, VELTActivationFunctionSoftsign, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, 0, 0.5f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, nan, 0},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, -inf, 0},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, inf, 1},
+      {activation_fp32, VELTActivationFunctionSiLU, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionSiLU, 0, 0, 0, -inf, nan},
+      {activation_fp32, VELTActivationFunctionSiLU, 0, 0, 0, nan, nan},
+      {activation_fp32, VELTActivationFunctionSiLU, 0, 0, 0, inf, inf},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, -inf, -1},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, nan, 1},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, -nan, -1},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, 50, 1},
+      {activation_fp32, VELTActivationFunctionTanhShrink, 0, 0, 0, -0.0f, 0},
+      {activation_fp32, VELTActivationFunctionTanhShrink, 0, 0, 0, nan, nan},
+      {activation_fp32, VELTActivationFunctionTanhShrink, 0, 0, 0, inf, inf},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, inf, -0.0f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, nan, -0.0f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, -100, -100},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, -inf, -inf},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, 100, 100},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, -inf, 0},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, nan, 0},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, inf, inf},
+      {activation_fp32, VELTActivationFunctionSoftplus, -2, 1, 0, -20, -0.0f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 0, 1, 0, inf, nan},
+      {activation_fp32, VELTActivationFunctionELU, 2, 0, 0, -0.0f, 0},
+      {activation_fp32, VELTActivationFunctionELU, 2, 0, 0, -inf, -2},
+      {activation_fp32, VELTActivationFunctionELU, 2, 0, 0, nan, nan},
+      {activation_fp32, VELTActivationFunctionELU, 2, 0, 0, -nan, -2},
+      {activation_fp32, VELTActivationFunctionELU, 2, 0, 0, 3, 3},
+      {activation_fp32, VELTActivationFunctionELU, -1, 0, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionCELU, 0, 0, 0, -5, -0.0f},
+      {activation_fp32, VELTActivationFunctionCELU, 0, 0, 0, 3, 3},
+      {activation_fp32, VELTActivationFunctionSELU, 0, 0, 0, -0.0f, 0},
+      {activation_fp32, VELTActivationFunctionSELU, 0, 0, 0, nan, nan},
+      {activation_fp32, VELTActivationFunctionErf, 0, 0, 0, -0.0f, 0},
+      {activation_fp32, VELTActivationFunctionErf, 0, 0, 0, 4, 1},
+      {activation_fp32, VELTActivationFunctionErf, 0, 0, 0, -4, -1},
+      {activation_fp32, VELTActivationFunctionErf, 0, 0, 0, nan, nan},
+      {activation_fp32, VELTActivationFunctionGELU, 0, 0, 0, 0, 0},
+      {activation_fp32, VELTActivationFunctionGELU, 0, 0, 0, 6, 6},
+      {activation_fp32, VELTActivationFunctionGELU, 0, 0, 0, -inf, nan},
+      {activation_fp32, VELTActivationFunctionGELU, 0, 0, 0, nan, nan},
+      {activation_fp32, VELTActivationFunctionGELUApproxSigmoid, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionGELUApproxTanh, 0, 1, 0, 2, 1},
+      {activation_fp16, VELTActivationFunctionReLU, 0, 0, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionReLU, 0, 0, 0, nan, 0},
+      {activation_fp16, VELTActivationFunctionReLU, 0, 0, 0, inf, inf},
+      {activation_fp16, VELTActivationFunctionReLU, 0, 0, nan, 1, 0},
+      {activation_fp16, VELTActivationFunctionReLU6, 0, 0, 0, inf, 6},
+      {activation_fp16, VELTActivationFunctionReLU6, 0, 0, 0, nan, 0},
+      {activation_fp16, VELTActivationFunctionReLU6, 0, 0, 0, 6.5f, 6},
+      {activation_fp16, VELTActivationFunctionAbs, 0, 0, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionAbs, 0, 0, 0, -inf, inf},
+      {activation_fp16, VELTActivationFunctionIdentity, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp16, VELTActivationFunctionIdentity, 0, 0, 1, -0.0f, 1},
+      {activation_fp16, VELTActivationFunctionLeakyReLU, 0.1f, 0, 0, -0.0f, -0.0f},
+      {activation_fp16, VELTActivationFunctionLeakyReLU, -1, 0, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionLeakyReLU, 0, 0, 0, -inf, nan},
+      {activation_fp16, VELTActivationFunctionLeakyReLU, 0, 0, 0, -5, -0.0f},
+      {activation_fp16, VELTActivationFunctionClamp, -1, 1, 0, -2, -1},
+      {activation_fp16, VELTActivationFunctionClamp, -1, 1, 0, -0.5f, -0.5f},
+      {activation_fp16, VELTActivationFunctionClamp, -1, 1, 0, -0.0f, -0.0f},
+      {activation_fp16, VELTActivationFunctionClamp, -1, 1, 0, 2, 1},
+      {activation_fp16, VELTActivationFunctionClamp, -1, 1, 0, nan, -1},
+      {activation_fp16, VELTActivationFunctionClamp, nan, 1, 0, -2, -2},
+      {activation_fp16, VELTActivationFunctionClamp, nan, 1, 0, 2, 1},
+      {activation_fp16, VELTActivationFunctionClamp, nan, 1, 0, nan, 1},
+      {activation_fp16, VELTActivationFunctionClamp, nan, 1, 0, -inf, -inf},
+      {activation_fp16, VELTActivationFunctionClamp, nan, nan, 0, nan, nan},
+      {activation_fp16, VELTActivationFunctionClamp, 2, 1, 0, 5, 1},
+      {activation_fp16, VELTActivationFunctionClamp, 0, 1, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, -10, -2.5f},
+      {activation_fp16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, -0.0f, -0.0f},
+      {activation_fp16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, 10, 6},
+      {activation_fp16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, nan, 6},
+      {activation_fp16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, -inf, -inf},
+      {activation_fp16, VELTActivationFunctionClampedReLU, 0, 6, 0, -inf, 6},
+      {activation_fp16, VELTActivationFunctionClampedReLU, 0, nan, 0, 10, 10},
+      {activation_fp16, VELTActivationFunctionClampedReLU, nan, 6, 0, -1, 6},
+      {activation_fp16, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 0.5f, 0},
+      {activation_fp16, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 1, 0},
+      {activation_fp16, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 2, 2},
+      {activation_fp16, VELTActivationFunctionThresholdedReLU, 1, 0, 0, nan, 0},
+      {activation_fp16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, -1, -1},
+      {activation_fp16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, -0.5f, 0},
+      {activation_fp16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, 0.5f, 0},
+      {activation_fp16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, nan, 0},
+      {activation_fp16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, inf, inf},
+      {activation_fp16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, -1, -0.5f},
+      {activation_fp16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, -0.5f, 0},
+      {activation_fp16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, 1, 0.5f},
+      {activation_fp16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, nan, 0},
+      {activation_fp16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, -inf, -inf},
+      {activation_fp16, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, -3, 0},
+      {activation_fp16, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, 0, 0.5f},
+      {activation_fp16, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, 3, 1},
+      {activation_fp16, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, nan, 0},
+      {activation_fp16, VELTActivationFunctionSigmoidHard, 1, -0.0f, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionHardSwish, 0, 0, 0, 3, 3},
+      {activation_fp16, VELTActivationFunctionHardSwish, 0, 0, 0, -3, -0.0f},
+      {activation_fp16, VELTActivationFunctionHardSwish, 0, 0, 0, -inf, nan},
+      {activation_fp16, VELTActivationFunctionHardSwish, 0, 0, 0, nan, nan},
+      {activation_fp16, VELTActivationFunctionHardSwish, 0, 0, 0, inf, inf},
+      {activation_fp16, VELTActivationFunctionSoftsign, 0, 0, 0, inf, nan},
+      {activation_fp16, VELTActivationFunctionSoftsign, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp16, VELTActivationFunctionSigmoid, 0, 0, 0, 0, 0.5f},
+      {activation_fp16, VELTActivationFunctionSigmoid, 0, 0, 0, nan, 0},
+      {activation_fp16, VELTActivationFunctionSigmoid, 0, 0, 0, -inf, 0},
+      {activation_fp16, VELTActivationFunctionSigmoid, 0, 0, 0, inf, 1},
+      {activation_fp16, VELTActivationFunctionSiLU, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp16, VELTActivationFunctionSiLU, 0, 0, 0, -inf, nan},
+      {activation_fp16, VELTActivationFunctionSiLU, 0, 0, 0, nan, nan},
+      {activation_fp16, VELTActivationFunctionSiLU, 0, 0, 0, inf, inf},
+      {activation_fp16, VELTActivationFunctionTanh, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp16, VELTActivationFunctionTanh, 0, 0, 0, -inf, -1},
+      {activation_fp16, VELTActivationFunctionTanh, 0, 0, 0, nan, 1},
+      {activation_fp16, VELTActivationFunctionTanh, 0, 0, 0, -nan, -1},
+      {activation_fp16, VELTActivationFunctionTanh, 0, 0, 0, 50, 1},
+      {activation_fp16, VELTActivationFunctionTanhShrink, 0, 0, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionTanhShrink, 0, 0, 0, nan, nan},
+      {activation_fp16, VELTActivationFunctionTanhShrink, 0, 0, 0, inf, inf},
+      {activation_fp16, VELTActivationFunctionLogSigmoid, 0, 0, 0, inf, -0.0f},
+      {activation_fp16, VELTActivationFunctionLogSigmoid, 0, 0, 0, nan, -0.0f},
+      {activation_fp16, VELTActivationFunctionLogSigmoid, 0, 0, 0, -100, -100},
+      {activation_fp16, VELTActivationFunctionLogSigmoid, 0, 0, 0, -inf, -inf},
+      {activation_fp16, VELTActivationFunctionSoftplus, 1, 1, 0, 100, 100},
+      {activation_fp16, VELTActivationFunctionSoftplus, 1, 1, 0, -inf, 0},
+      {activation_fp16, VELTActivationFunctionSoftplus, 1, 1, 0, nan, 0},
+      {activation_fp16, VELTActivationFunctionSoftplus, 1, 1, 0, inf, inf},
+      {activation_fp16, VELTActivationFunctionSoftplus, -2, 1, 0, -20, -0.0f},
+      {activation_fp16, VELTActivationFunctionSoftplus, 0, 1, 0, inf, nan},
+      {activation_fp16, VELTActivationFunctionELU, 2, 0, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionELU, 2, 0, 0, -inf, -2},
+      {activation_fp16, VELTActivationFunctionELU, 2, 0, 0, nan, nan},
+      {activation_fp16, VELTActivationFunctionELU, 2, 0, 0, -nan, -2},
+      {activation_fp16, VELTActivationFunctionELU, 2, 0, 0, 3, 3},
+      {activation_fp16, VELTActivationFunctionELU, -1, 0, 0, -0.0f, -0.0f},
+      {activation_fp16, VELTActivationFunctionCELU, 0, 0, 0, -5, -0.0f},
+      {activation_fp16, VELTActivationFunctionCELU, 0, 0, 0, 3, 3},
+      {activation_fp16, VELTActivationFunctionSELU, 0, 0, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionSELU, 0, 0, 0, nan, nan},
+      {activation_fp16, VELTActivationFunctionErf, 0, 0, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionErf, 0, 0, 0, 4, 1},
+      {activation_fp16, VELTActivationFunctionErf, 0, 0, 0, -4, -1},
+      {activation_fp16, VELTActivationFunctionErf, 0, 0, 0, nan, nan},
+      {activation_fp16, VELTActivationFunctionGELU, 0, 0, 0, 0, 0},
+      {activation_fp16, VELTActivationFunctionGELU, 0, 0, 0, 6, 6},
+      {activation_fp16, VELTActivationFunctionGELU, 0, 0, 0, -inf, nan},
+      {activation_fp16, VELTActivationFunctionGELU, 0, 0, 0, nan, nan},
+      {activation_fp16, VELTActivationFunctionGELUApproxSigmoid, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp16, VELTActivationFunctionGELUApproxTanh, 0, 1, 0, 2, 1},
+      {activation_bf16, VELTActivationFunctionReLU, 0, 0, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionReLU, 0, 0, 0, nan, 0},
+      {activation_bf16, VELTActivationFunctionReLU, 0, 0, 0, inf, inf},
+      {activation_bf16, VELTActivationFunctionReLU, 0, 0, nan, 1, 0},
+      {activation_bf16, VELTActivationFunctionReLU6, 0, 0, 0, inf, 6},
+      {activation_bf16, VELTActivationFunctionReLU6, 0, 0, 0, nan, 0},
+      {activation_bf16, VELTActivationFunctionReLU6, 0, 0, 0, 6.5f, 6},
+      {activation_bf16, VELTActivationFunctionAbs, 0, 0, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionAbs, 0, 0, 0, -inf, inf},
+      {activation_bf16, VELTActivationFunctionIdentity, 0, 0, 0, -0.0f, -0.0f},
+      {activation_bf16, VELTActivationFunctionIdentity, 0, 0, 1, -0.0f, 1},
+      {activation_bf16, VELTActivationFunctionLeakyReLU, 0.1f, 0, 0, -0.0f, -0.0f},
+      {activation_bf16, VELTActivationFunctionLeakyReLU, -1, 0, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionLeakyReLU, 0, 0, 0, -inf, nan},
+      {activation_bf16, VELTActivationFunctionLeakyReLU, 0, 0, 0, -5, -0.0f},
+      {activation_bf16, VELTActivationFunctionClamp, -1, 1, 0, -2, -1},
+      {activation_bf16, VELTActivationFunctionClamp, -1, 1, 0, -0.5f, -0.5f},
+      {activation_bf16, VELTActivationFunctionClamp, -1, 1, 0, -0.0f, -0.0f},
+      {activation_bf16, VELTActivationFunctionClamp, -1, 1, 0, 2, 1},
+      {activation_bf16, VELTActivationFunctionClamp, -1, 1, 0, nan, -1},
+      {activation_bf16, VELTActivationFunctionClamp, nan, 1, 0, -2, -2},
+      {activation_bf16, VELTActivationFunctionClamp, nan, 1, 0, 2, 1},
+      {activation_bf16, VELTActivationFunctionClamp, nan, 1, 0, nan, 1},
+      {activation_bf16, VELTActivationFunctionClamp, nan, 1, 0, -inf, -inf},
+      {activation_bf16, VELTActivationFunctionClamp, nan, nan, 0, nan, nan},
+      {activation_bf16, VELTActivationFunctionClamp, 2, 1, 0, 5, 1},
+      {activation_bf16, VELTActivationFunctionClamp, 0, 1, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, -10, -2.5f},
+      {activation_bf16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, -0.0f, -0.0f},
+      {activation_bf16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, 10, 6},
+      {activation_bf16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, nan, 6},
+      {activation_bf16, VELTActivationFunctionClampedReLU, 0.25f, 6, 0, -inf, -inf},
+      {activation_bf16, VELTActivationFunctionClampedReLU, 0, 6, 0, -inf, 6},
+      {activation_bf16, VELTActivationFunctionClampedReLU, 0, nan, 0, 10, 10},
+      {activation_bf16, VELTActivationFunctionClampedReLU, nan, 6, 0, -1, 6},
+      {activation_bf16, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 0.5f, 0},
+      {activation_bf16, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 1, 0},
+      {activation_bf16, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 2, 2},
+      {activation_bf16, VELTActivationFunctionThresholdedReLU, 1, 0, 0, nan, 0},
+      {activation_bf16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, -1, -1},
+      {activation_bf16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, -0.5f, 0},
+      {activation_bf16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, 0.5f, 0},
+      {activation_bf16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, nan, 0},
+      {activation_bf16, VELTActivationFunctionHardShrink, -0.5f, 0, 0, inf, inf},
+      {activation_bf16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, -1, -0.5f},
+      {activation_bf16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, -0.5f, 0},
+      {activation_bf16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, 1, 0.5f},
+      {activation_bf16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, nan, 0},
+      {activation_bf16, VELTActivationFunctionSoftShrink, 0.5f, 0, 0, -inf, -inf},
+      {activation_bf16, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, -3, 0},
+      {activation_bf16, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, 0, 0.5f},
+      {activation_bf16, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, 3, 1},
+      {activation_bf16, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, nan, 0},
+      {activation_bf16, VELTActivationFunctionSigmoidHard, 1, -0.0f, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionHardSwish, 0, 0, 0, 3, 3},
+      {activation_bf16, VELTActivationFunctionHardSwish, 0, 0, 0, -3, -0.0f},
+      {activation_bf16, VELTActivationFunctionHardSwish, 0, 0, 0, -inf, nan},
+      {activation_bf16, VELTActivationFunctionHardSwish, 0, 0, 0, nan, nan},
+      {activation_bf16, VELTActivationFunctionHardSwish, 0, 0, 0, inf, inf},
+      {activation_bf16, VELTActivationFunctionSoftsign, 0, 0, 0, inf, nan},
+      {activation_bf16, VELTActivationFunctionSoftsign, 0, 0, 0, -0.0f, -0.0f},
+      {activation_bf16, VELTActivationFunctionSigmoid, 0, 0, 0, 0, 0.5f},
+      {activation_bf16, VELTActivationFunctionSigmoid, 0, 0, 0, nan, 0},
+      {activation_bf16, VELTActivationFunctionSigmoid, 0, 0, 0, -inf, 0},
+      {activation_bf16, VELTActivationFunctionSigmoid, 0, 0, 0, inf, 1},
+      {activation_bf16, VELTActivationFunctionSiLU, 0, 0, 0, -0.0f, -0.0f},
+      {activation_bf16, VELTActivationFunctionSiLU, 0, 0, 0, -inf, nan},
+      {activation_bf16, VELTActivationFunctionSiLU, 0, 0, 0, nan, nan},
+      {activation_bf16, VELTActivationFunctionSiLU, 0, 0, 0, inf, inf},
+      {activation_bf16, VELTActivationFunctionTanh, 0, 0, 0, -0.0f, -0.0f},
+      {activation_bf16, VELTActivationFunctionTanh, 0, 0, 0, -inf, -1},
+      {activation_bf16, VELTActivationFunctionTanh, 0, 0, 0, nan, 1},
+      {activation_bf16, VELTActivationFunctionTanh, 0, 0, 0, -nan, -1},
+      {activation_bf16, VELTActivationFunctionTanh, 0, 0, 0, 50, 1},
+      {activation_bf16, VELTActivationFunctionTanhShrink, 0, 0, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionTanhShrink, 0, 0, 0, nan, nan},
+      {activation_bf16, VELTActivationFunctionTanhShrink, 0, 0, 0, inf, inf},
+      {activation_bf16, VELTActivationFunctionLogSigmoid, 0, 0, 0, inf, -0.0f},
+      {activation_bf16, VELTActivationFunctionLogSigmoid, 0, 0, 0, nan, -0.0f},
+      {activation_bf16, VELTActivationFunctionLogSigmoid, 0, 0, 0, -100, -100},
+      {activation_bf16, VELTActivationFunctionLogSigmoid, 0, 0, 0, -inf, -inf},
+      {activation_bf16, VELTActivationFunctionSoftplus, 1, 1, 0, 100, 100},
+      {activation_bf16, VELTActivationFunctionSoftplus, 1, 1, 0, -inf, 0},
+      {activation_bf16, VELTActivationFunctionSoftplus, 1, 1, 0, nan, 0},
+      {activation_bf16, VELTActivationFunctionSoftplus, 1, 1, 0, inf, inf},
+      {activation_bf16, VELTActivationFunctionSoftplus, -2, 1, 0, -20, -0.0f},
+      {activation_bf16, VELTActivationFunctionSoftplus, 0, 1, 0, inf, nan},
+      {activation_bf16, VELTActivationFunctionELU, 2, 0, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionELU, 2, 0, 0, -inf, -2},
+      {activation_bf16, VELTActivationFunctionELU, 2, 0, 0, nan, nan},
+      {activation_bf16, VELTActivationFunctionELU, 2, 0, 0, -nan, -2},
+      {activation_bf16, VELTActivationFunctionELU, 2, 0, 0, 3, 3},
+      {activation_bf16, VELTActivationFunctionELU, -1, 0, 0, -0.0f, -0.0f},
+      {activation_bf16, VELTActivationFunctionCELU, 0, 0, 0, -5, -0.0f},
+      {activation_bf16, VELTActivationFunctionCELU, 0, 0, 0, 3, 3},
+      {activation_bf16, VELTActivationFunctionSELU, 0, 0, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionSELU, 0, 0, 0, nan, nan},
+      {activation_bf16, VELTActivationFunctionErf, 0, 0, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionErf, 0, 0, 0, 4, 1},
+      {activation_bf16, VELTActivationFunctionErf, 0, 0, 0, -4, -1},
+      {activation_bf16, VELTActivationFunctionErf, 0, 0, 0, nan, nan},
+      {activation_bf16, VELTActivationFunctionGELU, 0, 0, 0, 0, 0},
+      {activation_bf16, VELTActivationFunctionGELU, 0, 0, 0, 6, 6},
+      {activation_bf16, VELTActivationFunctionGELU, 0, 0, 0, -inf, nan},
+      {activation_bf16, VELTActivationFunctionGELU, 0, 0, 0, nan, nan},
+      {activation_bf16, VELTActivationFunctionGELUApproxSigmoid, 0, 0, 0, -0.0f, -0.0f},
+      {activation_bf16, VELTActivationFunctionGELUApproxTanh, 0, 1, 0, 2, 1},
+      {activation_fp32, VELTActivationFunctionHardSwish, 0, 0, 0, -0.0f, 0},
+      {activation_fp16, VELTActivationFunctionHardSwish, 0, 0, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionLinear, 3, 0, 5.96046448e-08f, 1.0f, 3.0f},
+      {activation_fp32, VELTActivationFunctionLinearWithBias, 3, -3, 0, 1.00000012f, 4.76837158e-07f},
+      {activation_fp32, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, -1, 0.300000012f},
+      {activation_fp32, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, 1, 0.699999988f},
+      {activation_fp16, VELTActivationFunctionSigmoidHard, 0.2f, 0.5f, 0, -1, 0.300048828125f},
+      {activation_fp32, VELTActivationFunctionHardSwish, 0, 0, 0, 1, 0.6666667f},
+      {activation_fp32, VELTActivationFunctionHardSwish, 0, 0, 0, -1, -0.33333334f},
+      {activation_fp16, VELTActivationFunctionHardSwish, 0, 0, 0, 1, 0.66650390625f},
+      {activation_fp16, VELTActivationFunctionHardSwish, 0, 0, 0, -1, -0.333251953125f},
+      {activation_bf16, VELTActivationFunctionHardSwish, 0, 0, 0, 1, 0.66796875f},
+      {activation_bf16, VELTActivationFunctionHardSwish, 0, 0, 0, -1, -0.333984375f},
+      {activation_fp32, VELTActivationFunctionSoftsign, 0, 0, 0, 0.5f, 0.333333343f},
+      {activation_fp32, VELTActivationFunctionSoftsign, 0, 0, 0, 1, 0.5f},
+      {activation_fp32, VELTActivationFunctionSoftsign, 0, 0, 0, -3, -0.75f},
+      {activation_fp32, VELTActivationFunctionSoftsign, 0, 0, 0, 100, 0.990099013f},
+      {activation_fp32, VELTActivationFunctionSoftsign, 0, 0, 0, 16777215, 0.99999994f},
+      {activation_fp16, VELTActivationFunctionSoftsign, 0, 0, 0, 0.5f, 0.333251953125f},
+      {activation_fp16, VELTActivationFunctionSoftsign, 0, 0, 0, 4094, 0.99951171875f},
+      {activation_bf16, VELTActivationFunctionSoftsign, 0, 0, 0, 0.5f, 0.333984375f},
+      {activation_bf16, VELTActivationFunctionSoftsign, 0, 0, 0, 2, 0.66796875f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, -103.972084f, 0},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, -103.972076f, 1.40129846e-45f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, -100, 3.78350585e-44f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, -87.3365479f, 1.17549071e-38f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, -10, 4.53978719e-5f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, -1, 0.268941432f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, 0.5f, 0.622459352f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, 1, 0.731058598f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, 2, 0.880797029f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, 16.6355305f, 0.99999988f},
+      {activation_fp32, VELTActivationFunctionSigmoid, 0, 0, 0, 16.6355324f, 1},
+      {activation_fp16, VELTActivationFunctionSigmoid, 0, 0, 0, 1, 0.73095703125f},
+      {activation_fp16, VELTActivationFunctionSigmoid, 0, 0, 0, -10, 4.54187393e-5f},
+      {activation_fp16, VELTActivationFunctionSigmoid, 0, 0, 0, -20, 0},
+      {activation_bf16, VELTActivationFunctionSigmoid, 0, 0, 0, 1, 0.73046875f},
+      {activation_bf16, VELTActivationFunctionSigmoid, 0, 0, 0, -1, 0.26953125f},
+      {activation_fp16, VELTActivationFunctionSiLU, 0, 0, 0, 1, 0.73095703125f},
+      {activation_fp16, VELTActivationFunctionSiLU, 0, 0, 0, -1, -0.26904296875f},
+      {activation_fp16, VELTActivationFunctionSiLU, 0, 0, 0, 2, 1.76171875f},
+      {activation_fp16, VELTActivationFunctionSiLU, 0, 0, 0, -20, -5.96046448e-8f},
+      {activation_bf16, VELTActivationFunctionSiLU, 0, 0, 0, 2, 1.7578125f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, 0, -0.693147182f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, 1, -0.313261658f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, -1, -1.31326163f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, 2, -0.126928046f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, -2, -2.12692809f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, 10, -4.54177061e-5f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, 16.6355305f, -1.19209282e-7f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, 0, -88.7228317f, -88.7228317f},
+      {activation_fp32, VELTActivationFunctionLogSigmoid, 0, 0, -3, 3, -0.693147182f},
+      {activation_fp16, VELTActivationFunctionLogSigmoid, 0, 0, 0, 1, -0.313232421875f},
+      {activation_fp16, VELTActivationFunctionLogSigmoid, 0, 0, 0, -88.6875f, -88.6875f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, 0, 0.693147182f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, 1, 1.31326163f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, -1, 0.313261658f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, 2, 2.12692809f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, -2, 0.126928046f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, 10, 10.0000458f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, -10, 4.54177061e-5f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, -16, 1.19209282e-7f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, -17, 0},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, 88, 88},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, 88.7228317f, 88.7228317f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 1, 1, 0, 88.7228394f, 88.7228394f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 2, 0.5f, 0, 2, 2.62652326f},
+      {activation_fp32, VELTActivationFunctionSoftplus, 0.5f, 2, 0, 1, 1.06346405f},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, 1, 0.761594117f},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, 0.5f, 0.462117136f},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, 0.1f, 0.0996680036f},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, 2, 0.964027584f},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, -1, -0.761594117f},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, 0.346573561f, 0.333333164f},
+      {activation_fp32, VELTActivationFunctionTanh, 0, 0, 0, 0.346573591f, 0.333333343f},
+      {activation_fp16, VELTActivationFunctionTanh, 0, 0, 0, 1, 0.76171875f},
+      {activation_fp32, VELTActivationFunctionScaledTanh, 2, 0.5f, 0, 2, 1.52318823f},
+      {activation_fp32, VELTActivationFunctionScaledTanh, 2, 0.5f, 0, 1, 0.924234271f},
+      {activation_fp32, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, 1, 0.841192007f},
+      {activation_fp32, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, -1, -0.158807993f},
+      {activation_fp32, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, 0.5f, 0.345714033f},
+      {activation_fp32, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, 2, 1.95459771f},
+      {activation_fp32, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, -3, -0.00363743305f},
+      {activation_fp32, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, 5, 4.99999952f},
+      {activation_fp32, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, 10, 10},
+      {activation_fp16, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, 1, 0.84130859375f},
+      {activation_fp16, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, -1, -0.1588134765625f},
+      {activation_fp16, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, 65504, 65504},
+      {activation_fp16, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, -65504, -0.0f},
+      {activation_fp16, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, -0.0f, -0.0f},
+      {activation_fp32, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, -0.0f, 0},
+      {activation_bf16, VELTActivationFunctionGELUApproxTanh, 0.7978846f, 0.044715f, 0, 1, 0.83984375f},
+      {activation_fp32, VELTActivationFunctionELU, 1, 0, 0, -1, -0.632120550f},
+      {activation_fp32, VELTActivationFunctionELU, 1, 0, 0, -1e-3f, -9.99500160e-4f},
+      {activation_fp32, VELTActivationFunctionELU, 1, 0, 0, -17.3286800f, -1},
+      {activation_fp32, VELTActivationFunctionELU, 1, 0, 0, -17.3286781f, -0.99999994f},
+      {activation_fp32, VELTActivationFunctionELU, 2, 0, 0, -1, -1.26424110f},
+      {activation_fp32, VELTActivationFunctionCELU, 2, 0, 0, -2, -1.26424110f},
+      {activation_fp32, VELTActivationFunctionCELU, 0.5f, 0, 0, -1, -0.432332367f},
+      {activation_fp32, VELTActivationFunctionSELU, 0, 0, 0, 1, 1.05070102f},
+      {activation_fp32, VELTActivationFunctionSELU, 0, 0, 0, 2, 2.10140204f},
+      {activation_fp32, VELTActivationFunctionSELU, 0, 0, 0, -1, -1.11133075f},
+      {activation_fp32, VELTActivationFunctionSELU, 0, 0, 0, -0.5f, -0.691758215f},
+      {activation_fp32, VELTActivationFunctionSELU, 0, 0, 0, -2, -1.52016652f},
+      {activation_fp16, VELTActivationFunctionSELU, 0, 0, 0, 1, 1.05078125f},
+      {activation_fp16, VELTActivationFunctionSELU, 0, 0, 0, -1, -1.111328125f},
+      {activation_bf16, VELTActivationFunctionSELU, 0, 0, 0, 1, 1.046875f},
+      {activation_bf16, VELTActivationFunctionSELU, 0, 0, 0, -1, -1.109375f},
+      {activation_fp32, VELTActivationFunctionTanhShrink, 0, 0, 0, 1, 0.238405883f},
+      {activation_fp32, VELTActivationFunctionTanhShrink, 0, 0, 0, -1, -0.238405883f},
+      {activation_fp32, VELTActivationFunctionTanhShrink, 0, 0, 0, 2, 1.03597236f},
+      {activation_fp32, VELTActivationFunctionTanhShrink, 0, 0, 0, 0.5f, 0.0378828645f},
+      {activation_fp32, VELTActivationFunctionTanhShrink, 0, 0, 0, 10, 9},
+      {activation_fp32, VELTActivationFunctionTanhShrink, 0, 0, 0, -20, -19},
+      {activation_fp16, VELTActivationFunctionErf, 0, 0, 0, 1, 0.8427734375f},
+      {activation_fp16, VELTActivationFunctionErf, 0, 0, 0, -1, -0.8427734375f},
+      {activation_fp16, VELTActivationFunctionGELU, 0, 0, 0, 1, 0.84130859375f},
+      {activation_fp16, VELTActivationFunctionGELU, 0, 0, 0, -1, -0.15869140625f},
+      {activation_fp16, VELTActivationFunctionGELU, 0, 0, 0.000244140625f, 1, 0.841796875f},
+      {activation_fp16, VELTActivationFunctionGELU, 0, 0, 16, 65504, inf},
+      {activation_fp16, VELTActivationFunctionGELU, 0, 0, 15, 65504, 65504},
+      {activation_fp16, VELTActivationFunctionGELUApproxSigmoid, 0, 0, 0, 1, 0.845703125f},
+      {activation_fp16, VELTActivationFunctionGELUApproxSigmoid, 0, 0, 0, -1, -0.1541748046875f},
+      {activation_fp16, VELTActivationFunctionSoftShrink, 0.0003f, 0, 0, 1, 0.99951171875f},
+      {activation_fp16, VELTActivationFunctionHardShrink, 1.0001f, 0, 0.0002f, 1, 1},
+      {activation_fp16, VELTActivationFunctionThresholdedReLU, -1, 0.3f, 0, -5, 0.300048828125f},
+  };
+  for (const build& b : builds)
+    for (const auto& c : cases)
+      for (size_t n : {1, 9}) {
+        elements x(c.type, std::vector(n, c.x)), y(c.type, std::vector(n, 0.0f));
+        b.activations[c.type][static_cast<size_t>(c.code)](y.data(), x.data(), n, c.bias, c.alpha, c.beta);
+        EXPECT_TRUE(same(y[n - 1], c.expected))
+            << b.name << " type " << c.type << " code " << c.code << " alpha " << c.alpha << " beta " << c.beta
+            << " bias " << c.bias << " x " << c.x << " gave " << y[n - 1] << " not " << c.expected;
+      }
+}
+
+// Lengths, places, alignment and working in place change nothing, and both builds agree in every bit.
+TEST(Activation, DependsOnNothingButItsInputs) {
+  std::mt19937 random(2);
+  constexpr size_t longest = 70;
+  std::vector<float> values(longest);
+  for (float& v : values)
+    v = std::ldexp(static_cast<float>(static_cast<int32_t>(random())), -static_cast<int>(random() % 10) - 24);
+  values[3] = nan, values[11] = inf, values[20] = -inf, values[33] = -0.0f, values[40] = 1e-40f;
+  for (size_t type = 0; type < activation_types; ++type)
+    for (size_t code = 0; code < 36; ++code) {
+      if (!sse::activations[type][code]) continue;
+      for (float bias : {0.0f, 0.25f}) {
+        elements x(type, values), expected(type, values);
+        sse::activations[type][code](expected.data(), x.data(), longest, bias, 0.75f, 1.5f);
+        for (const build& b : builds)
+          for (size_t n = 0; n <= longest; n += n < 40 ? 1 : 10) {
+            elements apart(type, std::vector(longest + 2, 7.0f)), place = x;
+            b.activations[type][code](apart.data(1), x.data(), n, bias, 0.75f, 1.5f);
+            b.activations[type][code](place.data(), place.data(), n, bias, 0.75f, 1.5f);
+            ASSERT_EQ(0, std::memcmp(apart.data(1), expected.data(), n * x.size()))
+                << b.name << " type " << type << " code " << code << " n " << n;
+            ASSERT_EQ(0, std::memcmp(place.data(), expected.data(), n * x.size()))
+                << b.name << " in place, type " << type << " code " << code << " n " << n;
+            ASSERT_EQ(0, std::memcmp(place.data(n), x.data(n), (longest - n) * x.size()));
+            ASSERT_TRUE(apart[0] == 7 && apart[n + 1] == 7);
+          }
+      }
+    }
+}
+
+class log_lines {
+ public:
+  log_lines() {
+    platform::set_log_sink([](void* to, const platform::log_handle&, platform::log_level,
+                              const char* text) { static_cast<log_lines*>(to)->lines.push_back(text); },
+                           this);
+  }
+  ~log_lines() { platform::set_log_sink(nullptr, nullptr); }
+  std::vector<std::string> lines;
+};
+
+TEST(Activation, DriversDispatchAndRefuse) {
+  log_lines log;
+  std::vector<float> x = {-1, 2, 3, -4, 5, 6, -7, 8}, y(8, 9);
+  const auto apply = [&](int code, float bias) {
+    const VELTActivation activation{code, 0, 0, {}};
+    apply_bias_and_activation(VELTDataTypeFloat32, y.data(), x.data(), activation, x.size(), bias);
+  };
+  apply(VELTActivationFunctionIdentity, 0);
+  for (int code : {13, 14, 29, 36, -1}) apply(code, 1);
+  EXPECT_EQ(y, std::vector<float>(8, 9));
+  EXPECT_TRUE(log.lines.empty());
+  apply(VELTActivationFunctionIntegerLinearSaturate, 0);
+  EXPECT_THAT(
+      log.lines,
+      testing::ElementsAre("VELTActivationFunctionIntegerLinearSaturate isn't supported in apply_bias_and_activation"));
+  apply(VELTActivationFunctionIdentity, 0.5f);
+  EXPECT_EQ(y[7], 8.5f);
+  apply_activation_to_rows(VELTDataTypeFloat32, x.data(), {VELTActivationFunctionReLU, 0, 0, {}}, 2, 2, 4, 0);
+  EXPECT_EQ(x, (std::vector<float>{0, 2, 3, -4, 5, 6, -7, 8}));
+}
+
+TEST(Softmax, RowsKeepTheirSums) {
+  const std::vector<float> steps = {0, 1, 2, 3, 4, 5, 6, 7};
+  const std::vector<float> expected = {0.000576612772f, 0.0015673961f, 0.00426062429f, 0.0115815774f,
+                                       0.0314819887f,   0.0855769217f, 0.232622206f,   0.632332683f};
+  for (const build& b : builds) {
+    std::vector<float> y(8);
+    EXPECT_TRUE(b.softmaxes.rows[0][0](y.data(), steps.data(), 1, 8, 8));
+    EXPECT_EQ(y, expected) << b.name;
+    EXPECT_TRUE(b.softmaxes.rows[0][1](y.data(), steps.data(), 1, 8, 8));
+    for (size_t i = 0; i < 8; ++i) EXPECT_NEAR(y[i], std::log(expected[i]), 1e-6);
+    // Two rows are one set, and what lies between them stays.
+    std::vector<float> apart = {0, 1, 2, 3, nan, nan, 4, 5, 6, 7};
+    EXPECT_TRUE(b.softmaxes.rows[0][0](apart.data(), apart.data(), 2, 4, 6));
+    EXPECT_NEAR(apart[3], expected[3], 1e-8);
+    EXPECT_NEAR(apart[9], expected[7], 1e-7);
+    EXPECT_TRUE(same(apart[4], nan));
+    std::vector<float> x = {1, nan, 2};
+    EXPECT_TRUE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, 3, 3));
+    EXPECT_TRUE(same(x[0], nan));
+    x = {-inf, -inf, -inf};
+    EXPECT_FALSE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, 3, 3));
+    EXPECT_EQ(x, std::vector<float>(3, 0));
+    EXPECT_FALSE(b.softmaxes.rows[0][1](x.data(), x.data(), 0, 3, 4));
+  }
+}
+
+// Rows and columns against double precision, for awkward shapes and every type.
+TEST(Softmax, IsAccurateInEveryShape) {
+  std::mt19937 random(4);
+  for (size_t type = 0; type < activation_types; ++type)
+    for (size_t axis : {1, 2, 7, 8, 33, 1000})
+      for (size_t columns : {1, 3, 8, 32, 45}) {
+        std::vector<float> values(axis * columns);
+        for (float& v : values) v = static_cast<float>(random() % 4096) / 256 - 8;
+        elements x(type, values);
+        const double allowed = type == activation_fp32 ? 2e-6 : type == activation_fp16 ? 1e-2 : 6e-2;
+        for (const build& b : builds)
+          for (size_t logarithm : {0, 1}) {
+            elements y = x, across = x;
+            b.softmaxes.columns[type][logarithm](across.data(), across.data(), axis, columns, columns, columns);
+            for (size_t i = 0; i < columns; ++i) {
+              double sum = 0;
+              for (size_t a = 0; a < axis; ++a) sum += std::exp(double{x[a * columns + i]});
+              for (size_t a = 0; a < axis; ++a) {
+                const double exact =
+                    logarithm ? double{x[a * columns + i]} - std::log(sum) : std::exp(double{x[a * columns + i]}) / sum;
+                ASSERT_NEAR(across[a * columns + i], exact, allowed * std::max(0.1, std::abs(exact)))
+                    << b.name << " type " << type << " log " << logarithm << " axis " << axis << " column " << i
+                    << " of " << columns;
+              }
+            }
+            if (columns != 1) continue;
+            EXPECT_TRUE(b.softmaxes.rows[type][logarithm](y.data(), y.data(), 1, axis, axis));
+            for (size_t a = 0; a < axis; ++a) ASSERT_NEAR(y[a], across[a], allowed * std::max(0.1f, std::abs(y[a])));
+          }
+      }
+}
+
+// --- Gradients -------------------------------------------------------------------------------------
+
+// The activations in double precision.
+double exact(const VELTActivation& f, double v) {
+  const double a = f.alpha, b = f.beta, sigma = 1 / (1 + std::exp(-v));
+  const auto phi = [](double x) { return 0.5 * std::erfc(-x / std::sqrt(2)); };
+  switch (f.function) {
+    case 0:
+      return v;
+    case 1:
+      return std::max(v, 0.0);
+    case 2:
+      return v > 0 ? v : a * v;
+    case 3:
+      return sigma;
+    case 4:
+      return std::tanh(v);
+    case 5:
+      return a * std::tanh(b * v);
+    case 6:
+      return std::abs(v);
+    case 7:
+      return a * v;
+    case 8:
+      return std::min(std::max(v, a), b);
+    case 12:
+      return 0.5 * v * (1 + std::tanh(a * v * (1 + b * v * v)));
+    case 15:
+      return std::min(std::max(a * v + b, 0.0), 1.0);
+    case 16:
+      return a * std::log1p(std::exp(b * v));
+    case 17:
+      return v / (1 + std::abs(v));
+    case 18:
+      return v > 0 ? v : a * std::expm1(v);
+    case 19:
+      return std::min(v > 0 ? v : a * v, b);
+    case 20:
+      return a * v + b;
+    case 22:
+      return -std::log1p(std::exp(-v));
+    case 23:
+      return 1.05070102 * (v > 0 ? v : 1.67326319 * std::expm1(v));
+    case 24:
+      return v > 0 ? v : a * std::expm1(v / a);
+    case 25:
+      return std::abs(v) > std::abs(a) ? v : 0;
+    case 26:
+      return std::abs(v) > std::abs(a) ? v - std::copysign(a, v) : 0;
+    case 27:
+      return v - std::tanh(v);
+    case 28:
+      return v > a ? v : b;
+    case 30:
+      return v * std::min(std::max(v + 3, 0.0), 6.0) / 6;
+    case 31:
+      return v * sigma;
+    case 32:
+      return std::min(std::max(v, 0.0), 6.0);
+    case 33:
+      return std::erf(v);
+    case 34:
+      return v * phi(v);
+    case 35:
+      return v / (1 + std::exp(-1.702 * v));
+    default:
+      return nan;
+  }
+}
+
+TEST(ActivationGradients, AreTheSlopesOfTheirFunctions) {
+  for (int code = 0; code < 36; ++code) {
+    if (!sse::activations[0][static_cast<size_t>(code)]) continue;
+    const VELTActivation f{code, code == 12 ? 0.7978846f : 0.625f, code == 12 ? 0.044715f : 1.25f, {}};
+    std::vector<float> x, y, d, slopes;
+    for (float v = -4.03f; v < 4; v += 0.11f) {
+      const double h = 1e-5, left = (exact(f, v) - exact(f, v - h)) / h, right = (exact(f, v + h) - exact(f, v)) / h;
+      if (std::abs(left - right) > 1e-2) continue;  // a kink
+      x.push_back(v);
+      y.push_back(static_cast<float>(exact(f, v)));
+      d.push_back(0.5f + v / 16);
+      slopes.push_back(static_cast<float>((left + right) / 2) * d.back());
+    }
+    for (size_t type = 0; type < activation_types; ++type)
+      for (int given = 1; given < 4; ++given) {  // the input, the output, both
+        if (given == 2 && activation_backward_needs_input(f, false)) continue;
+        // Shrink functions and the thresholded ReLU are flat where their output says so.
+        elements in(type, x), out(type, y), delta(type, d), result(type, std::vector(x.size(), 2.0f));
+        activation_backward_operands o{
+            types[type],  given & 1 ? in.data() : nullptr, given & 2 ? out.data() : nullptr, delta.data(), types[type],
+            result.data()};
+        const double allowed = type == activation_fp32 ? 2e-4 : type == activation_fp16 ? 1e-2 : 6e-2;
+        apply_activation_backward(f, o, x.size());
+        for (size_t i = 0; i < x.size(); ++i)
+          ASSERT_NEAR(result[i], slopes[i], allowed)
+              << "code " << code << " type " << type << " given " << given << " x " << x[i];
+        elements sum(type, std::vector(x.size(), 2.0f));
+        o.in_delta = sum.data();
+        o.accumulate = true;
+        apply_activation_backward(f, o, x.size());
+        for (size_t i = 0; i < x.size(); ++i) ASSERT_NEAR(sum[i], 2 + slopes[i], allowed) << "added, code " << code;
+        o.in_delta = delta.data();
+        o.accumulate = false;
+        apply_activation_backward(f, o, x.size());
+        ASSERT_EQ(delta, result) << "in place, code " << code;
+      }
+  }
+}
+
+TEST(ActivationGradients, OfSoftmaxAgreeWithTheirDefinition) {
+  constexpr size_t n = 700;
+  std::vector<float> x(n), d(n), y[2] = {std::vector<float>(n), std::vector<float>(n)};
+  double sum = 0, dot = 0, total = 0;
+  for (size_t i = 0; i < n; ++i)
+    x[i] = std::sin(0.1f * i) * 3, d[i] = std::cos(0.3f * i), sum += std::exp(x[i]), total += d[i];
+  for (size_t i = 0; i < n; ++i)
+    y[1][i] = static_cast<float>(x[i] - std::log(sum)), y[0][i] = std::exp(y[1][i]), dot += y[0][i] * d[i];
+  for (size_t type = 0; type < activation_types; ++type)
+    for (size_t logarithm : {0, 1})
+      for (bool from_output : {false, true})
+        for (bool in_place : {false, true}) {
+          elements in(type, x), out(type, y[logarithm]), delta(type, d), result(type, x);
+          activation_backward_operands o{types[type],  in.data(),   from_output ? out.data() : nullptr,
+                                         delta.data(), types[type], in_place ? delta.data() : result.data()};
+          apply_activation_backward(
+              {logarithm ? VELTActivationFunctionLogSoftmax : VELTActivationFunctionSoftmax, 0, 0, {}}, o, n);
+          for (size_t i = 0; i < n; ++i) {
+            const double expected = logarithm ? d[i] - y[0][i] * total : y[0][i] * (d[i] - dot);
+            ASSERT_NEAR((in_place ? delta : result)[i], expected,
+                        (type == 0 ? 2e-6 : 3e-2) * std::max(0.01, std::abs(expected)))
+                << type << logarithm << from_output << i;
+          }
+        }
+}
+
+TEST(ActivationGradients, OfSlopesAndEdges) {
+  log_lines log;
+  const std::vector<float> x = {-1, 2, -3}, d = {2, 5, 0.5f};
+  float slope = 1;
+  const VELTActivation leaky{VELTActivationFunctionLeakyReLU, 0.1f, 0, {}};
+  activation_backward_operands o;
+  o.in = x.data(), o.out_delta = d.data(), o.alpha_delta = &slope;
+  apply_activation_backward(leaky, o, 3);
+  EXPECT_EQ(slope, 1 - 2 - 1.5f);
+  // Without a slope, a sum keeps every bit; a new gradient is +0.
+  std::vector<float> result = {-0.0f, -0.0f, -0.0f};
+  o.alpha_delta = nullptr, o.in_delta = result.data(), o.accumulate = true;
+  apply_activation_backward({VELTActivationFunctionReLU, 0, 0, {}}, o, 3);
+  EXPECT_TRUE(same(result[0], -0.0f));
+  o.accumulate = false;
+  apply_activation_backward({VELTActivationFunctionReLU, 0, 0, {}}, o, 3);
+  EXPECT_TRUE(same(result[0], 0) && result[1] == 5);
+  // A negative slope of the hard sigmoid.
+  apply_activation_backward({VELTActivationFunctionSigmoidHard, -0.25f, 0.5f, {}}, o, 3);
+  EXPECT_EQ(result, (std::vector<float>{-0.5f, 0, 0}));
+  EXPECT_TRUE(log.lines.empty());
+  for (int code : {13, 29, 36}) apply_activation_backward({code, 0, 0, {}}, o, 3);
+  apply_activation_backward({9, 0, 0, {}}, o, 3);
+  ASSERT_EQ(log.lines.size(), 4u);
+  EXPECT_EQ(log.lines[2], "VELT Apply Activation Backward: unsupported activation backward");
+  EXPECT_EQ(log.lines[3],
+            "VELT Apply Activation Backward: VELTActivationFunctionIntegerLinearSaturate isn't supported");
+}
+
+}  // namespace
+}  // namespace velt
