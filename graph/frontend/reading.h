@@ -58,6 +58,14 @@ template <std::derived_from<Operation> Op> class Reading {
     return *outputs_.back();
   }
 
+  // The same, added to the block at once: for operations whose nested blocks write it.
+  Tensor* output_now(std::string_view name, size_t index) {
+    output(name, index);
+    Tensor* tensor = context.add_tensor(std::move(outputs_.back()));
+    outputs_.pop_back();
+    return tensor;
+  }
+
   // --- Constants ---
   const QEF::IRValue* value(std::string_view parameter, size_t index = 0) const {
     return source.TryGetParameterValue(parameter, index);

@@ -6,6 +6,7 @@
 namespace velt::graph_compiler {
 
 ReaderRows constant_readers();
+ReaderRows control_readers();
 ReaderRows copy_readers();
 
 }  // namespace velt::graph_compiler

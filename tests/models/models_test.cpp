@@ -1,0 +1,219 @@
+// Runs every model of this folder that says what it should answer. The cases stand in the model's own comments:
+//
+//   #> x [2, 2] 1 2 3 4        an input: name, sizes (none for a scalar), values; one value fills the tensor
+//   #= y [2] 3 7               an output that is expected; nan and inf are written so
+//   #~ 1e-3                    how far values may be off, relative to 1 + their size (1e-6 when left out)
+//
+// The lines of one case follow each other without a break; all cases of a model run in one context, one after another.
+// A function other than "main" is named in a line "#: name".
+#include "foundation/element.h"
+
+#include <gtest/gtest.h>
+#include <velt/velt.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <numeric>
+#include <sstream>
+
+namespace velt {
+namespace {
+
+struct Value {
+  std::vector<int64_t> sizes;
+  std::vector<double> numbers;
+  size_t count() const { return std::accumulate(sizes.begin(), sizes.end(), size_t{1}, std::multiplies<>()); }
+};
+
+struct Case {
+  size_t line = 0;
+  std::map<std::string, Value> inputs, outputs;
+  double tolerance = 1e-6;
+};
+
+struct Model {
+  std::string function = "main";
+  std::vector<Case> cases;
+};
+
+double read_number(const std::string& word) {
+  if (word == "true" || word == "false") return word == "true";
+  return std::strtod(word.c_str(), nullptr);
+}
+
+std::pair<std::string, Value> read_value(const std::string& text) {
+  std::istringstream words(text);
+  std::string name, word;
+  Value value;
+  words >> name >> std::ws;
+  if (words.peek() == '[') {
+    words.get();
+    while (words >> word) {
+      if (word[0] == ']') break;
+      value.sizes.push_back(std::stoll(word));
+      if (word.back() == ']') break;
+    }
+  }
+  while (words >> word) value.numbers.push_back(read_number(word));
+  if (value.numbers.size() == 1) value.numbers.resize(value.count(), value.numbers[0]);
+  EXPECT_EQ(value.numbers.size(), value.count()) << text;
+  return {name, value};
+}
+
+Model read_model(const std::filesystem::path& path) {
+  Model model;
+  std::ifstream file(path);
+  std::string line;
+  bool inside = false;
+  for (size_t number = 1; std::getline(file, line); ++number) {
+    const std::string mark = line.substr(0, 2), rest = line.size() > 2 ? line.substr(2) : "";
+    if (mark == "#:") model.function = rest.substr(rest.find_first_not_of(' '));
+    const bool belongs = mark == "#>" || mark == "#=" || mark == "#~";
+    if (belongs && !inside) model.cases.push_back({number, {}, {}});
+    inside = belongs;
+    if (mark == "#>") model.cases.back().inputs.insert(read_value(rest));
+    if (mark == "#=") model.cases.back().outputs.insert(read_value(rest));
+    if (mark == "#~") model.cases.back().tolerance = std::stod(rest);
+  }
+  return model;
+}
+
+template <class T> T encode(double x) {
+  if constexpr (std::is_same_v<T, half>) return to_half(static_cast<float>(x));
+  else if constexpr (std::is_same_v<T, bf16>) return to_bf16(static_cast<float>(x));
+  else if constexpr (std::is_same_v<T, boolean>) return {x != 0};
+  else return static_cast<T>(x);
+}
+
+template <class T> double decode(T x) {
+  if constexpr (std::is_arithmetic_v<T>) return static_cast<double>(x);
+  else return to_float(x);
+}
+
+std::vector<std::byte> encode_all(VELTDataType type, const std::vector<double>& numbers) {
+  std::vector<std::byte> bytes(numbers.size() * element_bytes(type) + 1);   // never null: an empty tensor has data too
+  with_type(type, [&]<class T>(std::type_identity<T>) {
+    for (size_t i = 0; i < numbers.size(); ++i) reinterpret_cast<T*>(bytes.data())[i] = encode<T>(numbers[i]);
+  });
+  return bytes;
+}
+
+std::vector<double> decode_all(const VELTTensor& tensor, size_t count) {
+  std::vector<double> numbers(count);
+  with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
+    std::vector<ptrdiff_t> index(tensor.rank);
+    for (size_t i = 0; i < count; ++i) {
+      size_t rest = i;
+      ptrdiff_t offset = 0;
+      for (size_t k = tensor.rank; k-- > 0;) {
+        offset += static_cast<ptrdiff_t>(rest % tensor.size[k]) * tensor.stride[k];
+        rest /= tensor.size[k];
+      }
+      numbers[i] = decode(static_cast<const T*>(tensor.data)[offset]);
+    }
+  });
+  return numbers;
+}
+
+bool close(double a, double b, double tolerance) {
+  if (std::isnan(a) || std::isnan(b)) return std::isnan(a) && std::isnan(b);
+  return a == b || std::fabs(a - b) <= tolerance * (1 + std::fabs(b));
+}
+
+class CompiledModel {
+ public:
+  CompiledModel(const std::string& path, const std::string& function) : function_(function) {
+    graph_ = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, {});
+    if (!graph_.data) return;
+    context_ = VELTGraphContextMake(graph_);
+    VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
+  }
+  ~CompiledModel() {
+    if (context_.data) VELTGraphContextDestroy_v2(context_);
+    std::free(const_cast<void*>(graph_.data));
+  }
+  bool ready() const { return context_.data; }
+
+  void run(const Case& test) {
+    SCOPED_TRACE("line " + std::to_string(test.line));
+    const uint64_t count = VELTGraphGetArgumentCount(graph_, function_.c_str());
+    const uint64_t outputs = VELTGraphGetOutputCount(graph_, function_.c_str());
+    std::vector<const char*> names(count);
+    ASSERT_EQ(VELTGraphGetArgumentNames(graph_, function_.c_str(), count, names.data()), 0);
+    std::vector<VELTTensor> tensors(count);
+    std::vector<std::vector<std::byte>> data(count);
+    std::vector<velt_graph_argument_t> arguments(count);
+    for (size_t i = 0; i < count; ++i) {
+      ASSERT_EQ(VELTGraphGetTensor(graph_, function_.c_str(), names[i], false, &tensors[i]), 0) << names[i];
+      arguments[i] = {&tensors[i], sizeof tensors[i]};
+      if (i >= outputs) {
+        ASSERT_TRUE(test.inputs.contains(names[i])) << names[i];
+        bind(tensors[i], test.inputs.at(names[i]), data[i]);
+      }
+    }
+    ASSERT_EQ(VELTGraphContextExecute_v2(context_, function_.c_str(), count, arguments.data(), 0, nullptr), 0);
+    for (size_t i = 0; i < outputs; ++i)
+      if (test.outputs.contains(names[i])) expect(names[i], tensors[i], test.outputs.at(names[i]), test.tolerance);
+    for (const auto& [name, value] : test.outputs)
+      EXPECT_TRUE(std::find(names.begin(), names.begin() + outputs, name) != names.begin() + outputs) << "no output " << name;
+  }
+
+ private:
+  static void bind(VELTTensor& tensor, const Value& value, std::vector<std::byte>& data) {
+    ASSERT_EQ(tensor.rank, value.sizes.size());
+    int64_t stride = 1;
+    for (size_t k = tensor.rank; k-- > 0; stride *= value.sizes[k]) {
+      tensor.size[k] = value.sizes[k];
+      tensor.stride[k] = stride;
+    }
+    data = encode_all(tensor.data_type, value.numbers);
+    tensor.data = data.data();
+    tensor.data_size_in_bytes = data.size() - 1;
+  }
+
+  static void expect(const std::string& name, const VELTTensor& tensor, const Value& value, double tolerance) {
+    ASSERT_EQ(std::vector<int64_t>(tensor.size, tensor.size + tensor.rank), value.sizes) << name;
+    const std::vector<double> got = decode_all(tensor, value.count());
+    for (size_t i = 0; i < got.size(); ++i)
+      EXPECT_TRUE(close(got[i], value.numbers[i], tolerance))
+          << name << "[" << i << "] is " << got[i] << ", not " << value.numbers[i];
+  }
+
+  std::string function_;
+  velt_graph_t graph_{};
+  velt_graph_context_t context_{};
+};
+
+std::vector<std::string> model_names() {
+  std::vector<std::string> names;
+  const std::filesystem::path folder = VELT_SOURCE_DIR "/tests/models";
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+    if (entry.path().extension() == ".qef" && !read_model(entry.path()).cases.empty())
+      names.push_back(std::filesystem::relative(entry.path(), folder));
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
+class Models : public testing::TestWithParam<std::string> {};
+
+TEST_P(Models, AnswersAsItSays) {
+  const std::string path = VELT_SOURCE_DIR "/tests/models/" + GetParam();
+  const Model model = read_model(path);
+  CompiledModel compiled(path, model.function);
+  ASSERT_TRUE(compiled.ready());
+  for (const Case& test : model.cases) compiled.run(test);
+}
+
+std::string test_name(const testing::TestParamInfo<std::string>& info) {
+  std::string name = info.param.substr(0, info.param.size() - 4);
+  for (char& c : name)
+    if (!std::isalnum(static_cast<unsigned char>(c))) c = '_';
+  return name;
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Models, testing::ValuesIn(model_names()), test_name);
+
+}  // namespace
+}  // namespace velt
