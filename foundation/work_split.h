@@ -52,6 +52,33 @@ constexpr work_split split_runs(size_t rows, size_t run, bool single_thread) {
   return split;
 }
 
+// Transposes of `batches` matrices that are `rows` long in the source's fastest direction and `cols` in the
+// output's: blocks of 2^16 elements, from 2^17 on. Larger matrices are cut into tiles, the longer side first.
+struct tile_split {
+  bool parallel = false;
+  size_t batches_per_block = 0;
+  size_t tile_rows = 0, tile_cols = 0;
+  friend constexpr bool operator==(const tile_split&, const tile_split&) = default;
+};
+
+constexpr tile_split split_tiles(size_t batches, size_t rows, size_t cols, bool single_thread) {
+  constexpr size_t block = 0x10000;
+  tile_split split{false, batches, rows, cols};
+  if (single_thread || batches * rows * cols < 2 * block) return split;
+  if (rows * cols < block) {
+    split.batches_per_block = (block - 1) / (rows * cols) + 1;
+  } else {
+    split.batches_per_block = 1;
+    const auto part = [](size_t size, size_t parts) { return (size - 1) / parts / 4 * 4 + 4; };
+    for (size_t row_parts = 1, col_parts = 1; split.tile_rows * split.tile_cols > block;) {
+      if (split.tile_rows > split.tile_cols) split.tile_rows = part(rows, ++row_parts);
+      else split.tile_cols = part(cols, ++col_parts);
+    }
+  }
+  split.parallel = split.batches_per_block < batches || split.tile_rows < rows || split.tile_cols < cols;
+  return split;
+}
+
 // A nest, the inputs that supply one element per run, and its split: all that an elementwise record says.
 template <size_t N> struct run_plan {
   loop_nest<N> nest;
@@ -59,23 +86,29 @@ template <size_t N> struct run_plan {
   work_split split;
 };
 
-// Calls f(offsets, count) for every run, or piece of a run, on as many threads as the split allows.
-template <size_t N, class F> void run_pieces(const run_plan<N>& plan, F&& f) {
-  const auto& [nest, fixed, split] = plan;
-  if (nest.run == 0 || split.rows == 0) return;
-  if (!split.parallel) return for_each_run(nest, {0, split.rows}, f);
-  const size_t columns = (nest.run - 1) / split.run_per_piece + 1;
+// Calls f(rows, column, count) for every piece of a split: elements [column, column + count) of these runs. It
+// uses as many threads as the split allows, and at most `threads` unless that is 0.
+template <class F> void for_each_piece(const work_split& split, size_t run, size_t threads, F&& f) {
+  if (run == 0 || split.rows == 0) return;
+  if (!split.parallel) return f(range{0, split.rows}, size_t{0}, run);
+  const size_t columns = (run - 1) / split.run_per_piece + 1;
   const size_t blocks = (split.rows - 1) / split.rows_per_piece + 1;
-  parallel_apply(columns * blocks, [&](size_t piece) {
+  parallel_apply(columns * blocks, threads, [&](size_t piece, size_t) {
     const size_t first = piece / columns * split.rows_per_piece;
     const size_t column = piece % columns * split.run_per_piece;
-    const size_t count = std::min(split.run_per_piece, nest.run - column);
-    for_each_run(nest, {first, std::min(split.rows, first + split.rows_per_piece)},
-                 [&](std::array<ptrdiff_t, N> offset, size_t) {
-                   for (size_t i = 0; i < N; ++i)
-                     if (!fixed[i]) offset[i] += static_cast<ptrdiff_t>(column);
-                   f(std::as_const(offset), count);
-                 });
+    f(range{first, std::min(split.rows, first + split.rows_per_piece)}, column, std::min(split.run_per_piece, run - column));
+  });
+}
+
+// Calls f(offsets, count) for every run, or piece of a run, in the same way.
+template <size_t N, class F> void run_pieces(const run_plan<N>& plan, F&& f, size_t threads = 0) {
+  const auto& [nest, fixed, split] = plan;
+  for_each_piece(split, nest.run, threads, [&](range rows, size_t column, size_t count) {
+    for_each_run(nest, rows, [&](std::array<ptrdiff_t, N> offset, size_t) {
+      for (size_t i = 0; i < N; ++i)
+        if (!fixed[i]) offset[i] += static_cast<ptrdiff_t>(column);
+      f(std::as_const(offset), count);
+    });
   });
 }
 

@@ -33,6 +33,19 @@ struct Operands {
     const int64_t bytes = get_tensor_byte_size(graph, tensor);
     return bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
   }
+  // Bytes from a tensor's first element to the end of the memory behind its views: the limit for records that
+  // address an operand with strides of their own. 0 while a size is unknown.
+  uint64_t reachable_bytes(const IR::SerializedTensor& tensor) const {
+    const IR::SerializedTensor* storage = &resolve_version(graph, tensor);
+    uint64_t offset = 0;
+    for (; storage->id.storage() == IR::Storage::view; storage = &get_tensor(graph, storage->target())) {
+      const uint64_t left = extent_bytes(get_tensor(graph, storage->target()));
+      if (left < offset || left - offset < storage->data_offset) return 0;
+      offset += storage->data_offset;
+    }
+    const uint64_t all = extent_bytes(*storage);
+    return all < offset ? 0 : all - offset;
+  }
 };
 
 struct kernel_row {

@@ -55,6 +55,7 @@ class element_conversion {
   size_t source_size() const { return source_size_; }
   size_t destination_size() const { return destination_size_; }
   bool moves_bytes() const { return same_bytes_ && !update_; }     // and does nothing else
+  bool accumulates() const { return accumulate_; }
 
  private:
   void run(size_t n, const void* source, void* destination, bool round_product) const;

@@ -1,41 +1,173 @@
 #include "ops/data_movement/copy_plan.h"
 
 #include "foundation/work_split.h"
-#include "kernels/conversion/conversion.h"
+#include "kernels/data_movement/lines.h"
 
+#include <algorithm>
+#include <cassert>
 #include <cstring>
+#include <optional>
 
 namespace velt {
+namespace {
+
+// Results of this size would drive everything else from the caches and not stay there themselves.
+constexpr size_t beyond_caches = size_t{16} << 20;
+
+std::byte* at(void* data, ptrdiff_t offset, size_t size) { return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(size); }
+const std::byte* at(const void* data, ptrdiff_t offset, size_t size) {
+  return static_cast<const std::byte*>(data) + offset * static_cast<ptrdiff_t>(size);
+}
+
+// Leading runs that add to the same output elements: a piece of work holds all of them or none.
+size_t shared_rows(const loop_nest<2>& nest) {
+  size_t rows = 1;
+  for (size_t k = 0; k < nest.rank && nest.stride[0][k] == 0; ++k) rows *= nest.size[k];
+  return rows;
+}
+
+void keep_together(size_t& per_piece, size_t rows) { per_piece = (per_piece + rows - 1) / rows * rows; }
+
+// --- Matrices to turn: the output is packed along one axis, the source along another one -------------------
+
+struct turned_nest {
+  loop_nest<2> batches;
+  size_t width, height;                          // along the source's packed axis, and the output's
+  size_t source_stride, destination_stride;
+};
+
+std::optional<turned_nest> find_matrix(const loop_nest<2>& nest) {
+  if (nest.run != 1) return std::nullopt;
+  const auto packed = [&](size_t side) {
+    size_t k = 0;
+    while (k < nest.rank && nest.stride[side][k] != 1) ++k;
+    return k;
+  };
+  const size_t x = packed(1), y = packed(0);
+  if (x == nest.rank || y == nest.rank || x == y || nest.size[x] * nest.size[y] < 16) return std::nullopt;
+  if (nest.stride[1][y] < 0 || nest.stride[0][x] <= 0) return std::nullopt;
+  turned_nest turned{nest, nest.size[x], nest.size[y], static_cast<size_t>(nest.stride[1][y]),
+                     static_cast<size_t>(nest.stride[0][x])};
+  turned.batches.remove(std::max(x, y));
+  turned.batches.remove(std::min(x, y));
+  return turned;
+}
+
+void turn_matrices(const turned_nest& turned, size_t threads, void* to, const void* from, const element_conversion& conversion) {
+  const size_t batches = turned.batches.rows();
+  tile_split split = split_tiles(batches, turned.width, turned.height, threads == 1);
+  keep_together(split.batches_per_block, shared_rows(turned.batches));
+  const bool streaming = batches * turned.width * turned.height * conversion.destination_size() >= beyond_caches;
+  const auto turn = [&](range rows, size_t x, size_t y) {
+    const size_t width = std::min(split.tile_rows, turned.width - x), height = std::min(split.tile_cols, turned.height - y);
+    for_each_run(turned.batches, rows, [&](const auto& offset, size_t) {
+      conversion.tile(width, height, at(from, offset[1] + static_cast<ptrdiff_t>(y * turned.source_stride + x), conversion.source_size()),
+                      turned.source_stride,
+                      at(to, offset[0] + static_cast<ptrdiff_t>(x * turned.destination_stride + y), conversion.destination_size()),
+                      turned.destination_stride, streaming);
+    });
+  };
+  if (!split.parallel) return turn({0, batches}, 0, 0);
+  const size_t across = (turned.width - 1) / split.tile_rows + 1;
+  const size_t tiles = across * ((turned.height - 1) / split.tile_cols + 1);
+  parallel_apply(tiles * ((batches - 1) / split.batches_per_block + 1), threads, [&](size_t piece, size_t) {
+    const size_t first = piece / tiles * split.batches_per_block, tile = piece % tiles;
+    turn({first, std::min(batches, first + split.batches_per_block)}, tile % across * split.tile_rows, tile / across * split.tile_cols);
+  });
+}
+
+// --- Short runs: whole lines of them at once ----------------------------------------------------------------
+
+// Converts `count` runs of `run` elements through packed buffers.
+void convert_line(size_t run, size_t count, const std::byte* from, ptrdiff_t from_stride, std::byte* to, ptrdiff_t to_stride,
+                  const element_conversion& conversion) {
+  constexpr size_t capacity = 512;
+  alignas(64) std::byte source[capacity * sizeof(uint64_t)], result[capacity * sizeof(uint64_t)];
+  const size_t from_size = conversion.source_size(), to_size = conversion.destination_size();
+  const auto from_run = static_cast<ptrdiff_t>(run * from_size), to_run = static_cast<ptrdiff_t>(run * to_size);
+  const ptrdiff_t from_step = from_stride * static_cast<ptrdiff_t>(from_size), to_step = to_stride * static_cast<ptrdiff_t>(to_size);
+  for (size_t done = 0; done < count;) {
+    const size_t n = std::min(capacity / run, count - done);
+    const std::byte* const in = from + static_cast<ptrdiff_t>(done) * from_step;
+    std::byte* const out = to + static_cast<ptrdiff_t>(done) * to_step;
+    move_line(run * from_size, n, in, from_step, source, from_run);
+    if (conversion.accumulates()) move_line(run * to_size, n, out, to_step, result, to_run);
+    conversion.run(n * run, source, result);
+    move_line(run * to_size, n, result, to_run, out, to_step);
+    done += n;
+  }
+}
+
+// Runs that are one word long become elements of that size, when the strides are multiples of it.
+std::optional<element_conversion> join_elements(loop_nest<2>& nest, const element_conversion& conversion) {
+  const size_t bytes = nest.run * conversion.source_size();
+  if (nest.run == 1 || !conversion.moves_bytes() || (bytes != 2 && bytes != 4 && bytes != 8)) return std::nullopt;
+  const auto run = static_cast<ptrdiff_t>(nest.run);
+  for (const auto& strides : nest.stride)
+    for (size_t k = 0; k < nest.rank; ++k)
+      if (strides[k] % run != 0) return std::nullopt;
+  for (auto& strides : nest.stride)
+    for (size_t k = 0; k < nest.rank; ++k) strides[k] /= run;
+  nest.run = 1;
+  const VELTDataType word = bytes == 2 ? VELTDataTypeUInt16 : bytes == 4 ? VELTDataTypeUInt32 : VELTDataTypeUInt64;
+  return element_conversion(word, word);
+}
+
+}  // namespace
 
 loop_nest<2> plan_copy(std::span<const axis> axes) {
   loop_nest<2> nest;
-  for (const axis& a : axes) {
-    if (a.size == 0) return nest = {}, nest.run = 0, nest;
-    if (a.size != 1) nest.add(a.size, {a.to, a.from});
+  for (const axis& each : axes) {
+    if (each.size == 1) continue;
+    assert(nest.rank < nest.capacity);
+    nest.add(each.size, {each.to, each.from});
   }
+  drop_units(nest);
   sort_by_output(nest);
   merge(nest);
   take_run(nest, false);
   return nest;
 }
 
-int run_copy(const loop_nest<2>& plan, bool single_thread, void* to, VELTDataType to_type, const void* from,
-             VELTDataType from_type) {
-  if (plan.run == 0) return 0;
-  const size_t to_size = element_bytes(to_type), from_size = element_bytes(from_type);
-  if (to_size == 0 || from_size == 0) {
-    if (to_type != from_type || plan.rank != 0) return -1;
-    std::memmove(to, from, (plan.run * element_bits(to_type) + 7) / 8);
-    return 0;
-  }
-  if (to_type != from_type && convert_elements(0, from_type, from, to_type, to) != 0) return -1;
-  const run_plan<2> pieces{plan, {}, split_runs(plan.rows(), plan.run, single_thread)};
-  run_pieces(pieces, [&](const std::array<ptrdiff_t, 2>& offset, size_t count) {
-    std::byte* target = static_cast<std::byte*>(to) + offset[0] * ptrdiff_t(to_size);
-    const std::byte* source = static_cast<const std::byte*>(from) + offset[1] * ptrdiff_t(from_size);
-    if (to_type != from_type) convert_elements(count, from_type, source, to_type, target);
-    else if (target != source) std::memcpy(target, source, count * to_size);
+void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from, const element_conversion& conversion) {
+  const size_t rows = nest.rows();
+  if (rows == 0) return;
+  loop_nest<2> joined = nest;
+  if (const auto words = join_elements(joined, conversion)) return run_copy(joined, threads, to, from, *words);
+  if (const auto matrices = find_matrix(nest)) return turn_matrices(*matrices, threads, to, from, conversion);
+
+  const size_t shared = shared_rows(nest), from_size = conversion.source_size(), to_size = conversion.destination_size();
+  work_split split = split_runs(rows, nest.run, threads == 1);
+  keep_together(split.rows_per_piece, shared);
+  constexpr size_t short_run = 64;               // bytes
+  if (shared > 1 || nest.rank == 0 || nest.run * std::max(from_size, to_size) > short_run)
+    return run_pieces(run_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
+      conversion.run(n, at(from, offset[1], from_size), at(to, offset[0], to_size));
+    }, threads);
+  for_each_piece(split, nest.run, threads, [&](range piece, size_t, size_t) {
+    for_each_line(nest, piece, [&](const auto& offset, size_t count) {
+      const std::byte* const source = at(from, offset[1], from_size);
+      std::byte* const destination = at(to, offset[0], to_size);
+      if (!conversion.moves_bytes()) return convert_line(nest.run, count, source, nest.stride[1][0], destination, nest.stride[0][0], conversion);
+      const auto size = static_cast<ptrdiff_t>(from_size);
+      move_line(nest.run * from_size, count, source, nest.stride[1][0] * size, destination, nest.stride[0][0] * size);
+    });
   });
+}
+
+int run_copy(const loop_nest<2>& nest, bool single_thread, void* to, VELTDataType to_type, const void* from,
+             VELTDataType from_type) {
+  if (to_type == from_type) {
+    if (to == from && nest.stride[0] == nest.stride[1]) return 0;
+    if (element_bytes(to_type) == 0) {
+      if (nest.rank != 0) return -1;
+      std::memcpy(to, from, (nest.run * element_bits(to_type) + 7) / 8);
+      return 0;
+    }
+  }
+  const element_conversion conversion(from_type, to_type);
+  if (!conversion) return -1;
+  run_copy(nest, size_t{single_thread}, to, from, conversion);
   return 0;
 }
 

@@ -1,23 +1,32 @@
-// The strided copy behind everything that moves data: from one tensor into another, converted where the types differ.
+// The one strided copy: every operation that moves elements, in graphs and in the classic interface, lists the
+// axes it walks and lets these functions find the fastest way.
 #pragma once
 
 #include "foundation/loop_nest.h"
-
-#include <velt/types.h>
+#include "kernels/conversion/conversion.h"
 
 #include <span>
 
 namespace velt {
 
-// One dimension of what moves; strides in elements.
-struct axis { size_t size; ptrdiff_t to, from; };
+// Strides count elements of their own side; `from` may be negative or 0. No two positions share a `to`.
+struct axis { size_t size = 1; ptrdiff_t to = 0, from = 0; };
 
-// The same copy in as few and as long runs as possible. A size of 0 gives a run of 0.
+// As few and as long runs as both sides allow, in the order of the output's memory. At most 9 axes; one of size
+// 0 leaves nothing to do.
 loop_nest<2> plan_copy(std::span<const axis> axes);
 
-// 0, or -1 with nothing written when there is no conversion between the types. Types below 8 bits only move as they
-// are, in one run.
-int run_copy(const loop_nest<2>& plan, bool single_thread, void* to, VELTDataType to_type, const void* from,
+// Copies what the nest says, converting between different types as `convert_elements` does, on as many threads as
+// the work is worth, or on the calling one alone. Writes no other element. Both sides lie apart; or, on one thread,
+// they start at the same address with the same strides, and the output's elements are not the larger ones. Types
+// below 8 bits are moved as packed bits, and only in one run.
+// Returns 0; -1, with nothing written, for types that cannot be copied or converted.
+int run_copy(const loop_nest<2>& nest, bool single_thread, void* to, VELTDataType to_type, const void* from,
              VELTDataType from_type);
+
+// The same with a conversion that is made already, on at most `threads` threads (0: as many as there are). Here
+// positions may share an output element, in dimensions that stand before all others in the nest: they add to it
+// one after another, in the order of the nest.
+void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from, const element_conversion& conversion);
 
 }  // namespace velt

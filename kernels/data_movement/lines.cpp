@@ -1,0 +1,69 @@
+#include "kernels/data_movement/lines.h"
+
+#include <bit>
+#include <cstdint>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+// An integer of some width that may stand anywhere and alias anything.
+template <size_t Bytes> struct word;
+template <> struct word<1> { typedef uint8_t type; };
+template <> struct word<2> { typedef uint16_t type [[gnu::may_alias, gnu::aligned(1)]]; };
+template <> struct word<4> { typedef uint32_t type [[gnu::may_alias, gnu::aligned(1)]]; };
+template <> struct word<8> { typedef uint64_t type [[gnu::may_alias, gnu::aligned(1)]]; };
+
+// Elements of a packed line from every Step-th one: constant steps become vector code.
+template <size_t Bytes, ptrdiff_t Step> void pack(size_t count, const std::byte* source, std::byte* destination) {
+  using element = typename word<Bytes>::type;
+  const element* const from = reinterpret_cast<const element*>(source);
+  element* const to = reinterpret_cast<element*>(destination);
+#pragma GCC ivdep
+  for (size_t i = 0; i < count; ++i) to[i] = from[static_cast<ptrdiff_t>(i) * Step];
+}
+
+template <size_t Bytes>
+void move_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
+                ptrdiff_t destination_step) {
+  constexpr ptrdiff_t size = Bytes;
+  if (destination_step == size) {
+    if (source_step == 0) return pack<Bytes, 0>(count, source, destination);
+    if (source_step == -size) return pack<Bytes, -1>(count, source, destination);
+    if (source_step == 2 * size) return pack<Bytes, 2>(count, source, destination);
+  }
+  for (; count != 0; --count, source += source_step, destination += destination_step) std::memcpy(destination, source, Bytes);
+}
+
+// Pieces of Bytes to 2 * Bytes: the first and the last Bytes, which may overlap.
+template <size_t Bytes>
+void move_pairs(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
+                ptrdiff_t destination_step) {
+  struct block { std::byte content[Bytes]; } first, last;
+  for (; count != 0; --count, source += source_step, destination += destination_step) {
+    std::memcpy(&first, source, Bytes);
+    std::memcpy(&last, source + bytes - Bytes, Bytes);
+    std::memcpy(destination, &first, Bytes);
+    std::memcpy(destination + bytes - Bytes, &last, Bytes);
+  }
+}
+
+void move_blocks(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
+                 ptrdiff_t destination_step) {
+  for (; count != 0; --count, source += source_step, destination += destination_step) std::memcpy(destination, source, bytes);
+}
+
+}  // namespace
+
+void move_line(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
+               ptrdiff_t destination_step) {
+  constexpr decltype(&move_line) words[] = {move_words<1>, move_words<2>, move_words<4>, move_words<8>};
+  constexpr decltype(&move_line) pairs[] = {move_pairs<2>, move_pairs<4>, move_pairs<8>, move_pairs<16>, move_pairs<32>};
+  if (bytes == 0) return;
+  const auto move = bytes <= 8 && std::has_single_bit(bytes) ? words[std::countr_zero(bytes)]
+                    : bytes <= 64                            ? pairs[std::bit_width(bytes - 1) - 2]
+                                                             : move_blocks;
+  move(bytes, count, source, source_step, destination, destination_step);
+}
+
+}  // namespace velt

@@ -1,0 +1,146 @@
+#include "ops/data_movement/records.h"
+
+#include "foundation/checked.h"
+#include "foundation/work_split.h"
+
+#include <cassert>
+#include <optional>
+
+namespace velt {
+namespace {
+
+velt_graph_copy_params make_params(const loop_nest<2>& nest, VELTDataType type, VELTDataType dest_type) {
+  assert(nest.rank <= 8);
+  velt_graph_copy_params record{};
+  record.type = type;
+  record.dest_type = dest_type;
+  record.contig_size = nest.run;
+  record.non_contig_rank = nest.rank;
+  record.num_contiguous_regions = 1;
+  for (size_t k = 0; k < nest.rank; ++k) {
+    record.num_contiguous_regions *= nest.size[k];
+    record.non_contig_size[k] = nest.size[k];
+    record.non_contig_dest_stride[k] = static_cast<uint64_t>(nest.stride[0][k]);
+    record.non_contig_src_stride[k] = static_cast<uint64_t>(nest.stride[1][k]);
+  }
+  return record;
+}
+
+void split(velt_graph_copy_params& record, bool single_thread) {
+  const work_split work = split_runs(record.num_contiguous_regions, record.contig_size, single_thread);
+  record.use_dispatch = work.parallel;
+  record.regions_per_block = work.rows_per_piece;
+  record.elements_per_block = work.run_per_piece;
+}
+
+// The number of runs; nothing when it does not fit.
+std::optional<uint64_t> count_runs(const loop_nest<2>& nest) {
+  std::optional<uint64_t> runs = 1;
+  for (size_t k = 0; k < nest.rank; ++k) {
+    if (nest.size[k] == 0) return 0;
+    if (runs) runs = checked_mul<uint64_t>(*runs, nest.size[k]);
+  }
+  return runs;
+}
+
+// Whether everything that one side of a copy with at least one run touches lies inside `bytes` bytes. A stride
+// that steps back shows as a huge number, which fits nowhere.
+bool stays_inside(const loop_nest<2>& nest, size_t side, unsigned bits, uint64_t bytes) {
+  std::optional<uint64_t> end = nest.run;
+  for (size_t k = 0; k < nest.rank && end; ++k) {
+    const auto span = checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[side][k]));
+    end = span ? checked_add(*end, *span) : std::nullopt;
+  }
+  if (end) end = checked_mul<uint64_t>(*end, bits);
+  return end && *end / 8 + (*end % 8 != 0) <= bytes;
+}
+
+bool stays_inside(const loop_nest<2>& nest, VELTDataType output, VELTDataType input, const Operands& operands) {
+  return stays_inside(nest, 0, element_bits(output), operands.reachable_bytes(operands.output())) &&
+         stays_inside(nest, 1, element_bits(input), operands.reachable_bytes(operands.input()));
+}
+
+bool is_element(VELTDataType type) { return type == 1 || find_element(type); }
+
+}  // namespace
+
+velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
+  velt_graph_copy_params record = make_params(nest, type, 0);
+  if (element_bytes(type) != 0) split(record, single_thread);      // narrower elements move as one block of bytes
+  return record;
+}
+
+velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type, VELTDataType dest_type) {
+  velt_graph_copy_params record = make_params(nest, type, dest_type);
+  split(record, single_thread);
+  return record;
+}
+
+loop_nest<2> copy_nest(const velt_graph_copy_params& record) {
+  loop_nest<2> nest;
+  nest.run = record.contig_size;
+  for (size_t k = 0; k < record.non_contig_rank; ++k)
+    nest.add(record.non_contig_size[k], {static_cast<ptrdiff_t>(record.non_contig_dest_stride[k]),
+                                         static_cast<ptrdiff_t>(record.non_contig_src_stride[k])});
+  return nest;
+}
+
+bool verify(const velt_graph_copy_params& r, const Operands& operands) {
+  const VELTDataType dest_type = r.dest_type == 0 ? r.type : r.dest_type;
+  if (r.non_contig_rank > 8 || !is_element(r.type) || !is_element(dest_type)) return false;
+  const loop_nest<2> nest = copy_nest(r);
+  if (count_runs(nest) != r.num_contiguous_regions) return false;
+  if (nest.rows() == 0) return true;
+  return (!r.use_dispatch || (r.regions_per_block != 0 && r.elements_per_block != 0)) &&
+         stays_inside(nest, dest_type, r.type, operands);
+}
+
+void dump_copy_params(const std::byte* record, std::FILE* out) {
+  const auto& r = *reinterpret_cast<const velt_graph_copy_params*>(record);
+  const auto number = [](uint64_t x) { return static_cast<unsigned long long>(x); };
+  const auto list = [&](const char* name, const uint64_t* values) {
+    std::fprintf(out, "%s = {", name);
+    for (uint64_t k = 0; k < r.non_contig_rank; ++k) std::fprintf(out, "%s%llu", k == 0 ? "" : ",", number(values[k]));
+  };
+  std::fprintf(out, "  params = {\n");
+  std::fprintf(out, "    .use_dispatch = %c, .num_contiguous_regions = %llu, .regions_per_block = %llu, .elements_per_block = %llu\n",
+               r.use_dispatch ? 'T' : 'F', number(r.num_contiguous_regions), number(r.regions_per_block), number(r.elements_per_block));
+  std::fprintf(out, "    .type = %s, .contig_size = %llu, .non_contig_rank = %llu,\n", element_name(r.type).data(),
+               number(r.contig_size), number(r.non_contig_rank));
+  list("    .non_contig_size", r.non_contig_size);
+  list("}, .non_contig_dest_stride", r.non_contig_dest_stride);
+  list("}, .non_contig_src_stride", r.non_contig_src_stride);
+  std::fprintf(out, "}\n  }\n");
+}
+
+void split_transpose_work(velt_graph_transpose_params& r, bool single_thread) {
+  r.batch_count = 1;
+  for (uint64_t k = 0; k < r.batch_rank; ++k) r.batch_count *= r.batch_sizes[k];
+  const tile_split work = split_tiles(r.batch_count, r.rows, r.cols, single_thread);
+  r.use_dispatch = work.parallel;
+  r.batches_per_block = work.batches_per_block;
+  r.tile_rows = work.tile_rows;
+  r.tile_cols = work.tile_cols;
+}
+
+loop_nest<2> copy_nest(const velt_graph_transpose_params& r) {
+  loop_nest<2> nest;
+  nest.add(r.cols, {1, static_cast<ptrdiff_t>(r.src_col_stride)});
+  nest.add(r.rows, {static_cast<ptrdiff_t>(r.dst_row_stride), 1});
+  for (size_t k = 0; k < r.batch_rank; ++k)
+    nest.add(r.batch_sizes[k], {static_cast<ptrdiff_t>(r.dst_batch_strides[k]), static_cast<ptrdiff_t>(r.src_batch_strides[k])});
+  return nest;
+}
+
+bool verify(const velt_graph_transpose_params& r, const Operands& operands) {
+  if (r.batch_rank > 6 || !is_element(r.data_type) || element_bytes(r.data_type) == 0) return false;
+  const loop_nest<2> nest = copy_nest(r);
+  const auto runs = count_runs(nest);
+  if (!runs) return false;
+  if (*runs == 0) return true;
+  return r.batch_count == *runs / (r.rows * r.cols) &&
+         (!r.use_dispatch || (r.batches_per_block != 0 && r.tile_rows != 0 && r.tile_cols != 0)) &&
+         stays_inside(nest, r.data_type, r.data_type, operands);
+}
+
+}  // namespace velt

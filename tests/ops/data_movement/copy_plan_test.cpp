@@ -1,0 +1,143 @@
+#include "ops/data_movement/copy_plan.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+using bytes = std::vector<uint8_t>;
+
+// Axes and the elements that they span on either side; `first` is where the source's position 0 lies.
+struct strided_copy {
+  std::vector<axis> axes;
+  size_t to_extent = 1, from_extent = 1;
+  ptrdiff_t first = 0;
+};
+
+void for_each_position(const std::vector<axis>& axes, auto&& f, size_t k = 0, ptrdiff_t to = 0, ptrdiff_t from = 0) {
+  if (k == axes.size()) return f(to, from);
+  for (size_t i = 0; i < axes[k].size; ++i, to += axes[k].to, from += axes[k].from) for_each_position(axes, f, k + 1, to, from);
+}
+
+// Both sides in an order of their own, packed or with gaps; the source may step back, skip elements or stand still.
+strided_copy random_copy(std::mt19937& random, const std::vector<size_t>& sizes) {
+  strided_copy copy;
+  copy.axes.resize(sizes.size());
+  std::vector<size_t> order(sizes.size());
+  std::iota(order.begin(), order.end(), 0);
+  const auto strides = [&](ptrdiff_t axis::*side) {
+    if (random() % 4) std::shuffle(order.begin(), order.end(), random);
+    size_t extent = 1;
+    for (size_t k : order) {
+      const size_t step = random() % 5 ? 1 : 2;
+      copy.axes[k].*side = static_cast<ptrdiff_t>(extent * step);
+      extent = extent * step * sizes[k] + (random() % 4 ? 0 : 3);
+    }
+    return extent;
+  };
+  for (size_t k = 0; k < sizes.size(); ++k) copy.axes[k].size = sizes[k];
+  copy.to_extent = strides(&axis::to);
+  copy.from_extent = strides(&axis::from);
+  for (axis& each : copy.axes) {
+    if (random() % 8 == 0 && each.size != 0) {
+      copy.first += each.from * static_cast<ptrdiff_t>(each.size - 1);
+      each.from = -each.from;
+    } else if (random() % 12 == 0) {
+      each.from = 0;
+    }
+  }
+  return copy;
+}
+
+bytes random_bytes(std::mt19937& random, size_t n) {
+  bytes result(n);
+  std::generate(result.begin(), result.end(), [&] { return static_cast<uint8_t>(random() & 0x3f); });
+  return result;
+}
+
+struct element_types { VELTDataType source, destination; };
+
+void expect_copied(std::mt19937& random, const std::vector<size_t>& sizes, element_types types, bool single_thread) {
+  const strided_copy copy = random_copy(random, sizes);
+  const size_t from_size = element_bytes(types.source), to_size = element_bytes(types.destination);
+  const bytes in = random_bytes(random, copy.from_extent * from_size);
+  bytes out = random_bytes(random, copy.to_extent * to_size), expected = out;
+  const uint8_t* const start = in.data() + copy.first * static_cast<ptrdiff_t>(from_size);
+  for_each_position(copy.axes, [&](ptrdiff_t to, ptrdiff_t from) {
+    convert_elements(1, types.source, start + from * static_cast<ptrdiff_t>(from_size), types.destination, &expected[to * to_size]);
+  });
+  ASSERT_EQ(run_copy(plan_copy(copy.axes), single_thread, out.data(), types.destination, start, types.source), 0);
+  ASSERT_TRUE(out == expected) << testing::PrintToString(sizes) << " of " << element_name(types.source) << " to "
+                               << element_name(types.destination);
+}
+
+constexpr element_types pairs[] = {
+    {VELTDataTypeFloat32, VELTDataTypeFloat32}, {VELTDataTypeFloat16, VELTDataTypeFloat16}, {VELTDataTypeInt8, VELTDataTypeInt8},
+    {VELTDataTypeInt64, VELTDataTypeInt64},     {VELTDataTypeFloat32, VELTDataTypeFloat16}, {VELTDataTypeUInt8, VELTDataTypeFloat32},
+    {VELTDataTypeInt32, VELTDataTypeInt8},      {VELTDataTypeBoolean, VELTDataTypeUInt64}};
+
+TEST(CopyPlan, RandomShapesStridesAndTypes) {
+  std::mt19937 random(7);
+  for (int i = 0; i < 6000; ++i) {
+    std::vector<size_t> sizes(random() % 7);
+    for (size_t& size : sizes) size = random() % 60 == 0 ? 0 : 1 + random() % (sizes.size() > 4 ? 3 : 9);
+    if (!sizes.empty() && random() % 3 == 0) sizes[random() % sizes.size()] = 1 + random() % 150;
+    expect_copied(random, sizes, pairs[random() % std::size(pairs)], random() % 2);
+    if (HasFatalFailure()) return;
+  }
+}
+
+// Large enough for every kind of split.
+TEST(CopyPlan, LargeCopies) {
+  std::mt19937 random(8);
+  const std::vector<size_t> shapes[] = {{1000, 700}, {3, 200, 1000}, {60, 50, 40, 5}, {700000}, {2, 333, 1, 777}, {130, 70, 70}};
+  for (const auto& sizes : shapes)
+    for (const element_types types : pairs) {
+      expect_copied(random, sizes, types, false);
+      if (HasFatalFailure()) return;
+    }
+}
+
+TEST(CopyPlan, EveryPermutation) {
+  const size_t sizes[] = {5, 4, 3, 2}, strides[] = {1, 5, 20, 60};
+  std::vector<float> in(120), out(120);
+  std::iota(in.begin(), in.end(), 0.0f);
+  size_t order[] = {0, 1, 2, 3};
+  do {
+    std::array<axis, 4> axes;
+    ptrdiff_t to = 1;
+    for (size_t k = 0; k < 4; ++k) {
+      axes[k] = {sizes[order[k]], to, static_cast<ptrdiff_t>(strides[order[k]])};
+      to *= static_cast<ptrdiff_t>(axes[k].size);
+    }
+    ASSERT_EQ(run_copy(plan_copy(axes), false, out.data(), VELTDataTypeFloat32, in.data(), VELTDataTypeFloat32), 0);
+    for_each_position({axes.begin(), axes.end()}, [&](ptrdiff_t i, ptrdiff_t j) { ASSERT_EQ(out[i], in[j]); });
+  } while (std::next_permutation(order, order + 4));
+}
+
+TEST(CopyPlan, InPlaceAndNarrowTypes) {
+  std::vector<float> values(5000);
+  std::iota(values.begin(), values.end(), -100.0f);
+  std::vector<int16_t> expected(values.begin(), values.end());
+  const axis rows[] = {{100, 1, 1}, {50, 100, 100}};
+  ASSERT_EQ(run_copy(plan_copy(rows), true, values.data(), VELTDataTypeInt16, values.data(), VELTDataTypeFloat32), 0);
+  EXPECT_EQ(std::memcmp(values.data(), expected.data(), expected.size() * 2), 0);
+
+  const uint8_t packed[] = {0x21, 0x43, 0x65};      // six elements of 4 bits; the last is left out
+  uint8_t out[] = {0, 0, 0, 0xee};
+  const axis five[] = {{5, 1, 1}}, gaps[] = {{5, 2, 1}};
+  ASSERT_EQ(run_copy(plan_copy(five), true, out, VELTDataTypeUInt4, packed, VELTDataTypeUInt4), 0);
+  EXPECT_EQ(out[2], 0x65);
+  EXPECT_EQ(out[3], 0xee);
+  EXPECT_EQ(run_copy(plan_copy(gaps), true, out, VELTDataTypeUInt4, packed, VELTDataTypeUInt4), -1);
+  EXPECT_EQ(run_copy(plan_copy(five), true, out, VELTDataTypeUInt8, packed, VELTDataTypeUInt4), -1);
+}
+
+}  // namespace
+}  // namespace velt

@@ -1,0 +1,118 @@
+#include "ops/data_movement/records.h"
+
+#include "foundation/work_split.h"
+#include "ops/data_movement/copy_plan.h"
+#include "tests/support/hand_made_graph.h"
+
+#include <gtest/gtest.h>
+
+namespace velt {
+namespace {
+
+velt_graph_copy_params record_of(size_t runs, size_t run, VELTDataType type = VELTDataTypeFloat32) {
+  const auto stride = static_cast<ptrdiff_t>(run + 1);
+  const axis axes[] = {{run, 1, 1}, {runs, stride, stride}};
+  return copy_make_params(plan_copy(axes), false, type);
+}
+
+TEST(CopyRecord, Splits) {
+  const struct { size_t runs, run; bool parallel; uint64_t runs_per_block, elements_per_block; } cases[] = {
+      {1000, 100, true, 164, 100}, {200, 256, true, 64, 256}, {200, 257, false, 200, 257}, {1, 0xa0000, true, 1, 0xa0000 / 3 + 1},
+      {1, 0x60000, false, 1, 0x60000}, {2, 0x40000, true, 1, 0x40000}};
+  for (const auto& [runs, run, parallel, runs_per_block, elements_per_block] : cases) {
+    SCOPED_TRACE(testing::Message() << runs << " runs of " << run);
+    const velt_graph_copy_params record = record_of(runs, run);
+    EXPECT_EQ(record.use_dispatch, parallel);
+    EXPECT_EQ(record.num_contiguous_regions, runs);
+    EXPECT_EQ(record.regions_per_block, runs_per_block);
+    EXPECT_EQ(record.elements_per_block, elements_per_block);
+  }
+  const velt_graph_copy_params narrow = record_of(1, 0xa0000, VELTDataTypeInt4);
+  EXPECT_EQ(narrow.use_dispatch + narrow.regions_per_block + narrow.elements_per_block, 0u);
+  EXPECT_EQ(cast_make_params(copy_nest(narrow), false, VELTDataTypeInt4, VELTDataTypeInt8).use_dispatch, 1);
+}
+
+TEST(CopyRecord, Dump) {
+  const axis axes[] = {{4, 1, 1}, {3, 4, 8}, {2, 20, 24}};
+  const velt_graph_copy_params record = copy_make_params(plan_copy(axes), true, VELTDataTypeFloat16);
+  char* text = nullptr;
+  size_t size = 0;
+  std::FILE* out = open_memstream(&text, &size);
+  dump_copy_params(reinterpret_cast<const std::byte*>(&record), out);
+  std::fclose(out);
+  EXPECT_STREQ(text,
+               "  params = {\n"
+               "    .use_dispatch = F, .num_contiguous_regions = 6, .regions_per_block = 6, .elements_per_block = 4\n"
+               "    .type = fp16, .contig_size = 4, .non_contig_rank = 2,\n"
+               "    .non_contig_size = {3,2}, .non_contig_dest_stride = {4,20}, .non_contig_src_stride = {8,24}\n"
+               "  }\n");
+  std::free(text);
+}
+
+// Every field that leads an access outside the operands is found before anything runs.
+class Verified : public testing::Test {
+ protected:
+  Verified() {
+    auto* z = graph_.output("z", VELTDataTypeFloat32, {4, 6});
+    auto* x = graph_.input("x", VELTDataTypeFloat32, {6, 4});
+    graph_.call(0x200, {z}, {x});
+    init_graph_view(view_, graph_.image().data, graph_.image().size);
+  }
+  bool accepts(const auto& record) { return verify(record, Operands{view_, view_.operations[0], 0, nullptr}); }
+
+  test::HandMadeGraph graph_;
+  GraphInternal view_;
+};
+
+TEST_F(Verified, CopyRecord) {
+  const axis axes[] = {{4, 6, 1}, {6, 1, 4}};
+  const velt_graph_copy_params good = copy_make_params(plan_copy(axes), false, VELTDataTypeFloat32);
+  EXPECT_TRUE(accepts(good));
+  const auto broken = [&](auto change) {
+    velt_graph_copy_params record = good;
+    change(record);
+    return !accepts(record);
+  };
+  EXPECT_TRUE(broken([](auto& r) { r.non_contig_rank = 9; }));
+  EXPECT_TRUE(broken([](auto& r) { r.type = 0x12345; }));
+  EXPECT_TRUE(broken([](auto& r) { r.type = VELTDataTypeInt64; }));
+  EXPECT_TRUE(broken([](auto& r) { r.dest_type = VELTDataTypeInt64; }));
+  EXPECT_TRUE(broken([](auto& r) { r.contig_size = 2; }));
+  EXPECT_TRUE(broken([](auto& r) { r.num_contiguous_regions = 25; }));
+  EXPECT_TRUE(broken([](auto& r) { r.non_contig_size[0] = 7, r.num_contiguous_regions = 28; }));
+  EXPECT_TRUE(broken([](auto& r) { r.non_contig_src_stride[0] = ~0ull; }));
+  EXPECT_TRUE(broken([](auto& r) { r.non_contig_dest_stride[1] = 1ull << 62; }));
+  EXPECT_TRUE(broken([](auto& r) { r.use_dispatch = 1, r.regions_per_block = 0; }));
+}
+
+TEST_F(Verified, TransposeRecord) {
+  velt_graph_transpose_params good{};
+  good.data_type = VELTDataTypeFloat32;
+  good.rows = 4;
+  good.cols = 6;
+  good.dst_row_stride = 6;
+  good.src_col_stride = 4;
+  split_transpose_work(good, false);
+  EXPECT_TRUE(accepts(good));
+  const auto broken = [&](auto change) {
+    velt_graph_transpose_params record = good;
+    change(record);
+    return !accepts(record);
+  };
+  EXPECT_TRUE(broken([](auto& r) { r.batch_rank = 7; }));
+  EXPECT_TRUE(broken([](auto& r) { r.data_type = VELTDataTypeInt4; }));
+  EXPECT_TRUE(broken([](auto& r) { r.batch_count = 2; }));
+  EXPECT_TRUE(broken([](auto& r) { r.rows = 5; }));
+  EXPECT_TRUE(broken([](auto& r) { r.src_col_stride = 5; }));
+  EXPECT_TRUE(broken([](auto& r) { r.rows = r.cols = 1ull << 33; }));
+}
+
+TEST(TransposeRecord, Splits) {
+  EXPECT_EQ(split_tiles(1, 512, 512, false), (tile_split{true, 1, 256, 256}));
+  EXPECT_EQ(split_tiles(100, 100, 100, false), (tile_split{true, 7, 100, 100}));
+  EXPECT_EQ(split_tiles(1, 300, 400, false), (tile_split{false, 1, 300, 400}));
+  EXPECT_EQ(split_tiles(1, 512, 512, true), (tile_split{false, 1, 512, 512}));
+}
+
+}  // namespace
+}  // namespace velt
