@@ -157,6 +157,7 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
 
 int run_copy(const loop_nest<2>& nest, bool single_thread, void* to, VELTDataType to_type, const void* from,
              VELTDataType from_type) {
+  if (nest.rows() == 0) return 0;
   if (to_type == from_type) {
     if (to == from && nest.stride[0] == nest.stride[1]) return 0;
     if (element_bytes(to_type) == 0) {
