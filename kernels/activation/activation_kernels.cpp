@@ -16,6 +16,10 @@ struct identity {
 struct relu {  // NaN: 0
   static constexpr int code = VELTActivationFunctionReLU;
   template <class V> static V each(V v, V, V) { return max(v, V(0.0f)); }
+  // The same on the bits of 16-bit types: positive numbers up to infinity stay.
+  template <class E> static words each_raw(words v) {
+    return and_not(v > E::pattern(infinity), v & (v > words{_mm_setzero_si128()}));
+  }
 };
 struct relu6 {  // NaN: 0
   static constexpr int code = VELTActivationFunctionReLU6;
@@ -159,16 +163,20 @@ struct gelu_approx_sigmoid {
 template <class E, class Function>
 void run_kernel(void* out, const void* in, size_t n, float bias, float alpha, float beta) {
   auto* to = static_cast<typename E::type*>(out);
-  const run<E> from{static_cast<const typename E::type*>(in)};
-  constexpr bool cheap = activation_functions[Function::code].cheap;
+  const auto* from = static_cast<const typename E::type*>(in);
   constexpr bool always_adds = std::is_same_v<E, f32> && (Function::code == VELTActivationFunctionHardSwish ||
                                                           Function::code == VELTActivationFunctionGELUApproxTanh);
-  // A bias of 0 is left out: it would turn -0 into +0, which -0 as bias does not.
-  if (bias == 0 && !always_adds) bias = -0.0f;
-  if constexpr (cheap)
-    each_block<E>(to, n, [=](lanes x) { return Function::each(x + lanes(bias), lanes(alpha), lanes(beta)); }, from);
+  const auto apply = [&](auto f) {
+    if constexpr (activation_functions[Function::code].cheap) each_block<E>(to, n, f, run<E>{from});
+    else each_several_blocks<E>(to, n, f, run<E>{from});
+  };
+  // A bias of 0 is left out: it would turn -0 into +0.
+  if (bias != 0 || always_adds)
+    return apply([=]<class V>(V x) { return Function::each(x + V(bias), V(alpha), V(beta)); });
+  if constexpr (!std::is_same_v<E, f32> && requires { Function::template each_raw<E>(words{}); })
+    each_block<E>(to, n, [](words x) { return Function::template each_raw<E>(x); }, run<raw<E>>{from});
   else
-    each_several_blocks<E>(to, n, [=]<class V>(V x) { return Function::each(x + V(bias), V(alpha), V(beta)); }, from);
+    apply([=]<class V>(V x) { return Function::each(x, V(alpha), V(beta)); });
 }
 
 template <class E, class... Functions> constexpr activation_kernels table() {

@@ -35,7 +35,8 @@ struct copy_terms {
 // The kernels behind a conversion.
 struct copy_factor { float real = 1; uint64_t whole = 1; };
 using convert_kernel = void (*)(void* to, const void* from, size_t n, quantization);
-using update_kernel = void (*)(void* to, const void* values, size_t n, copy_factor, bool accumulate, bool round_product);
+using update_kernel = void (*)(void* to, const void* values, size_t n, copy_factor, bool accumulate,
+                               bool round_product);
 
 // A conversion that is chosen once and used for many pieces. Source and destination lie apart.
 class element_conversion {

@@ -39,7 +39,7 @@ struct gemm_target {
 // One block: m x depth times depth x n.
 struct gemm_block {
   size_t m = 0, n = 0, depth = 0;            // depth is at most gemm_depth
-  const float* a = nullptr;                  // full groups of 8 rows: (i, p) at a[i / 16 * sliver_size + i % 16 + p * 16]
+  const float* a = nullptr;  // full groups of 8 rows: (i, p) at a[i / 16 * sliver_size + i % 16 + p * 16]
   const float* a_rows = nullptr;             // the last m % 8 rows: (r, p) at a_rows[r * gemm_depth + p]
   const float* b = nullptr;                  // (p, j) at b[p + j * gemm_depth]
   gemm_target to;

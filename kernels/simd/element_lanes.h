@@ -25,6 +25,7 @@ inline words operator&(words a, words b) { return {_mm_and_si128(a.v, b.v)}; }
 inline words operator|(words a, words b) { return {_mm_or_si128(a.v, b.v)}; }
 inline words operator^(words a, words b) { return {_mm_xor_si128(a.v, b.v)}; }
 inline words and_not(words mask, words a) { return {_mm_andnot_si128(mask.v, a.v)}; }
+inline words operator>(words a, words b) { return {_mm_cmpgt_epi16(a.v, b.v)}; }      // as signed numbers
 inline words select(words mask, words a, words b) { return (mask & a) | and_not(mask, b); }
 
 struct f32 {

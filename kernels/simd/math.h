@@ -119,9 +119,12 @@ template <class V> inline V exp2(V x) {
 
 // 1 / (1 + e^-x). NaN gives 0.
 template <class V> inline V sigmoid(V x) {
-  x = -min(max(x, V(-104.0f)), V(18.0f));
-  const V n = nearest(x * V(log2_e));
-  const V q = expm1_polynomial(without_ln2(x, n));
+  x = min(max(x, V(-104.0f)), V(18.0f));
+  // The steps of `exp` for -x, with every sign turned: e^-x = 2^n * (1 + q).
+  const V n = nearest(x * V(-log2_e)), r = (n * V(ln2_high) + x) + n * V(ln2_low);
+  V p = V(0.0013981999f) - r * V(0.00019875691f);
+  for (const float c : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f}) p = together(V(c) - p * r);
+  const V q = r * r * p - r;
   // Both sides of the fraction times 2^(25 - n): neither overflows, and small results are rounded once.
   const V one = bits_of_value(V(152 * 0x1p23f) - n * V(0x1p23f)), whole(0x1p25f);
   return one / ((q * whole + whole) + one);
@@ -318,7 +321,7 @@ template <class V> inline V erfc_positive(V a, V e) {
 
 template <class V> inline V erfc(V x) {
   const V q = erfc_positive(abs(x), exp_below(-(x * x)));
-  return select(x < V(0.0f), V(2.0f) - q, q);
+  return abs(((x < V(0.0f)) & V(2.0f)) - q);            // 2 - q, or q
 }
 
 // -0 gives +0.
