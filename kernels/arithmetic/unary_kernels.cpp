@@ -73,93 +73,30 @@ struct square_op {
 };
 
 // Single elements go to the mathematical library, runs to the vector functions.
-struct sin_op {
-  static constexpr uint32_t code = VELTArithmeticSin;
-  static float one(float x) { return std::sin(x); }
-  static lanes each(lanes x) { return sin(x); }
+template <uint32_t function, auto library, auto vector, size_t shortest = 2> struct math_op {
+  static constexpr uint32_t code = function;
+  static constexpr size_t shortest_run = shortest;
+  static float one(float x) { return library(x); }
+  template <class V> static V each(V x) requires std::is_invocable_v<decltype(vector), V> { return vector(x); }
 };
-struct cos_op {
-  static constexpr uint32_t code = VELTArithmeticCos;
-  static float one(float x) { return std::cos(x); }
-  static lanes each(lanes x) { return cos(x); }
-};
-struct tan_op {
-  static constexpr uint32_t code = VELTArithmeticTan;
-  static float one(float x) { return std::tan(x); }
-  static lanes each(lanes x) { return tan(x); }
-};
-struct asin_op {
-  static constexpr uint32_t code = VELTArithmeticAsin;
-  static float one(float x) { return std::asin(x); }
-  static lanes each(lanes x) { return asin(x); }
-};
-struct acos_op {
-  static constexpr uint32_t code = VELTArithmeticAcos;
-  static float one(float x) { return std::acos(x); }
-  static lanes each(lanes x) { return acos(x); }
-};
-struct atan_op {
-  static constexpr uint32_t code = VELTArithmeticAtan;
-  static float one(float x) { return std::atan(x); }
-  static lanes each(lanes x) { return atan(x); }
-};
-struct sinh_op {
-  static constexpr uint32_t code = VELTArithmeticSinh;
-  static float one(float x) { return std::sinh(x); }
-  template <class V> static V each(V x) { return sinh(x); }
-};
-struct cosh_op {
-  static constexpr uint32_t code = VELTArithmeticCosh;
-  static float one(float x) { return std::cosh(x); }
-  template <class V> static V each(V x) { return cosh(x); }
-};
+using sin_op = math_op<VELTArithmeticSin, [](float x) { return std::sin(x); }, [](lanes x) { return sin(x); }>;
+using cos_op = math_op<VELTArithmeticCos, [](float x) { return std::cos(x); }, [](lanes x) { return cos(x); }>;
+using tan_op = math_op<VELTArithmeticTan, [](float x) { return std::tan(x); }, [](lanes x) { return tan(x); }>;
+using asin_op = math_op<VELTArithmeticAsin, [](float x) { return std::asin(x); }, [](lanes x) { return asin(x); }>;
+using acos_op = math_op<VELTArithmeticAcos, [](float x) { return std::acos(x); }, [](lanes x) { return acos(x); }>;
+using atan_op = math_op<VELTArithmeticAtan, [](float x) { return std::atan(x); }, [](lanes x) { return atan(x); }>;
+using sinh_op = math_op<VELTArithmeticSinh, [](float x) { return std::sinh(x); }, [](auto x) { return sinh(x); }>;
+using cosh_op = math_op<VELTArithmeticCosh, [](float x) { return std::cosh(x); }, [](auto x) { return cosh(x); }>;
+using asinh_op = math_op<VELTArithmeticAsinh, [](float x) { return std::asinh(x); }, [](auto x) { return asinh(x); }>;
+using acosh_op = math_op<VELTArithmeticAcosh, [](float x) { return std::acosh(x); }, [](auto x) { return acosh(x); }>;
+using atanh_op = math_op<VELTArithmeticAtanh, [](float x) { return std::atanh(x); }, [](auto x) { return atanh(x); }>;
+using exp_op = math_op<VELTArithmeticExp, [](float x) { return std::exp(x); }, [](auto x) { return exp_floor(x); }>;
+using exp2_op = math_op<VELTArithmeticExp2, [](float x) { return std::exp2(x); }, [](auto x) { return exp2(x); }>;
+using log_op = math_op<VELTArithmeticLog, [](float x) { return std::log(x); }, [](auto x) { return log(x); }>;
+using log2_op = math_op<VELTArithmeticLog2, [](float x) { return std::log2(x); }, [](lanes x) { return log2(x); }>;
+using erf_op = math_op<VELTArithmeticErf, [](float x) { return std::erf(x); }, [](auto x) { return erf_odd(x); }>;
 // The activation: runs of one element use it too, only a fill goes to the library.
-struct tanh_op {
-  static constexpr uint32_t code = VELTArithmeticTanh;
-  static constexpr size_t shortest_run = 1;
-  static float one(float x) { return std::tanh(x); }
-  template <class V> static V each(V x) { return tanh(x); }
-};
-struct asinh_op {
-  static constexpr uint32_t code = VELTArithmeticAsinh;
-  static float one(float x) { return std::asinh(x); }
-  template <class V> static V each(V x) { return asinh(x); }
-};
-struct acosh_op {
-  static constexpr uint32_t code = VELTArithmeticAcosh;
-  static float one(float x) { return std::acosh(x); }
-  template <class V> static V each(V x) { return acosh(x); }
-};
-struct atanh_op {
-  static constexpr uint32_t code = VELTArithmeticAtanh;
-  static float one(float x) { return std::atanh(x); }
-  template <class V> static V each(V x) { return atanh(x); }
-};
-struct exp_op {
-  static constexpr uint32_t code = VELTArithmeticExp;
-  static float one(float x) { return std::exp(x); }
-  template <class V> static V each(V x) { return exp_floor(x); }
-};
-struct exp2_op {
-  static constexpr uint32_t code = VELTArithmeticExp2;
-  static float one(float x) { return std::exp2(x); }
-  template <class V> static V each(V x) { return exp2(x); }
-};
-struct log_op {
-  static constexpr uint32_t code = VELTArithmeticLog;
-  static float one(float x) { return std::log(x); }
-  template <class V> static V each(V x) { return log(x); }
-};
-struct log2_op {
-  static constexpr uint32_t code = VELTArithmeticLog2;
-  static float one(float x) { return std::log2(x); }
-  static lanes each(lanes x) { return log2(x); }
-};
-struct erf_op {
-  static constexpr uint32_t code = VELTArithmeticErf;
-  static float one(float x) { return std::erf(x); }
-  template <class V> static V each(V x) { return erf_odd(x); }
-};
+using tanh_op = math_op<VELTArithmeticTanh, [](float x) { return std::tanh(x); }, [](auto x) { return tanh(x); }, 1>;
 
 template <class E>
 using functions = unary_rows<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_op, abs_op<E>, sign_op<E>, negate_op<E>,

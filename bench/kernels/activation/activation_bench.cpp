@@ -1,15 +1,11 @@
 // Activation functions beside a well-known expression-template library compiled for the same instructions.
 // Single-threaded. Names are function/type/who/elements; compare `velt` with `eigen`, relu in memory with `copy`,
 // and softmax (rows of 1000) with `exponential`, one pass of e^x over the same data.
-#include "foundation/element.h"
+#include "bench/support/arrays.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/arithmetic/kernel_tables.h"
 
-#include <benchmark/benchmark.h>
-
 #include <cstring>
-#include <memory>
-#include <random>
 #include <string>
 
 #ifdef VELT_BENCH_EIGEN
@@ -19,83 +15,65 @@
 namespace velt {
 namespace {
 
+using namespace bench;
+
 #ifdef __AVX__
 namespace kernels = avx;
 #else
 namespace kernels = sse;
 #endif
 
-constexpr size_t in_cache = 4096, in_memory = size_t{1} << 24;
-
-template <class T> constexpr activation_type type_of = std::is_same_v<T, float>  ? activation_fp32
-                                                       : std::is_same_v<T, half> ? activation_fp16
-                                                                                 : activation_bf16;
-
-template <class T> struct array {
-  size_t n;
-  std::unique_ptr<T[]> data{new T[n]};
-  explicit array(size_t count) : n(count) {
-    std::mt19937 random(1);
-    for (size_t i = 0; i < n; ++i) data[i] = from_float<T>(static_cast<float>(random()) * 0x1p-29f - 4);
-  }
-};
-
-template <class T> void count(benchmark::State& state, size_t n) {
-  state.SetItemsProcessed(static_cast<int64_t>(state.iterations() * n));
-  state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * n * 2 * sizeof(T)));
-}
-
 template <class T> void velt(benchmark::State& state, int code) {
-  const array<T> x(static_cast<size_t>(state.range(0))), y(x.n);
+  const array<T> x(static_cast<size_t>(state.range(0)), -4, 4), y(x.n, 0, 0);
   for (auto _ : state) {
-    kernels::activations[type_of<T>][static_cast<size_t>(code)](y.data.get(), x.data.get(), x.n, 0, 0.7978846f,
+    kernels::activations[type_index<T>][static_cast<size_t>(code)](y.data.get(), x.data.get(), x.n, 0, 0.7978846f,
                                                                 0.044715f);
     benchmark::ClobberMemory();
   }
-  count<T>(state, x.n);
+  count(state, x.n, 2 * sizeof(T));
 }
 
 void copy(benchmark::State& state) {
-  const array<float> x(static_cast<size_t>(state.range(0))), y(x.n);
+  const array<float> x(static_cast<size_t>(state.range(0)), -4, 4), y(x.n, 0, 0);
   for (auto _ : state) {
     std::memcpy(y.data.get(), x.data.get(), x.n * sizeof(float));
     benchmark::ClobberMemory();
   }
-  count<float>(state, x.n);
+  count(state, x.n, 2 * sizeof(float));
 }
 BENCHMARK(copy)->Arg(in_memory);
 
 void exponential(benchmark::State& state) {
-  const array<float> x(1000), y(1000);
+  const array<float> x(1000, -4, 4), y(1000, 0, 0);
   const void* in[] = {x.data.get()};
   for (auto _ : state) {
     for (const auto& row : kernels::unary_kernels[fp32_kernels])
       if (row.code == VELTArithmeticExp) row.kernel.run[0](y.data.get(), in, 1000);
     benchmark::ClobberMemory();
   }
-  count<float>(state, 1000);
+  count(state, 1000, 2 * sizeof(float));
 }
 BENCHMARK(exponential);
 
 template <class T> void softmax(benchmark::State& state) {
-  const array<T> x(1000), y(1000);
+  const array<T> x(1000, -4, 4), y(1000, 0, 0);
   for (auto _ : state) {
-    kernels::softmaxes.rows[type_of<T>][0](y.data.get(), x.data.get(), 1, 1000, 1000);
+    kernels::softmaxes.rows[type_index<T>][0](y.data.get(), x.data.get(), 1, 1000, 1000);
     benchmark::ClobberMemory();
   }
-  count<T>(state, 1000);
+  count(state, 1000, 2 * sizeof(T));
 }
 BENCHMARK(softmax<float>);
 BENCHMARK(softmax<half>);
 BENCHMARK(softmax<bf16>);
 
 void softmax_columns(benchmark::State& state) {
-  const array<float> x(64000), y(64000);
+  const array<float> x(64000, -4, 4), y(64000, 0, 0);
   for (auto _ : state) {
     kernels::softmaxes.columns[activation_fp32][0](y.data.get(), x.data.get(), 1000, 64, 64, 64);
     benchmark::ClobberMemory();
   }
-  count<float>(state, 64000);
+  count(state, 64000, 2 * sizeof(float));
 }
 BENCHMARK(softmax_columns);
 
@@ -103,14 +81,14 @@ BENCHMARK(softmax_columns);
 template <class T, class F> void eigen(benchmark::State& state, F f) {
   using element = std::conditional_t<std::is_same_v<T, float>, float, Eigen::half>;
   using view = Eigen::Map<Eigen::Array<element, Eigen::Dynamic, 1>>;
-  const array<T> x(static_cast<size_t>(state.range(0))), y(x.n);
+  const array<T> x(static_cast<size_t>(state.range(0)), -4, 4), y(x.n, 0, 0);
   const auto size = static_cast<Eigen::Index>(x.n);
   for (auto _ : state) {
     view(reinterpret_cast<element*>(y.data.get()), size) =
         f(view(reinterpret_cast<element*>(x.data.get()), size)).template cast<element>();
     benchmark::ClobberMemory();
   }
-  count<T>(state, x.n);
+  count(state, x.n, 2 * sizeof(T));
 }
 #endif
 

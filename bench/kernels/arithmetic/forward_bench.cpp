@@ -1,14 +1,11 @@
 // Elementwise functions beside a well-known expression-template library compiled for the same instructions, and
 // beside a plain copy. Single-threaded. Names are function/type/who/elements; compare `velt` with `eigen` and, for
 // the large sizes, bytes per second with `copy`.
-#include "foundation/element.h"
+#include "bench/support/arrays.h"
 #include "kernels/arithmetic/kernel_tables.h"
 
-#include <benchmark/benchmark.h>
-
 #include <cstring>
-#include <memory>
-#include <random>
+#include <string>
 
 #ifdef VELT_BENCH_EIGEN
 #include <unsupported/Eigen/SpecialFunctions>
@@ -17,25 +14,13 @@
 namespace velt {
 namespace {
 
+using namespace bench;
+
 #ifdef __AVX__
 namespace kernels = avx;
 #else
 namespace kernels = sse;
 #endif
-
-constexpr size_t in_cache = 4096, in_memory = size_t{1} << 24;
-
-template <class T> struct array {
-  size_t n;
-  std::unique_ptr<T[]> data{new T[n]};
-  array(size_t count, float from, float to) : n(count) {
-    std::mt19937 random(1);
-    for (size_t i = 0; i < n; ++i) {
-      const float x = from + (to - from) * static_cast<float>(random()) * 0x1p-32f;
-      data[i] = from_float<T>(x);
-    }
-  }
-};
 
 const arithmetic_kernel& kernel_of(const arithmetic_kernels& table, size_t type, uint32_t code) {
   for (const auto& row : table[type])
@@ -43,20 +28,10 @@ const arithmetic_kernel& kernel_of(const arithmetic_kernels& table, size_t type,
   std::abort();
 }
 
-template <class T>
-constexpr size_t type_of = std::is_same_v<T, float>  ? fp32_kernels
-                           : std::is_same_v<T, half> ? fp16_kernels
-                                                     : bf16_kernels;
-
-void count(benchmark::State& state, size_t n, size_t bytes) {
-  state.SetItemsProcessed(static_cast<int64_t>(state.iterations() * n));
-  state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * n * bytes));
-}
-
 template <class T> void unary(benchmark::State& state, uint32_t code, float from, float to) {
   const array<T> x(static_cast<size_t>(state.range(0)), from, to), y(x.n, 0, 0);
   const void* in[] = {x.data.get()};
-  const auto& kernel = kernel_of(kernels::unary_kernels, type_of<T>, code);
+  const auto& kernel = kernel_of(kernels::unary_kernels, type_index<T>, code);
   for (auto _ : state) {
     kernel.run[0](y.data.get(), in, x.n);
     benchmark::ClobberMemory();
@@ -67,7 +42,7 @@ template <class T> void unary(benchmark::State& state, uint32_t code, float from
 template <class T> void binary(benchmark::State& state, uint32_t code, float from, float to) {
   const array<T> a(static_cast<size_t>(state.range(0)), from, to), b(a.n, from, to), y(a.n, 0, 0);
   const void* in[] = {a.data.get(), b.data.get()};
-  const auto& kernel = kernel_of(kernels::binary_kernels, type_of<T>, code);
+  const auto& kernel = kernel_of(kernels::binary_kernels, type_index<T>, code);
   for (auto _ : state) {
     kernel.run[0](y.data.get(), in, a.n);
     benchmark::ClobberMemory();

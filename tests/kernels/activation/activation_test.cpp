@@ -1,9 +1,9 @@
 // Activation functions of both builds, softmax and gradients.
-#include "foundation/element.h"
 #include "kernels/activation/kernel_tables.h"
-#include "platform/log.h"
+#include "tests/support/elements.h"
+#include "tests/support/messages.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include <cstring>
 #include <functional>
@@ -13,8 +13,9 @@
 namespace velt {
 namespace {
 
+using namespace test;
+
 constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
-constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16};
 
 struct build {
   const char* name;
@@ -24,37 +25,6 @@ struct build {
 };
 const build builds[] = {{"sse", sse::activations, sse::softmaxes, sse::activation_slopes},
                         {"avx", avx::activations, avx::softmaxes, avx::activation_slopes}};
-
-// Elements of one type, seen as floats.
-class elements {
- public:
-  elements(size_t type, const std::vector<float>& values) : type_(type), data_(values.size() * size()) {
-    for (size_t i = 0; i < values.size(); ++i) set(i, values[i]);
-  }
-  size_t size() const { return type_ == activation_fp32 ? 4 : 2; }
-  unsigned char* data(size_t i = 0) { return data_.data() + i * size(); }
-  void set(size_t i, float x) {
-    const uint32_t bits = type_ == activation_fp16   ? to_half(x).bits
-                          : type_ == activation_bf16 ? to_bf16(x).bits
-                                                     : std::bit_cast<uint32_t>(x);
-    std::memcpy(data(i), &bits, size());
-  }
-  float operator[](size_t i) const {
-    uint32_t bits = 0;
-    std::memcpy(&bits, &data_[i * size()], size());
-    const uint16_t low = static_cast<uint16_t>(bits);
-    return type_ == activation_fp16   ? to_float(half{low})
-           : type_ == activation_bf16 ? to_float(bf16{low})
-                                      : std::bit_cast<float>(bits);
-  }
-  bool operator==(const elements&) const = default;
-
- private:
-  size_t type_;
-  std::vector<unsigned char> data_;
-};
-
-bool same(float a, float b) { return (a != a && b != b) || std::bit_cast<uint32_t>(a) == std::bit_cast<uint32_t>(b); }
 
 TEST(Activation, KeepsItsValues) {
   const struct {
@@ -515,7 +485,7 @@ TEST(Activation, KeepsItsValues) {
       for (size_t n : {1, 9}) {
         elements x(c.type, std::vector(n, c.x)), y(c.type, std::vector(n, 0.0f));
         b.activations[c.type][static_cast<size_t>(c.code)](y.data(), x.data(), n, c.bias, c.alpha, c.beta);
-        EXPECT_TRUE(same(y[n - 1], c.expected))
+        EXPECT_TRUE(same_bits(y[n - 1], c.expected))
             << b.name << " type " << c.type << " code " << c.code << " alpha " << c.alpha << " beta " << c.beta
             << " bias " << c.bias << " x " << c.x << " gave " << y[n - 1] << " not " << c.expected;
       }
@@ -551,19 +521,8 @@ TEST(Activation, DependsOnNothingButItsInputs) {
     }
 }
 
-class log_lines {
- public:
-  log_lines() {
-    platform::set_log_sink([](void* to, const platform::log_handle&, platform::log_level,
-                              const char* text) { static_cast<log_lines*>(to)->lines.push_back(text); },
-                           this);
-  }
-  ~log_lines() { platform::set_log_sink(nullptr, nullptr); }
-  std::vector<std::string> lines;
-};
-
 TEST(Activation, DriversDispatchAndRefuse) {
-  log_lines log;
+  LogCapture log;
   std::vector<float> x = {-1, 2, 3, -4, 5, 6, -7, 8}, y(8, 9);
   const auto apply = [&](int code, float bias) {
     const VELTActivation activation{code, 0, 0, {}};
@@ -572,11 +531,9 @@ TEST(Activation, DriversDispatchAndRefuse) {
   apply(VELTActivationFunctionIdentity, 0);
   for (int code : {13, 14, 29, 36, -1}) apply(code, 1);
   EXPECT_EQ(y, std::vector<float>(8, 9));
-  EXPECT_TRUE(log.lines.empty());
+  EXPECT_EQ(log.take(), "");
   apply(VELTActivationFunctionIntegerLinearSaturate, 0);
-  EXPECT_THAT(
-      log.lines,
-      testing::ElementsAre("VELTActivationFunctionIntegerLinearSaturate isn't supported in apply_bias_and_activation"));
+  EXPECT_EQ(log.take(), "VELTActivationFunctionIntegerLinearSaturate isn't supported in apply_bias_and_activation");
   apply(VELTActivationFunctionIdentity, 0.5f);
   EXPECT_EQ(y[7], 8.5f);
   apply_activation_to_rows(VELTDataTypeFloat32, x.data(), {VELTActivationFunctionReLU, 0, 0, {}}, 2, 2, 4, 0);
@@ -598,10 +555,10 @@ TEST(Softmax, RowsKeepTheirSums) {
     EXPECT_TRUE(b.softmaxes.rows[0][0](apart.data(), apart.data(), 2, 4, 6));
     EXPECT_NEAR(apart[3], expected[3], 1e-8);
     EXPECT_NEAR(apart[9], expected[7], 1e-7);
-    EXPECT_TRUE(same(apart[4], nan));
+    EXPECT_TRUE(same_bits(apart[4], nan));
     std::vector<float> x = {1, nan, 2};
     EXPECT_TRUE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, 3, 3));
-    EXPECT_TRUE(same(x[0], nan));
+    EXPECT_TRUE(same_bits(x[0], nan));
     x = {-inf, -inf, -inf};
     EXPECT_FALSE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, 3, 3));
     EXPECT_EQ(x, std::vector<float>(3, 0));
@@ -729,9 +686,12 @@ TEST(ActivationGradients, AreTheSlopesOfTheirFunctions) {
         if (given == 2 && activation_backward_needs_input(f, false)) continue;
         // Shrink functions and the thresholded ReLU are flat where their output says so.
         elements in(type, x), out(type, y), delta(type, d), result(type, std::vector(x.size(), 2.0f));
-        activation_backward_operands o{
-            types[type],  given & 1 ? in.data() : nullptr, given & 2 ? out.data() : nullptr, delta.data(), types[type],
-            result.data()};
+        activation_backward_operands o{floating_types[type],
+                                       given & 1 ? in.data() : nullptr,
+                                       given & 2 ? out.data() : nullptr,
+                                       delta.data(),
+                                       floating_types[type],
+                                       result.data()};
         const double allowed = type == activation_fp32 ? 2e-4 : type == activation_fp16 ? 1e-2 : 6e-2;
         apply_activation_backward(f, o, x.size());
         for (size_t i = 0; i < x.size(); ++i)
@@ -763,8 +723,12 @@ TEST(ActivationGradients, OfSoftmaxAgreeWithTheirDefinition) {
       for (bool from_output : {false, true})
         for (bool in_place : {false, true}) {
           elements in(type, x), out(type, y[logarithm]), delta(type, d), result(type, x);
-          activation_backward_operands o{types[type],  in.data(),   from_output ? out.data() : nullptr,
-                                         delta.data(), types[type], in_place ? delta.data() : result.data()};
+          activation_backward_operands o{floating_types[type],
+                                         in.data(),
+                                         from_output ? out.data() : nullptr,
+                                         delta.data(),
+                                         floating_types[type],
+                                         in_place ? delta.data() : result.data()};
           apply_activation_backward(
               {logarithm ? VELTActivationFunctionLogSoftmax : VELTActivationFunctionSoftmax, 0, 0, {}}, o, n);
           for (size_t i = 0; i < n; ++i) {
@@ -777,7 +741,7 @@ TEST(ActivationGradients, OfSoftmaxAgreeWithTheirDefinition) {
 }
 
 TEST(ActivationGradients, OfSlopesAndEdges) {
-  log_lines log;
+  LogCapture log;
   const std::vector<float> x = {-1, 2, -3}, d = {2, 5, 0.5f};
   float slope = 1;
   const VELTActivation leaky{VELTActivationFunctionLeakyReLU, 0.1f, 0, {}};
@@ -789,20 +753,20 @@ TEST(ActivationGradients, OfSlopesAndEdges) {
   std::vector<float> result = {-0.0f, -0.0f, -0.0f};
   o.alpha_delta = nullptr, o.in_delta = result.data(), o.accumulate = true;
   apply_activation_backward({VELTActivationFunctionReLU, 0, 0, {}}, o, 3);
-  EXPECT_TRUE(same(result[0], -0.0f));
+  EXPECT_TRUE(same_bits(result[0], -0.0f));
   o.accumulate = false;
   apply_activation_backward({VELTActivationFunctionReLU, 0, 0, {}}, o, 3);
-  EXPECT_TRUE(same(result[0], 0) && result[1] == 5);
+  EXPECT_TRUE(same_bits(result[0], 0) && result[1] == 5);
   // A negative slope of the hard sigmoid.
   apply_activation_backward({VELTActivationFunctionSigmoidHard, -0.25f, 0.5f, {}}, o, 3);
   EXPECT_EQ(result, (std::vector<float>{-0.5f, 0, 0}));
-  EXPECT_TRUE(log.lines.empty());
-  for (int code : {13, 29, 36}) apply_activation_backward({code, 0, 0, {}}, o, 3);
+  EXPECT_EQ(log.take(), "");
+  for (int code : {13, 29, 36}) {
+    apply_activation_backward({code, 0, 0, {}}, o, 3);
+    EXPECT_EQ(log.take(), "VELT Apply Activation Backward: unsupported activation backward");
+  }
   apply_activation_backward({9, 0, 0, {}}, o, 3);
-  ASSERT_EQ(log.lines.size(), 4u);
-  EXPECT_EQ(log.lines[2], "VELT Apply Activation Backward: unsupported activation backward");
-  EXPECT_EQ(log.lines[3],
-            "VELT Apply Activation Backward: VELTActivationFunctionIntegerLinearSaturate isn't supported");
+  EXPECT_EQ(log.take(), "VELT Apply Activation Backward: VELTActivationFunctionIntegerLinearSaturate isn't supported");
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 // Gradient kernels of both builds, called through their tables.
-#include "foundation/element.h"
 #include "kernels/arithmetic/kernel_tables.h"
+#include "tests/support/elements.h"
 
 #include <gtest/gtest.h>
 
@@ -11,6 +11,8 @@
 
 namespace velt {
 namespace {
+
+using namespace test;
 
 constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
 constexpr gradient_mode store = gradient_mode::store, add = gradient_mode::add,
@@ -28,38 +30,6 @@ const arithmetic_backward_kernel& kernel_of(const arithmetic_backward_kernels& k
     if (row.code == code) return row.kernel;
   ADD_FAILURE() << "no kernel " << code;
   std::abort();
-}
-
-// A run of elements of one type, seen as floats.
-class elements {
- public:
-  elements(size_t type, const std::vector<float>& values) : type_(type), data_(values.size() * size()) {
-    for (size_t i = 0; i < values.size(); ++i) set(i, values[i]);
-  }
-  size_t size() const { return type_ == fp32_kernels ? 4 : 2; }
-  void* data() { return data_.data(); }
-  void set(size_t i, float x) {
-    const uint32_t bits = type_ == fp16_kernels   ? to_half(x).bits
-                          : type_ == bf16_kernels ? to_bf16(x).bits
-                                                  : std::bit_cast<uint32_t>(x);
-    std::memcpy(&data_[i * size()], &bits, size());
-  }
-  float operator[](size_t i) const {
-    uint32_t bits = 0;
-    std::memcpy(&bits, &data_[i * size()], size());
-    const uint16_t low = static_cast<uint16_t>(bits);
-    return type_ == fp16_kernels   ? to_float(half{low})
-           : type_ == bf16_kernels ? to_float(bf16{low})
-                                   : std::bit_cast<float>(bits);
-  }
-
- private:
-  size_t type_;
-  std::vector<unsigned char> data_;
-};
-
-bool same_bits(float a, float b) {
-  return (a != a && b != b) || std::bit_cast<uint32_t>(a) == std::bit_cast<uint32_t>(b);
 }
 
 TEST(UnaryGradients, RoundWhereTheyAlwaysDid) {

@@ -1,7 +1,7 @@
 // Forward kernels of both builds, called through their tables.
 #include "foundation/element.h"
 #include "kernels/arithmetic/kernel_tables.h"
-#include "platform/log.h"
+#include "tests/support/messages.h"
 
 #include <gmock/gmock.h>
 
@@ -649,21 +649,15 @@ TEST(ArithmeticKernels, ComparisonsKnowNaNAndZero) {
 }
 
 TEST(ArithmeticFunctions, SelectorsAnswerNullForWhatTheyLack) {
-  std::vector<std::string> messages;
-  platform::set_log_sink([](void* to, const platform::log_handle&, platform::log_level,
-                            const char* text) { static_cast<std::vector<std::string>*>(to)->push_back(text); },
-                         &messages);
+  test::LogCapture log;
   for (VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeInt8}) {
     for (uint32_t code : {21u, 28u, 31u, 41u, 10000u, 0xffffffffu})
       EXPECT_FALSE(get_unary_arithmetic_kernel(type, code));
     for (uint32_t code : {4u, 28u, 31u, 40u, 10003u}) {
-      messages.clear();
       EXPECT_FALSE(get_binary_arithmetic_kernel(type, code));
-      ASSERT_EQ(messages.size(), 1u);
-      EXPECT_THAT(messages[0], testing::EndsWith(": VELT Arithmetic Filter Internal: unsupported arithmetic function"));
+      EXPECT_THAT(log.take(), testing::EndsWith(": VELT Arithmetic Filter Internal: unsupported arithmetic function"));
     }
   }
-  platform::set_log_sink(nullptr, nullptr);
   EXPECT_STREQ(arithmetic_function_name(28), "unknown");
   EXPECT_STREQ(arithmetic_function_name(9999), "unknown");
   EXPECT_EQ(arithmetic_function_input_count(28), 3u);

@@ -1,0 +1,34 @@
+// Arrays of random numbers, and what a benchmark reports of them.
+#pragma once
+
+#include "foundation/element.h"
+
+#include <benchmark/benchmark.h>
+
+#include <memory>
+#include <random>
+
+namespace velt::bench {
+
+constexpr size_t in_cache = 4096, in_memory = size_t{1} << 24;
+
+template <class T> struct array {
+  size_t n;
+  std::unique_ptr<T[]> data{new T[n]};
+  array(size_t count, float from, float to) : n(count) {
+    std::mt19937 random(1);
+    for (size_t i = 0; i < n; ++i)
+      data[i] = from_float<T>(from + (to - from) * static_cast<float>(random()) * 0x1p-32f);
+  }
+};
+
+// Elements and bytes (read and written) of one iteration.
+inline void count(benchmark::State& state, size_t n, size_t bytes) {
+  state.SetItemsProcessed(static_cast<int64_t>(state.iterations() * n));
+  state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * n * bytes));
+}
+
+// The order of types in the kernel tables.
+template <class T> constexpr size_t type_index = std::is_same_v<T, float> ? 0 : std::is_same_v<T, half> ? 1 : 2;
+
+}  // namespace velt::bench
