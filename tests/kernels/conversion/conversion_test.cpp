@@ -23,26 +23,19 @@ bf16 nearest_bf16(float x) {
   if (!std::isfinite(x)) return {static_cast<uint16_t>(std::bit_cast<uint32_t>(x) >> 16 | (std::isnan(x) ? 0x40 : 0))};
   const int quantum = std::max(std::ilogb(x == 0 ? 1.0f : x) - 7, -133);
   const double rounded = std::ldexp(std::nearbyint(std::ldexp(static_cast<double>(x), -quantum)), quantum);
-  return {static_cast<uint16_t>(std::bit_cast<uint32_t>(static_cast<float>(rounded)) >> 16 |
-                                (std::signbit(x) ? 0x8000 : 0))};
+  return {static_cast<uint16_t>(std::bit_cast<uint32_t>(static_cast<float>(rounded)) >> 16 | (std::signbit(x) ? 0x8000 : 0))};
 }
 
-template <class D>
-D narrowed(float x) {
-  if constexpr (std::is_same_v<D, half>)
-    return {std::bit_cast<uint16_t>(static_cast<_Float16>(x))};
-  else if constexpr (std::is_same_v<D, bf16>)
-    return nearest_bf16(x);
-  else
-    return x;
+template <class D> D narrowed(float x) {
+  if constexpr (std::is_same_v<D, half>) return {std::bit_cast<uint16_t>(static_cast<_Float16>(x))};
+  else if constexpr (std::is_same_v<D, bf16>) return nearest_bf16(x);
+  else return x;
 }
 
-template <class T>
-constexpr bool is_floating = !std::is_integral_v<T> && !std::is_same_v<T, boolean>;
+template <class T> constexpr bool is_floating = !std::is_integral_v<T> && !std::is_same_v<T, boolean>;
 
 // Toward zero; what an intermediate of 32 bits (64 for the longer types) cannot hold is its lowest value.
-template <class D>
-D truncated(float x) {
+template <class D> D truncated(float x) {
   const int bits = sizeof(D) == 8 || std::is_same_v<D, uint32_t> ? 64 : 32;
   const double limit = std::ldexp(1.0, bits - 1), value = std::trunc(static_cast<double>(x));
   if (std::is_same_v<D, uint64_t> && value >= limit && value < 2 * limit) return static_cast<D>(value);
@@ -50,27 +43,18 @@ D truncated(float x) {
   return static_cast<D>(static_cast<int64_t>(value));
 }
 
-template <class S, class D>
-D reference(S x, quantization q) {
+template <class S, class D> D reference(S x, quantization q) {
   if constexpr (std::is_same_v<S, boolean>) {
-    if constexpr (std::is_same_v<D, boolean>)
-      return x;
-    else if constexpr (std::is_integral_v<D>)
-      return x.value;
-    else
-      return narrowed<D>(x.value);
+    if constexpr (std::is_same_v<D, boolean>) return x;
+    else if constexpr (std::is_integral_v<D>) return x.value;
+    else return narrowed<D>(x.value);
   } else if constexpr (std::is_same_v<D, boolean>) {
-    if constexpr (is_floating<S>)
-      return {widened(x) != 0};
-    else
-      return {x != 0};
+    if constexpr (is_floating<S>) return {widened(x) != 0};
+    else return {x != 0};
   } else if constexpr (is_floating<S>) {
-    if constexpr (std::is_same_v<S, D>)
-      return x;
-    else if constexpr (is_floating<D>)
-      return narrowed<D>(widened(x));
-    else
-      return truncated<D>(widened(x) * q.scale + q.bias);
+    if constexpr (std::is_same_v<S, D>) return x;
+    else if constexpr (is_floating<D>) return narrowed<D>(widened(x));
+    else return truncated<D>(widened(x) * q.scale + q.bias);
   } else if constexpr (std::is_integral_v<D>) {
     return static_cast<D>(x);
   } else {
@@ -79,8 +63,7 @@ D reference(S x, quantization q) {
   }
 }
 
-template <class D>
-D combined(D v, D old, const copy_terms& terms, bool tile) {
+template <class D> D combined(D v, D old, const copy_terms& terms, bool tile) {
   if constexpr (std::is_same_v<D, boolean>) {
     return {static_cast<uint8_t>((terms.accumulate ? old.value : 0) | (v.value & (terms.factor != 0)))};
   } else if constexpr (std::is_integral_v<D>) {
@@ -94,8 +77,7 @@ D combined(D v, D old, const copy_terms& terms, bool tile) {
   }
 }
 
-template <class T>
-bool same(T a, T b) {
+template <class T> bool same(T a, T b) {
   if constexpr (is_floating<T>)
     if (std::isnan(widened(a))) return std::isnan(widened(b));
   return std::memcmp(&a, &b, sizeof a) == 0;
@@ -103,16 +85,13 @@ bool same(T a, T b) {
 
 // --- Elements that have something to say -------------------------------------------------------------------
 
-template <class T>
-std::vector<T> elements(size_t n) {
+template <class T> std::vector<T> elements(size_t n) {
   std::mt19937_64 random(sizeof(T));
   std::vector<T> x(n);
   for (size_t i = 0; i < n; ++i) {
     const uint64_t bits = random();
-    if constexpr (std::is_same_v<T, boolean>)
-      x[i].value = bits & 1;
-    else
-      std::memcpy(&x[i], &bits, sizeof(T));
+    if constexpr (std::is_same_v<T, boolean>) x[i].value = bits & 1;
+    else std::memcpy(&x[i], &bits, sizeof(T));
   }
   if constexpr (sizeof(T) == 2)
     for (size_t i = 0; i < std::min<size_t>(n, 65536); ++i) {
@@ -120,25 +99,19 @@ std::vector<T> elements(size_t n) {
       std::memcpy(&x[i], &bits, 2);
     }
   if constexpr (std::is_same_v<T, float>) {
-    const float special[] = {
-        300.7f, -1.5f,    NAN,      0.0f,        -0.0f,           2.9f,          -2.9f,    255.9f,
-        65504,  65519,    65520,    7e4f,        -7e4f,           3e9f,          5e9f,     -3e9f,
-        9e18f,  1e19f,    1.8e19f,  2e19f,       -2147483648.0f,  2147483648.0f, INFINITY, -INFINITY,
-        1e-40f, 0x1p-24f, 0x1p-25f, 1 + 0x1p-8f, 1 + 3 * 0x1p-8f, 3.4028235e38f};
+    const float special[] = {300.7f, -1.5f, NAN, 0.0f, -0.0f, 2.9f, -2.9f, 255.9f, 65504, 65519, 65520, 7e4f, -7e4f, 3e9f, 5e9f, -3e9f,
+                             9e18f, 1e19f, 1.8e19f, 2e19f, -2147483648.0f, 2147483648.0f, INFINITY, -INFINITY, 1e-40f, 0x1p-24f, 0x1p-25f,
+                             1 + 0x1p-8f, 1 + 3 * 0x1p-8f, 3.4028235e38f};
     for (size_t i = 0; i < n; ++i)
-      x[i] = i < std::size(special) ? special[i]
-             : i % 2                ? x[i]
-                                    : std::ldexp(1 + (random() >> 41) * 0x1p-23f, static_cast<int>(random() % 50) - 10);
+      x[i] = i < std::size(special) ? special[i] : i % 2 ? x[i] : std::ldexp(1 + (random() >> 41) * 0x1p-23f, static_cast<int>(random() % 50) - 10);
   } else if constexpr (std::is_integral_v<T>) {
-    const T special[] = {static_cast<T>(16777217), static_cast<T>((1 << 24) + (1 << 16) + 1),
-                         std::numeric_limits<T>::min(), std::numeric_limits<T>::max()};
+    const T special[] = {static_cast<T>(16777217), static_cast<T>((1 << 24) + (1 << 16) + 1), std::numeric_limits<T>::min(), std::numeric_limits<T>::max()};
     std::copy_n(special, std::min(n, std::size(special)), x.begin());
   }
   return x;
 }
 
-template <class F>
-void for_each_pair(F&& f) {
+template <class F> void for_each_pair(F&& f) {
   const auto all = [&]<class... T>(type_list<T...>, auto&& g) { (g(std::type_identity<T>{}), ...); };
   all(whole_byte_types{}, [&]<class S>(std::type_identity<S>) {
     all(whole_byte_types{}, [&]<class D>(std::type_identity<D>) {
@@ -180,7 +153,7 @@ TEST(Conversion, QuotedValues) {
 // A run of 1500 elements, and a tile between rows with gaps.
 TEST(Conversion, FactorAndSumInRunsAndTiles) {
   const copy_terms cases[] = {{{0.5f, 3}, 1, false}, {{}, 2.7f, false}, {{0.5f, 1}, -1.3f, true}, {{}, 1, true},
-                              {{}, 0.5f, true},      {{}, NAN, false},  {{}, 3e9f, true}};
+                              {{}, 0.5f, true}, {{}, NAN, false}, {{}, 3e9f, true}};
   constexpr size_t width = 75, height = 20, in_stride = 77, out_stride = 21;
   for_each_pair([&]<class S, class D>(std::type_identity<S>, std::type_identity<D>) {
     const std::vector<S> in = elements<S>(height * in_stride);
@@ -215,7 +188,7 @@ TEST(Conversion, ValuesAreRoundedAndSaturated) {
   EXPECT_EQ(std::vector<int>(bytes, bytes + 6), (std::vector<int>{255, 0, 2, 4, 255, 0}));
   ASSERT_EQ(convert_values(6, VELTDataTypeFloat32, in, {}, VELTDataTypeInt32, words, {0.5f, 1}), 0);
   EXPECT_EQ(std::vector<int>(words, words + 6), (std::vector<int>{598, -12, 3, 5, 2147483647, 0}));
-  half halves[6];  // 255 stands for 126.5, which fp16 holds
+  half halves[6];                                     // 255 stands for 126.5, which fp16 holds
   ASSERT_EQ(convert_values(6, VELTDataTypeUInt8, bytes, {0.5f, -1}, VELTDataTypeFloat16, halves, {}), 0);
   EXPECT_EQ(to_float(halves[0]), 126.5f);
 }
@@ -235,16 +208,13 @@ TEST(Conversion, BuildsAgree) {
 
 // Sizes on both sides of the squares, of the buffer and of the streamed rows; strides with gaps and a power of two.
 TEST(Transpose, EverySizeAndStride) {
-  const struct {
-    size_t width, height, source_stride, destination_stride;
-  } cases[] = {{0, 5, 5, 5},       {5, 0, 5, 5},         {5, 3, 5, 3},        {4, 4, 7, 9},
-               {1, 100, 1, 100},   {3, 1000, 3, 1000},   {16, 16, 16, 16},    {17, 33, 20, 40},
-               {1000, 3, 1024, 4}, {300, 200, 512, 256}, {257, 513, 257, 515}};
+  const struct { size_t width, height, source_stride, destination_stride; } cases[] = {
+      {0, 5, 5, 5}, {5, 0, 5, 5}, {5, 3, 5, 3}, {4, 4, 7, 9}, {1, 100, 1, 100}, {3, 1000, 3, 1000}, {16, 16, 16, 16},
+      {17, 33, 20, 40}, {1000, 3, 1024, 4}, {300, 200, 512, 256}, {257, 513, 257, 515}};
   for (size_t size : {1, 2, 4, 8})
     for (const auto& [width, height, source_stride, destination_stride] : cases)
       for (bool streaming : {false, true}) {
-        SCOPED_TRACE(testing::Message() << width << " x " << height << ", " << size << " bytes, streaming "
-                                        << streaming);
+        SCOPED_TRACE(testing::Message() << width << " x " << height << ", " << size << " bytes, streaming " << streaming);
         std::vector<uint8_t> in = elements<uint8_t>(std::max<size_t>(1, height * source_stride * size));
         std::vector<uint8_t> out(width * destination_stride * size + 1, 0xee), expected = out;
         for (size_t x = 0; x < width; ++x)
