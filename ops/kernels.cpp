@@ -8,22 +8,12 @@
 
 namespace velt {
 
-extern const std::span<const kernel_row> absent_hardware_kernels, control_kernels, data_movement_kernels;
+extern const std::span<const kernel_row> absent_hardware_kernels, arithmetic_kernels, control_kernels, data_movement_kernels;
 
 namespace {
 
 // A family that moves in takes its rows from here into its own table.
 constexpr kernel_row names_only[] = {
-    // Arithmetic
-    {0x100, "KERNEL_ARITHMETIC_UNARY"},
-    {0x101, "KERNEL_ARITHMETIC_BINARY"},
-    {0x102, "KERNEL_ARITHMETIC_BINARY_DYNAMIC"},
-    {0x103, "KERNEL_ARITHMETIC_BINARY_VXA2"},
-    {0x104, "KERNEL_ARITHMETIC_UNARY_DYNAMIC"},
-    {0x105, "KERNEL_ARITHMETIC_TERNARY"},
-    {0x106, "KERNEL_ARITHMETIC_TERNARY_DYNAMIC"},
-    {0x107, "KERNEL_ARITHMETIC_BINARY_VXA3"},
-    {0x108, "KERNEL_ARITHMETIC_UPCONVERT_ADD"},
     // Copies
     {0x200, "KERNEL_COPY_GENERIC"},
     {0x201, "KERNEL_COPY_VXA1"},
@@ -198,8 +188,6 @@ constexpr kernel_row names_only[] = {
     {0xe91, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2"},
     {0xe92, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3"},
     // Relational
-    {0xf00, "KERNEL_RELATIONAL"},
-    {0xf01, "KERNEL_RELATIONAL_DYNAMIC"},
     // Gather and scatter
     {0x1000, "KERNEL_GATHER"},
     {0x1001, "KERNEL_SCATTER"},
@@ -404,19 +392,6 @@ constexpr kernel_row names_only[] = {
     {0x2000d, "KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL3_VXA3_BF16"},
     {0x2000e, "KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16"},
     // Arithmetic variants, first range
-    {0x100000, "KERNEL_ARITHMETIC_VADD_FP32_SME2"},
-    {0x100001, "KERNEL_ARITHMETIC_VSADD_FP32_SME2"},
-    {0x100002, "KERNEL_ARITHMETIC_SVADD_FP32_SME2"},
-    {0x100003, "KERNEL_ARITHMETIC_VMUL_FP32_SME2"},
-    {0x100004, "KERNEL_ARITHMETIC_VSMUL_FP32_SME2"},
-    {0x100005, "KERNEL_ARITHMETIC_SVMUL_FP32_SME2"},
-    {0x100006, "KERNEL_ARITHMETIC_VADD_BF16_SME2"},
-    {0x100007, "KERNEL_ARITHMETIC_VSADD_BF16_SME2"},
-    {0x100008, "KERNEL_ARITHMETIC_SVADD_BF16_SME2"},
-    {0x100009, "KERNEL_ARITHMETIC_VMUL_BF16_SME2"},
-    {0x10000a, "KERNEL_ARITHMETIC_VSMUL_BF16_SME2"},
-    {0x10000b, "KERNEL_ARITHMETIC_SVMUL_BF16_SME2"},
-    {0x10000c, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2"},
     // Arithmetic variants, second range
     {0x1000000, "KERNEL_ARITHMETIC_VADD_FP32_VXA2"},
     {0x1000001, "KERNEL_ARITHMETIC_VADD_FP32_VXA3"},
@@ -447,13 +422,11 @@ constexpr kernel_row names_only[] = {
     {0x100001c, "KERNEL_ARITHMETIC_VMUL_BF16_VXA3"},
     {0x100001d, "KERNEL_ARITHMETIC_VSMUL_BF16_VXA3"},
     {0x100001e, "KERNEL_ARITHMETIC_SVMUL_BF16_VXA3"},
-    {0x100001f, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2"},
-    {0x1000020, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3"},
 };
 
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
-    names_only, absent_hardware_kernels, control_kernels, data_movement_kernels,
+    names_only, absent_hardware_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

@@ -4,8 +4,8 @@
 //   #= y [2] 3 7               an output that is expected; nan and inf are written so
 //   #~ 1e-3                    how far values may be off, relative to 1 + their size (1e-6 when left out)
 //
-// The lines of one case follow each other without a break; all cases of a model run in one context, one after another.
-// A function other than "main" is named in a line "#: name".
+// The lines of one case follow each other without a break. All cases of a model run in one context, one after another,
+// and they run "main" until a line "#: name" names another function.
 #include "foundation/element.h"
 
 #include <gtest/gtest.h>
@@ -29,13 +29,9 @@ struct Value {
 
 struct Case {
   size_t line = 0;
+  std::string function;
   std::map<std::string, Value> inputs, outputs;
   double tolerance = 1e-6;
-};
-
-struct Model {
-  std::string function = "main";
-  std::vector<Case> cases;
 };
 
 double read_number(const std::string& word) {
@@ -62,22 +58,23 @@ std::pair<std::string, Value> read_value(const std::string& text) {
   return {name, value};
 }
 
-Model read_model(const std::filesystem::path& path) {
-  Model model;
+std::vector<Case> read_cases(const std::filesystem::path& path) {
+  std::vector<Case> cases;
+  std::string function = "main";
   std::ifstream file(path);
   std::string line;
   bool inside = false;
   for (size_t number = 1; std::getline(file, line); ++number) {
     const std::string mark = line.substr(0, 2), rest = line.size() > 2 ? line.substr(2) : "";
-    if (mark == "#:") model.function = rest.substr(rest.find_first_not_of(' '));
+    if (mark == "#:") function = rest.substr(rest.find_first_not_of(' '));
     const bool belongs = mark == "#>" || mark == "#=" || mark == "#~";
-    if (belongs && !inside) model.cases.push_back({number, {}, {}});
+    if (belongs && !inside) cases.push_back({number, function, {}, {}});
     inside = belongs;
-    if (mark == "#>") model.cases.back().inputs.insert(read_value(rest));
-    if (mark == "#=") model.cases.back().outputs.insert(read_value(rest));
-    if (mark == "#~") model.cases.back().tolerance = std::stod(rest);
+    if (mark == "#>") cases.back().inputs.insert(read_value(rest));
+    if (mark == "#=") cases.back().outputs.insert(read_value(rest));
+    if (mark == "#~") cases.back().tolerance = std::stod(rest);
   }
-  return model;
+  return cases;
 }
 
 template <class T> T encode(double x) {
@@ -124,7 +121,7 @@ bool close(double a, double b, double tolerance) {
 
 class CompiledModel {
  public:
-  CompiledModel(const std::string& path, const std::string& function) : function_(function) {
+  explicit CompiledModel(const std::string& path) {
     graph_ = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, {});
     if (!graph_.data) return;
     context_ = VELTGraphContextMake(graph_);
@@ -138,22 +135,23 @@ class CompiledModel {
 
   void run(const Case& test) {
     SCOPED_TRACE("line " + std::to_string(test.line));
-    const uint64_t count = VELTGraphGetArgumentCount(graph_, function_.c_str());
-    const uint64_t outputs = VELTGraphGetOutputCount(graph_, function_.c_str());
+    const char* function = test.function.c_str();
+    const uint64_t count = VELTGraphGetArgumentCount(graph_, function);
+    const uint64_t outputs = VELTGraphGetOutputCount(graph_, function);
     std::vector<const char*> names(count);
-    ASSERT_EQ(VELTGraphGetArgumentNames(graph_, function_.c_str(), count, names.data()), 0);
+    ASSERT_EQ(VELTGraphGetArgumentNames(graph_, function, count, names.data()), 0);
     std::vector<VELTTensor> tensors(count);
     std::vector<std::vector<std::byte>> data(count);
     std::vector<velt_graph_argument_t> arguments(count);
     for (size_t i = 0; i < count; ++i) {
-      ASSERT_EQ(VELTGraphGetTensor(graph_, function_.c_str(), names[i], false, &tensors[i]), 0) << names[i];
+      ASSERT_EQ(VELTGraphGetTensor(graph_, function, names[i], false, &tensors[i]), 0) << names[i];
       arguments[i] = {&tensors[i], sizeof tensors[i]};
       if (i >= outputs) {
         ASSERT_TRUE(test.inputs.contains(names[i])) << names[i];
         bind(tensors[i], test.inputs.at(names[i]), data[i]);
       }
     }
-    ASSERT_EQ(VELTGraphContextExecute_v2(context_, function_.c_str(), count, arguments.data(), 0, nullptr), 0);
+    ASSERT_EQ(VELTGraphContextExecute_v2(context_, function, count, arguments.data(), 0, nullptr), 0);
     for (size_t i = 0; i < outputs; ++i)
       if (test.outputs.contains(names[i])) expect(names[i], tensors[i], test.outputs.at(names[i]), test.tolerance);
     for (const auto& [name, value] : test.outputs)
@@ -181,7 +179,6 @@ class CompiledModel {
           << name << "[" << i << "] is " << got[i] << ", not " << value.numbers[i];
   }
 
-  std::string function_;
   velt_graph_t graph_{};
   velt_graph_context_t context_{};
 };
@@ -190,7 +187,7 @@ std::vector<std::string> model_names() {
   std::vector<std::string> names;
   const std::filesystem::path folder = VELT_SOURCE_DIR "/tests/models";
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
-    if (entry.path().extension() == ".qef" && !read_model(entry.path()).cases.empty())
+    if (entry.path().extension() == ".qef" && !read_cases(entry.path()).empty())
       names.push_back(std::filesystem::relative(entry.path(), folder));
   std::sort(names.begin(), names.end());
   return names;
@@ -200,10 +197,9 @@ class Models : public testing::TestWithParam<std::string> {};
 
 TEST_P(Models, AnswersAsItSays) {
   const std::string path = VELT_SOURCE_DIR "/tests/models/" + GetParam();
-  const Model model = read_model(path);
-  CompiledModel compiled(path, model.function);
+  CompiledModel compiled(path);
   ASSERT_TRUE(compiled.ready());
-  for (const Case& test : model.cases) compiled.run(test);
+  for (const Case& test : read_cases(path)) compiled.run(test);
 }
 
 std::string test_name(const testing::TestParamInfo<std::string>& info) {

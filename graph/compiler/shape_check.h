@@ -1,0 +1,17 @@
+// Op classes check their declared shapes with the shape rules of the model format, the same ones that sized the
+// results when the model was read.
+#pragma once
+
+#include "graph/compiler/operation.h"
+#include "platform/qef/shape_rules.h"
+
+namespace velt::graph_compiler {
+
+// Nothing for a tensor with more than 8 dimensions.
+std::optional<QEF::shape> shape_of(const Tensor& tensor);
+
+// 0 when the rule was satisfied and its result agrees with the output, where sizes that are not known agree with
+// any; else reports the reason and answers 1.
+int check_shape(const Operation& op, const std::string& verdict, const QEF::shape& result, const Tensor& output);
+
+}  // namespace velt::graph_compiler

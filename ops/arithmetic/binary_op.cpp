@@ -1,0 +1,224 @@
+#include "ops/arithmetic/binary_op.h"
+
+#include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
+#include "kernels/arithmetic/arithmetic.h"
+#include "ops/arithmetic/fold.h"
+#include "ops/arithmetic/records.h"
+#include "ops/arithmetic/unary_op.h"
+#include "ops/data_movement/copy_op.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+constexpr function_name binary_names[] = {
+    {"add", VELTArithmeticAdd},       {"sub", VELTArithmeticSub},         {"mul", VELTArithmeticMul},
+    {"real_div", VELTArithmeticDiv},  {"pow", VELTArithmeticPow},         {"minimum", VELTArithmeticMin},
+    {"maximum", VELTArithmeticMax},   {"floor_div", VELTArithmeticFloorDiv}, {"mod", VELTArithmeticTruncRemainder}};
+
+constexpr function_name relational_names[] = {
+    {"equal", VELTComparisonEqual},           {"less", VELTComparisonLess},
+    {"less_equal", VELTComparisonLessEqual},  {"greater", VELTComparisonGreater},
+    {"greater_equal", VELTComparisonGreaterEqual}, {"not_equal", VELTComparisonNotEqual},
+    {"logical_and", VELTComparisonLogicalAnd}, {"logical_or", VELTComparisonLogicalOr},
+    {"logical_not", VELTComparisonLogicalNot}, {"logical_nand", VELTComparisonLogicalNand},
+    {"logical_nor", VELTComparisonLogicalNor}, {"logical_xor", VELTComparisonLogicalXor}};
+
+uint32_t code_in(std::span<const function_name> table, std::string_view name) {
+  for (const function_name& row : table)
+    if (row.kind == name) return row.code;
+  return 9999999;
+}
+
+bool is_arithmetic(VELTDataType type) {
+  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16 || type == VELTDataTypeInt32;
+}
+
+uint8_t sme_class(const target_hardware& hardware) {
+  switch (hardware.matrix_extension) {
+    case 0: return 0;
+    case 0x20000000: return 2;
+    case 0x21000000: return 3;
+    default: return 255;
+  }
+}
+
+uint32_t dynamic_kernel_id(TargetUnit unit, int generation, uint8_t sme) {
+  if (unit == TargetUnit::VXA && generation >= 2) return generation == 2 ? 0x100001f : 0x1000020;
+  return unit == TargetUnit::SME && sme == 2 ? 0x10000c : 0x102;
+}
+
+}  // namespace
+
+binary_arithmetic::binary_arithmetic(std::string_view name) : function(code_in(binary_names, name)) {}
+
+std::string binary_arithmetic::to_string() const { return describe(name_of(binary_names, function)); }
+
+int binary_arithmetic::validate() {
+  const char* types = "binary_arithmetic only supports int32, bf16, fp16 and fp32 operands";
+  const char* same = "binary_arithmetic requires input operands to have same type";
+  for (const auto& [name, tensor] : inputs())
+    if (!is_arithmetic(tensor->data_type)) return refuse(*this, MessageLevel::unsupported, types);
+  const VELTDataType type = input("input0")->data_type;
+  if (type != input("input1")->data_type) return refuse(*this, MessageLevel::unsupported, same);
+  if (!is_arithmetic(output("output")->data_type)) return refuse(*this, MessageLevel::unsupported, types);
+  if (type != output("output")->data_type) return refuse(*this, MessageLevel::unsupported, same);
+  return check_broadcast();
+}
+
+bool binary_arithmetic::can_constexpr_replace() const {
+  return function != 9999999 && is_arithmetic(output("output")->data_type);
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> binary_arithmetic::constexpr_replace_op() const {
+  return fold("constexpr_replaced(" + output("output")->name() + ")", generate_binary, {"input0", "input1"},
+              std::make_shared<elementwise_generator>(function));
+}
+
+SupportedUnits binary_arithmetic::supported_target_units() const {
+  const target_hardware hardware = get_target_hardware(target_of(*this));
+  if (!hardware.matrix_extension && !hardware.matrix_unit_generation) return {};
+  const Tensor& result = *output("output");
+  if (input("input0")->has_dynamic_shape() || input("input1")->has_dynamic_shape() || result.has_dynamic_shape())
+    return {SupportedUnits::Default, true};
+  const VELTDataType type = result.data_type;
+  uint32_t mask = SupportedUnits::Default;
+  if (hardware.matrix_extension && (type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16)) mask |= SupportedUnits::SME;
+  if (hardware.matrix_unit_generation >= 2 && type != VELTDataTypeInt32) mask |= SupportedUnits::VXA;
+  if (mask != SupportedUnits::Default && result.data_size_in_bytes() >= 2048) mask &= ~uint32_t{SupportedUnits::Default};
+  return {mask, true};
+}
+
+int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const target_hardware hardware = get_target_hardware(target_of(*this));
+  const VELTDataType type = output("output")->data_type;
+  const bool single_thread = is_single_threaded(*this);
+  IR::gen::Operation call = elementwise_call(tensors, 0, {"input0", "input1"});
+  if (any_operand_dynamic(*this)) {
+    call.kernel_id = dynamic_kernel_id(unit, hardware.matrix_unit_generation, sme_class(hardware));
+    call.set_parameters(velt_graph_arithmetic_binary_dynamic_params{
+        type, function, single_thread, static_cast<uint8_t>(hardware.matrix_unit_generation), sme_class(hardware), 0});
+  } else {
+    const run_plan<3> plan =
+        plan_elementwise<3>(shapes<3>({output("output"), input("input0"), input("input1")}), PlanForm::stored,
+                            is_transcendental_arithmetic_function(function), single_thread);
+    const bool scalar0 = plan.nest.run == 0 || plan.fixed[1], scalar1 = plan.nest.run == 0 || plan.fixed[2];
+    call.kernel_id = mixed_precision ? 0x108
+                                     : arithmetic_binary_device_kernel_id(hardware.matrix_unit_generation, sme_class(hardware),
+                                                                          function, plan.nest.run, scalar0, scalar1, type,
+                                                                          static_cast<uint32_t>(unit));
+    call.set_parameters(velt_graph_arithmetic_binary_params{type, function, {scalar0, scalar1}, {}, store_runs(plan)});
+  }
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- Rewrites --------------------------------------------------------------------------------------------
+
+namespace {
+
+// The fp16 tensor that an fp32 input was widened from, when nobody else reads the wide one.
+Tensor* narrow_source(const Tensor* tensor, const Subgraph& subgraph) {
+  if (tensor->data_type != VELTDataTypeFloat32 || tensor->has_dynamic_shape() || tensor->has_dynamic_strides() ||
+      !sole_user(tensor))
+    return nullptr;
+  const auto* cast = dynamic_cast<const copy*>(subgraph.sole_producer_of(tensor));
+  if (!cast || !cast->is_cast()) return nullptr;
+  Tensor* source = cast->input("input");
+  const bool fits = source->data_type == VELTDataTypeFloat16 && !source->has_dynamic_shape() && !source->has_dynamic_strides();
+  return fits ? source : nullptr;
+}
+
+Tensor* narrow_sink(const Tensor* tensor) {
+  if (tensor->data_type != VELTDataTypeFloat32) return nullptr;
+  const auto* cast = dynamic_cast<const copy*>(sole_user(tensor));
+  if (!cast || !cast->is_cast()) return nullptr;
+  Tensor* sink = cast->output("output");
+  return sink->data_type == VELTDataTypeFloat16 ? sink : nullptr;
+}
+
+// The exponent 2 in any type that it may have.
+bool is_two(const Tensor* tensor) {
+  const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
+  if (!constant || constant->data_type != VELTDataTypeInt32) return scalar_constant(tensor) == 2.0f;
+  int32_t value = 0;
+  return constant->num_elements() == 1 && constant->source->read_into(std::as_writable_bytes(std::span(&value, 1))) && value == 2;
+}
+
+}  // namespace
+
+// An add beside casts reads and writes fp16 itself. It stays one operation, so this is no change for the pass.
+bool binary_arithmetic::absorb_casts(bool apply) {
+  if (function != VELTArithmeticAdd || any_operand_dynamic(*this) || input("input0") == input("input1")) return false;
+  Tensor* sources[2] = {narrow_source(input("input0"), *owner), narrow_source(input("input1"), *owner)};
+  Tensor* sink = narrow_sink(output("output"));
+  if (!apply) return sources[0] || sources[1] || sink;
+  if (sources[0]) set_input("input0", sources[0]);
+  if (sources[1]) set_input("input1", sources[1]);
+  if (sink) owner->take_over_output(sink, this, "output");
+  mixed_precision |= sources[0] || sources[1] || sink;
+  return false;
+}
+
+// x * x and x ^ 2. A constant of higher rank would give the result dimensions that x does not have.
+static bool is_square(const binary_arithmetic& op) {
+  const Tensor* x = op.input("input0");
+  if (op.function == VELTArithmeticMul) return x == op.input("input1") && (x->data_type & 0x10000);
+  return op.function == VELTArithmeticPow && x->rank() == op.output("output")->rank() && is_two(op.input("input1"));
+}
+
+bool binary_arithmetic::replace_by_square() {
+  auto square = std::make_unique<unary_arithmetic>("square");
+  square->kind = "square";
+  square->type = "internal.square";
+  square->location = location;
+  square->set_input("input", input("input0"));
+  replace(std::move(square), "output", output("output"));
+  return true;
+}
+
+bool binary_arithmetic::find_fusion() { return is_square(*this) || absorb_casts(false); }
+
+bool binary_arithmetic::apply_fusion() { return is_square(*this) ? replace_by_square() : absorb_casts(true); }
+
+// --- Comparisons -------------------------------------------------------------------------------------------
+
+binary_relational::binary_relational(std::string_view name) : comparison(code_in(relational_names, name)) {}
+
+std::string binary_relational::to_string() const { return describe(name_of(relational_names, comparison)); }
+
+int binary_relational::validate() {
+  const VELTDataType a = input("input0")->data_type, b = input("input1")->data_type, result = output("output")->data_type;
+  if (a != b || result != VELTDataTypeBoolean) return -1;
+  if (!is_arithmetic(a) && a != VELTDataTypeBoolean)
+    return refuse(*this, MessageLevel::unsupported, std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) +
+                                                        " to " + data_type_name(result) + " is not supported"), -1;
+  return check_broadcast();
+}
+
+int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor* operands[] = {input("input0"), input("input1"), output("output")};
+  velt_graph_relational_params record{};
+  record.head = {operands[0]->data_type, operands[2]->data_type, comparison, is_single_threaded(*this), {}};
+  IR::gen::Operation call = elementwise_call(tensors, 0xf00, {"input0", "input1"});
+  if (any_operand_dynamic(*this)) {
+    call.kernel_id = 0xf01;
+    call.set_parameters(record.head);
+  } else {
+    const size_t rank = operands[2]->rank();
+    for (size_t i = 0; i < 3; ++i) {
+      const size_t missing = rank - operands[i]->rank();
+      record.rank[i] = rank;
+      std::fill_n(record.size[i], missing, 1);
+      std::copy(operands[i]->shape.begin(), operands[i]->shape.end(), record.size[i] + missing);
+      std::copy(operands[i]->strides.begin(), operands[i]->strides.end(), record.stride[i] + missing);
+    }
+    call.set_parameters(record);
+  }
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

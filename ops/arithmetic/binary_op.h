@@ -1,0 +1,41 @@
+// Arithmetic on two tensors.
+#pragma once
+
+#include "ops/arithmetic/elementwise_op.h"
+
+namespace velt::graph_compiler::op {
+
+class binary_arithmetic : public folding_op {
+ public:
+  explicit binary_arithmetic(std::string_view name);
+
+  uint32_t function;               // of arithmetic_functions; 9999999 for a name that is none
+  bool mixed_precision = false;    // an add that reads or writes fp16 beside fp32
+
+  std::string to_string() const override;
+  int validate() override;
+  bool find_fusion() override;
+  bool apply_fusion() override;
+  bool can_constexpr_replace() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  SupportedUnits supported_target_units() const override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+ private:
+  bool absorb_casts(bool apply);
+  bool replace_by_square();
+};
+
+// Compares two tensors, or combines two truth values.
+class binary_relational : public elementwise_op {
+ public:
+  explicit binary_relational(std::string_view name);
+
+  uint32_t comparison;             // a VELTComparisonOperator; 9999999 for a name that is none
+
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op

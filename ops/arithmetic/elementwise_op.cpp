@@ -1,0 +1,91 @@
+#include "ops/arithmetic/elementwise_op.h"
+
+#include "graph/compiler/shape_check.h"
+
+#include <utility>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+// How long the memory of an input stays in use, against the other inputs and the output.
+uint8_t relation_of(const Tensor& input, const Operation& op) {
+  const Tensor& output = *op.output("output");
+  if (element_bits(input.data_type) != element_bits(output.data_type)) return IR::in_use_throughout;
+  if (!input.has_dynamic_shape())
+    return input.data_size_in_bytes() == output.data_size_in_bytes() ? IR::in_use_during : IR::in_use_throughout;
+  // Dynamic: the sizes must be the same ones. Where another input is dynamic too, only the run can tell.
+  uint8_t relation = IR::in_use_during;
+  for (size_t back = 1; back <= output.rank(); ++back) {
+    const auto size = [&](const Tensor& tensor) { return back > tensor.rank() ? 0 : tensor.shape[tensor.rank() - back]; };
+    if (size(output) >= 0) {
+      if (size(input) != size(output)) return IR::in_use_throughout;
+      continue;
+    }
+    if (size(input) >= 0) return IR::in_use_throughout;
+    for (const auto& [name, other] : op.inputs())
+      if (other != &input && size(*other) < 0) relation = IR::in_use_by_size;
+  }
+  return relation;
+}
+
+}  // namespace
+
+bool elementwise_op::works_in_place_on(std::string_view name) const {
+  const Tensor *from = input(name), *to = output("output");
+  return from->data_type == to->data_type && from->shape == to->shape;
+}
+
+std::string_view elementwise_op::name_of(std::span<const function_name> table, uint32_t code) {
+  for (const function_name& row : table)
+    if (row.code == code) return row.kind;
+  return "undefined";
+}
+
+std::string elementwise_op::describe(std::string_view name) const {
+  std::string text = output("output")->name() + " = " + std::string(name) + "(";
+  const char* separator = "";
+  for (const auto& [binding, tensor] : inputs())
+    if (binding.starts_with("input")) text += std::exchange(separator, ", ") + tensor->name();
+  return text + ")";
+}
+
+int elementwise_op::check_broadcast() const {
+  std::vector<QEF::shape> operands;
+  for (const auto& [binding, tensor] : inputs())
+    if (binding.starts_with("input")) {
+      const std::optional<QEF::shape> shape = shape_of(*tensor);
+      if (!shape) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
+      operands.push_back(*shape);
+    }
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::join(operands, result);
+  return check_shape(*this, verdict, result, *output("output"));
+}
+
+IR::gen::Operation elementwise_op::elementwise_call(const TensorMap& tensors, uint32_t kernel_id,
+                                                    std::initializer_list<std::string_view> inputs) const {
+  IR::gen::Operation call = make_call(*this, tensors, kernel_id, {"output"}, inputs);
+  call.layout_flags[tensors.at(output("output"))] = IR::in_use_after;
+  for (const std::string_view name : inputs)
+    call.layout_flags.emplace(tensors.at(input(name)), name.starts_with("input") ? relation_of(*input(name), *this)
+                                                                                   : uint8_t{IR::in_use_throughout});
+  return call;
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> folding_op::fold(const std::string& name, generate_fn generate,
+                                                                           std::initializer_list<std::string_view> inputs,
+                                                                           std::shared_ptr<const GeneratorRecord> record) const {
+  Tensor* old = output("output");
+  auto constant = std::make_unique<TensorConstant>(*old);
+  constant->set_name(name);
+  std::vector<ConstantSource::pointer> sources;
+  for (const std::string_view input_name : inputs)
+    sources.push_back(static_cast<const TensorConstant*>(input(input_name))->source);
+  constant->set_generator(generate, std::move(sources), std::move(record));
+  owner->report_message(MessageLevel::information, location, "Replaced op " + to_string() + " with constexpr result", qef_op_id);
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replacement;
+  replacement.emplace(old, std::move(constant));
+  return replacement;
+}
+
+}  // namespace velt::graph_compiler::op

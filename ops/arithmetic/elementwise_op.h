@@ -1,0 +1,48 @@
+// Op classes that compute each element of the output from the same place of their inputs.
+#pragma once
+
+#include "graph/compiler/subgraph.h"
+#include "ops/arithmetic/plan.h"
+
+#include <string_view>
+
+namespace velt::graph_compiler {
+
+struct function_name { std::string_view kind; uint32_t code; };       // as models spell it
+
+namespace op {
+
+class elementwise_op : public Operation {
+ public:
+  bool is_elementwise() const override { return true; }
+  bool has_same_attributes(const Operation& other) const override { return kind == other.kind; }
+  bool works_in_place_on(std::string_view input) const override;
+
+ protected:
+  // The operator's name, or "undefined".
+  static std::string_view name_of(std::span<const function_name> table, uint32_t code);
+  // "out = name(a, b)": all inputs in the order of their names.
+  std::string describe(std::string_view name) const;
+  // Whether the declared output has the shape to which the inputs broadcast; else reports and answers 1.
+  int check_broadcast() const;
+  // The operands of a static operation, output first.
+  template <size_t N> std::array<operand_shape, N> shapes(const std::array<const Tensor*, N>& tensors) const {
+    std::array<operand_shape, N> result;
+    for (size_t i = 0; i < N; ++i) result[i] = {tensors[i]->shape, tensors[i]->strides};
+    return result;
+  }
+  // The call with the uses of its operands: the output may lie on inputs that are as large.
+  IR::gen::Operation elementwise_call(const TensorMap& tensors, uint32_t kernel_id,
+                                      std::initializer_list<std::string_view> inputs) const;
+};
+
+// Messages and the type rule that the classes share: the constant is generated when it is written.
+class folding_op : public elementwise_op {
+ protected:
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> fold(const std::string& name, generate_fn generate,
+                                                                 std::initializer_list<std::string_view> inputs,
+                                                                 std::shared_ptr<const GeneratorRecord> record) const;
+};
+
+}  // namespace op
+}  // namespace velt::graph_compiler

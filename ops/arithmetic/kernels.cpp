@@ -1,0 +1,166 @@
+// The kernels of elementwise operations, and what their records must say.
+#include "foundation/element.h"
+#include "graph/runtime/shape_routines.h"
+#include "ops/arithmetic/arithmetic_exec.h"
+#include "ops/arithmetic/records.h"
+
+namespace velt {
+namespace {
+
+VELTDataType type_of(const Operands& operands, size_t i) {
+  return get_tensor_data_type(operands.graph, get_op_tensor(operands.graph, operands.op, i));
+}
+
+bool has_kernels(VELTDataType type) {
+  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16 || type == VELTDataTypeInt32;
+}
+
+// Bytes per element of the first N operands; nothing when one has a type that elements cannot be counted in, or a
+// shape that is not known yet.
+template <size_t N> std::optional<std::array<uint64_t, N>> element_sizes(const Operands& operands) {
+  std::array<uint64_t, N> sizes;
+  for (size_t i = 0; i < N; ++i) {
+    sizes[i] = element_bytes(type_of(operands, i));
+    if (sizes[i] == 0 || !operands.is_static(get_op_tensor(operands.graph, operands.op, i))) return std::nullopt;
+  }
+  return sizes;
+}
+
+bool same_types(const Operands& operands, VELTDataType type, size_t count) {
+  for (size_t i = 0; i < count; ++i)
+    if (type_of(operands, i) != type) return false;
+  return true;
+}
+
+// Constants that come as inputs have at least one element.
+bool has_parameters(const Operands& operands) {
+  for (size_t i = 1; i < operands.inputs(); ++i)
+    if (!operands.is_static(operands.input(i)) || operands.extent_bytes(operands.input(i)) < 2) return false;
+  return true;
+}
+
+bool fits_ranks(const Operands& operands, size_t count) {
+  for (size_t i = 0; i < count; ++i)
+    if (get_op_tensor(operands.graph, operands.op, i).rank > max_rank) return false;
+  return true;
+}
+
+}  // namespace
+
+bool verify(const velt_graph_arithmetic_unary_params& record, const Operands& operands) {
+  const auto sizes = element_sizes<2>(operands);
+  return sizes && has_kernels(record.data_type) && same_types(operands, record.data_type, 2) && has_parameters(operands) &&
+         verify_runs<2>(record.runs, operands, *sizes, {});
+}
+
+bool verify(const velt_graph_arithmetic_unary_dynamic_params& record, const Operands& operands) {
+  return has_kernels(record.data_type) && same_types(operands, record.data_type, 2) && has_parameters(operands) &&
+         fits_ranks(operands, 2);
+}
+
+bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& operands) {
+  const auto sizes = element_sizes<3>(operands);
+  if (!sizes || !has_kernels(record.data_type)) return false;
+  if (operands.op.kernel_id == 0x108) {
+    for (size_t i = 0; i < 3; ++i)
+      if (type_of(operands, i) != VELTDataTypeFloat16 && type_of(operands, i) != VELTDataTypeFloat32) return false;
+  } else if (!same_types(operands, record.data_type, 3)) {
+    return false;
+  }
+  return verify_runs<3>(record.runs, operands, *sizes, {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0});
+}
+
+bool verify(const velt_graph_arithmetic_binary_dynamic_params& record, const Operands& operands) {
+  return has_kernels(record.data_type) && same_types(operands, record.data_type, 3) && fits_ranks(operands, 3);
+}
+
+bool verify(const velt_graph_arithmetic_ternary_params& record, const Operands& operands) {
+  const auto sizes = element_sizes<4>(operands);
+  if (!sizes || type_of(operands, 1) != VELTDataTypeBoolean) return false;
+  for (const size_t i : {0, 2, 3})
+    if (type_of(operands, i) != record.data_type) return false;
+  std::array<bool, 4> fixed{};
+  for (size_t i = 0; i < 3; ++i) fixed[i + 1] = record.input_is_scalar[i] != 0;
+  return verify_runs<4>(record.runs, operands, *sizes, fixed);
+}
+
+bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Operands& operands) {
+  for (const size_t i : {0, 2, 3})
+    if (type_of(operands, i) != record.data_type) return false;
+  return type_of(operands, 1) == VELTDataTypeBoolean && element_bytes(record.data_type) != 0 && fits_ranks(operands, 4);
+}
+
+// The executor takes shapes and strides from the operands; of the record it reads the head.
+bool verify(const velt_graph_relational_params& record, const Operands& operands) { return verify(record.head, operands); }
+
+bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands) {
+  return type_of(operands, 0) == VELTDataTypeBoolean && type_of(operands, 1) == record.input_type &&
+         type_of(operands, 2) == record.input_type && fits_ranks(operands, 3);
+}
+
+uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
+                                            bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type, uint32_t unit) {
+  constexpr uint32_t general = 0x101;
+  const bool add = function == VELTArithmeticAdd;
+  if (contig_size < 512 || (!add && function != VELTArithmeticMul)) return general;
+  if (unit == 3) {
+    if (sme_class != 2 || (data_type != VELTDataTypeFloat32 && data_type != VELTDataTypeBFloat16)) return general;
+    const uint32_t first = 0x100000 + (add ? 0 : 3) + (data_type == VELTDataTypeBFloat16 ? 6 : 0);
+    return input0_is_scalar ? first + 2 : first + input1_is_scalar;
+  }
+  if (unit != 2 || generation < 2) return general;
+  // {scalar first input, vectors, step to a scalar second input} of the newer generation; the older one has the id before.
+  struct ids { VELTDataType type; bool add; uint32_t scalar, vectors, step; };
+  static constexpr ids table[] = {{VELTDataTypeFloat32, true, 0x1000005, 0x1000001, 2},  {VELTDataTypeFloat32, false, 0x1000015, 0x1000010, 3},
+                                  {VELTDataTypeFloat16, true, 0x100000b, 0x1000007, 2},  {VELTDataTypeFloat16, false, 0x100001b, 0x1000017, 2},
+                                  {VELTDataTypeBFloat16, true, 0x100000e, 0x100000c, 1}, {VELTDataTypeBFloat16, false, 0x100001e, 0x100001c, 1}};
+  for (const ids& row : table) {
+    if (row.type != data_type || row.add != add) continue;
+    if (generation == 2 && data_type == VELTDataTypeBFloat16) return general;
+    const uint32_t id = input0_is_scalar ? row.scalar : row.vectors + row.step * input1_is_scalar;
+    return generation == 2 ? id - 1 : id;
+  }
+  return general;
+}
+
+namespace {
+
+using unary = velt_graph_arithmetic_unary_params;
+using binary = velt_graph_arithmetic_binary_params;
+using binary_dynamic = velt_graph_arithmetic_binary_dynamic_params;
+
+constexpr kernel_row sme(uint32_t id, const char* name) { return kernel<binary>(id, name, 1, 2, execute_arithmetic_binary_sme2_op); }
+
+constexpr kernel_row rows[] = {
+    kernel<unary>(0x100, "KERNEL_ARITHMETIC_UNARY", 1, 1, execute_arithmetic_unary_op, deduce_same_shape),
+    kernel<binary>(0x101, "KERNEL_ARITHMETIC_BINARY", 1, 2, execute_arithmetic_binary_op, deduce_broadcast_shape),
+    kernel<binary_dynamic>(0x102, "KERNEL_ARITHMETIC_BINARY_DYNAMIC", 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
+    kernel<binary>(0x103, "KERNEL_ARITHMETIC_BINARY_VXA2", 1, 2, execute_arithmetic_binary_vxa_op),
+    kernel<velt_graph_arithmetic_unary_dynamic_params>(0x104, "KERNEL_ARITHMETIC_UNARY_DYNAMIC", 1, 1,
+                                                       execute_arithmetic_unary_dynamic_op, deduce_same_shape),
+    kernel<velt_graph_arithmetic_ternary_params>(0x105, "KERNEL_ARITHMETIC_TERNARY", 1, 3, execute_arithmetic_ternary_op,
+                                                 deduce_broadcast_shape),
+    kernel<velt_graph_arithmetic_ternary_dynamic_params>(0x106, "KERNEL_ARITHMETIC_TERNARY_DYNAMIC", 1, 3,
+                                                         execute_arithmetic_ternary_dynamic_op, deduce_broadcast_shape),
+    kernel<binary>(0x107, "KERNEL_ARITHMETIC_BINARY_VXA3", 1, 2, execute_arithmetic_binary_vxa_op),
+    kernel<binary>(0x108, "KERNEL_ARITHMETIC_UPCONVERT_ADD", 1, 2, execute_arithmetic_upconvert_add_op, deduce_broadcast_shape),
+    kernel<velt_graph_relational_params>(0xf00, "KERNEL_RELATIONAL", 1, 2, execute_relational_op, deduce_broadcast_shape),
+    kernel<velt_graph_relational_dynamic_params>(0xf01, "KERNEL_RELATIONAL_DYNAMIC", 1, 2, execute_relational_dynamic_op,
+                                                 deduce_broadcast_shape),
+    sme(0x100000, "KERNEL_ARITHMETIC_VADD_FP32_SME2"), sme(0x100001, "KERNEL_ARITHMETIC_VSADD_FP32_SME2"),
+    sme(0x100002, "KERNEL_ARITHMETIC_SVADD_FP32_SME2"), sme(0x100003, "KERNEL_ARITHMETIC_VMUL_FP32_SME2"),
+    sme(0x100004, "KERNEL_ARITHMETIC_VSMUL_FP32_SME2"), sme(0x100005, "KERNEL_ARITHMETIC_SVMUL_FP32_SME2"),
+    sme(0x100006, "KERNEL_ARITHMETIC_VADD_BF16_SME2"), sme(0x100007, "KERNEL_ARITHMETIC_VSADD_BF16_SME2"),
+    sme(0x100008, "KERNEL_ARITHMETIC_SVADD_BF16_SME2"), sme(0x100009, "KERNEL_ARITHMETIC_VMUL_BF16_SME2"),
+    sme(0x10000a, "KERNEL_ARITHMETIC_VSMUL_BF16_SME2"), sme(0x10000b, "KERNEL_ARITHMETIC_SVMUL_BF16_SME2"),
+    kernel<binary_dynamic>(0x10000c, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2", 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
+    kernel<binary_dynamic>(0x100001f, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2", 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
+    kernel<binary_dynamic>(0x1000020, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3", 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> arithmetic_kernels;
+const std::span<const kernel_row> arithmetic_kernels = rows;
+
+}  // namespace velt

@@ -1,0 +1,147 @@
+// The parameter records of elementwise operations in the serialized graph.
+#pragma once
+
+#include "graph/ir/kernel_row.h"
+#include "ops/arithmetic/plan.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// A plan for N operands, the output first, as it is stored.
+template <size_t N> struct elementwise_runs {
+  uint64_t contig_size;                  // elements per kernel call; 0: nothing to do
+  uint64_t non_contig_rank;
+  uint64_t non_contig_size[8];           // fastest dimension first
+  uint64_t non_contig_stride[N][8];
+  uint8_t use_dispatch, reserved[7];
+  uint64_t num_contiguous_regions, regions_per_block, elements_per_block;
+};
+static_assert(sizeof(elementwise_runs<2>) == 240 && sizeof(elementwise_runs<3>) == 304 && sizeof(elementwise_runs<4>) == 368);
+
+template <size_t N> elementwise_runs<N> store_runs(const run_plan<N>& plan) {
+  elementwise_runs<N> runs{};
+  runs.contig_size = plan.nest.run;
+  runs.non_contig_rank = plan.nest.rank;
+  std::copy_n(plan.nest.size.begin(), plan.nest.rank, runs.non_contig_size);
+  for (size_t i = 0; i < N; ++i) std::copy_n(plan.nest.stride[i].begin(), plan.nest.rank, runs.non_contig_stride[i]);
+  runs.use_dispatch = plan.split.parallel;
+  runs.num_contiguous_regions = plan.nest.run ? plan.split.rows : 1;
+  runs.regions_per_block = plan.nest.run ? plan.split.rows_per_piece : 1;
+  runs.elements_per_block = plan.split.run_per_piece;
+  return runs;
+}
+
+template <size_t N> run_plan<N> load_runs(const elementwise_runs<N>& runs) {
+  run_plan<N> plan;
+  plan.nest.run = runs.contig_size;
+  plan.nest.rank = runs.non_contig_rank;
+  std::copy_n(runs.non_contig_size, plan.nest.rank, plan.nest.size.begin());
+  for (size_t i = 0; i < N; ++i) std::copy_n(runs.non_contig_stride[i], plan.nest.rank, plan.nest.stride[i].begin());
+  plan.split = {runs.use_dispatch != 0, runs.num_contiguous_regions, runs.regions_per_block, runs.elements_per_block};
+  return plan;
+}
+
+// Whether the runs can be walked at all, and end inside every operand. `element_size` and `fixed` per operand.
+template <size_t N>
+bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, const std::array<uint64_t, N>& element_size,
+                 const std::array<bool, N>& fixed) {
+  if (runs.contig_size == 0) return true;
+  if (runs.non_contig_rank > 8 || runs.regions_per_block == 0 || runs.elements_per_block == 0) return false;
+  uint64_t rows = 1;
+  for (uint64_t k = 0; k < runs.non_contig_rank; ++k)
+    if (runs.non_contig_size[k] == 0 || __builtin_mul_overflow(rows, runs.non_contig_size[k], &rows)) return false;
+  if (rows != runs.num_contiguous_regions) return false;
+  for (size_t i = 0; i < N; ++i) {
+    uint64_t last = fixed[i] ? 1 : runs.contig_size, bytes;
+    for (uint64_t k = 0; k < runs.non_contig_rank; ++k) {
+      uint64_t step;
+      if (__builtin_mul_overflow(runs.non_contig_size[k] - 1, runs.non_contig_stride[i][k], &step) ||
+          __builtin_add_overflow(last, step, &last))
+        return false;
+    }
+    const IR::SerializedTensor& tensor = get_op_tensor(operands.graph, operands.op, i);
+    if (__builtin_mul_overflow(last, element_size[i], &bytes) || bytes > operands.reachable_bytes(tensor)) return false;
+  }
+  return true;
+}
+
+struct velt_graph_arithmetic_unary_params {
+  VELTDataType data_type;
+  uint32_t function;
+  float epsilon, alpha, beta;            // 0 when the value comes as an input
+  uint32_t reserved;
+  elementwise_runs<2> runs;
+};
+static_assert(sizeof(velt_graph_arithmetic_unary_params) == 264);
+
+struct velt_graph_arithmetic_unary_dynamic_params {
+  VELTDataType data_type;
+  uint32_t function;
+  float epsilon, alpha, beta;
+  uint8_t single_thread, reserved[3];
+};
+static_assert(sizeof(velt_graph_arithmetic_unary_dynamic_params) == 24);
+
+struct velt_graph_arithmetic_binary_params {
+  VELTDataType data_type;
+  uint32_t function;
+  uint8_t input_is_scalar[2], reserved[6];
+  elementwise_runs<3> runs;
+};
+static_assert(sizeof(velt_graph_arithmetic_binary_params) == 320);
+
+struct velt_graph_arithmetic_binary_dynamic_params {
+  VELTDataType data_type;
+  uint32_t function;
+  uint8_t single_thread, matrix_unit_generation, sme_class, reserved;
+};
+static_assert(sizeof(velt_graph_arithmetic_binary_dynamic_params) == 12);
+
+struct velt_graph_arithmetic_ternary_params {
+  VELTDataType data_type, input_type[3];
+  uint32_t function;
+  uint8_t input_is_scalar[3], reserved;
+  elementwise_runs<4> runs;
+};
+static_assert(sizeof(velt_graph_arithmetic_ternary_params) == 392);
+
+struct velt_graph_arithmetic_ternary_dynamic_params {
+  VELTDataType data_type;
+  uint32_t function;
+  uint8_t single_thread, reserved[3];
+};
+static_assert(sizeof(velt_graph_arithmetic_ternary_dynamic_params) == 12);
+
+// The head of a comparison; with run-time shapes it is the whole record.
+struct velt_graph_relational_dynamic_params {
+  VELTDataType input_type, output_type;
+  uint32_t comparison;
+  uint8_t single_thread, reserved[3];
+};
+static_assert(sizeof(velt_graph_relational_dynamic_params) == 16);
+
+struct velt_graph_relational_params {
+  velt_graph_relational_dynamic_params head;
+  uint64_t rank[3];                      // of the inputs, then of the output
+  uint64_t size[3][8], stride[3][8];     // outermost dimension first
+};
+static_assert(sizeof(velt_graph_relational_params) == 424);
+
+bool verify(const velt_graph_arithmetic_unary_params& record, const Operands& operands);
+bool verify(const velt_graph_arithmetic_unary_dynamic_params& record, const Operands& operands);
+bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& operands);
+bool verify(const velt_graph_arithmetic_binary_dynamic_params& record, const Operands& operands);
+bool verify(const velt_graph_arithmetic_ternary_params& record, const Operands& operands);
+bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Operands& operands);
+bool verify(const velt_graph_relational_params& record, const Operands& operands);
+bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands);
+
+// The kernel of a binary operation: that of another processor's unit when the operation was given to one (units
+// 2 and 3) and the unit has a kernel for it, else the general one.
+uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
+                                            bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type, uint32_t unit);
+
+}  // namespace velt

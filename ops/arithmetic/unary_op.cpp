@@ -1,0 +1,150 @@
+#include "ops/arithmetic/unary_op.h"
+
+#include "graph/compiler/shape_check.h"
+#include "kernels/arithmetic/arithmetic.h"
+#include "ops/arithmetic/fold.h"
+#include "ops/arithmetic/records.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+constexpr function_name unary_names[] = {
+    {"abs", VELTArithmeticAbs},       {"acos", VELTArithmeticAcos},   {"acosh", VELTArithmeticAcosh},
+    {"asin", VELTArithmeticAsin},     {"asinh", VELTArithmeticAsinh}, {"atan", VELTArithmeticAtan},
+    {"atanh", VELTArithmeticAtanh},   {"ceil", VELTArithmeticCeil},   {"clip", VELTArithmeticClip},
+    {"cos", VELTArithmeticCos},       {"cosh", VELTArithmeticCosh},   {"exp", VELTArithmeticExp},
+    {"exp2", VELTArithmeticExp2},     {"floor", VELTArithmeticFloor}, {"inverse", VELTArithmeticInverseWithEps},
+    {"log", VELTArithmeticLogWithEps}, {"round", VELTArithmeticRound}, {"rsqrt", VELTArithmeticRsqrtWithEps},
+    {"sign", VELTArithmeticSign},     {"sin", VELTArithmeticSin},     {"sinh", VELTArithmeticSinh},
+    {"sqrt", VELTArithmeticSqrt},     {"square", VELTArithmeticSquare}, {"tan", VELTArithmeticTan},
+    {"tanh", VELTArithmeticTanh},     {"threshold", VELTArithmeticThreshold}};
+
+uint32_t unary_code(std::string_view name) {
+  for (const function_name& row : unary_names)
+    if (row.kind == name) return row.code;
+  return 0;
+}
+
+bool is_floating(VELTDataType type) {
+  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
+}
+
+// The functions that whole numbers have.
+bool serves_integers(uint32_t function) {
+  static constexpr uint32_t functions[] = {VELTArithmeticExp2, VELTArithmeticAbs, VELTArithmeticSign, VELTArithmeticSquare,
+                                           VELTArithmeticThreshold};
+  return std::find(std::begin(functions), std::end(functions), function) != std::end(functions);
+}
+
+}  // namespace
+
+unary_arithmetic::unary_arithmetic(std::string_view name) : function(unary_code(name)) {}
+
+std::string unary_arithmetic::to_string() const {
+  std::string text = describe(name_of(unary_names, function));
+  if (function == VELTArithmeticLogWithEps) text.insert(text.size() - 1, ", epsilon=" + std::to_string(epsilon));
+  return text;
+}
+
+int unary_arithmetic::validate() {
+  const VELTDataType from = input("input")->data_type, to = output("output")->data_type;
+  if (is_floating(from) && from != to)
+    return refuse(*this, MessageLevel::unsupported, "unary_arithmetic only supports fp16, bf16 fp32 and int32 operands");
+  if (!is_floating(from) && (from != VELTDataTypeInt32 || to != from || !serves_integers(function)))
+    return refuse(*this, MessageLevel::unsupported, "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
+  const std::optional<QEF::shape> shape = shape_of(*input("input"));
+  if (!shape) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
+  return check_shape(*this, "", *shape, *output("output"));
+}
+
+bool unary_arithmetic::has_parameter_inputs() const {
+  return find_input("epsilon") || find_input("alpha") || find_input("beta");
+}
+
+bool unary_arithmetic::has_same_attributes(const Operation& other) const {
+  const auto& o = static_cast<const unary_arithmetic&>(other);
+  return kind == other.kind && !has_parameter_inputs() && epsilon == o.epsilon && alpha == o.alpha && beta == o.beta;
+}
+
+// The activation x / (1 + |x|) belongs to its family's rewrites.
+bool unary_arithmetic::find_fusion() { return false; }
+bool unary_arithmetic::apply_fusion() { return false; }
+
+bool unary_arithmetic::can_constexpr_replace() const { return function != 0 && is_floating(output("output")->data_type); }
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> unary_arithmetic::constexpr_replace_op() const {
+  return fold("constexpr_replaced(" + output("output")->name() + ")", generate_unary, {"input"},
+              std::make_shared<elementwise_generator>(function, epsilon, alpha, beta));
+}
+
+int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call = elementwise_call(tensors, 0x100, {"input"});
+  const auto parameter = [&](const char* name, float value) {
+    const Tensor* tensor = find_input(name);
+    if (!tensor) return value;
+    call.inputs.push_back(tensors.at(tensor));
+    return 0.0f;
+  };
+  const float a = parameter("alpha", alpha), b = parameter("beta", beta), e = parameter("epsilon", epsilon);
+  const VELTDataType type = output("output")->data_type;
+  const bool single_thread = is_single_threaded(*this);
+  if (any_operand_dynamic(*this)) {
+    call.kernel_id = 0x104;
+    call.set_parameters(velt_graph_arithmetic_unary_dynamic_params{type, function, e, a, b, single_thread, {}});
+  } else {
+    const run_plan<2> plan = plan_elementwise<2>(shapes<2>({output("output"), input("input")}), PlanForm::stored,
+                                                 is_transcendental_arithmetic_function(function), single_thread);
+    call.set_parameters(velt_graph_arithmetic_unary_params{type, function, e, a, b, 0, store_runs(plan)});
+  }
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- select ------------------------------------------------------------------------------------------------
+
+ternary_arithmetic::ternary_arithmetic(std::string_view name)
+    : function(name == "select" ? uint32_t{VELTArithmeticSelect} : 9999999) {}
+
+std::string ternary_arithmetic::to_string() const { return describe(function == VELTArithmeticSelect ? "select" : "undefined"); }
+
+int ternary_arithmetic::validate() {
+  const auto known = [](VELTDataType type) {
+    return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeInt32 || type == VELTDataTypeBoolean;
+  };
+  const VELTDataType type = output("output")->data_type;
+  if (input("input0")->data_type != VELTDataTypeBoolean || !known(type) || input("input1")->data_type != type ||
+      input("input2")->data_type != type)
+    return refuse(*this, MessageLevel::unsupported, "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
+  return check_broadcast();
+}
+
+bool ternary_arithmetic::can_constexpr_replace() const { return function == VELTArithmeticSelect; }
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> ternary_arithmetic::constexpr_replace_op() const {
+  return fold(output("output")->name(), generate_select, {"input0", "input1", "input2"},
+              std::make_shared<elementwise_generator>(function));
+}
+
+int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const std::array<const Tensor*, 4> operands = {output("output"), input("input0"), input("input1"), input("input2")};
+  IR::gen::Operation call = elementwise_call(tensors, 0x105, {"input0", "input1", "input2"});
+  if (any_operand_dynamic(*this)) {
+    call.kernel_id = 0x106;
+    call.set_parameters(
+        velt_graph_arithmetic_ternary_dynamic_params{operands[0]->data_type, function, is_single_threaded(*this), {}});
+  } else {
+    const run_plan<4> plan = plan_elementwise<4>(shapes<4>(operands), PlanForm::stored, false, is_single_threaded(*this));
+    velt_graph_arithmetic_ternary_params record{operands[0]->data_type, {}, function, {}, 0, store_runs(plan)};
+    for (size_t i = 0; i < 3; ++i) {
+      record.input_type[i] = operands[i + 1]->data_type;
+      record.input_is_scalar[i] = plan.nest.run == 0 || plan.fixed[i + 1];
+    }
+    call.set_parameters(record);
+  }
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
