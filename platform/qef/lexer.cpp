@@ -4,21 +4,32 @@
 
 #include <algorithm>
 #include <array>
+#include <vector>
 
 namespace QEF {
 namespace {
 
-enum : uint8_t { letter = 1, digit = 2 };
+enum : uint8_t { letter = 1, digit = 2, sign = 4, blank = 8 };
+constexpr uint8_t word_part = letter | digit;
 
 constexpr auto classes = [] {
   std::array<uint8_t, 256> table{};
   for (int c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = letter;
   for (int c = '0'; c <= '9'; ++c) table[c] = digit;
   table['_'] = letter;
+  for (char c : std::string_view("(){}[],:=.?")) table[static_cast<uint8_t>(c)] = sign;
+  for (char c : std::string_view(" \t\r")) table[static_cast<uint8_t>(c)] = blank;
   return table;
 }();
 
 uint8_t class_of(char c) { return classes[static_cast<uint8_t>(c)]; }
+bool in_word(char c) { return class_of(c) & word_part; }
+
+// Past all characters of some classes.
+const char* skip(const char* at, const char* end, uint8_t wanted) {
+  while (at < end && (class_of(*at) & wanted)) ++at;
+  return at;
+}
 
 bool is_control(char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7f; }
 
@@ -43,17 +54,21 @@ size_t character_length(const char* at, const char* end) {
 
 }  // namespace
 
-bool is_reserved(std::string_view word) {
-  static constexpr std::string_view words[] = {"qef",  "function", "opset", "const", "return", "do",    "with",
-                                               "loc",  "from",     "at",    "true",  "false",  "inf",   "nan",
-                                               "list", "tuple",    "dict",  "state", "buffer", "pixels"};
-  return std::ranges::find(words, word) != std::end(words) || FindDataType(word);
+std::span<const std::string_view> reserved_words() {
+  static const std::vector<std::string_view> words = [] {
+    std::vector<std::string_view> all = {"qef",  "function", "opset", "const", "return", "do",    "with",
+                                         "loc",  "from",     "at",    "true",  "false",  "inf",   "nan",
+                                         "list", "tuple",    "dict",  "state", "buffer", "pixels"};
+    for (const IRDataTypeInfo& type : data_type_table) all.push_back(type.name);
+    return all;
+  }();
+  return words;
 }
 
 bool is_plain_word(std::string_view text) {
   if (text.empty() || class_of(text[0]) != letter) return false;
   for (char c : text)
-    if (!class_of(c)) return false;
+    if (!in_word(c)) return false;
   return true;
 }
 
@@ -86,16 +101,13 @@ std::string token::unescaped() const {
 }
 
 void Lexer::skip_blanks() {
-  for (; at_ < end_; ++at_) {
-    if (*at_ == '\n') {
-      ++line_;
-      line_start_ = at_ + 1;
-    } else if (*at_ == '#') {
+  for (;; ++at_) {
+    at_ = skip(at_, end_, blank);
+    if (at_ < end_ && *at_ == '#')
       while (at_ < end_ && *at_ != '\n') skip_character("comment");
-      --at_;                        // the end of the line is counted above
-    } else if (*at_ != ' ' && *at_ != '\t' && *at_ != '\r') {
-      return;
-    }
+    if (at_ == end_ || *at_ != '\n') return;
+    ++line_;
+    line_start_ = at_ + 1;
   }
 }
 
@@ -113,30 +125,30 @@ token Lexer::next() {
   if (at_ >= end_) return {token::end, false, {}, at};
   const char* start = at_;
   const char c = *at_;
-  if (class_of(c) == letter) {
-    while (at_ < end_ && class_of(*at_)) ++at_;
-    return {token::word, false, {start, at_}, at};
+  switch (class_of(c)) {
+    case letter:
+      at_ = skip(at_, end_, word_part);
+      return {token::word, false, {start, at_}, at};
+    case sign: return {token::sign, false, {start, ++at_}, at};
+    case digit: return number(at);
+    default: break;
   }
-  if (class_of(c) == digit || c == '-') return number(at);
+  if (c == '-') return number(at);
   if (c == '"' || c == '`') return delimited(c, at);
-  if (std::string_view("(){}[],:=.?").find(c) == std::string_view::npos) {
-    if (is_control(c)) throw parse_error(at, "a control character stands here");
-    skip_character("text");
-    throw parse_error(at, "`" + std::string(start, at_) + "` has no meaning here");
-  }
-  ++at_;
-  return {token::sign, false, {start, at_}, at};
+  if (is_control(c)) throw parse_error(at, "a control character stands here");
+  skip_character("text");
+  throw parse_error(at, "`" + std::string(start, at_) + "` has no meaning here");
 }
 
 token Lexer::number(position at) {
   const char* start = at_;
   const auto digits = [&] {
     const char* first = at_;
-    while (at_ < end_ && class_of(*at_) == digit) ++at_;
+    at_ = skip(at_, end_, digit);
     return at_ != first;
   };
   const auto refuse = [&] {
-    while (at_ < end_ && (class_of(*at_) || *at_ == '.')) ++at_;
+    while (at_ < end_ && (in_word(*at_) || *at_ == '.')) ++at_;
     return parse_error(at, token{token::word, false, {start, at_}, at}.describe() + " is no number");
   };
   token::kind_t kind = token::integer;
@@ -158,7 +170,7 @@ token Lexer::number(position at) {
       if (!digits()) throw refuse();
     }
   }
-  if (at_ < end_ && class_of(*at_)) throw refuse();
+  if (at_ < end_ && in_word(*at_)) throw refuse();
   return {kind, false, {start, at_}, at};
 }
 

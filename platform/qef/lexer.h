@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -51,8 +52,9 @@ class Lexer {
   uint32_t line_ = 1;
 };
 
-// Whether a name can be written without backquotes: letters, digits and _, no digit first, no reserved word.
+// Letters, digits and _, no digit first.
 bool is_plain_word(std::string_view text);
-bool is_reserved(std::string_view word);
+// Those that stand in backquotes when they are names of values.
+std::span<const std::string_view> reserved_words();
 
 }  // namespace QEF

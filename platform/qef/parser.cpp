@@ -10,6 +10,11 @@ namespace QEF {
 
 // --- Names
 
+NameTable::NameTable(Storage& storage, size_t text_size)
+    : storage_(storage), slots_(std::bit_ceil(text_size / 32 + 128)) {
+  for (std::string_view word : reserved_words()) (*this)[word].reserved = true;
+}
+
 Name*& NameTable::find(size_t hash, std::string_view text) {
   const size_t mask = slots_.size() - 1;
   for (size_t i = hash & mask;; i = (i + 1) & mask) {
@@ -26,7 +31,7 @@ Name& NameTable::operator[](std::string_view text) {
       grow();
       name = &find(hash, text);
     }
-    *name = storage_.make<Name>(Name{.hash = hash, .reserved = is_reserved(text)});
+    *name = storage_.make<Name>(Name{.hash = hash});
     (*name)->text = storage_.copy(text);                // right behind the name: one place in memory to look at
   }
   return **name;
@@ -55,30 +60,8 @@ const IRNamedValueType& Parser::known(const Name& name, position at) const {
 
 token Parser::take() {
   const token taken = next_;
-  next_ = lexer_.next();
+  advance();
   return taken;
-}
-
-bool Parser::accept(char sign) {
-  if (!next_.is(sign)) return false;
-  take();
-  return true;
-}
-
-bool Parser::accept(std::string_view word) {
-  if (!next_.is(word)) return false;
-  take();
-  return true;
-}
-
-token Parser::expect(char sign) {
-  if (!next_.is(sign)) expected(std::string("`") + sign + "`");
-  return take();
-}
-
-token Parser::expect(std::string_view word) {
-  if (!next_.is(word)) expected("`" + std::string(word) + "`");
-  return take();
 }
 
 void Parser::expected(std::string_view what) const {
@@ -98,9 +81,13 @@ Name& Parser::name(std::string_view what) {
   return checked_name(take());
 }
 
-std::string_view Parser::any_word(std::string_view what) {
+std::string_view Parser::listed_name(uint32_t list, std::string_view what) {
   if (next_.kind != token::word && next_.kind != token::quoted) expected(what);
-  return names_[take().text].text;
+  Name& name = names_[next_.text];
+  if (std::exchange(name.list, list) == list)
+    throw parse_error(next_.at, "`" + std::string(name.text) + "` is given already");
+  advance();
+  return name.text;
 }
 
 // --- Program
@@ -121,7 +108,7 @@ std::unique_ptr<IRProgram> Parser::parse() {
   next_ = lexer_.next();
   expect("qef");
   if (next_.kind != token::integer || next_.text != "1") expected("version 1 of the format");
-  take();
+  advance();
   while (next_.kind != token::end) function();
   for (const Call& call : calls_) check_call(call);
   return std::make_unique<IRProgram>(context_, storage_, std::move(functions_));
@@ -179,7 +166,7 @@ const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
     if (next_.kind != token::word && next_.kind != token::quoted) expected("a statement or `return`");
     operations_.push_back(next_.is("const") ? constant() : statement());
   }
-  take();
+  advance();
   std::vector<IRNamedValueType> returned;
   if (!next_.is('}')) {
     do {
@@ -194,8 +181,7 @@ const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
       returned.push_back(value);
     } while (accept(','));
   }
-  if (!next_.is('}')) expected("`}`");
-  take();
+  expect('}');
 
   const auto all = std::span<const IROperation* const>(operations_).subspan(first_operation);
   block->Complete(storage_->copy(all), storage_->copy(std::span<const IRNamedValueType>(returned)));
@@ -218,11 +204,10 @@ Parser::Notes Parser::notes(std::optional<IRAttribute> first) {
     if (first) attributes.push_back(*first);
     if (accept("with")) {
       expect('(');
+      const uint32_t list = ++last_list_;
+      if (first) names_[first->name].list = list;
       entries(')', [&] {
-        const position at = next_.at;
-        const std::string_view attribute = any_word("the name of an attribute");
-        if (NamedSpan<IRAttribute>(attributes).find(attribute))
-          throw parse_error(at, "attribute `" + std::string(attribute) + "` is given already");
+        const std::string_view attribute = listed_name(list, "the name of an attribute");
         expect(':');
         attributes.push_back({attribute, &literal()});
       });
@@ -273,8 +258,7 @@ const IROperation* Parser::statement() {
       const position at = next_.at;
       result(name("the name of a result"), at);
     }
-    if (!next_.is('=')) expected("`=`");
-    take();
+    expect('=');
     if (next_.kind != token::word && next_.kind != token::quoted) expected("the name of an operator");
     op = operator_name(take());
   }
@@ -318,18 +302,18 @@ void Parser::check_call(const Call& call) const {
   const IRFunction& callee = *found->second;
   const auto refuse = [&](const std::string& text) { throw parse_error(call.at, "call: " + text); };
 
-  for (const IRParameterArguments& argument : operation.GetParameters()) {
-    const auto inputs = callee.GetInputs();
-    const auto input = std::ranges::find(inputs, argument.name, &IRNamedValueType::GetName);
-    if (input == inputs.end()) refuse("`" + callee_name + "` has no input `" + std::string(argument.name) + "`");
-    const IRValueType& given = argument.arguments[0].GetType();
-    if (!fits(given, input->GetType()))
-      refuse(std::string(argument.name) + " is " + given.ToString() + ", `" + callee_name + "` takes " +
-             input->GetType().ToString());
-  }
-  for (const IRNamedValueType& input : callee.GetInputs())
-    if (!operation.IsParameterSet(input.GetName()))
+  // Both are in ascending order of their names.
+  const IRParameterArguments *argument = operation.GetParameters().begin(), *end = operation.GetParameters().end();
+  for (const IRNamedValueType& input : callee.GetInputs()) {
+    if (argument == end || argument->name > input.GetName())
       refuse("`" + callee_name + "` needs " + std::string(input.GetName()));
+    if (argument->name < input.GetName()) break;
+    const IRValueType& given = (argument++)->arguments[0].GetType();
+    if (!fits(given, input.GetType()))
+      refuse(std::string(input.GetName()) + " is " + given.ToString() + ", `" + callee_name + "` takes " +
+             input.GetType().ToString());
+  }
+  if (argument != end) refuse("`" + callee_name + "` has no input `" + std::string(argument->name) + "`");
 
   const auto returned = callee.GetBlock().GetOutputs(), results = operation.GetOutputs();
   if (returned.size() != results.size())

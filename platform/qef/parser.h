@@ -18,13 +18,14 @@ struct Name {
   const IRNamedValueType* value = nullptr;      // null: nothing
   uint32_t block = 0;                           // that defined it
   bool reserved = false;
+  uint32_t list = 0;                            // of parameters or attributes that has it
   const IROpset* opset = nullptr;               // where it was last looked up as an operator
   const IROperator* definition = nullptr;       // what was found there
 };
 
 class NameTable {
  public:
-  NameTable(Storage& storage, size_t text_size) : storage_(storage), slots_(std::bit_ceil(text_size / 32 + 64)) {}
+  NameTable(Storage& storage, size_t text_size);
   Name& operator[](std::string_view text);      // names never move
 
  private:
@@ -57,18 +58,22 @@ class Parser {
   };
 
   // --- Tokens
+  void advance() { next_ = lexer_.next(); }
   token take();
-  bool accept(char sign);
-  bool accept(std::string_view word);
-  token expect(char sign);
-  token expect(std::string_view word);
+  bool accept(char sign) { return next_.is(sign) && (advance(), true); }
+  bool accept(std::string_view word) { return next_.is(word) && (advance(), true); }
+  void expect(char sign) {
+    if (!accept(sign)) expected(std::string("`") + sign + "`");
+  }
+  void expect(std::string_view word) {
+    if (!accept(word)) expected("`" + std::string(word) + "`");
+  }
   [[noreturn]] void expected(std::string_view what) const;
   // Entries between commas up to the closing sign.
   template <class F> void entries(char close, F&& entry) {
     do entry();
     while (accept(','));
-    if (!next_.is(close)) expected(std::string("`,` or `") + close + "`");
-    take();
+    if (!accept(close)) expected(std::string("`,` or `") + close + "`");
   }
   template <class F> void entries_or_none(char close, F&& entry) {
     if (!accept(close)) entries(close, entry);
@@ -98,7 +103,8 @@ class Parser {
 
   Name& name(std::string_view what);
   Name& checked_name(const token& word);
-  std::string_view any_word(std::string_view what);       // names of parameters and attributes are never reserved
+  // The next name in a list of parameters or attributes, where each stands once and none is reserved.
+  std::string_view listed_name(uint32_t list, std::string_view what);
   std::span<const IRNamedValueType> inputs();
   void function();
   const IRBlock* body(std::span<const IRNamedValueType> inputs);
@@ -176,7 +182,7 @@ class Parser {
   const IROpset* opset_ = nullptr;              // of the current function
   std::vector<Call> calls_;                     // checked at the end: callees may stand further down
   const IRBlock* outer_ = nullptr;
-  uint32_t block_ = 0, last_block_ = 0;
+  uint32_t block_ = 0, last_block_ = 0, last_list_ = 0;
   int block_depth_ = 0, literal_depth_ = 0;
   size_t filled_bytes_ = 0;                     // made by single values in braces
   std::array<const IRTensorValueType*, 64> recent_types_{};   // most programs use few types, again and again

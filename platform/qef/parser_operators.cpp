@@ -77,17 +77,15 @@ NamedSpan<IRParameterArguments> Parser::arguments(const IROperator* definition) 
     if (name && (!name->reserved || next_.kind == token::quoted)) values_.emplace_back(known(*name, take().at));
     else values_.emplace_back(literal());
   };
+  const uint32_t list = ++last_list_;
   entries_or_none(')', [&] {
     const position at = next_.at;
     const IRParameter* parameter = definition ? definition->FindParameter(next_.text) : nullptr;
-    const bool exact = parameter && parameter->name == next_.text && next_.kind == token::word;
-    const std::string_view name = exact ? (take(), parameter->name) : any_word("the name of a parameter");
+    const std::string_view name = listed_name(list, "the name of a parameter");
     expect(':');
     values_.clear();
     if (accept('(')) entries(')', value);
     else value();
-    for (const Argument& other : arguments_)
-      if (other.values.name == name) throw parse_error(at, quote(name) + " is given already");
     arguments_.push_back({{name, storage_->copy(std::span<const IRArgument>(values_))}, parameter, at});
   });
 

@@ -58,7 +58,7 @@ int64_t Parser::whole_number(std::string_view what) {
   const char* end = next_.text.data() + next_.text.size();
   if (std::from_chars(next_.text.data(), end, value).ec != std::errc())
     throw parse_error(next_.at, next_.describe() + " is too large");
-  take();
+  advance();
   return value;
 }
 
@@ -84,7 +84,7 @@ IRTensorValueType Parser::tensor_type() {
   const token element = next_;
   const IRDataTypeInfo* info = element.kind == token::word ? FindDataType(element.text) : nullptr;
   if (!info) expected("a type");
-  take();
+  advance();
   if (!accept('[')) return {info->type, shape()};
   if (next_.is('.')) {
     for (int i = 0; i < 3; ++i) expect('.');
@@ -141,13 +141,10 @@ const IRValueType& Parser::buffer_type() {
   expect('(');
   const IRTensorValueType tensor = plain_tensor_type();
   IRTensorBufferType::Layout layout;
-  while (accept(',')) {
+  for (const uint32_t list = ++last_list_; accept(',');) {
     const token property = next_;
-    any_word("a property: `interleave`, `strides` or `row_alignment`");
-    const auto once = [&](bool given) {
-      if (given) throw parse_error(property.at, property.describe() + " is given already");
-      expect(':');
-    };
+    listed_name(list, "a property: `interleave`, `strides` or `row_alignment`");
+    expect(':');
     const auto copy = [&](std::array<IRProperty, shape::capacity>& values, uint8_t& count) {
       expect('[');
       const shape numbers = sizes();
@@ -156,19 +153,16 @@ const IRValueType& Parser::buffer_type() {
       return numbers;
     };
     if (property.text == "interleave") {
-      once(layout.interleave_count);
       const shape factors = copy(layout.interleave, layout.interleave_count);
       for (int64_t factor : factors.sizes())
         if (factor == 0 || factor > 255) throw parse_error(property.at, "interleave factors lie between 1 and 255");
       if (tensor.HasFixedRank() && factors.rank > tensor.Rank())
         throw parse_error(property.at, "there are more interleave factors than dimensions");
     } else if (property.text == "strides") {
-      once(layout.stride_count);
       const shape strides = copy(layout.strides, layout.stride_count);
       if (tensor.HasFixedRank() && strides.rank != tensor.Rank())
         throw parse_error(property.at, "there must be one stride per dimension");
     } else if (property.text == "row_alignment") {
-      once(layout.row_alignment.has_value());
       layout.row_alignment = size();
     } else {
       throw parse_error(property.at, "a buffer has the properties `interleave`, `strides` and `row_alignment`, not " +
@@ -342,7 +336,7 @@ const IRValue& Parser::typed_literal() {
   const IRTensorValueType& type = keep(parsed);
   if (accept("from")) return external(type, at);
   if (!next_.is('{')) expected("`{` or `from`");
-  take();
+  advance();
 
   elements_.start(type.GetDataType());
   const uint64_t wanted = *count_elements(type.GetShape(), elements_.type->bits);
@@ -384,10 +378,10 @@ const IRValue& Parser::external(const IRTensorValueType& type, position at) {
   const uint64_t count = *count_elements(type.GetShape(), info.bits), bytes = (count * info.bits + 7) / 8;
   const uint64_t size = file->bytes.size(), begin = static_cast<uint64_t>(offset);
   if (begin > size || bytes > size - begin)
-    throw parse_error(at, file->name + " has " + std::to_string(size) + " bytes, " + std::to_string(begin + bytes) +
+    throw parse_error(at, std::string(name.text) + " has " + std::to_string(size) + " bytes, " + std::to_string(begin + bytes) +
                               " are needed");
   if (info.type == IRDataType::Bool && !file->holds_truth_values(begin, begin + bytes))
-    throw parse_error(at, file->name + " holds other bytes than 0 and 1 here");
+    throw parse_error(at, std::string(name.text) + " holds other bytes than 0 and 1 here");
   const IRExternal* place = storage_->make<IRExternal>(IRExternal{file->path, begin, bytes});
   return *storage_->make<IRTensorValue>(*storage_, type, file->bytes.data() + begin, count, place);
 }

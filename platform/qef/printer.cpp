@@ -2,6 +2,7 @@
 #include "platform/qef/lexer.h"
 #include "platform/qef/qef.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -67,7 +68,7 @@ void Printer::word(std::string_view word) {
 }
 
 void Printer::name(std::string_view text) {
-  if (is_reserved(text)) out_.append("`").append(text) += '`';
+  if (std::ranges::find(reserved_words(), text) != reserved_words().end()) out_.append("`").append(text) += '`';
   else word(text);
 }
 

@@ -38,13 +38,12 @@ std::pmr::memory_resource* blocks() {
 Storage::Storage() : arena_(blocks()) {}
 
 Storage::~Storage() {
-  for (const File& file : files_)
+  for (const auto& [name, file] : files_)
     if (!file.bytes.empty()) munmap(const_cast<std::byte*>(file.bytes.data()), file.bytes.size());
 }
 
 Storage::File* Storage::map(const std::string& folder, std::string_view name, std::string& error) {
-  for (File& file : files_)
-    if (file.name == name) return &file;
+  if (const auto known = files_.find(name); known != files_.end()) return &known->second;
 
   const std::string plain(name), path = folder + plain;
   const auto refuse = [&](const char* reason) -> File* {
@@ -68,8 +67,8 @@ Storage::File* Storage::map(const std::string& folder, std::string_view name, st
   }
   close(descriptor);
   if (failure) return refuse(failure);
-  return &files_.emplace_back(
-      File{plain, path, {static_cast<const std::byte*>(address), static_cast<size_t>(status.st_size)}, {}});
+  const std::span bytes(static_cast<const std::byte*>(address), static_cast<size_t>(status.st_size));
+  return &files_.emplace(plain, File{path, bytes, {}}).first->second;
 }
 
 bool Storage::File::holds_truth_values(size_t begin, size_t end) {

@@ -41,7 +41,7 @@ class Storage : public std::enable_shared_from_this<Storage> {
   std::span<const std::string> keep(std::vector<std::string> texts) { return texts_.emplace_back(std::move(texts)); }
 
   struct File {
-    std::string name, path;
+    std::string path;
     std::span<const std::byte> bytes;
 
     // Whether all bytes from begin to end are 0 or 1. Each is looked at once, however many constants use it.
@@ -54,7 +54,7 @@ class Storage : public std::enable_shared_from_this<Storage> {
  private:
   std::pmr::monotonic_buffer_resource arena_;     // its objects may point into everything below
   std::deque<std::vector<std::string>> texts_;
-  std::deque<File> files_;
+  std::map<std::string, File, std::less<>> files_;        // by name
 };
 
 }  // namespace QEF

@@ -47,12 +47,12 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {in_main("", "const a = \"open"), "3:11: this string has no end"},
       {in_main("", "const `\xc3\xa9` = 1 const b = \"\xff\""), "3:26: this string is not UTF-8"},
       {in_main("", "const a = list(1, 2.0)"), "3:19: this is fp32, the list began with int32"},
-      {in_main("", "const a = 1 with (k: 1, k: 2)"), "3:25: attribute `k` is given already"},
+      {in_main("", "const a = 1 with (k: 1, k: 2)"), "3:25: `k` is given already"},
       {in_main("s: state(fp32)", "") + "}", "4:9: expected `function`, found `}`"},
       {"qef 1 function f(s: state(fp32)) opset tza18 { return s }", "1:55: `s` is state(fp32), which no block can return"},
       {in_main("x: fp32", "y: fp32 = call(z: x) with (function: \"g\")") +
            " function g(x: fp32) opset tza18 { return x }",
-       "3:11: call: `g` has no input `z`"},
+       "3:11: call: `g` needs x"},
       {in_main("x: fp32", "y: fp16 = call(x: x) with (function: \"g\")") +
            " function g(x: fp32) opset tza18 { return x }",
        "3:11: call: y is fp32, not fp16"},
