@@ -52,6 +52,9 @@ class Lexer {
   uint32_t line_ = 1;
 };
 
+// A name as messages show it.
+inline std::string quote(std::string_view name) { return "`" + std::string(name) + "`"; }
+
 // Letters, digits and _, no digit first.
 bool is_plain_word(std::string_view text);
 // Those that stand in backquotes when they are names of values.

@@ -141,7 +141,7 @@ IROperator IROperator::Make(std::string_view parameters, std::string_view result
 
 const IRParameter* IROperator::FindParameter(std::string_view name) const {
   for (const IRParameter& parameter : parameters_)
-    if (parameter.name == name || parameter.name == "*") return &parameter;
+    if (!parameter.attribute && (parameter.name == name || parameter.name == "*")) return &parameter;
   return nullptr;
 }
 

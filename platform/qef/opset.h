@@ -71,7 +71,8 @@ class IROperator {
   static IROperator Make(std::string_view parameters, std::string_view results, Validate validate, Infer infer);
 
   std::span<const IRParameter> GetParameters() const { return parameters_; }
-  const IRParameter* FindParameter(std::string_view name) const;      // null when the operator has none of this name
+  const IRParameter* FindParameter(std::string_view name) const;      // null when no argument can have this name
+  bool TakesAnyName() const { return !parameters_.empty() && parameters_.back().name == "*"; }
   std::span<const Result> GetResults() const { return results_; }
   ValidationResult RunValidate(const IROperation& operation) const {
     return validate_ ? validate_(operation) : ValidationResult();

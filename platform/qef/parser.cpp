@@ -45,14 +45,14 @@ void NameTable::grow() {
 }
 
 void Parser::define(Name& name, position at, const IRNamedValueType& value) {
-  if (name.value && name.block == block_) throw parse_error(at, "`" + std::string(name.text) + "` is defined already");
+  if (name.value && name.block == block_) throw parse_error(at, quote(name.text) + " is defined already");
   hidden_.push_back({&name, name.value, name.block});
   name.value = &value;
   name.block = block_;
 }
 
 const IRNamedValueType& Parser::known(const Name& name, position at) const {
-  if (!name.value) throw parse_error(at, "`" + std::string(name.text) + "` is not defined");
+  if (!name.value) throw parse_error(at, quote(name.text) + " is not defined");
   return *name.value;
 }
 
@@ -72,7 +72,7 @@ Name& Parser::checked_name(const token& word) {
   Name& name = names_[word.text];
   if (name.reserved && word.kind == token::word)
     throw parse_error(word.at,
-                      "`" + std::string(word.text) + "` is a reserved word; as a name it stands in backquotes");
+                      quote(word.text) + " is a reserved word; as a name it stands in backquotes");
   return name;
 }
 
@@ -85,7 +85,7 @@ std::string_view Parser::listed_name(uint32_t list, std::string_view what) {
   if (next_.kind != token::word && next_.kind != token::quoted) expected(what);
   Name& name = names_[next_.text];
   if (std::exchange(name.list, list) == list)
-    throw parse_error(next_.at, "`" + std::string(name.text) + "` is given already");
+    throw parse_error(next_.at, quote(name.text) + " is given already");
   advance();
   return name.text;
 }
@@ -141,7 +141,7 @@ void Parser::function() {
   const position opset_at = next_.at;
   const std::string_view opset_name = name("the name of an opset").text;
   opset_ = context_->GetOpset(opset_name);
-  if (!opset_) throw parse_error(opset_at, "there is no opset `" + std::string(opset_name) + "`");
+  if (!opset_) throw parse_error(opset_at, "there is no opset " + quote(opset_name));
   const Notes with = notes();
   const IRBlock* block = body(text_order);
 
@@ -176,7 +176,7 @@ const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
       const bool can_leave = tensor ? tensor->GetDataType() != IRDataType::String
                                     : value.GetType().TryAsListType() || value.GetType().TryCastAsMemoryLayoutType();
       if (!can_leave)
-        throw parse_error(value_at, "`" + std::string(value.GetName()) + "` is " + value.GetType().ToString() +
+        throw parse_error(value_at, quote(value.GetName()) + " is " + value.GetType().ToString() +
                                         ", which no block can return");
       returned.push_back(value);
     } while (accept(','));
@@ -289,7 +289,7 @@ const IROperation* Parser::statement() {
   if (op.definition && options_.GetValidate())
     if (const ValidationResult verdict = op.definition->RunValidate(*operation); !verdict)
       throw parse_error(op.at, std::string(op.written) + ": " + verdict.text);
-  if (op.definition && op.definition->FindParameter("function")) calls_.push_back({operation, op.at});
+  if (op.definition && op.definition->TakesAnyName()) calls_.push_back({operation, op.at});
   return operation;
 }
 
@@ -306,18 +306,18 @@ void Parser::check_call(const Call& call) const {
   const IRParameterArguments *argument = operation.GetParameters().begin(), *end = operation.GetParameters().end();
   for (const IRNamedValueType& input : callee.GetInputs()) {
     if (argument == end || argument->name > input.GetName())
-      refuse("`" + callee_name + "` needs " + std::string(input.GetName()));
+      refuse(quote(callee_name) + " needs " + std::string(input.GetName()));
     if (argument->name < input.GetName()) break;
     const IRValueType& given = (argument++)->arguments[0].GetType();
     if (!fits(given, input.GetType()))
       refuse(std::string(input.GetName()) + " is " + given.ToString() + ", `" + callee_name + "` takes " +
              input.GetType().ToString());
   }
-  if (argument != end) refuse("`" + callee_name + "` has no input `" + std::string(argument->name) + "`");
+  if (argument != end) refuse(quote(callee_name) + " has no input " + quote(argument->name));
 
   const auto returned = callee.GetBlock().GetOutputs(), results = operation.GetOutputs();
   if (returned.size() != results.size())
-    refuse("`" + callee_name + "` returns " + std::to_string(returned.size()) + " values, not " +
+    refuse(quote(callee_name) + " returns " + std::to_string(returned.size()) + " values, not " +
            std::to_string(results.size()));
   for (size_t i = 0; i < results.size(); ++i)
     if (!fits(returned[i].GetType(), results[i].GetType()))

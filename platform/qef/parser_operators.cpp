@@ -5,8 +5,6 @@
 namespace QEF {
 namespace {
 
-std::string quote(std::string_view name) { return "`" + std::string(name) + "`"; }
-
 // Whether a type can be what the parameter takes. Unknown sizes pass.
 bool accepts(const IRParameter& parameter, const IRValueType& type) {
   using enum IRParameter::Accepts;
@@ -113,7 +111,7 @@ void Parser::check_arguments(const Operator& op, const NamedSpan<IRAttribute>& a
 
   for (const Argument& argument : arguments_) {
     const IRParameter* parameter = argument.parameter;
-    if (!parameter || parameter->attribute) {
+    if (!parameter) {
       std::string known;
       for (const IRParameter& p : parameters)
         if (!p.attribute) known += (known.empty() ? "" : ", ") + std::string(p.name);
@@ -174,7 +172,8 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
     call_.sizes.push_back(tensor ? tensor->GetShape() : shape());
   }
 
-  if (!op.definition->GetInfer()) throw parse_error(op.at, std::string(op.written) + " has no rule for its results yet");
+  if (!op.definition->GetInfer())
+    throw parse_error(op.at, std::string(op.written) + " has no rule for its results yet");
   if (const std::string problem = op.definition->GetInfer()(call_); !problem.empty())
     throw parse_error(op.at, std::string(op.written) + ": " + problem);
   for (size_t i = 0; i < written.size(); ++i) {

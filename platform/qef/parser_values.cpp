@@ -378,8 +378,8 @@ const IRValue& Parser::external(const IRTensorValueType& type, position at) {
   const uint64_t count = *count_elements(type.GetShape(), info.bits), bytes = (count * info.bits + 7) / 8;
   const uint64_t size = file->bytes.size(), begin = static_cast<uint64_t>(offset);
   if (begin > size || bytes > size - begin)
-    throw parse_error(at, std::string(name.text) + " has " + std::to_string(size) + " bytes, " + std::to_string(begin + bytes) +
-                              " are needed");
+    throw parse_error(at, std::string(name.text) + " has " + std::to_string(size) + " bytes, " +
+                              std::to_string(begin + bytes) + " are needed");
   if (info.type == IRDataType::Bool && !file->holds_truth_values(begin, begin + bytes))
     throw parse_error(at, std::string(name.text) + " holds other bytes than 0 and 1 here");
   const IRExternal* place = storage_->make<IRExternal>(IRExternal{file->path, begin, bytes});

@@ -18,6 +18,13 @@ struct shape {
   constexpr shape() = default;
   constexpr shape(std::initializer_list<int64_t> sizes) { for (int64_t n : sizes) size[rank++] = n; }
 
+  // From any list of up to 8 sizes.
+  static constexpr shape of(const auto& sizes) {
+    shape made;
+    for (const auto n : sizes) made.add(static_cast<int64_t>(n));
+    return made;
+  }
+
   // Appends a dimension; false when there are 8 already.
   constexpr bool add(int64_t n) {
     if (rank == capacity) return false;

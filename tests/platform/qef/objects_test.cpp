@@ -98,6 +98,8 @@ TEST(Objects, DataFiles) {
 
   const std::pair<std::string, std::string_view> refused[] = {
       {"bool[4] from \"w.bin\" at 8", "11: w.bin holds other bytes than 0 and 1 here"},
+      {"bool from \"w.bin\" const v = bool[2] from \"w.bin\" at 9 const u = bool[7] from \"w.bin\"",
+       "75: w.bin holds other bytes than 0 and 1 here"},  // parts that are known to be good don't hide it
       {"fp32[4] from \"w.bin\"", "11: w.bin has 12 bytes, 16 are needed"},
       {"fp32 from \"w.bin\" at 2", "29: the offset must be a multiple of 4"},
       {"uint4[9] from \"w.bin\" at 9223372036854775807", "11: w.bin has 12 bytes, 9223372036854775812 are needed"},

@@ -49,7 +49,8 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {in_main("", "const a = list(1, 2.0)"), "3:19: this is fp32, the list began with int32"},
       {in_main("", "const a = 1 with (k: 1, k: 2)"), "3:25: `k` is given already"},
       {in_main("s: state(fp32)", "") + "}", "4:9: expected `function`, found `}`"},
-      {"qef 1 function f(s: state(fp32)) opset tza18 { return s }", "1:55: `s` is state(fp32), which no block can return"},
+      {"qef 1 function f(s: state(fp32)) opset tza18 { return s }",
+       "1:55: `s` is state(fp32), which no block can return"},
       {in_main("x: fp32", "y: fp32 = call(z: x) with (function: \"g\")") +
            " function g(x: fp32) opset tza18 { return x }",
        "3:11: call: `g` needs x"},
