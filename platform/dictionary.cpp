@@ -29,9 +29,14 @@ struct VELTValue {
 namespace {
 
 template <class T> VELTValue* make(T&& content) { return new VELTValue{std::forward<T>(content)}; }
-template <class T> const T* content_of(const VELTValue* value) { return value ? std::get_if<T>(&value->content) : nullptr; }
+template <class T>
+const T* content_of(const VELTValue* value) {
+  return value ? std::get_if<T>(&value->content) : nullptr;
+}
 
-VELTValue::dictionary* entries_of(VELTValue* value) { return value ? std::get_if<VELTValue::dictionary>(&value->content) : nullptr; }
+VELTValue::dictionary* entries_of(VELTValue* value) {
+  return value ? std::get_if<VELTValue::dictionary>(&value->content) : nullptr;
+}
 
 template <class Map, class Key> void add_entry(Map& map, const Key& key, VELTValue* value) {
   if (map.try_emplace(key, value).second) VELTValueRetain(value);

@@ -23,7 +23,8 @@ class FunctionWriter {
     add_outputs();
     add_inputs();
     for (const Tensor* constant : function_.collect_constants(true))
-      add(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data, constant->owner);
+      add(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
+          constant->owner);
     for (const Tensor* root : function_.storage_roots(true)) add_intermediate(*root);
     add_shape_hints();
     return add_operations();
@@ -39,7 +40,8 @@ class FunctionWriter {
     entry.dynamic_sizes = function_.hasDynamicShapes();
     entry.unbounded_sizes = function_.has_dynamic_partition;
     entry.first_tensor = builder_.tensors.size();
-    if (function_.options()->state_mode == StateMode::streaming) builder_.add_function_attribute(IR::FunctionAttribute::streaming);
+    if (function_.options()->state_mode == StateMode::streaming)
+      builder_.add_function_attribute(IR::FunctionAttribute::streaming);
   }
 
   // Numbers the blocks depth first, each before those nested in it. A block's parent may stand behind it in the
@@ -73,7 +75,8 @@ class FunctionWriter {
       stack.insert(stack.end(), entry->children.rbegin(), entry->children.rend());
     }
     for (auto block = blocks_.rbegin(); block != blocks_.rend(); ++block)
-      if (IR::gen::Subgraph* parent = block->ir->parent) parent->nested_end = std::max(parent->nested_end, block->ir->nested_end);
+      if (IR::gen::Subgraph* parent = block->ir->parent)
+        parent->nested_end = std::max(parent->nested_end, block->ir->nested_end);
   }
 
   // The innermost block that holds an output, from the function downwards.
@@ -124,7 +127,8 @@ class FunctionWriter {
       return;
     }
     if (tensor.is_function_output || tensor.is_constant()) return;
-    IR::gen::Tensor* ir = add(tensor, tensor.in_shape_workspace ? Storage::shape_workspace : Storage::workspace, tensor.owner);
+    IR::gen::Tensor* ir =
+        add(tensor, tensor.in_shape_workspace ? Storage::shape_workspace : Storage::workspace, tensor.owner);
     ir->alignment = tensor.required_alignment(tensor.in_shape_workspace);
   }
 
@@ -158,7 +162,8 @@ class FunctionWriter {
     // With defaults for the inputs, every other open size of the function starts as unknown.
     if (function_.default_shapes.empty()) return;
     for (const auto& [id, tensor] : function_.tensors)
-      if (const IR::gen::Tensor* ir = map_.find(tensor.get()); ir && tensor->has_dynamic_shape() && tensor->dynamic_part_id == 0)
+      if (const IR::gen::Tensor* ir = map_.find(tensor.get());
+          ir && tensor->has_dynamic_shape() && tensor->dynamic_part_id == 0)
         builder_.shape_hints.push_back({IR::ShapeHint::default_shape, ir, std::vector(tensor->rank(), IR::none)});
   }
 

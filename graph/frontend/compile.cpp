@@ -21,7 +21,8 @@ constexpr velt_graph_t nothing{nullptr, 0};
 // The caller's options, or the defaults.
 class OptionsInUse {
  public:
-  explicit OptionsInUse(velt_graph_compile_options_t given) : given_(static_cast<const GraphOptionsInternal*>(given.data)) {}
+  explicit OptionsInUse(velt_graph_compile_options_t given)
+      : given_(static_cast<const GraphOptionsInternal*>(given.data)) {}
   const GraphOptionsInternal& operator*() const { return given_ ? *given_ : defaults_; }
 
  private:
@@ -132,8 +133,9 @@ bool find_function_of(velt_graph_t graph, const GraphOptionsInternal& options, c
 velt_graph_t compile(program_holder program, const char* function, velt_graph_compile_options_t given) {
   const OptionsInUse options(given);
   const Progress progress(*options, "");
-  return progress.finish(guarded(*options, "VELT failed to compile",
-                                 [&] { return graph_compiler::compile_graph_buffer(std::move(program), function, *options); }));
+  return progress.finish(guarded(*options, "VELT failed to compile", [&] {
+    return graph_compiler::compile_graph_buffer(std::move(program), function, *options);
+  }));
 }
 
 velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compile_options_t given) {
@@ -150,13 +152,15 @@ velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compi
 velt_graph_t GraphCompile(const QEF::IRProgram& program, const char* function, velt_graph_compile_options_t options) {
   return compile(&program, function, options);
 }
-velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char* function, velt_graph_compile_options_t options) {
+velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char* function,
+                          velt_graph_compile_options_t options) {
   return compile(std::move(program), function, options);
 }
 velt_graph_t RepackWeights(const QEF::IRProgram& program, velt_graph_t graph, velt_graph_compile_options_t options) {
   return repack(&program, graph, options);
 }
-velt_graph_t RepackWeights(std::unique_ptr<QEF::IRProgram>&& program, velt_graph_t graph, velt_graph_compile_options_t options) {
+velt_graph_t RepackWeights(std::unique_ptr<QEF::IRProgram>&& program, velt_graph_t graph,
+                           velt_graph_compile_options_t options) {
   return repack(std::move(program), graph, options);
 }
 
@@ -184,7 +188,8 @@ velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, vel
     LoadedProgram loaded = load_qef_program(source, *options);
     const char* function;
     if (!loaded.program || !find_function_of(graph, *options, "VELTRepackWeightsFromFile", function)) return nothing;
-    const velt_graph_t weights = graph_compiler::repack_weights_compile(std::move(loaded.program), function, *options, graph);
+    const velt_graph_t weights =
+        graph_compiler::repack_weights_compile(std::move(loaded.program), function, *options, graph);
     release_qef_context(loaded, source, *options);
     return weights;
   });

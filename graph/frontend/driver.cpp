@@ -20,8 +20,9 @@ uint64_t make_mark_id(const GraphOptionsInternal& options, const void* program) 
   if (!options.compile_signposts) return 0;
   const platform::log_handle& log = platform::get_layer_log();
   if (platform::marks_enabled(log)) return platform::mark_id(log, program);
-  options.report(warning, "Asked to run with signposts, but signposts are disabled for VELT. Install a sink for trace marks "
-                          "before the library is used.");
+  options.report(warning,
+                 "Asked to run with signposts, but signposts are disabled for VELT. Install a sink for trace marks "
+                 "before the library is used.");
   return 0;
 }
 
@@ -34,8 +35,10 @@ velt_graph_t hand_out(IR::output_image& image, bool is_mapping) {
 
 }  // namespace
 
-std::unique_ptr<Program> compile_graph_program(program_holder holder, const char* function_name, const GraphOptionsInternal& options) {
-  const QEF::IRProgram* source = std::visit([](const auto& held) -> const QEF::IRProgram* { return std::to_address(held); }, holder);
+std::unique_ptr<Program> compile_graph_program(program_holder holder, const char* function_name,
+                                               const GraphOptionsInternal& options) {
+  const QEF::IRProgram* source =
+      std::visit([](const auto& held) -> const QEF::IRProgram* { return std::to_address(held); }, holder);
   if (!source) {
     options.report(error, "VELT Graph Compile: Invalid QEF program provided.");
     return nullptr;
@@ -55,7 +58,8 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
   return program;
 }
 
-velt_graph_t compile_graph_buffer(program_holder holder, const char* function_name, const GraphOptionsInternal& options) {
+velt_graph_t compile_graph_buffer(program_holder holder, const char* function_name,
+                                  const GraphOptionsInternal& options) {
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
   if (!program || !IR::seal_outputs(*program->image, program->weights.get())) return nothing;
   return hand_out(*program->image, program->image->is_file());

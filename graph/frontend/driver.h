@@ -18,12 +18,13 @@ std::unique_ptr<Program> compile_graph_program(program_holder program, const cha
 
 // The serialized graph, which belongs to the caller: `free` releases it, or `munmap` when the options name an output
 // file. {null, 0} after messages.
-velt_graph_t compile_graph_buffer(program_holder program, const char* function_name, const GraphOptionsInternal& options);
+velt_graph_t compile_graph_buffer(program_holder program, const char* function_name,
+                                  const GraphOptionsInternal& options);
 
 // The weights of an existing graph, made anew from its program; `munmap` releases them. They are refused when the
 // program does not give the same graph again. {null, 0} after messages, and when the options name a weights file,
 // which is replaced then.
-velt_graph_t repack_weights_compile(program_holder program, const char* function_name, const GraphOptionsInternal& options,
-                                    velt_graph_t existing);
+velt_graph_t repack_weights_compile(program_holder program, const char* function_name,
+                                    const GraphOptionsInternal& options, velt_graph_t existing);
 
 }  // namespace velt::graph_compiler

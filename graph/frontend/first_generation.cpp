@@ -24,9 +24,11 @@ velt_graph_compile_options_t options_handle(void* options) { return {options, op
 int64_t graph_size(const void* graph, const char* subject) {
   IR::SerializedHeader header;
   std::memcpy(&header, graph, 16);                       // magic, version, size
-  if (header.magic != IR::magic || header.ir_version == 0) return refuse<int64_t>(text<256>("%s passed invalid graph", subject).c_str());
+  if (header.magic != IR::magic || header.ir_version == 0)
+    return refuse<int64_t>(text<256>("%s passed invalid graph", subject).c_str());
   if (header.ir_version > IR::version)
-    return refuse<int64_t>(text<256>("%s passed graph with unsupported ir_version %u", subject, header.ir_version).c_str());
+    return refuse<int64_t>(
+        text<256>("%s passed graph with unsupported ir_version %u", subject, header.ir_version).c_str());
   return static_cast<int64_t>(header.total_file_size);
 }
 
@@ -46,7 +48,9 @@ int64_t argument_count(void* context) {
 
 std::vector<velt_graph_argument_t> make_arguments(void* const* pointers, int64_t count, size_t size) {
   std::vector<velt_graph_argument_t> arguments(static_cast<size_t>(count));
-  std::transform(pointers, pointers + count, arguments.begin(), [&](void* pointer) { return velt_graph_argument_t{pointer, size}; });
+  std::transform(pointers, pointers + count, arguments.begin(), [&](void* pointer) {
+    return velt_graph_argument_t{pointer, size};
+  });
   return arguments;
 }
 
@@ -70,8 +74,12 @@ const void* VELTGraphCompileFromFile(VELTTargetSystem target, const char* path, 
 }
 
 void* VELTGraphOptionsCreateDefault(void) { return VELTGraphCompileOptionsMakeDefault().data; }
-void VELTGraphOptionsSetSingleThread(void* options, bool value) { VELTGraphCompileOptionsSetTargetSingleThread(options_handle(options), value); }
-void VELTGraphOptionsSetDebugInfo(void* options, bool value) { VELTGraphCompileOptionsSetGenerateDebugInfo(options_handle(options), value); }
+void VELTGraphOptionsSetSingleThread(void* options, bool value) {
+  VELTGraphCompileOptionsSetTargetSingleThread(options_handle(options), value);
+}
+void VELTGraphOptionsSetDebugInfo(void* options, bool value) {
+  VELTGraphCompileOptionsSetGenerateDebugInfo(options_handle(options), value);
+}
 void VELTGraphOptionsSetPredefinedOptimizations(void* options, uint32_t value) {
   VELTGraphCompileOptionsSetPredefinedOptimizations(options_handle(options), value);
 }
@@ -81,7 +89,9 @@ void VELTGraphOptionsSetOutputPath(void* options, const char* path) {
 void VELTGraphOptionsSetOptimizationPreference(void* options, int32_t value) {
   VELTGraphCompileOptionsSetOptimizationPreference(options_handle(options), value);
 }
-void VELTGraphOptionsSetDownconvertMode(void* options, int32_t value) { VELTGraphCompileOptionsSetDownconvertMode(options_handle(options), value); }
+void VELTGraphOptionsSetDownconvertMode(void* options, int32_t value) {
+  VELTGraphCompileOptionsSetDownconvertMode(options_handle(options), value);
+}
 
 // --- Questions ----------------------------------------------------------------------------------------
 
@@ -93,13 +103,19 @@ int VELTGraphGetInputNames(const void* graph, const char* function, uint64_t cap
 int VELTGraphGetOutputNames(const void* graph, const char* function, uint64_t capacity, const char** names) {
   return VELTGraphGetOutputNames_v2(graph_handle(graph), function, capacity, names);
 }
-uint64_t VELTGraphGetNumInputs(const void* graph, const char* function) { return VELTGraphGetInputCount(graph_handle(graph), function); }
-uint64_t VELTGraphGetNumOutputs(const void* graph, const char* function) { return VELTGraphGetOutputCount(graph_handle(graph), function); }
+uint64_t VELTGraphGetNumInputs(const void* graph, const char* function) {
+  return VELTGraphGetInputCount(graph_handle(graph), function);
+}
+uint64_t VELTGraphGetNumOutputs(const void* graph, const char* function) {
+  return VELTGraphGetOutputCount(graph_handle(graph), function);
+}
 int VELTGraphGetTensorDescriptor(const void* graph, const char* function, const char* argument, bool resolve,
                                  VELTNDArrayDescriptor* descriptor) {
   return VELTGraphGetTensorDescriptor_v2(graph_handle(graph), function, argument, resolve, descriptor);
 }
-int64_t VELTGraphGetWorkspaceSize(const void* graph) { return VELTGraphGetWorkspaceSize_v2(graph_handle(graph), nullptr); }
+int64_t VELTGraphGetWorkspaceSize(const void* graph) {
+  return VELTGraphGetWorkspaceSize_v2(graph_handle(graph), nullptr);
+}
 int64_t VELTGraphGetArgPosition(const void* graph, const char* argument) {
   return VELTGraphGetArgumentPosition(graph_handle(graph), nullptr, argument);
 }
@@ -117,7 +133,8 @@ int64_t VELTGraphContextGetContextSize(const void* graph) {
   const uint64_t block = context_size(graph, static_cast<size_t>(size));
   if (block == IR::none) return -1;
   // Persistent memory begins at a multiple of 256, which a caller's block may not.
-  const bool persistent = std::ranges::any_of(view.functions, [](const auto& function) { return function.persistent_size != 0; });
+  const bool persistent =
+      std::ranges::any_of(view.functions, [](const auto& function) { return function.persistent_size != 0; });
   return static_cast<int64_t>(block + (persistent ? 256 : 0));
 }
 
@@ -140,12 +157,16 @@ int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   for (int64_t i = 0; i < count; ++i) shapes.push_back({sizes[i] ? uint64_t{1} : 0, sizes[i]});      // 1: given
   return VELTGraphContextSetDynamicShapes_v2(context_handle(context), nullptr, shapes.size(), shapes.data());
 }
-int64_t VELTGraphContextGetWorkspaceSize(void* context) { return VELTGraphContextGetWorkspaceSize_v2(context_handle(context), nullptr); }
+int64_t VELTGraphContextGetWorkspaceSize(void* context) {
+  return VELTGraphContextGetWorkspaceSize_v2(context_handle(context), nullptr);
+}
 int VELTGraphContextGetArgPosition(void* context, const char* argument) {
   const int64_t position = VELTGraphContextGetArgumentPosition(context_handle(context), nullptr, argument);
   return position == -1 ? 0x7fffffff : static_cast<int>(position);
 }
-int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) { return VELTGraphContextSetArgumentType(context_handle(context), type); }
+int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
+  return VELTGraphContextSetArgumentType(context_handle(context), type);
+}
 
 int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
   const int64_t count = argument_count(context);
@@ -153,7 +174,8 @@ int VELTGraphContextExecute(void* context, void* const* pointers, void* workspac
   const bool raw = own_settings(*static_cast<const GraphInternal*>(context)).argument_type == 0;
   auto arguments = make_arguments(pointers, count, raw ? SIZE_MAX : 0);
   const int64_t size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
-  return VELTGraphContextExecute_v2(context_handle(context), nullptr, arguments.size(), arguments.data(), static_cast<size_t>(size), workspace);
+  return VELTGraphContextExecute_v2(context_handle(context), nullptr, arguments.size(), arguments.data(),
+                                    static_cast<size_t>(size), workspace);
 }
 
 int VELTGraphExecute(const void* graph, void* const* pointers, void* workspace) {

@@ -22,26 +22,31 @@ GraphOptionsInternal* check_compile_options(Handle handle, const char* entry_poi
   const char* fault = !handle.data ? "received NULL graph compile options"
                       : handle.size < handle_size ? "graph compile options size too small" : nullptr;
   if (!fault) return static_cast<GraphOptionsInternal*>(handle.data);
-  return refuse(text<256>("VELT Graph: %s : %s.", entry_point, fault).c_str(), static_cast<GraphOptionsInternal*>(nullptr));
+  return refuse(text<256>("VELT Graph: %s : %s.", entry_point, fault).c_str(),
+                static_cast<GraphOptionsInternal*>(nullptr));
 }
 
 template <class Field>
-void set_option(Handle handle, const char* entry_point, Field GraphOptionsInternal::*field, std::type_identity_t<Field> value) {
+void set_option(Handle handle, const char* entry_point, Field GraphOptionsInternal::*field,
+                std::type_identity_t<Field> value) {
   if (GraphOptionsInternal* options = check_compile_options(handle, entry_point)) options->*field = value;
 }
 template <class Field>
-Field get_option(Handle handle, const char* entry_point, Field GraphOptionsInternal::*field, std::type_identity_t<Field> failure) {
+Field get_option(Handle handle, const char* entry_point, Field GraphOptionsInternal::*field,
+                 std::type_identity_t<Field> failure) {
   const GraphOptionsInternal* options = check_compile_options(handle, entry_point);
   return options ? options->*field : failure;
 }
 
 // The same for what the public class keeps behind functions.
 template <class Value>
-void set_option(Handle handle, const char* entry_point, void (GraphOptions::*setter)(Value), std::type_identity_t<Value> value) {
+void set_option(Handle handle, const char* entry_point, void (GraphOptions::*setter)(Value),
+                std::type_identity_t<Value> value) {
   if (GraphOptionsInternal* options = check_compile_options(handle, entry_point)) (options->*setter)(value);
 }
 template <class Value>
-Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*getter)() const, std::type_identity_t<Value> failure) {
+Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*getter)() const,
+                 std::type_identity_t<Value> failure) {
   const GraphOptionsInternal* options = check_compile_options(handle, entry_point);
   return options ? (options->*getter)() : failure;
 }
@@ -73,64 +78,130 @@ void VELTGraphCompileOptionsDestroy(Handle options) {
 
 // --- Plain settings -----------------------------------------------------------------------------------
 
-void VELTGraphCompileOptionsSetTargetSingleThread(Handle options, bool value) { set_option(options, __func__, &GraphOptions::set_single_thread, value); }
-bool VELTGraphCompileOptionsGetTargetSingleThread(Handle options) { return get_option(options, __func__, &GraphOptions::get_single_thread, false); }
+void VELTGraphCompileOptionsSetTargetSingleThread(Handle options, bool value) {
+  set_option(options, __func__, &GraphOptions::set_single_thread, value);
+}
+bool VELTGraphCompileOptionsGetTargetSingleThread(Handle options) {
+  return get_option(options, __func__, &GraphOptions::get_single_thread, false);
+}
 
-void VELTGraphCompileOptionsSetGenerateDebugInfo(Handle options, bool value) { set_option(options, __func__, &GraphOptions::set_generate_debug_info, value); }
-bool VELTGraphCompileOptionsGetGenerateDebugInfo(Handle options) { return get_option(options, __func__, &GraphOptions::get_generate_debug_info, false); }
+void VELTGraphCompileOptionsSetGenerateDebugInfo(Handle options, bool value) {
+  set_option(options, __func__, &GraphOptions::set_generate_debug_info, value);
+}
+bool VELTGraphCompileOptionsGetGenerateDebugInfo(Handle options) {
+  return get_option(options, __func__, &GraphOptions::get_generate_debug_info, false);
+}
 
-void VELTGraphCompileOptionsSetPredefinedOptimizations(Handle options, uint32_t value) { set_option(options, __func__, &GraphOptions::set_predefined_optimizations, value); }
-uint32_t VELTGraphCompileOptionsGetPredefinedOptimizations(Handle options) { return get_option(options, __func__, &GraphOptions::get_predefined_optimizations, ~0u); }
+void VELTGraphCompileOptionsSetPredefinedOptimizations(Handle options, uint32_t value) {
+  set_option(options, __func__, &GraphOptions::set_predefined_optimizations, value);
+}
+uint32_t VELTGraphCompileOptionsGetPredefinedOptimizations(Handle options) {
+  return get_option(options, __func__, &GraphOptions::get_predefined_optimizations, ~0u);
+}
 
-void VELTGraphCompileOptionsSetDownconvertMode(Handle options, int32_t value) { set_option(options, __func__, &Options::downconvert_mode, value); }
-int32_t VELTGraphCompileOptionsGetDownconvertMode(Handle options) { return get_option(options, __func__, &Options::downconvert_mode, -1); }
+void VELTGraphCompileOptionsSetDownconvertMode(Handle options, int32_t value) {
+  set_option(options, __func__, &Options::downconvert_mode, value);
+}
+int32_t VELTGraphCompileOptionsGetDownconvertMode(Handle options) {
+  return get_option(options, __func__, &Options::downconvert_mode, -1);
+}
 
-void VELTGraphCompileOptionsSetUpconvertMode(Handle options, int32_t value) { set_option(options, __func__, &Options::upconvert_mode, value); }
-int32_t VELTGraphCompileOptionsGetUpconvertMode(Handle options) { return get_option(options, __func__, &Options::upconvert_mode, -1); }
+void VELTGraphCompileOptionsSetUpconvertMode(Handle options, int32_t value) {
+  set_option(options, __func__, &Options::upconvert_mode, value);
+}
+int32_t VELTGraphCompileOptionsGetUpconvertMode(Handle options) {
+  return get_option(options, __func__, &Options::upconvert_mode, -1);
+}
 
-void VELTGraphCompileOptionsSetCompilationEnableSignposts(Handle options, bool value) { set_option(options, __func__, &Options::compile_signposts, value); }
-bool VELTGraphCompileOptionsGetCompilationEnableSignposts(Handle options) { return get_option(options, __func__, &Options::compile_signposts, false); }
+void VELTGraphCompileOptionsSetCompilationEnableSignposts(Handle options, bool value) {
+  set_option(options, __func__, &Options::compile_signposts, value);
+}
+bool VELTGraphCompileOptionsGetCompilationEnableSignposts(Handle options) {
+  return get_option(options, __func__, &Options::compile_signposts, false);
+}
 
-void VELTGraphCompileOptionsSetValidateQEFFile(Handle options, bool value) { set_option(options, __func__, &Options::validate_qef_file, value); }
-bool VELTGraphCompileOptionsGetValidateQEFFile(Handle options) { return get_option(options, __func__, &Options::validate_qef_file, false); }
+void VELTGraphCompileOptionsSetValidateQEFFile(Handle options, bool value) {
+  set_option(options, __func__, &Options::validate_qef_file, value);
+}
+bool VELTGraphCompileOptionsGetValidateQEFFile(Handle options) {
+  return get_option(options, __func__, &Options::validate_qef_file, false);
+}
 
-void VELTGraphCompileOptionsSetTarget(Handle options, VELTTargetSystem value) { set_option(options, __func__, &Options::target, value); }
-VELTTargetSystem VELTGraphCompileOptionsGetTarget(Handle options) { return get_option(options, __func__, &Options::target, -1); }
+void VELTGraphCompileOptionsSetTarget(Handle options, VELTTargetSystem value) {
+  set_option(options, __func__, &Options::target, value);
+}
+VELTTargetSystem VELTGraphCompileOptionsGetTarget(Handle options) {
+  return get_option(options, __func__, &Options::target, -1);
+}
 
-void VELTGraphCompileOptionsSetOutputFD(Handle options, int32_t value) { set_option(options, __func__, &Options::output_descriptor, value); }
-int32_t VELTGraphCompileOptionsGetOutputFD(Handle options) { return get_option(options, __func__, &Options::output_descriptor, -1); }
+void VELTGraphCompileOptionsSetOutputFD(Handle options, int32_t value) {
+  set_option(options, __func__, &Options::output_descriptor, value);
+}
+int32_t VELTGraphCompileOptionsGetOutputFD(Handle options) {
+  return get_option(options, __func__, &Options::output_descriptor, -1);
+}
 
-void VELTGraphCompileOptionsSetWeightsFD(Handle options, int32_t value) { set_option(options, __func__, &Options::weights_descriptor, value); }
-int32_t VELTGraphCompileOptionsGetWeightsFD(Handle options) { return get_option(options, __func__, &Options::weights_descriptor, -1); }
+void VELTGraphCompileOptionsSetWeightsFD(Handle options, int32_t value) {
+  set_option(options, __func__, &Options::weights_descriptor, value);
+}
+int32_t VELTGraphCompileOptionsGetWeightsFD(Handle options) {
+  return get_option(options, __func__, &Options::weights_descriptor, -1);
+}
 
-void VELTGraphCompileOptionsSetOptimizationPreference(Handle options, int32_t value) { set_option(options, __func__, &Options::optimization_preference, value); }
-int32_t VELTGraphCompileOptionsGetOptimizationPreference(Handle options) { return get_option(options, __func__, &Options::optimization_preference, -1); }
+void VELTGraphCompileOptionsSetOptimizationPreference(Handle options, int32_t value) {
+  set_option(options, __func__, &Options::optimization_preference, value);
+}
+int32_t VELTGraphCompileOptionsGetOptimizationPreference(Handle options) {
+  return get_option(options, __func__, &Options::optimization_preference, -1);
+}
 
-void VELTGraphCompileOptionsSetShapeBounding(Handle options, bool value) { set_option(options, __func__, &Options::shape_bounding, value); }
-bool VELTGraphCompileOptionsGetShapeBounding(Handle options) { return get_option(options, __func__, &Options::shape_bounding, false); }
+void VELTGraphCompileOptionsSetShapeBounding(Handle options, bool value) {
+  set_option(options, __func__, &Options::shape_bounding, value);
+}
+bool VELTGraphCompileOptionsGetShapeBounding(Handle options) {
+  return get_option(options, __func__, &Options::shape_bounding, false);
+}
 
-void VELTGraphCompileOptionsSetDeduplicationMode(Handle options, int32_t value) { set_option(options, __func__, &Options::deduplication_mode, value); }
-int32_t VELTGraphCompileOptionsGetDeduplicationMode(Handle options) { return get_option(options, __func__, &Options::deduplication_mode, -1); }
+void VELTGraphCompileOptionsSetDeduplicationMode(Handle options, int32_t value) {
+  set_option(options, __func__, &Options::deduplication_mode, value);
+}
+int32_t VELTGraphCompileOptionsGetDeduplicationMode(Handle options) {
+  return get_option(options, __func__, &Options::deduplication_mode, -1);
+}
 
-void VELTGraphCompileOptionsSetFileWriteFSyncBarrier(Handle options, bool value) { set_option(options, __func__, &Options::fsync_barrier, value); }
-bool VELTGraphCompileOptionsGetFileWriteFSyncBarrier(Handle options) { return get_option(options, __func__, &Options::fsync_barrier, true); }
+void VELTGraphCompileOptionsSetFileWriteFSyncBarrier(Handle options, bool value) {
+  set_option(options, __func__, &Options::fsync_barrier, value);
+}
+bool VELTGraphCompileOptionsGetFileWriteFSyncBarrier(Handle options) {
+  return get_option(options, __func__, &Options::fsync_barrier, true);
+}
 
-void VELTGraphCompileOptionsSetPreallocateOutputFile(Handle options, bool value) { set_option(options, __func__, &Options::preallocate_output_file, value); }
-bool VELTGraphCompileOptionsGetPreallocateOutputFile(Handle options) { return get_option(options, __func__, &Options::preallocate_output_file, true); }
+void VELTGraphCompileOptionsSetPreallocateOutputFile(Handle options, bool value) {
+  set_option(options, __func__, &Options::preallocate_output_file, value);
+}
+bool VELTGraphCompileOptionsGetPreallocateOutputFile(Handle options) {
+  return get_option(options, __func__, &Options::preallocate_output_file, true);
+}
 
-void VELTGraphCompileOptionsSetMessageLogMask(Handle options, uint32_t mask) { set_option(options, __func__, &Options::message_mask, mask); }
+void VELTGraphCompileOptionsSetMessageLogMask(Handle options, uint32_t mask) {
+  set_option(options, __func__, &Options::message_mask, mask);
+}
 
 // --- Paths, messages, data ----------------------------------------------------------------------------
 
-void VELTGraphCompileOptionsSetOutputPath(Handle options, const char* path) { set_output_path(options, __func__, path, 0600, -1); }
+void VELTGraphCompileOptionsSetOutputPath(Handle options, const char* path) {
+  set_output_path(options, __func__, path, 0600, -1);
+}
 void VELTGraphCompileOptionsSetOutputPathWithPermissions(Handle options, const char* path, int32_t mode) {
   set_output_path(options, __func__, path, mode, -1);
 }
-void VELTGraphCompileOptionsSetOutputPathWithPermissionsAndProtectionClass(Handle options, const char* path, int32_t mode,
-                                                                           int32_t protection_class) {
+void VELTGraphCompileOptionsSetOutputPathWithPermissionsAndProtectionClass(Handle options, const char* path,
+                                                                           int32_t mode, int32_t protection_class) {
   set_output_path(options, __func__, path, mode, protection_class);
 }
-const char* VELTGraphCompileOptionsGetOutputPath(Handle options) { return get_path(options, __func__, &Options::output_path); }
+const char* VELTGraphCompileOptionsGetOutputPath(Handle options) {
+  return get_path(options, __func__, &Options::output_path);
+}
 
 void VELTGraphCompileOptionsSetWeightsPathWithPermissions(Handle handle, const char* path, int32_t mode) {
   GraphOptionsInternal* options = check_compile_options(handle, __func__);
@@ -138,7 +209,9 @@ void VELTGraphCompileOptionsSetWeightsPathWithPermissions(Handle handle, const c
   options->weights_path = path ? path : "";
   options->weights_mode = mode;
 }
-const char* VELTGraphCompileOptionsGetWeightsPath(Handle options) { return get_path(options, __func__, &Options::weights_path); }
+const char* VELTGraphCompileOptionsGetWeightsPath(Handle options) {
+  return get_path(options, __func__, &Options::weights_path);
+}
 
 void VELTGraphCompileOptionsSetMessageLogCallback(Handle handle, VELTGraphMessageCallback callback, void* user_data) {
   GraphOptionsInternal* options = check_compile_options(handle, __func__);
@@ -158,7 +231,8 @@ velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
   const GraphOptionsInternal* options = check_compile_options(handle, __func__);
   if (!options) return {};
   if (!key) key = "__default";
-  if (const auto found = options->user_data.find(key); found != options->user_data.end()) return {found->second.data, found->second.size};
+  if (const auto found = options->user_data.find(key); found != options->user_data.end())
+    return {found->second.data, found->second.size};
   std::printf("VELTGraphCompileOptionsGetUserData: key %s not found in graph map.\n", key);
   return {};
 }

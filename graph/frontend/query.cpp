@@ -28,7 +28,8 @@ IR::SerializedHeader header_of(velt_graph_t graph) {
 }
 
 // Calls f(position, tensor, name) for a function's first `capacity` arguments from `first` on. -1: no such function.
-template <class F> int for_each_argument(const GraphInternal& graph, const char* function_name, uint64_t first, uint64_t capacity, F&& f) {
+template <class F>
+int for_each_argument(const GraphInternal& graph, const char* function_name, uint64_t first, uint64_t capacity, F&& f) {
   const IR::SerializedFunction* function = find_function(graph, function_name);
   if (!function) return -1;
   uint64_t position = 0;
@@ -40,10 +41,12 @@ template <class F> int for_each_argument(const GraphInternal& graph, const char*
   return 0;
 }
 
-int argument_names_into(const GraphInternal& graph, const char* entry_point, const char* function, uint64_t first, uint64_t capacity,
-                        const char** names) {
-  const int result = for_each_argument(graph, function, first, capacity, [&](uint64_t i, auto&, const char* name) { names[i] = name; });
-  if (result != 0) refuse(text<256>("VELT %s: function named '%s' not found", entry_point, function ? function : "").c_str());
+int argument_names_into(const GraphInternal& graph, const char* entry_point, const char* function, uint64_t first,
+                        uint64_t capacity, const char** names) {
+  const int result = for_each_argument(graph, function, first, capacity,
+                                       [&](uint64_t i, auto&, const char* name) { names[i] = name; });
+  if (result != 0)
+    refuse(text<256>("VELT %s: function named '%s' not found", entry_point, function ? function : "").c_str());
   return result;
 }
 
@@ -57,7 +60,8 @@ int32_t intent_of(IR::Storage kind) {
 }
 
 // One operation's record, looked at in loops: only what it needs is checked.
-template <class F> const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_t index, F&& answer) {
+template <class F>
+const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_t index, F&& answer) {
   if (!check_graph_handle(handle, entry_point)) return nullptr;
   GraphInternal graph;
   init_graph_sections(graph, handle.data, handle.size);
@@ -94,14 +98,16 @@ int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t
 int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_graph(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphInternal& view) {
     const IR::SerializedFunction* found = find_function(view, function);
-    return argument_names_into(view, "VELTGraphGetOutputNames", function, 0, found ? std::min(capacity, found->output_count) : 0, names);
+    return argument_names_into(view, "VELTGraphGetOutputNames", function, 0,
+                               found ? std::min(capacity, found->output_count) : 0, names);
   });
 }
 
 int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_graph(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphInternal& view) {
     const IR::SerializedFunction* found = find_function(view, function);
-    return argument_names_into(view, "VELTGraphGetInputNames", function, found ? found->output_count : 0, capacity, names);
+    return argument_names_into(view, "VELTGraphGetInputNames", function, found ? found->output_count : 0, capacity,
+                               names);
   });
 }
 
@@ -124,20 +130,22 @@ uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
 
 int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents) {
   return with_graph(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphInternal& view) {
-    return for_each_argument(view, function, 0, capacity, [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
-      intents[i] = intent_of(tensor.id.storage());
-    });
+    return for_each_argument(view, function, 0, capacity,
+                             [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
+                               intents[i] = intent_of(tensor.id.storage());
+                             });
   });
 }
 
-int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity, const uint16_t** factors,
-                                          uint64_t* ranks) {
+int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity,
+                                          const uint16_t** factors, uint64_t* ranks) {
   constexpr char name[] = "VELTGraphGetArgumentInterleaveFactors";
   return with_graph(graph, {name, name}, -1, [&](const GraphInternal& view) {
-    return for_each_argument(view, function, 0, capacity, [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
-      factors[i] = get_tensor_interleave_factors(view, tensor);
-      if (factors[i]) ranks[i] = tensor.rank;
-    });
+    return for_each_argument(view, function, 0, capacity,
+                             [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
+                               factors[i] = get_tensor_interleave_factors(view, tensor);
+                               if (factors[i]) ranks[i] = tensor.rank;
+                             });
   });
 }
 
@@ -149,9 +157,11 @@ int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, c
       if (result < 0 && argument && std::string_view(name) == argument) result = static_cast<int64_t>(i);
     };
     if (for_each_argument(view, function, 0, no_count, compare) != 0)
-      return refuse<int64_t>(text<256>("VELT GraphGetArgPosition: Function '%s' not found", function ? function : "").c_str());
+      return refuse<int64_t>(
+          text<256>("VELT GraphGetArgPosition: Function '%s' not found", function ? function : "").c_str());
     if (result >= 0) return result;
-    return refuse<int64_t>(text<256>("VELT GraphGetArgPosition: Argument '%s' not found", argument ? argument : "").c_str());
+    return refuse<int64_t>(
+        text<256>("VELT GraphGetArgPosition: Argument '%s' not found", argument ? argument : "").c_str());
   });
 }
 
@@ -159,37 +169,44 @@ int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, co
                                     VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphGetTensorDescriptor";
   return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
-    return fill_argument_descriptor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared, name, *descriptor);
+    return fill_argument_descriptor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared,
+                                    name, *descriptor);
   });
 }
 
-int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve, VELTTensor* tensor) {
+int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,
+                       VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphGetTensor";
   return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
-    return fill_argument_tensor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared, name, *tensor);
+    return fill_argument_tensor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared, name,
+                                *tensor);
   });
 }
 
 int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphTensorFillStrides";
-  return with_graph(graph, {name}, -1,
-                    [&](const GraphInternal& view) { return fill_argument_strides(view, function, argument, name, *tensor); });
-}
-
-int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function, const char* argument, bool resolve,
-                                           VELTNDArrayDescriptor* descriptor) {
-  constexpr char name[] = "VELTGraphContextGetTensorDescriptor";
-  return with_context(context, name, [&](GraphInternal& held) {
-    return fill_argument_descriptor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name, *descriptor);
+  return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
+    return fill_argument_strides(view, function, argument, name, *tensor);
   });
 }
 
-int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function, const char* argument, bool resolve, VELTTensor* tensor) {
+int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function, const char* argument,
+                                           bool resolve, VELTNDArrayDescriptor* descriptor) {
+  constexpr char name[] = "VELTGraphContextGetTensorDescriptor";
+  return with_context(context, name, [&](GraphInternal& held) {
+    return fill_argument_descriptor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name,
+                                    *descriptor);
+  });
+}
+
+int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function, const char* argument, bool resolve,
+                              VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphContextGetTensor";
   const auto fill = [&](GraphInternal& held) {
     // Sizes that follow from others may still have to be deduced.
     if (resolve) get_function_workspace_size(held, function);
-    return fill_argument_tensor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name, *tensor);
+    return fill_argument_tensor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name,
+                                *tensor);
   };
   return with_context(context, name, fill, Reach::linked_contexts);
 }
@@ -199,8 +216,9 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
   return with_graph(graph, gate, int64_t{-1}, [&](GraphInternal& view) -> int64_t {
     const IR::SerializedFunction* found = find_function(view, function);
     if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(view, function);
-    log_graph_message(view, 8, "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
-                               "instead of VELTGraphGetWorkspaceSize().");
+    log_graph_message(view, 8,
+                      "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
+                      "instead of VELTGraphGetWorkspaceSize().");
     return -1;
   });
 }
@@ -210,7 +228,8 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
 velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
   constexpr char name[] = "VELTGraphGetUserData";
   const std::string_view wanted = key ? key : "__default";
-  if (graph_version(graph, name) == 0) return refuse(text<256>("VELT %s passed invalid graph", name).c_str(), velt_data_t{});
+  if (graph_version(graph, name) == 0)
+    return refuse(text<256>("VELT %s passed invalid graph", name).c_str(), velt_data_t{});
   // Graphs of any version answer: only the header and this section are read, so only they are checked.
   const IR::SerializedHeader header = header_of(graph);
   if (header.user_data_offset > graph.size) return {};
@@ -248,8 +267,9 @@ uint64_t VELTGraphGetPerformanceDataSize(velt_graph_t graph) {
 }
 
 const char* VELTGraphGetOperationTypeName(velt_graph_t graph, const void*, uint64_t operation) {
-  return with_operation(graph, "VELTGraphGetOperationTypeName", operation,
-                        [&](const GraphInternal& view) { return get_kernel_name(view.operations[operation].kernel_id); });
+  return with_operation(graph, "VELTGraphGetOperationTypeName", operation, [&](const GraphInternal& view) {
+    return get_kernel_name(view.operations[operation].kernel_id);
+  });
 }
 
 const char* VELTGraphGetDebugString(velt_graph_t graph, const void*, uint64_t operation) {
@@ -273,7 +293,8 @@ void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
   if (!passes_gate(graph, {"VELTGraphAnalyzeIRSize"})) return;
   // A context knows the default sizes of a graph that leaves some open.
-  const velt_graph_context_t context = VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
+  const velt_graph_context_t context =
+      VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
   if (!context.data) return;
   analyze_ir_size(*static_cast<const GraphInternal*>(context.data), out);
   VELTGraphContextDestroy_v2(context);

@@ -34,8 +34,8 @@ void add_validation_error(VELTValue* result, const std::string& text) {
   add(result, -1, entry);
 }
 
-int validate_function_for_target(VELTTargetSystem target, int64_t version, const QEF::IRProgram& source, const std::string& name,
-                                 VELTValue* result) {
+int validate_function_for_target(VELTTargetSystem target, int64_t version, const QEF::IRProgram& source,
+                                 const std::string& name, VELTValue* result) {
   GraphOptionsInternal options;
   options.target = target;
   graph_compiler::Program program(&options);
@@ -58,10 +58,12 @@ int validate_function_for_target(VELTTargetSystem target, int64_t version, const
 
 void validate(int64_t version, const VELTValue* request, VELTValue* result) {
   // The texts are known to callers as they are.
-  constexpr struct { const char* key; const char* missing; } keys[] = {
+  constexpr struct { const char* key; const char* missing;
+  } keys[] = {
       {"QEF", "VELTGraphY3Validate: `QEF` key does notexist in input validation parameter dictionary."},
       {"function", "VELTGraphY3Validate: `function` key does not exist in input validation parameter dictionary."},
-      {"architecture", "VELTGraphY3Validate: `architecture` key does not exist in input validationparameter dictionary."},
+      {"architecture",
+       "VELTGraphY3Validate: `architecture` key does not exist in input validationparameter dictionary."},
       {"parameters", "VELTGraphY3Validate: `parameters`key does not exist in input validationparameter dictionary."},
   };
   for (const auto& [key, missing] : keys)
@@ -78,7 +80,8 @@ void validate(int64_t version, const VELTValue* request, VELTValue* result) {
   if (!program) return add_validation_error(result, "[VELT] The QEF program cannot be obtained.");
 
   if (validate_function_for_target(VELTConvertTargetSoC(architecture), version, *program, function, result) != 0)
-    add_validation_error(result, "VELTGraphY3Validate: Failure to validate program from the validation dictionary provided.");
+    add_validation_error(result,
+                         "VELTGraphY3Validate: Failure to validate program from the validation dictionary provided.");
 }
 
 }  // namespace

@@ -40,12 +40,13 @@ void* refuse_argument(const GraphInternal& context, const text<256>& message) {
   return nullptr;
 }
 
-void* raw_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const velt_graph_argument_t& argument) {
+void* raw_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                   const velt_graph_argument_t& argument) {
   const auto required = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
   if (argument.data_ptr_size >= required) return argument.data_ptr;
-  return refuse_argument(context, text<256>("User-provided pointer for tensor 0x%llx has size %zu but VELT requires size >= %llu\n",
-                                            (unsigned long long)tensor.id.word, argument.data_ptr_size,
-                                            (unsigned long long)required));
+  return refuse_argument(
+      context, text<256>("User-provided pointer for tensor 0x%llx has size %zu but VELT requires size >= %llu\n",
+                         (unsigned long long)tensor.id.word, argument.data_ptr_size, (unsigned long long)required));
 }
 
 void* descriptor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
@@ -66,18 +67,20 @@ void* descriptor_argument(const GraphInternal& context, const IR::SerializedTens
                                             (unsigned long long)tensor.rank));
 }
 
-void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const VELTTensor& given, bool validate) {
+void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const VELTTensor& given,
+                      bool validate) {
   const TensorShape shape = get_tensor_shape(context, tensor);
   const auto required = static_cast<uint64_t>(shape_byte_size(shape));
   if (validate && !(given.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return given.size[i]; })))
-    return refuse_argument(context, text<256>("User-provided descriptor for tensor 0x%llx not compatible either in size "
-                                              "(size %zu vs. %llu expected) or in rank (rank %hhu vs. %llu expected).\n",
-                                              (unsigned long long)tensor.id.word, given.data_size_in_bytes,
-                                              (unsigned long long)required, given.rank, (unsigned long long)tensor.rank));
+    return refuse_argument(
+        context, text<256>("User-provided descriptor for tensor 0x%llx not compatible either in size "
+                           "(size %zu vs. %llu expected) or in rank (rank %hhu vs. %llu expected).\n",
+                           (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required,
+                           given.rank, (unsigned long long)tensor.rank));
   if (given.data_size_in_bytes >= required) return given.data;
-  return refuse_argument(context, text<256>("User-provided tensor for argument 0x%llx has data size %zu but VELT requires size >= %llu\n",
-                                            (unsigned long long)tensor.id.word, given.data_size_in_bytes,
-                                            (unsigned long long)required));
+  return refuse_argument(
+      context, text<256>("User-provided tensor for argument 0x%llx has data size %zu but VELT requires size >= %llu\n",
+                         (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required));
 }
 
 void* argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
@@ -89,7 +92,8 @@ void* argument_data(const GraphInternal& context, const IR::SerializedTensor& te
   const bool validate = settings.internal_validation & 1;
   switch (settings.argument_type) {
     case VELTGraphArgumentTypeNDArray:
-      return descriptor_argument(context, tensor, *static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr), validate);
+      return descriptor_argument(context, tensor, *static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr),
+                                 validate);
     case VELTGraphArgumentTypeTensor:
       return tensor_argument(context, tensor, *static_cast<const VELTTensor*>(argument.data_ptr), validate);
     default: return raw_argument(context, tensor, argument);
@@ -107,7 +111,8 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
 
 // --- Records ----------------------------------------------------------------------------------------
 
-IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context, const IR::SerializedFunction& function) {
+IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context,
+                                                   const IR::SerializedFunction& function) {
   const uint64_t next = uint64_t{function.position} + 1;
   const uint64_t end = next < context.functions.size()
                            ? context.subgraphs[context.functions[next].top_subgraph].first_operation
@@ -119,12 +124,14 @@ bool any_function_has_dynamic_sizes(const GraphInternal& context) {
   return std::ranges::any_of(context.functions, [](const auto& function) { return function.has_dynamic_sizes(); });
 }
 
-std::span<const uint32_t> get_function_attributes(const GraphInternal& context, const IR::SerializedFunction& function) {
+std::span<const uint32_t> get_function_attributes(const GraphInternal& context,
+                                                  const IR::SerializedFunction& function) {
   return context.function_attributes.subspan(function.attribute_offset / 4, function.attribute_count);
 }
 
 bool function_is_streaming(const GraphInternal& context, const IR::SerializedFunction& function) {
-  return std::ranges::count(get_function_attributes(context, function), uint32_t(IR::FunctionAttribute::streaming)) != 0;
+  return std::ranges::count(get_function_attributes(context, function), uint32_t(IR::FunctionAttribute::streaming)) !=
+         0;
 }
 
 uint32_t get_tensor_subgraph(const GraphInternal& context, const IR::SerializedTensor& tensor) {
@@ -162,12 +169,16 @@ int64_t shape_byte_size(const TensorShape& shape) {
   if (is_empty) return 0;
   const auto bits = static_cast<int64_t>(storage_bits(shape.data_type));
   if (!shape.strides && !shape.stripe_width)
-    return overflows || __builtin_mul_overflow(count, bits, &count) || __builtin_add_overflow(count, 7, &count) ? -1 : count / 8;
+    return overflows || __builtin_mul_overflow(count, bits, &count) || __builtin_add_overflow(count, 7, &count)
+               ? -1
+               : count / 8;
 
   // Sums and products that do not fit end in `none`, and `none` stays.
   std::optional<int64_t> elements = 1;
   const auto times = [](std::optional<int64_t> a, int64_t b) { return a ? checked_mul(*a, b) : a; };
-  const auto plus = [](std::optional<int64_t> a, std::optional<int64_t> b) { return a && b ? checked_add(*a, *b) : std::nullopt; };
+  const auto plus = [](std::optional<int64_t> a, std::optional<int64_t> b) {
+    return a && b ? checked_add(*a, *b) : std::nullopt;
+  };
 
   if (shape.stripe_width) {
     const uint32_t rank = shape.rank;
@@ -203,7 +214,8 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
   if (!current.strides) return;
   const bool rounds = tensor.layout == IR::Layout::strided_dynamic || tensor.layout == IR::Layout::interleaved_dynamic;
   // Rows start at multiples of the alignment in the link word, which inputs leave open.
-  const uint64_t row_bytes = tensor.link ? tensor.link : 64, bytes = std::max<uint64_t>(element_bytes(current.data_type), 1);
+  const uint64_t row_bytes = tensor.link ? tensor.link : 64,
+                 bytes = std::max<uint64_t>(element_bytes(current.data_type), 1);
   const uint64_t quantum = rounds ? std::max<uint64_t>(row_bytes / bytes, 1) : 1;
 
   int64_t* strides = const_cast<int64_t*>(current.strides);      // in the context's own copy
@@ -215,7 +227,8 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
       stride.reset();
       continue;
     }
-    const auto size = static_cast<uint64_t>(current.sizes[i]), factor = uint64_t{current.factors ? current.factors[i] : uint16_t{1}};
+    const auto size = static_cast<uint64_t>(current.sizes[i]),
+               factor = uint64_t{current.factors ? current.factors[i] : uint16_t{1}};
     stride = checked_mul(static_cast<uint64_t>(strides[i]), (size + factor - 1) / factor);
     if (stride && rounds) stride = checked_add(*stride, quantum - 1);
     if (stride && rounds) *stride = *stride / quantum * quantum;

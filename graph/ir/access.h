@@ -17,7 +17,8 @@ inline const IR::SerializedTensor& get_tensor(const GraphInternal& context, IR::
 }
 
 // The operands of an operation: outputs 0 to n - 1, then inputs.
-inline std::span<const IR::TensorId> get_op_operands(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+inline std::span<const IR::TensorId> get_op_operands(const GraphInternal& context,
+                                                     const IR::SerializedOperationV3& op) {
   const auto* first = reinterpret_cast<const IR::TensorId*>(context.operand_lists.data() + op.operand_offset);
   return {first, size_t{op.output_count} + op.input_count};
 }
@@ -37,7 +38,8 @@ inline uint64_t get_op_index(const GraphInternal& context, const IR::SerializedO
 }
 
 // All operations of a function, those of its nested subgraphs included.
-IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context, const IR::SerializedFunction& function);
+IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context,
+                                                   const IR::SerializedFunction& function);
 bool any_function_has_dynamic_sizes(const GraphInternal& context);
 
 std::span<const uint32_t> get_function_attributes(const GraphInternal& context, const IR::SerializedFunction& function);

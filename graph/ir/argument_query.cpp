@@ -12,7 +12,8 @@ namespace {
 
 using Sizes = std::array<int64_t, max_rank>;
 
-const IR::SerializedTensor* find_argument(const GraphInternal& graph, const char* function, const char* argument, const char* entry_point) {
+const IR::SerializedTensor* find_argument(const GraphInternal& graph, const char* function, const char* argument,
+                                          const char* entry_point) {
   const uint64_t index = get_tensor_id_from_name(graph, argument, function);
   if (index != IR::none) return &graph.tensors[index];
   return refuse_with_errno(text<256>("%s: tensor name not found in graph.", entry_point).c_str(),
@@ -21,7 +22,8 @@ const IR::SerializedTensor* find_argument(const GraphInternal& graph, const char
 
 // An unknown size is -1.
 Sizes resolve_sizes(const GraphInternal& graph, const IR::SerializedTensor& tensor, Resolve resolve) {
-  const int64_t* known = resolve == Resolve::declared ? get_tensor_declared_sizes(graph, tensor) : get_tensor_sizes(graph, tensor);
+  const int64_t* known =
+      resolve == Resolve::declared ? get_tensor_declared_sizes(graph, tensor) : get_tensor_sizes(graph, tensor);
   Sizes sizes{};
   std::transform(known, known + tensor.rank, sizes.begin(), [](int64_t size) { return std::max<int64_t>(size, -1); });
   if (resolve != Resolve::with_defaults) return sizes;
@@ -91,8 +93,8 @@ int fill_argument_tensor(const GraphInternal& graph, const char* function, const
   return 0;
 }
 
-int fill_argument_strides(const GraphInternal& graph, const char* function, const char* argument, const char* entry_point,
-                          VELTTensor& tensor) {
+int fill_argument_strides(const GraphInternal& graph, const char* function, const char* argument,
+                          const char* entry_point, VELTTensor& tensor) {
   const IR::SerializedTensor* record = find_argument(graph, function, argument, entry_point);
   if (!record) return -1;
   const TensorShape shape = get_tensor_declared_shape(graph, *record);
@@ -106,7 +108,8 @@ int fill_argument_strides(const GraphInternal& graph, const char* function, cons
     if (i == 0) break;                                 // the slowest size may be unknown
     if (tensor.size[i] < 0)
       return refuse(text<256>("%s: Tensor does not have fully specified shape\n", entry_point).c_str());
-    const auto stride = next_stride(tensor.stride[i], tensor.size[i], shape.factors ? shape.factors[i] : uint16_t{1}, alignment);
+    const auto stride =
+        next_stride(tensor.stride[i], tensor.size[i], shape.factors ? shape.factors[i] : uint16_t{1}, alignment);
     if (!stride) return refuse(text<256>("%s: Tensor is too large\n", entry_point).c_str());
     next = *stride;
   }

@@ -19,7 +19,7 @@ int fill_argument_tensor(const GraphInternal& graph, const char* function, const
                          const char* entry_point, VELTTensor& result);
 
 // Gives a tensor, whose sizes the caller has set, the strides that the graph needs.
-int fill_argument_strides(const GraphInternal& graph, const char* function, const char* argument, const char* entry_point,
-                          VELTTensor& tensor);
+int fill_argument_strides(const GraphInternal& graph, const char* function, const char* argument,
+                          const char* entry_point, VELTTensor& tensor);
 
 }  // namespace velt

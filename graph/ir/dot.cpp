@@ -26,9 +26,11 @@ class Drawing {
  public:
   Drawing(const GraphInternal& graph, std::FILE* out) : graph_(graph), out_(out) {
     for (const auto& function : graph.functions)
-      for (const NameEntry& argument : argument_names(graph, function)) arguments_.emplace(argument.number, escaped(argument.name));
+      for (const NameEntry& argument : argument_names(graph, function))
+        arguments_.emplace(argument.number, escaped(argument.name));
     for (uint64_t op = 0; op < graph.operations.size(); ++op)
-      for (const IR::TensorId operand : get_op_operands(graph, graph.operations[op]).first(graph.operations[op].output_count)) {
+      for (const IR::TensorId operand :
+           get_op_operands(graph, graph.operations[op]).first(graph.operations[op].output_count)) {
         const IR::TensorId root = follow_views(operand);
         producers_[root.word].push_back(op);
         if (root.storage() == Storage::view) versions_[get_tensor(graph, root).link] = root;
@@ -119,7 +121,8 @@ class Drawing {
     for (const auto& [base, version] : versions_) {
       const std::string node = "inout" + std::to_string(number++);
       const std::byte* block = graph_.shape_area.data() + get_tensor(graph_, version).shape_offset;
-      put(node + " [label = \"" + argument_name({base}) + ".v" + std::to_string(*reinterpret_cast<const uint64_t*>(block)) + "\"];\n");
+      put(node + " [label = \"" + argument_name({base}) + ".v" +
+          std::to_string(*reinterpret_cast<const uint64_t*>(block)) + "\"];\n");
       put_edges_from_producers(version, node);
     }
   }

@@ -14,7 +14,8 @@ using IR::Layout;
 using IR::Storage;
 using llu = unsigned long long;
 
-constexpr std::array function_attribute_names{"arm64", "vxa1", "vxa2", "vxa3", "task_runner_p_clusters", "task_runner_p_cores", "streaming"};
+constexpr std::array function_attribute_names{
+    "arm64", "vxa1", "vxa2", "vxa3", "task_runner_p_clusters", "task_runner_p_cores", "streaming"};
 
 class Dump {
  public:
@@ -161,7 +162,8 @@ class Dump {
       print(" stripe_width=%u stripe_align=%u", shape.stripe_width, shape.stripe_alignment);
       if (tensor.layout == Layout::striped_interleaved) print(" interleave=%u", shape.interleave);
     } else {
-      if (const auto advance = get_streaming_advance(graph_, tensor)) print(" streaming_advance_by=%llu", (llu)*advance);
+      if (const auto advance = get_streaming_advance(graph_, tensor))
+        print(" streaming_advance_by=%llu", (llu)*advance);
       if (tensor.sd_available) print(" sd_available");
     }
     print("\n");
@@ -172,8 +174,8 @@ class Dump {
     const auto* start = reinterpret_cast<const char*>(graph_.user_data.data());
     const auto* records = reinterpret_cast<const IR::SerializedUserData*>(start);
     for (const auto& record : std::span(records, header_.user_data_count))
-      print("-------> key='%.*s':\n        '%.*s'\n", int(record.key_size), start + record.key_offset, int(record.value_size),
-            start + record.value_offset);
+      print("-------> key='%.*s':\n        '%.*s'\n", int(record.key_size), start + record.key_offset,
+            int(record.value_size), start + record.value_offset);
   }
 
   const GraphInternal& graph_;

@@ -87,7 +87,16 @@ enum OperandUse : uint8_t {
   in_use_by_size = 7     // `in_use_during` when the operand is as large as the first one, else throughout
 };
 
-enum class Storage : uint8_t { no_data, user_output, user_input, constant, workspace, view, user_in_out, shape_workspace };
+enum class Storage : uint8_t {
+  no_data,
+  user_output,
+  user_input,
+  constant,
+  workspace,
+  view,
+  user_in_out,
+  shape_workspace
+};
 
 // Names a tensor everywhere: storage kind in the upper 4 bits, record index below.
 struct TensorId {

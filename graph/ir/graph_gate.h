@@ -19,12 +19,16 @@ inline bool passes_gate(velt_graph_t graph, const graph_gate& gate) {
   if (version == IR::version) return true;
   text<256> message(gate.subject ? "%s" : "VELT %s", gate.subject ? gate.subject : gate.name);
   if (version == 0) message.append(" passed invalid graph");
-  else message.append(gate.decimal ? " passed graph with unsupported ir_version %u" : " passed graph with unsupported ir_version %x", version);
+  else
+    message.append(
+        gate.decimal ? " passed graph with unsupported ir_version %u" : " passed graph with unsupported ir_version %x",
+        version);
   return refuse(message.c_str(), false);
 }
 
 // Answers work(view), or `failure` after messages. In a graph that turns out to be damaged nothing is found.
-template <class Result, class Work> Result with_graph(velt_graph_t graph, const graph_gate& gate, Result failure, Work&& work) {
+template <class Result, class Work>
+Result with_graph(velt_graph_t graph, const graph_gate& gate, Result failure, Work&& work) {
   if (!passes_gate(graph, gate)) return failure;
   GraphInternal view;
   init_graph_view(view, graph.data, graph.size);

@@ -16,7 +16,9 @@ template <class T> std::span<T> section(const std::byte* graph, uint64_t begin, 
   return {reinterpret_cast<T*>(const_cast<std::byte*>(graph + begin)), (end - begin) / sizeof(T)};
 }
 
-bool is_aligned(const void* pointer, uintptr_t alignment) { return reinterpret_cast<uintptr_t>(pointer) % alignment == 0; }
+bool is_aligned(const void* pointer, uintptr_t alignment) {
+  return reinterpret_cast<uintptr_t>(pointer) % alignment == 0;
+}
 
 // Every section starts 8-aligned, where the one before it ends or later, and inside the image.
 bool sections_in_order(const IR::SerializedHeader& header) {
@@ -70,8 +72,10 @@ bool open_sections(GraphInternal& view, const std::byte* graph) {
   view.shape_workspace_size = header.shape_workspace_size;
 
   view.subgraphs = section<const IR::SerializedSubgraph>(graph, header.subgraph_offset, header.function_offset);
-  view.functions = section<const IR::SerializedFunction>(graph, header.function_offset, header.function_attribute_offset);
-  view.function_attributes = section<const uint32_t>(graph, header.function_attribute_offset, header.function_name_offset);
+  view.functions =
+      section<const IR::SerializedFunction>(graph, header.function_offset, header.function_attribute_offset);
+  view.function_attributes =
+      section<const uint32_t>(graph, header.function_attribute_offset, header.function_name_offset);
   view.function_names = section<const std::byte>(graph, header.function_name_offset, header.argument_name_offset);
   view.argument_names = section<const std::byte>(graph, header.argument_name_offset, header.operation_offset);
   view.operations = section<const IR::SerializedOperationV3>(graph, header.operation_offset, header.operand_offset);
@@ -83,9 +87,10 @@ bool open_sections(GraphInternal& view, const std::byte* graph) {
   const bool has_data = header.data_section_offset != IR::none;
   view.operation_params = section<const std::byte>(graph, header.operation_param_section_offset,
                                                    has_data ? header.data_section_offset : header.user_data_offset);
-  if (has_data) view.data_section = section<const std::byte>(graph, header.data_section_offset, header.user_data_offset);
-  view.user_data = section<const std::byte>(graph, header.user_data_offset,
-                                            header.debug_info_offset ? header.debug_info_offset : header.total_file_size);
+  if (has_data)
+    view.data_section = section<const std::byte>(graph, header.data_section_offset, header.user_data_offset);
+  view.user_data = section<const std::byte>(
+      graph, header.user_data_offset, header.debug_info_offset ? header.debug_info_offset : header.total_file_size);
   if (!records_fit(view) || !open_debug_info(view, graph, header)) return false;
 
   // Padding may leave room for a record more than there are.
@@ -150,7 +155,8 @@ void init_graph_view(GraphInternal& view, const void* graph, size_t size, bool u
   init_graph_sections(view, graph, size, unsealed);
   if (view.status != ViewStatus::valid) return;
   if (const auto fault = verify_image(view, unsealed)) {
-    const text<256> message("VELT Graph: Invalid representation: %s %llu", fault->record, (unsigned long long)fault->index);
+    const text<256> message("VELT Graph: Invalid representation: %s %llu", fault->record,
+                            (unsigned long long)fault->index);
     return reject(view, ViewStatus::invalid, message.c_str());
   }
   read_function_attributes(view);
@@ -164,7 +170,8 @@ void log_graph_message(const GraphInternal& context, uint32_t level, const char*
     if (!(level & mask) || !callback) return;
     if (!operation) return callback(level, message, nullptr, user_data);
     const uint64_t index = get_op_index(context, *operation);
-    if (!context.debug_operations.empty()) return callback(level, message, get_op_description(context, index), user_data);
+    if (!context.debug_operations.empty())
+      return callback(level, message, get_op_description(context, index), user_data);
     callback(level, message, text<32>("<operation %llu>", (unsigned long long)index).c_str(), user_data);
   };
   if (const auto* settings = std::get_if<ContextSettings>(&context.settings))
@@ -175,7 +182,8 @@ void log_graph_message(const GraphInternal& context, uint32_t level, const char*
 
 bool is_message_level_enabled(const GraphInternal& context, uint32_t level) {
   const auto* settings = std::get_if<ContextSettings>(&context.settings);
-  return level & (settings ? settings->message_mask : std::get<const GraphOptionsInternal*>(context.settings)->message_mask);
+  return level &
+         (settings ? settings->message_mask : std::get<const GraphOptionsInternal*>(context.settings)->message_mask);
 }
 
 void default_context_message_callback(uint32_t level, const char* message, const char* operation, void*) {

@@ -22,7 +22,8 @@ constexpr uint64_t unit = data_alignment;              // files are sized in mul
 
 class MemoryImage : public output_image {
  public:
-  explicit MemoryImage(uint64_t size) : data_(static_cast<std::byte*>(std::aligned_alloc(unit, align_up(size, unit)))), size_(size) {
+  explicit MemoryImage(uint64_t size)
+      : data_(static_cast<std::byte*>(std::aligned_alloc(unit, align_up(size, unit)))), size_(size) {
     if (data_) std::memset(data_, 0, size);
   }
   ~MemoryImage() override { std::free(data_); }
@@ -93,8 +94,9 @@ class FileImage : public output_image {
         default: return {"failed to write out file", " "};
       }
     }();
-    options_.report(error, ("VELT Graph Compile: " + std::string(what) + " with error: " + std::strerror(outcome->error) +
-                            between + target_).c_str());
+    options_.report(error, ("VELT Graph Compile: " + std::string(what) +
+                            " with error: " + std::strerror(outcome->error) + between + target_)
+                               .c_str());
     return false;
   }
 
@@ -115,12 +117,14 @@ std::unique_ptr<output_image> make_file(const GraphOptionsInternal& options, con
 
 std::unique_ptr<output_image> make_graph_output(const GraphOptionsInternal& options, uint64_t size) {
   if (options.has_output_file() && options.has_weights_file() &&
-      platform::is_same_file({options.output_path, options.output_descriptor}, {options.weights_path, options.weights_descriptor})) {
+      platform::is_same_file({options.output_path, options.output_descriptor},
+                             {options.weights_path, options.weights_descriptor})) {
     options.report(error, "VELT Graph Compile: the graph and its weights cannot be written to the same file");
     return nullptr;
   }
   if (options.has_output_file())
-    return make_file(options, options.output_path, options.output_descriptor, options.output_mode, align_up(size, unit));
+    return make_file(options, options.output_path, options.output_descriptor, options.output_mode,
+                     align_up(size, unit));
   auto image = std::make_unique<MemoryImage>(size);
   if (image->data()) return image;
   options.report(error, "VELT Graph Compile: failed to allocate memory");
@@ -132,7 +136,9 @@ std::unique_ptr<output_image> make_weights_output(const GraphOptionsInternal& op
     return make_file(options, options.weights_path, options.weights_descriptor, options.weights_mode, size);
   auto image = std::make_unique<MappedImage>(size);
   if (image->data()) return image;
-  options.report(error, ("VELT Graph Compile: mmap of separate weights failed with error: " + std::string(std::strerror(errno))).c_str());
+  options.report(
+      error,
+      ("VELT Graph Compile: mmap of separate weights failed with error: " + std::string(std::strerror(errno))).c_str());
   return nullptr;
 }
 
@@ -150,7 +156,8 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
   if (builder.separate_weights) outputs.weights = make_weights_output(options, size->weights);
   if (builder.separate_weights && !outputs.weights) return {};
 
-  const auto used = gen::write_graph(builder, debug_info, outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
+  const auto used =
+      gen::write_graph(builder, debug_info, outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
   if (!used) return fail("the data of a constant could not be produced");
   if (!outputs.graph->trim(used->graph) || (outputs.weights && !outputs.weights->trim(used->weights))) return {};
   return outputs;

@@ -12,7 +12,9 @@
 namespace velt {
 
 void print_byte_size(std::FILE* out, uint64_t bytes) {
-  const auto print = [&](float unit, const char* name) { std::fprintf(out, "%.2f %s", double(float(bytes) / unit), name); };
+  const auto print = [&](float unit, const char* name) {
+    std::fprintf(out, "%.2f %s", double(float(bytes) / unit), name);
+  };
   if (bytes <= 1023) std::fprintf(out, "%llu B", (unsigned long long)bytes);
   else if (bytes <= 0xfffff) print(1024, "KB");
   else if (bytes <= 0x3fffffff) print(1048576, "MB");
@@ -84,7 +86,8 @@ class SizeAnalysis {
   std::string type_text(const IR::SerializedTensor& tensor) const {
     const TensorShape shape = get_tensor_shape(graph_, tensor);
     std::string text = "tensor<" + std::string(element_name(shape.data_type)) + ", [";
-    for (uint32_t i = 0; i < shape.rank; ++i) text += (i ? ", " : "") + std::to_string(static_cast<uint64_t>(shape.sizes[i]));
+    for (uint32_t i = 0; i < shape.rank; ++i)
+      text += (i ? ", " : "") + std::to_string(static_cast<uint64_t>(shape.sizes[i]));
     return text + "] ";
   }
 
@@ -94,7 +97,8 @@ class SizeAnalysis {
     put_size("    Scratch Memory : ", function.scratch_size, "\n");
     put_size("    Persistent Memory : ", function.persistent_size, "\n");
     write_arguments("    Output Memory : ", function, 0, function.output_count);
-    write_arguments("    Input Memory : ", function, function.output_count, function.output_count + function.input_count);
+    write_arguments("    Input Memory : ", function, function.output_count,
+                    function.output_count + function.input_count);
   }
 
   void write_arguments(const char* label, const IR::SerializedFunction& function, uint64_t begin, uint64_t end) const {
@@ -119,16 +123,19 @@ class SizeAnalysis {
     std::vector<span> spans;
     // Weights that are kept apart end where the last constant does.
     uint64_t end = std::max(data_section_size(), graph_.weights_size_needed);
-    for (auto each = by_offset.rbegin(); each != by_offset.rend(); end = each->first, ++each) spans.push_back({each->second, end - each->first});
+    for (auto each = by_offset.rbegin(); each != by_offset.rend(); end = each->first, ++each)
+      spans.push_back({each->second, end - each->first});
     std::ranges::stable_sort(spans, std::ranges::greater{}, &span::size);
 
     uint64_t data = 0, padding = 0;
     for (const auto& [tensor, size] : spans) {
-      const uint64_t bytes = tensor_bytes(*tensor), unused = size > bytes ? size - bytes : 0;   // broadcast data is smaller
+      const uint64_t bytes = tensor_bytes(*tensor),
+                     unused = size > bytes ? size - bytes : 0;  // broadcast data is smaller
       print_byte_size(out_, size);
       std::fprintf(out_, " 0x%llx", (unsigned long long)tensor->id.word);
       if (!graph_.debug_tensor_names.empty())
-        if (const char* name = get_tensor_debug_name(graph_, tensor->id.index()); *name) std::fprintf(out_, " %s\n", name);
+        if (const char* name = get_tensor_debug_name(graph_, tensor->id.index()); *name)
+          std::fprintf(out_, " %s\n", name);
       put_size("        " + type_text(*tensor) + "data_size = ", bytes);
       put_size(" padding = ", unused, "\n");
       data += bytes;

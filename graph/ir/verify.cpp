@@ -17,7 +17,9 @@ using IR::Storage;
 constexpr uint64_t persistent_alignment = 256;      // of each function's part
 
 // [offset, offset + size) lies inside [0, limit).
-constexpr bool inside(uint64_t offset, uint64_t size, uint64_t limit) { return offset <= limit && size <= limit - offset; }
+constexpr bool inside(uint64_t offset, uint64_t size, uint64_t limit) {
+  return offset <= limit && size <= limit - offset;
+}
 constexpr bool is_alignment(uint64_t value) { return value == 0 || std::has_single_bit(value); }
 
 bool is_argument(Storage kind) {
@@ -86,7 +88,9 @@ class Verifier {
   bool memory_sizes_add_up() const {
     constexpr uint64_t most = INT64_MAX / 2;
     uint64_t total = 0;
-    const auto add = [&](uint64_t bytes) { total = total >= most || bytes >= most ? most : std::min(most, total + align_up(bytes, persistent_alignment)); };
+    const auto add = [&](uint64_t bytes) {
+      total = total >= most || bytes >= most ? most : std::min(most, total + align_up(bytes, persistent_alignment));
+    };
     add(graph_.shape_workspace_size);
     add(graph_.graph_size);                         // covers the copies of tensor records and shape area
     for (const auto& function : graph_.functions) {
@@ -158,7 +162,8 @@ class Verifier {
       if (kind != Storage::view || target < function.first_tensor || target >= index ||
           graph_.tensors[target].id != tensor.target())
         return false;
-      if (is_version && (graph_.tensors[target].layout == Layout::mutable_version || graph_.tensors[target].rank != tensor.rank))
+      if (is_version &&
+          (graph_.tensors[target].layout == Layout::mutable_version || graph_.tensors[target].rank != tensor.rank))
         return false;
     } else if (!is_alignment(tensor.link)) {
       return false;
@@ -185,10 +190,11 @@ class Verifier {
       return false;
     if (tensor.layout == Layout::mutable_version) return true;
     const TensorShape shape = read_shape(graph_.shape_area, tensor);
-    if (block.stripe &&
-        (shape.rank < 2 || shape.stripe_width == 0 || !is_alignment(shape.stripe_alignment) || any_negative(shape.sizes, shape.rank)))
+    if (block.stripe && (shape.rank < 2 || shape.stripe_width == 0 || !is_alignment(shape.stripe_alignment) ||
+                         any_negative(shape.sizes, shape.rank)))
       return false;
-    if (shape.factors && std::any_of(shape.factors, shape.factors + shape.rank, [](uint16_t factor) { return factor == 0; }))
+    if (shape.factors &&
+        std::any_of(shape.factors, shape.factors + shape.rank, [](uint16_t factor) { return factor == 0; }))
       return false;
     const bool has_data = tensor.id.storage() != Storage::no_data;
     if (has_data && shape.data_type > 1 && !find_element(shape.data_type)) return false;
@@ -229,7 +235,8 @@ class Verifier {
     const uint64_t index = hint.tensor.index();
     if (index >= graph_.tensors.size() || graph_.tensors[index].id != hint.tensor) return false;
     const uint64_t values = hint.kind == IR::ShapeHint::range ? 2 : 1;
-    return hint.values_offset % 8 == 0 && inside(hint.values_offset, 8 * values * graph_.tensors[index].rank, graph_.shape_area.size());
+    return hint.values_offset % 8 == 0 &&
+           inside(hint.values_offset, 8 * values * graph_.tensors[index].rank, graph_.shape_area.size());
   }
 
   bool check_user_data() const {
@@ -257,10 +264,12 @@ class Verifier {
     const uint64_t operands = uint64_t{op.output_count} + op.input_count;
     if (op.operand_offset % 8 != 0 || !inside(op.operand_offset, 8 * operands, graph_.operand_lists.size()) ||
         !inside(op.layout_offset, operands, graph_.layout_info.size()) ||
-        !inside(op.param_offset, op.param_size, graph_.operation_params.size()) || op.scratch_size > function.scratch_size)
+        !inside(op.param_offset, op.param_size, graph_.operation_params.size()) ||
+        op.scratch_size > function.scratch_size)
       return false;
     for (const IR::TensorId id : get_op_operands(graph_, op))
-      if (id.index() < function.first_tensor || id.index() >= function.tensor_end || graph_.tensors[id.index()].id != id)
+      if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
+          graph_.tensors[id.index()].id != id)
         return false;
     if (op.persistent_offset != IR::none && !inside_persistent_memory(op.persistent_offset, function)) return false;
 

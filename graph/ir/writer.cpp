@@ -32,7 +32,8 @@ bool is_packed(const Tensor& tensor) {
 std::vector<int64_t> interleaved_strides(const Tensor& tensor) {
   std::vector<int64_t> strides(tensor.sizes.size());
   std::optional<int64_t> stride = 1;
-  for (const uint16_t factor : tensor.interleave_factors) stride = stride ? checked_mul(*stride, int64_t{factor}) : stride;
+  for (const uint16_t factor : tensor.interleave_factors)
+    stride = stride ? checked_mul(*stride, int64_t{factor}) : stride;
   for (size_t i = tensor.sizes.size(); i-- > 0;) {
     strides[i] = stride.value_or(-1);
     const int64_t size = tensor.sizes[i], factor = tensor.interleave_factors[i];
@@ -114,7 +115,8 @@ class ConstantWriter {
   bool write(const Tensor& tensor) {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
     if (builder_.dedup_mode != 0)
-      if (const auto found = sources_.find(tensor.data.get()); found != sources_.end() && found->second % alignment == 0)
+      if (const auto found = sources_.find(tensor.data.get());
+          found != sources_.end() && found->second % alignment == 0)
         return share(tensor, found->second, "equivalence");
 
     const written data{*place(position_, alignment), *data_size_of(tensor)};
@@ -222,7 +224,9 @@ class Emitter {
     uint32_t function = 0;
     for (const Subgraph* subgraph : subgraphs_) {
       // Each function's subgraphs follow its top one.
-      while (function + 1 < builder_.functions.size() && builder_.functions[function + 1].top_subgraph <= subgraph->index) ++function;
+      while (function + 1 < builder_.functions.size() &&
+             builder_.functions[function + 1].top_subgraph <= subgraph->index)
+        ++function;
       SerializedSubgraph record{};
       record.first_operation = operation;
       record.last_operation = operation + subgraph->operations.size() - 1;
@@ -260,8 +264,10 @@ class Emitter {
 
       out.argument_names.align(8);
       record.argument_name_offset = out.argument_names.offset();
-      for (uint64_t i = 0; i < function.output_count; ++i, ++output) out.argument_names.put_name(output->tensor->id.word, output->name);
-      for (uint64_t i = 0; i < function.input_count; ++i, ++input) out.argument_names.put_name(input->tensor->id.word, input->name);
+      for (uint64_t i = 0; i < function.output_count; ++i, ++output)
+        out.argument_names.put_name(output->tensor->id.word, output->name);
+      for (uint64_t i = 0; i < function.input_count; ++i, ++input)
+        out.argument_names.put_name(input->tensor->id.word, input->name);
       out.functions.put(record);
     }
   }
@@ -354,7 +360,8 @@ class Emitter {
     const std::array maps{&builder_.option_user_data, &builder_.compiler_user_data};
     SerializedUserData record{};
     for (const auto* map : maps)
-      for (const auto& [key, value] : *map) record.key_offset += sizeof record, record.value_offset += sizeof record + key.size();
+      for (const auto& [key, value] : *map)
+        record.key_offset += sizeof record, record.value_offset += sizeof record + key.size();
     for (const auto* map : maps)
       for (const auto& [key, value] : *map) {
         record.key_size = key.size(), record.value_size = value.size();
@@ -412,7 +419,8 @@ SerializedHeader place_records(const Builder& builder, const Sections& sections)
 
 // Places what lies behind the constants, once their size is known.
 void place_rest(SerializedHeader& header, const Sections& sections, uint64_t data_size, bool debug_info) {
-  const uint64_t data_end = header.data_section_offset == none ? header.total_file_size : header.data_section_offset + data_size;
+  const uint64_t data_end =
+      header.data_section_offset == none ? header.total_file_size : header.data_section_offset + data_size;
   header.user_data_offset = align_up(data_end, uint64_t{8});
   header.total_file_size = header.user_data_offset + sections.user_data.offset();
   if (!debug_info) return;
@@ -451,7 +459,8 @@ void write_at(Sections& sections, const SerializedHeader& header, std::byte* gra
 Layout layout_of(const Tensor& tensor) {
   if (tensor.version) return Layout::mutable_version;
   if (tensor.stripe_width) return tensor.stripe_interleave ? Layout::striped_interleaved : Layout::striped;
-  if (!tensor.interleave_factors.empty()) return tensor.dynamic_layout ? Layout::interleaved_dynamic : Layout::interleaved;
+  if (!tensor.interleave_factors.empty())
+    return tensor.dynamic_layout ? Layout::interleaved_dynamic : Layout::interleaved;
   if (tensor.dynamic_layout) return Layout::strided_dynamic;
   return is_packed(tensor) ? Layout::plain : Layout::strided;
 }
@@ -464,11 +473,13 @@ std::optional<uint64_t> data_size_of(const Tensor& tensor) {
   } else {
     // The outermost dimension's whole extent, padding included; never less than what readers may touch.
     const auto largest = std::ranges::max_element(tensor.strides);
-    count = checked_mul(static_cast<uint64_t>(*largest), static_cast<uint64_t>(tensor.sizes[largest - tensor.strides.begin()]));
+    count = checked_mul(static_cast<uint64_t>(*largest),
+                        static_cast<uint64_t>(tensor.sizes[largest - tensor.strides.begin()]));
     std::optional<uint64_t> touched = 1;
     for (size_t i = 0; i < tensor.sizes.size() && touched; ++i) {
       if (tensor.sizes[i] == 0) return 0;
-      const auto extent = checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(tensor.strides[i]));
+      const auto extent =
+          checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(tensor.strides[i]));
       touched = extent ? checked_add(*touched, *extent) : extent;
     }
     count = count && touched ? std::optional(std::max(*count, *touched)) : std::nullopt;
@@ -499,7 +510,8 @@ std::optional<ImageSize> measure_graph(const Builder& builder, bool debug_info) 
 }
 
 std::optional<ImageSize> write_graph(Builder& builder, bool debug_info, std::byte* graph, std::byte* weights) {
-  for (uint64_t i = 0; i < builder.tensors.size(); ++i) builder.tensors[i]->id = TensorId::make(builder.tensors[i]->storage, i);
+  for (uint64_t i = 0; i < builder.tensors.size(); ++i)
+    builder.tensors[i]->id = TensorId::make(builder.tensors[i]->storage, i);
   Sections sections;
   Emitter(builder, nullptr).write(sections);
   SerializedHeader header = place_records(builder, sections);

@@ -31,11 +31,13 @@ enum { VELTTargetSystemLocal = 10 };
    The graph belongs to the caller. It lies in memory, released by free(), or, when the options name an output file
    or descriptor, in a read-only mapping of that file, released by munmap(). An output file is replaced as a whole: it
    holds the old graph until the new one is complete, also when the program is killed or the disk is full. */
-VELT_API velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function, velt_graph_compile_options_t options);
+VELT_API velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
+                                                  velt_graph_compile_options_t options);
 
 /* Makes the weights of an existing graph anew from its program, which must give exactly that graph again. The result
    is released by munmap(). With a weights file in the options, that file gets the weights and the result is {NULL, 0}. */
-VELT_API velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, velt_graph_compile_options_t options);
+VELT_API velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph,
+                                                velt_graph_compile_options_t options);
 
 /* --- Validation -------------------------------------------------------------------------------------------- */
 
@@ -59,16 +61,17 @@ VELT_API void VELTGraphCompileOptionsDestroy(velt_graph_compile_options_t option
 /* The output: a file that is made with the given permission bits (0600 unless given), or an open file that is written
    in place. NULL, or -1, returns to memory. This platform has no protection classes: the last argument is ignored. */
 VELT_API void VELTGraphCompileOptionsSetOutputPath(velt_graph_compile_options_t options, const char* path);
-VELT_API void VELTGraphCompileOptionsSetOutputPathWithPermissions(velt_graph_compile_options_t options, const char* path, int32_t mode);
-VELT_API void VELTGraphCompileOptionsSetOutputPathWithPermissionsAndProtectionClass(velt_graph_compile_options_t options,
-                                                                                    const char* path, int32_t mode,
-                                                                                    int32_t protection_class);
+VELT_API void VELTGraphCompileOptionsSetOutputPathWithPermissions(velt_graph_compile_options_t options,
+                                                                  const char* path, int32_t mode);
+VELT_API void VELTGraphCompileOptionsSetOutputPathWithPermissionsAndProtectionClass(
+    velt_graph_compile_options_t options, const char* path, int32_t mode, int32_t protection_class);
 VELT_API const char* VELTGraphCompileOptionsGetOutputPath(velt_graph_compile_options_t options);       /* or NULL */
 VELT_API void VELTGraphCompileOptionsSetOutputFD(velt_graph_compile_options_t options, int32_t descriptor);
 VELT_API int32_t VELTGraphCompileOptionsGetOutputFD(velt_graph_compile_options_t options);
 
 /* Weights in a file of their own, which VELTGraphContextSetWeights gives to a context. */
-VELT_API void VELTGraphCompileOptionsSetWeightsPathWithPermissions(velt_graph_compile_options_t options, const char* path, int32_t mode);
+VELT_API void VELTGraphCompileOptionsSetWeightsPathWithPermissions(velt_graph_compile_options_t options,
+                                                                   const char* path, int32_t mode);
 VELT_API const char* VELTGraphCompileOptionsGetWeightsPath(velt_graph_compile_options_t options);      /* or NULL */
 VELT_API void VELTGraphCompileOptionsSetWeightsFD(velt_graph_compile_options_t options, int32_t descriptor);
 VELT_API int32_t VELTGraphCompileOptionsGetWeightsFD(velt_graph_compile_options_t options);
@@ -107,8 +110,8 @@ VELT_API int32_t VELTGraphCompileOptionsGetUpconvertMode(velt_graph_compile_opti
 VELT_API void VELTGraphCompileOptionsSetShapeBounding(velt_graph_compile_options_t options, bool value);
 VELT_API bool VELTGraphCompileOptionsGetShapeBounding(velt_graph_compile_options_t options);
 /* The caller will bind this output to the memory of this input. */
-VELT_API void VELTGraphCompileOptionShareIOPointer(velt_graph_compile_options_t options, const char* function, const char* output,
-                                                   const char* input);
+VELT_API void VELTGraphCompileOptionShareIOPointer(velt_graph_compile_options_t options, const char* function,
+                                                   const char* output, const char* input);
 
 /* Also runs the model format's own validation (on by default). */
 VELT_API void VELTGraphCompileOptionsSetValidateQEFFile(velt_graph_compile_options_t options, bool value);
@@ -119,13 +122,14 @@ VELT_API bool VELTGraphCompileOptionsGetCompilationEnableSignposts(velt_graph_co
 
 /* Data that the graph carries for the caller (VELTGraphGetUserData). The bytes must stay until the compilation; the
    first value of a key stays. Keys that begin with two underscores are the library's; NULL means "__default". */
-VELT_API void VELTGraphCompileOptionsSetUserData(velt_graph_compile_options_t options, const char* key, const void* data, size_t size);
+VELT_API void VELTGraphCompileOptionsSetUserData(velt_graph_compile_options_t options, const char* key,
+                                                 const void* data, size_t size);
 VELT_API velt_data_t VELTGraphCompileOptionsGetUserData(velt_graph_compile_options_t options, const char* key);
 
 /* Who gets the messages, and the sum of the levels that are wanted (14 by default: all but information). NULL user
    data leaves the earlier one. */
-VELT_API void VELTGraphCompileOptionsSetMessageLogCallback(velt_graph_compile_options_t options, VELTGraphMessageCallback callback,
-                                                           void* user_data);
+VELT_API void VELTGraphCompileOptionsSetMessageLogCallback(velt_graph_compile_options_t options,
+                                                           VELTGraphMessageCallback callback, void* user_data);
 VELT_API void VELTGraphCompileOptionsSetMessageLogMask(velt_graph_compile_options_t options, uint32_t mask);
 
 #ifdef __cplusplus

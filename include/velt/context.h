@@ -32,7 +32,8 @@ VELT_API velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph
 /* A context for one function that was compiled for streaming. It keeps the function's states: their arguments
    need no data. `initial_states` are tensors with name, data and data size; states without one begin as zeros. */
 VELT_API velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name,
-                                                            size_t initial_state_count, const VELTTensor* initial_states);
+                                                            size_t initial_state_count,
+                                                            const VELTTensor* initial_states);
 VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
 
 /* --- Executing ------------------------------------------------------------------------------------------- */
@@ -59,7 +60,8 @@ typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
 VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
                                                  size_t shape_count, velt_graph_shape_t* shapes);
 /* Sets the first size of every argument that leaves it open. */
-VELT_API int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name, uint64_t batch_size);
+VELT_API int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name,
+                                             uint64_t batch_size);
 /* Bytes of workspace with the current shapes; -1 while they are not known. */
 VELT_API int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name);
 VELT_API int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
@@ -67,9 +69,10 @@ VELT_API int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t contex
 
 /* Describes an argument, without data: as compiled, or with `resolve` as its sizes are now. See VELTGraphGetTensor. */
 VELT_API int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function_name,
-                                                    const char* argument_name, bool resolve, VELTNDArrayDescriptor* descriptor);
-VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function_name, const char* argument_name,
-                                       bool resolve, VELTTensor* tensor);
+                                                    const char* argument_name, bool resolve,
+                                                    VELTNDArrayDescriptor* descriptor);
+VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function_name,
+                                       const char* argument_name, bool resolve, VELTTensor* tensor);
 
 /* --- Settings -------------------------------------------------------------------------------------------- */
 
@@ -125,7 +128,8 @@ VELT_API int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph
    expected values is declared in <velt/velt.hpp>. */
 VELT_API void VELTGraphContextEnableNanAndInfChecks(velt_graph_context_t context, int enable);
 typedef struct VELTDebugIntermediateValueMap VELTDebugIntermediateValueMap;
-VELT_API int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context, const VELTDebugIntermediateValueMap* values);
+VELT_API int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context,
+                                                      const VELTDebugIntermediateValueMap* values);
 
 #ifdef __cplusplus
 }

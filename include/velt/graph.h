@@ -52,7 +52,8 @@ VELT_API int64_t VELTGraphGetFunctionCount(velt_graph_t graph);
 /* These fill at most `capacity` entries. */
 VELT_API int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names);
 VELT_API int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t capacity, const char** names);
-VELT_API int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names);
+VELT_API int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity,
+                                        const char** names);
 VELT_API int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names);
 
 VELT_API uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function);
@@ -74,12 +75,13 @@ VELT_API int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const cha
 
 /* Describes an argument, without data. Sizes that are known only at run time come out as 0 in the descriptor and as
    -1 in the tensor; with `resolve`, as the defaults that the model gives. */
-VELT_API int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, const char* argument, bool resolve,
-                                             VELTNDArrayDescriptor* descriptor);
+VELT_API int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, const char* argument,
+                                             bool resolve, VELTNDArrayDescriptor* descriptor);
 VELT_API int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                                 VELTTensor* tensor);
 /* Sets the strides that the graph needs for the sizes in `tensor`. */
-VELT_API int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor);
+VELT_API int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument,
+                                        VELTTensor* tensor);
 
 /* Bytes of workspace for a function whose sizes are all fixed; otherwise ask a context. */
 VELT_API int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function);

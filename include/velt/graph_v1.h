@@ -15,7 +15,8 @@ extern "C" {
        VELTGraphCompileOptionsDestroy and the size 224. ------------------------------------------------------- */
 
 /* The target is written into the caller's options. NULL for a failure. */
-VELT_API const void* VELTGraphCompileFromFile(VELTTargetSystem target, const char* path, const char* function, void* options);
+VELT_API const void* VELTGraphCompileFromFile(VELTTargetSystem target, const char* path, const char* function,
+                                              void* options);
 
 VELT_API void* VELTGraphOptionsCreateDefault(void);
 VELT_API void VELTGraphOptionsSetSingleThread(void* options, bool value);
@@ -45,9 +46,10 @@ VELT_API void VELTGraphContextDestroy(void* context);
 VELT_API int64_t VELTGraphContextGetContextSize(const void* graph);
 VELT_API int VELTGraphContextInitialize(void* block, const void* graph);
 
-VELT_API int VELTGraphContextGetTensorDescriptor(void* context, const char* function, const char* argument, bool resolve,
-                                                 VELTNDArrayDescriptor* descriptor);
-VELT_API int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t count, velt_graph_shape_t* shapes);
+VELT_API int VELTGraphContextGetTensorDescriptor(void* context, const char* function, const char* argument,
+                                                 bool resolve, VELTNDArrayDescriptor* descriptor);
+VELT_API int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t count,
+                                              velt_graph_shape_t* shapes);
 /* An array of sizes per argument; NULL where none are given. */
 VELT_API int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes);
 VELT_API int64_t VELTGraphContextGetWorkspaceSize(void* context);

@@ -24,17 +24,19 @@ class GraphOptionsInternal;
 
 // VELTGraphCompileFromFile_v2 and VELTRepackWeightsFromFile for programs that are parsed already. A program that is
 // given away is freed as soon as it has been read.
-VELT_API velt_graph_t GraphCompile(const QEF::IRProgram& program, const char* function, velt_graph_compile_options_t options);
+VELT_API velt_graph_t GraphCompile(const QEF::IRProgram& program, const char* function,
+                                   velt_graph_compile_options_t options);
 VELT_API velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char* function,
                                    velt_graph_compile_options_t options);
-VELT_API velt_graph_t RepackWeights(const QEF::IRProgram& program, velt_graph_t graph, velt_graph_compile_options_t options);
+VELT_API velt_graph_t RepackWeights(const QEF::IRProgram& program, velt_graph_t graph,
+                                    velt_graph_compile_options_t options);
 VELT_API velt_graph_t RepackWeights(std::unique_ptr<QEF::IRProgram>&& program, velt_graph_t graph,
                                     velt_graph_compile_options_t options);
 
 // The first generation of GraphCompile: NULL is a failure, and the program stays the caller's.
 class GraphOptions;
-VELT_API const void* GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRProgram>&& program, std::string function,
-                                  const GraphOptions* options);
+VELT_API const void* GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRProgram>&& program,
+                                  std::string function, const GraphOptions* options);
 
 // The compile options as a class: what VELTGraphCompileOptionsMakeDefault makes.
 

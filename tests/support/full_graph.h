@@ -81,8 +81,10 @@ class FullGraph {
     tensor.data_type = VELTDataTypeFloat32, tensor.alignment = 64, tensor.owner = builder.current;
     return builder.add_tensor(std::move(tensor));
   }
-  Tensor* argument(std::vector<IR::gen::Argument>& list, const char* name, IR::Storage storage, std::vector<int64_t> sizes) {
-    ++(storage == IR::Storage::user_output ? builder.functions.back().output_count : builder.functions.back().input_count);
+  Tensor* argument(std::vector<IR::gen::Argument>& list, const char* name, IR::Storage storage,
+                   std::vector<int64_t> sizes) {
+    ++(storage == IR::Storage::user_output ? builder.functions.back().output_count
+                                           : builder.functions.back().input_count);
     list.push_back({name, add(name, storage, std::move(sizes))});
     return list.back().tensor;
   }

@@ -95,7 +95,8 @@ class HandMadeGraph {
 
   // Adds an operation; adjust what differs in the answer.
   template <class Record>
-  IR::gen::Operation& call(uint32_t kernel_id, const Record& record, std::vector<Tensor*> outputs, std::vector<Tensor*> inputs) {
+  IR::gen::Operation& call(uint32_t kernel_id, const Record& record, std::vector<Tensor*> outputs,
+                           std::vector<Tensor*> inputs) {
     IR::gen::Operation& operation = call(kernel_id, std::move(outputs), std::move(inputs));
     operation.set_parameters(record);
     return operation;
@@ -113,13 +114,15 @@ class HandMadeGraph {
   // them.
   IR::gen::Builder& arranged() {
     std::ranges::stable_sort(builder.tensors, {}, [&](const auto& tensor) {
-      const int place = tensor->storage == IR::Storage::user_output ? 0
-                        : tensor->storage == IR::Storage::user_input || tensor->storage == IR::Storage::user_in_out ? 1 : 2;
+      const int place = tensor->storage == IR::Storage::user_output                                                 ? 0
+                        : tensor->storage == IR::Storage::user_input || tensor->storage == IR::Storage::user_in_out ? 1
+                                                                                                                    : 2;
       return std::pair(function_of(*tensor->owner), place);
     });
     for (size_t i = 0; i < builder.functions.size(); ++i)
       builder.functions[i].first_tensor = static_cast<uint64_t>(
-          std::ranges::lower_bound(builder.tensors, i, {}, [&](const auto& tensor) { return function_of(*tensor->owner); }) -
+          std::ranges::lower_bound(builder.tensors, i, {},
+                                   [&](const auto& tensor) { return function_of(*tensor->owner); }) -
           builder.tensors.begin());
     for (const auto& subgraph : builder.subgraphs)
       for (const auto& operation : subgraph->operations) {
@@ -144,7 +147,8 @@ class HandMadeGraph {
     std::vector<velt_graph_argument_t> bound;
     for (void* argument : arguments) bound.push_back({argument, SIZE_MAX});
     view.bound_arguments = bound;
-    std::vector<std::max_align_t> workspace(blocks(view.functions[0].workspace_size)), scratch(blocks(view.functions[0].scratch_size));
+    std::vector<std::max_align_t> workspace(blocks(view.functions[0].workspace_size)),
+        scratch(blocks(view.functions[0].scratch_size));
     view.single_workspace = {reinterpret_cast<std::byte*>(workspace.data()), view.functions[0].workspace_size};
     task_runner runner;
     for (const IR::SerializedOperationV3& op : view.operations) {
@@ -187,7 +191,8 @@ class HandMadeGraph {
   }
 
   size_t function_of(const IR::gen::Subgraph& subgraph) const {
-    const auto after = std::ranges::upper_bound(builder.functions, uint64_t{subgraph.index}, {}, &IR::gen::Function::top_subgraph);
+    const auto after =
+        std::ranges::upper_bound(builder.functions, uint64_t{subgraph.index}, {}, &IR::gen::Function::top_subgraph);
     return static_cast<size_t>(after - builder.functions.begin()) - 1;
   }
 

@@ -18,12 +18,14 @@ class Untouched : public IR::gen::DataSource {
 };
 
 // A chain of operations with a weight each; intermediate tensors lie in one place.
-void make_chain(HandMadeGraph& graph, int64_t operations, int64_t weight_bytes, std::shared_ptr<const IR::gen::DataSource> data = nullptr) {
+void make_chain(HandMadeGraph& graph, int64_t operations, int64_t weight_bytes,
+                std::shared_ptr<const IR::gen::DataSource> data = nullptr) {
   auto* last = graph.input("x", VELTDataTypeFloat32, {64});
   for (int64_t i = 0; i < operations; ++i) {
     auto* weight = graph.constant(VELTDataTypeInt8, {weight_bytes}, {});
     weight->data = data ? data : std::make_shared<Untouched>();
-    auto* next = i + 1 < operations ? graph.intermediate(VELTDataTypeFloat32, {64}) : graph.output("z", VELTDataTypeFloat32, {64});
+    auto* next = i + 1 < operations ? graph.intermediate(VELTDataTypeFloat32, {64})
+                                    : graph.output("z", VELTDataTypeFloat32, {64});
     graph.call(0x7fff, std::array<uint64_t, 4>{}, {next}, {last, weight});
     last = next;
   }

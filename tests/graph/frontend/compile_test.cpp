@@ -46,9 +46,11 @@ TEST(CompileOptions, KeepWhatIsSet) {
   EXPECT_EQ(log.take(), "");
 
   EXPECT_TRUE(VELTGraphCompileOptionsGetPreallocateOutputFile({options.data, 223}));
-  EXPECT_EQ(log.take(), "VELT Graph: VELTGraphCompileOptionsGetPreallocateOutputFile : graph compile options size too small.");
+  EXPECT_EQ(log.take(),
+            "VELT Graph: VELTGraphCompileOptionsGetPreallocateOutputFile : graph compile options size too small.");
   VELTGraphOptionsSetSingleThread(nullptr, true);
-  EXPECT_EQ(log.take(), "VELT Graph: VELTGraphCompileOptionsSetTargetSingleThread : received NULL graph compile options.");
+  EXPECT_EQ(log.take(),
+            "VELT Graph: VELTGraphCompileOptionsSetTargetSingleThread : received NULL graph compile options.");
   VELTGraphCompileOptionsDestroy(options);
 }
 
@@ -68,7 +70,8 @@ TEST(Compile, FindsTheProgram) {
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
   std::string messages;
   VELTGraphCompileOptionsSetMessageLogCallback(
-      options, [](uint32_t, const char* text, const char*, void* all) { *static_cast<std::string*>(all) += text; }, &messages);
+      options, [](uint32_t, const char* text, const char*, void* all) { *static_cast<std::string*>(all) += text; },
+      &messages);
   const std::string path = folder;
   const std::pair<std::string, std::string> rows[] = {
       {"", "filename provided is empty"},
@@ -121,7 +124,9 @@ function main(x: fp32[2, 3]) opset tza18 {
 )");
   const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
   const auto compile = [&] { return VELTGraphCompileFromFile_v2(model.folder.c_str(), "main", options); };
-  const auto same = [](velt_graph_t a, velt_graph_t b) { return a.data && a.size == b.size && std::memcmp(a.data, b.data, a.size) == 0; };
+  const auto same = [](velt_graph_t a, velt_graph_t b) {
+    return a.data && a.size == b.size && std::memcmp(a.data, b.data, a.size) == 0;
+  };
   const velt_graph_t first = compile(), second = compile();
   EXPECT_TRUE(same(first, second));
   EXPECT_EQ(VELTGraphGetArgumentCount(first, "main"), 3u);
@@ -144,7 +149,8 @@ function main(x: fp32[2, 3]) opset tza18 {
   EXPECT_EQ(std::memcmp(stored.data(), weights.data, 4000), 0);
   LogCapture log;
   EXPECT_EQ(VELTRepackWeightsFromFile(model.folder.c_str(), first, options).data, nullptr);
-  EXPECT_THAT(log.take(), testing::HasSubstr("VELT Repack weights: newly repacked weights incompatible with original IR"));
+  EXPECT_THAT(log.take(),
+              testing::HasSubstr("VELT Repack weights: newly repacked weights incompatible with original IR"));
 
   VELTGraphCompileOptionsDestroy(options);
   for (const velt_graph_t graph : {first, second, bare}) free(const_cast<void*>(graph.data));
@@ -194,7 +200,9 @@ TEST(Validation, AnswersInADictionary) {
   EXPECT_THAT(log.take(), testing::HasSubstr("Key not found"));
 
   VELTValue* request = VELTValueMakeDictionary();
-  const auto add = [&](const char* key, VELTValue* value) { VELTDictionaryAdd(request, key, value), VELTValueRelease(value); };
+  const auto add = [&](const char* key, VELTValue* value) {
+    VELTDictionaryAdd(request, key, value), VELTValueRelease(value);
+  };
   const auto message = [&] {
     VELTValue* result = VELTGraphY3Validate(1, request);
     const char* text = VELTValueGetString(VELTDictionaryGet(VELTDictionaryGetNumbered(result, -1), "errorMsg"));

@@ -55,7 +55,8 @@ TEST_F(Query, Arguments) {
   EXPECT_EQ(VELTGraphGetArgumentCount(graph, ""), 4u);
   const char* names[4] = {"-", "-", "-", "-"};
   EXPECT_EQ(VELTGraphGetArgumentNames(graph, nullptr, 3, names), 0);
-  EXPECT_THAT(names, ElementsAre(testing::StrEq("z"), testing::StrEq("rows"), testing::StrEq("x"), testing::StrEq("-")));
+  EXPECT_THAT(names,
+              ElementsAre(testing::StrEq("z"), testing::StrEq("rows"), testing::StrEq("x"), testing::StrEq("-")));
   EXPECT_EQ(VELTGraphGetInputNames_v2(graph, nullptr, 4, names), 0);
   EXPECT_STREQ(names[1], "s");
   EXPECT_EQ(VELTGraphGetOutputNames_v2(graph, nullptr, 4, names), 0);
@@ -117,7 +118,8 @@ TEST_F(Query, Text) {
   for (const char* line : {"  .ir_version = 5.0\n", "'main' -> #0\n", "    DYNAMIC_SIZES_PRESENT,\n  }\n",
                            "\n  *** INPUTS ***\n  'x' -> 0x2000000000000002\n",
                            "op    0 UNKNOWN: {0x2000000000000002[layout_flags=3], 0x2000000000000003[layout_flags=3], "
-                           "0x3000000000000004[layout_flags=3]} -> {0x1000000000000000[layout_flags=3], 0x1000000000000001[layout_flags=3]} "
+                           "0x3000000000000004[layout_flags=3]} -> {0x1000000000000000[layout_flags=3], "
+                           "0x1000000000000001[layout_flags=3]} "
                            "param_offset=0 param_size=0\n  adds \"s\" to x\n\n",
                            "0x2000000000000002: user_input type=fp32, shape=[ 2 ? 4 ]\n  x\n",
                            "0x1000000000000001: user_output stride=[ ? ? ]  type=fp32, shape=[ 3 5 ]\n",
@@ -134,9 +136,10 @@ TEST_F(Query, Sizes) {
   EXPECT_EQ(VELTGraphGetWorkspaceSize_v2(graph, nullptr), -1);
   EXPECT_THAT(log.take(), HasSubstr("VELT IR describes a graph with dynamic sizes"));
   const std::string sizes = written([&](FILE* out) { VELTGraphAnalyzeIRSize(graph, out); });
-  for (const char* line : {"  - tensor table        240 B\n", "     - x tensor<fp32, [2, 7, 4] 224 B\n", "    Output Memory : 156 B\n",
-                           "8 B 0x3000000000000004        tensor<fp32, [2] data_size = 8 B padding = 0 B\n",
-                           "Total data = 8, Total padding = 0 (0.00%)\n"})
+  for (const char* line :
+       {"  - tensor table        240 B\n", "     - x tensor<fp32, [2, 7, 4] 224 B\n", "    Output Memory : 156 B\n",
+        "8 B 0x3000000000000004        tensor<fp32, [2] data_size = 8 B padding = 0 B\n",
+        "Total data = 8, Total padding = 0 (0.00%)\n"})
     EXPECT_THAT(sizes, HasSubstr(line));
 }
 
@@ -146,13 +149,16 @@ TEST_F(Query, RefusedGraphs) {
     std::memcpy(copy.data(), graph.data, graph.size);
     reinterpret_cast<uint32_t*>(copy.data())[word] = value;
     const int64_t count = VELTGraphGetFunctionCount({copy.data(), graph.size});
-    EXPECT_EQ(VELTGraphGetUserData({copy.data(), graph.size}, nullptr).size, word == 1 ? 5u : 0u) << "user data answers any version";
+    EXPECT_EQ(VELTGraphGetUserData({copy.data(), graph.size}, nullptr).size, word == 1 ? 5u : 0u)
+        << "user data answers any version";
     return count;
   };
   EXPECT_EQ(VELTGraphGetFunctionCount({}), -1);
-  EXPECT_EQ(log.take(), "VELTGraphGetFunctionCount: received NULL graph.VELT VELTGraphGetFunctionCount passed invalid graph");
+  EXPECT_EQ(log.take(),
+            "VELTGraphGetFunctionCount: received NULL graph.VELT VELTGraphGetFunctionCount passed invalid graph");
   EXPECT_EQ(VELTGraphGetOperationCount({graph.data, 199}), ~uint64_t{0});
-  EXPECT_EQ(log.take(), "VELTGraphGetOperationCount: graph size too small.VELTGraphGetOperationCount passed invalid graph");
+  EXPECT_EQ(log.take(),
+            "VELTGraphGetOperationCount: graph size too small.VELTGraphGetOperationCount passed invalid graph");
   EXPECT_EQ(damaged(0, ~IR::magic), -1);
   EXPECT_THAT(log.take(), HasSubstr("VELT VELTGraphGetFunctionCount passed invalid graph"));
   EXPECT_EQ(damaged(1, 0x40000), -1);

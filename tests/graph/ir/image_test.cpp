@@ -97,7 +97,8 @@ TEST(Image, ByteSizeByLayout) {
 
 TEST(Image, ConstantsAreStoredOnce) {
   struct row { int mode; uint64_t bytes; bool same_value_shared; };
-  for (const auto& [mode, bytes, shared] : {row{0, 3 * 64 + 12, false}, row{1, 2 * 64 + 12, false}, row{2, 64 + 12, true}}) {
+  for (const auto& [mode, bytes, shared] :
+       {row{0, 3 * 64 + 12, false}, row{1, 2 * 64 + 12, false}, row{2, 64 + 12, true}}) {
     HandMadeGraph graph;
     graph.builder.dedup_mode = mode;
     auto* a = graph.constant<float>({3}, {1, 2, 3});

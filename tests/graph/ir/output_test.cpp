@@ -29,7 +29,9 @@ class OutputFiles : public testing::Test {
     options.output_path = folder / "graph";
     options.fsync_barrier = false;
     options.message_user_data = &messages;
-    options.message_callback = [](uint32_t, const char* text, const char*, void* all) { *static_cast<std::string*>(all) += text; };
+    options.message_callback = [](uint32_t, const char* text, const char*, void* all) {
+      *static_cast<std::string*>(all) += text;
+    };
   }
   ~OutputFiles() override { fs::remove_all(folder); }
 
@@ -57,7 +59,8 @@ class OutputFiles : public testing::Test {
     if (view.status != ViewStatus::valid) return std::nullopt;
     const auto* data = reinterpret_cast<const int32_t*>(view.data_section.data());
     const size_t count = view.weights_size_needed / 4;
-    return std::all_of(data, data + count, [&](int32_t each) { return each == data[0]; }) ? std::optional(data[0]) : std::nullopt;
+    return std::all_of(data, data + count, [&](int32_t each) { return each == data[0]; }) ? std::optional(data[0])
+                                                                                          : std::nullopt;
   }
   size_t files() const { return std::distance(fs::directory_iterator(folder), {}); }
 
@@ -118,8 +121,9 @@ TEST_F(OutputFiles, ReportWhatFailed) {
   ASSERT_TRUE(write(1));
   options.output_path = folder / "missing" / "graph";
   EXPECT_FALSE(write(2));
-  EXPECT_EQ(messages, "VELT Graph Compile: failed to open file for writing with error: No such file or directoryfor path: " +
-                          options.output_path);
+  EXPECT_EQ(messages,
+            "VELT Graph Compile: failed to open file for writing with error: No such file or directoryfor path: " +
+                options.output_path);
 
   // A limit on file sizes stands in for a full disk.
   options.output_path = folder / "graph";
@@ -132,7 +136,8 @@ TEST_F(OutputFiles, ReportWhatFailed) {
   setrlimit(RLIMIT_FSIZE, &small);
   EXPECT_FALSE(write(2));
   setrlimit(RLIMIT_FSIZE, &old);
-  EXPECT_EQ(messages, "VELT Graph Compile: failed to preallocate file with error: File too large for path: " + options.output_path);
+  EXPECT_EQ(messages, "VELT Graph Compile: failed to preallocate file with error: File too large for path: " +
+                          options.output_path);
   EXPECT_EQ(value(), 1);
   EXPECT_EQ(files(), 1u);
 }

@@ -20,7 +20,9 @@ namespace {
 // The records of an image, to be changed.
 struct Records {
   explicit Records(std::span<std::byte> image) : header(*reinterpret_cast<IR::SerializedHeader*>(image.data())) {
-    const auto at = [&]<class T>(T*& records, uint64_t offset) { records = reinterpret_cast<T*>(image.data() + offset); };
+    const auto at = [&]<class T>(T*& records, uint64_t offset) {
+      records = reinterpret_cast<T*>(image.data() + offset);
+    };
     at(functions, header.function_offset);
     at(subgraphs, header.subgraph_offset);
     at(tensors, header.tensor_offset);
@@ -57,7 +59,8 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"a section not aligned", [](Records& r) { r.header.operand_offset += 4; }, ""},
       {"more records than fit", [](Records& r) { r.header.tensor_count = uint64_t{1} << 60; }, ""},
       {"memory sizes that wrap", [](Records& r) { r.functions[1].persistent_size = ~uint64_t{0} - 99; }, "header 0"},
-      {"unknown workspace without open sizes", [](Records& r) { r.functions[1].workspace_size = IR::none; }, "header 0"},
+      {"unknown workspace without open sizes", [](Records& r) { r.functions[1].workspace_size = IR::none; },
+       "header 0"},
       {"function at another position", [](Records& r) { r.functions[1].position = 7; }, "function 1"},
       {"more arguments than tensors", [](Records& r) { r.functions[0].input_count = 9; }, "function 0"},
       {"attributes outside", [](Records& r) { r.functions[0].attribute_count = 5; }, "function 0"},
@@ -78,7 +81,9 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"a constant outside the data", [](Records& r) { r.tensors[3].data_offset = uint64_t{1} << 40; }, "tensor 3"},
       {"a view past its target", [](Records& r) { r.tensors[7].data_offset = 20; }, "tensor 7"},
       {"a view of itself", [](Records& r) { r.tensors[7].link = r.tensors[7].id.word; }, "tensor 7"},
-      {"a version of a version", [](Records& r) { r.tensors[7].layout = IR::Layout::mutable_version, r.tensors[8].link = r.tensors[7].id.word; }, "tensor 7"},
+      {"a version of a version",
+       [](Records& r) { r.tensors[7].layout = IR::Layout::mutable_version, r.tensors[8].link = r.tensors[7].id.word; },
+       "tensor 7"},
       {"an intermediate tensor outside the workspace", [](Records& r) { r.tensors[11].data_offset = 52; }, "tensor 11"},
       {"a shape tensor outside its workspace", [](Records& r) { r.header.shape_workspace_size = 4; }, "tensor 5"},
       {"an intermediate tensor of no block", [](Records& r) { r.tensors[6].subgraph = ~0u; }, "tensor 6"},
@@ -90,7 +95,8 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"operands outside", [](Records& r) { r.operations[2].input_count = 99; }, "operation 2"},
       {"an operand of another function", [](Records& r) { r.operands[0] = r.tensors[11].id.word; }, "operation 0"},
       {"an operand of another kind", [](Records& r) { r.operands[0] ^= uint64_t{1} << 60; }, "operation 0"},
-      {"more scratch memory than the function has", [](Records& r) { r.operations[1].scratch_size = 33; }, "operation 1"},
+      {"more scratch memory than the function has", [](Records& r) { r.operations[1].scratch_size = 33; },
+       "operation 1"},
       {"persistent memory outside", [](Records& r) { r.operations[1].persistent_offset = 101; }, "operation 1"},
   };
   LogCapture log;
@@ -100,7 +106,9 @@ TEST(Verify, EveryBrokenRuleIsFound) {
     Records records(graph.bytes());
     row.breaks(records);
     EXPECT_EQ(status_of(graph.bytes()), ViewStatus::invalid) << row.what;
-    EXPECT_THAT(log.take(), testing::StartsWith(std::string("VELT Graph: Invalid representation") + (*row.record ? ": " : "") + row.record)) << row.what;
+    EXPECT_THAT(log.take(), testing::StartsWith(std::string("VELT Graph: Invalid representation") +
+                                                (*row.record ? ": " : "") + row.record))
+        << row.what;
   }
 }
 
