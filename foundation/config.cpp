@@ -1,17 +1,19 @@
 #include "foundation/config.h"
 
+#include "platform/cores.h"
+#include "platform/log.h"
+
 #include <cstdlib>
-#include <thread>
 
 namespace velt {
 namespace {
 
 bool is_set(const char* variable) { return std::getenv(variable) != nullptr; }
 
+// Runs once, before anybody has the configuration: nothing in here may ask for it.
 global_config make_global_config() {
   global_config config;
-  const unsigned cores = std::thread::hardware_concurrency();
-  config.processor.performance_cores = config.processor.total_cores = cores ? cores : 2;
+  config.processor.performance_cores = config.processor.total_cores = platform::physical_core_count();
   config.processor.performance_clusters = 1;
   config.avx = __builtin_cpu_supports("avx");
   config.half_conversion = config.avx && __builtin_cpu_supports("f16c");
@@ -19,6 +21,9 @@ global_config make_global_config() {
   config.auto_sparsify = is_set("SOLVANE_B4EB444453EC");
   if (is_set("SOLVANE_7B09D8C42EF4")) config.processor.performance_cores = 1;
   config.default_thread_count = config.processor.performance_cores;
+  config.signposts = platform::marks_enabled(platform::get_layer_log());
+  platform::log(platform::default_log(), platform::log_level::debug,
+                config.signposts ? "VELT Signposts Enabled=T" : "VELT Signposts Enabled=F");
   return config;
 }
 

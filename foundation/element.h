@@ -1,6 +1,8 @@
 // The element types, their codes, and every conversion of one element.
 #pragma once
 
+#include "foundation/checked.h"
+
 #include <velt/types.h>
 
 #include <bit>
@@ -69,6 +71,13 @@ constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code
 
 // Width in whole bytes: 0 for types below 8 bits.
 constexpr size_t element_bytes(VELTDataType code) { return code == 1 ? 1 : (code >> 3) & 0xfff; }
+
+// Bytes that n elements in a row take, those below 8 bits packed; nothing when the size does not fit.
+constexpr std::optional<size_t> packed_bytes(VELTDataType code, size_t n) {
+  if (const size_t bytes = element_bytes(code)) return checked_mul(n, bytes);
+  const size_t bits = find_element(code) ? element_bits(code) : 0;
+  return n / 8 * bits + (n % 8 * bits + 7) / 8;
+}
 
 template <class T> struct element_code;
 template <> struct element_code<half> : std::integral_constant<VELTDataType, VELTDataTypeFloat16> {};

@@ -1,6 +1,7 @@
 #include "graph/compiler/tensor.h"
 
 #include "foundation/element.h"
+#include "foundation/layout.h"
 #include "graph/compiler/subgraph.h"
 #include "platform/log.h"
 
@@ -23,13 +24,6 @@ int64_t stored_elements(const Tensor& tensor) {
 std::unique_ptr<Tensor> refuse_mutable(const char* message) {
   platform::log(message);
   return nullptr;
-}
-
-// Types below 8 bits have no size in bytes; the lookup tables of two and four bits are named in a message.
-uint64_t logged_element_bytes(VELTDataType type) {
-  if (type == VELTDataTypeIndexed2 || type == VELTDataTypeIndexed4)
-    platform::log("Shouldn't call get_data_size with Indexed2 or Indexed4, switch to get_data_bits\n");
-  return element_bytes(type);
 }
 
 }  // namespace
@@ -101,7 +95,7 @@ bool Tensor::is_same_as(const Tensor& other) const { return this == &other || (o
 std::unique_ptr<Tensor> Tensor::to_mutable_tensor() const { return std::make_unique<MutableTensor>(*this); }
 
 StorageInfo Tensor::storage_info() const {
-  const uint64_t bytes = logged_element_bytes(data_type);
+  const uint64_t bytes = get_data_size(data_type);
   const bool compact = owner && owner->options()->optimization_preference == 1;
   const uint64_t elements = rank() == 0 ? 1 : uint64_t(rank() == 1 ? shape[0] : strides[rank() - 2]);
   return {data_type, bytes * elements, required_alignment(compact), 1};
@@ -281,7 +275,7 @@ int64_t TensorConstantStriped::slab_elements() const {
   const size_t outer = rank() - 2;
   const auto bytes = striped_storage_bytes(storage_, uint64_t(shape[outer + 1]), uint64_t(shape[outer]));
   if (!bytes || *bytes > uint64_t(size_overflow)) return size_overflow;
-  return int64_t(*bytes / std::max<uint64_t>(1, logged_element_bytes(data_type)));
+  return int64_t(*bytes / std::max<uint64_t>(1, get_data_size(data_type)));
 }
 
 int64_t TensorConstantStriped::num_elements() const {

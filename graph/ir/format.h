@@ -8,6 +8,7 @@
 
 #include "foundation/checked.h"
 #include "foundation/element.h"
+#include "foundation/striped_storage.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -158,25 +159,6 @@ constexpr ShapeBlock block_of(Layout layout, uint64_t rank) {
   return {};
 }
 
-// Rows of a tensor in memory, or of the stripes that repacked weights are stored in.
-struct StorageInfo {
-  VELTDataType data_type = 0;
-  uint64_t row_bytes = 0;          // a stripe's width for striped storage
-  uint32_t alignment = 0;
-  uint8_t interleave = 0;
-  friend bool operator==(const StorageInfo&, const StorageInfo&) = default;
-};
-
-// ceil(columns * element bytes / width) stripes of `rows` rows, each stripe padded to the alignment; nothing
-// when the width is 0 or the size does not fit.
-constexpr std::optional<uint64_t> striped_storage_bytes(const StorageInfo& info, uint64_t columns, uint64_t rows) {
-  const auto row = checked_mul(columns, uint64_t{element_bytes(info.data_type)});
-  const auto stripe = checked_mul(rows, info.row_bytes);
-  if (!row || !stripe || info.row_bytes == 0) return std::nullopt;
-  const uint64_t alignment = info.alignment ? info.alignment : 1;
-  const auto padded = checked_add(*stripe, alignment - 1);
-  if (!padded) return std::nullopt;
-  return checked_mul(*row / info.row_bytes + (*row % info.row_bytes != 0), *padded / alignment * alignment);
-}
+using velt::StorageInfo, velt::striped_storage_bytes;
 
 }  // namespace velt::IR

@@ -93,6 +93,19 @@ typedef struct {
   float data_bias;
 } VELTNDArrayDescriptor;
 
+typedef uint32_t VELTFlags;
+enum {
+  VELTFlagsUseClientPtr = 1     /* the layer reads the caller's weights where they are, instead of a copy */
+};
+
+/* How a classic layer is made and run. All of it is optional: zeros choose the defaults. */
+typedef struct filter_parameters {
+  VELTFlags flags;
+  uint64_t thread_count;        /* 0: one per core */
+  int (*allocate)(void** memory, size_t alignment, size_t size);   /* 0 is success */
+  void (*release)(void* memory);
+} filter_parameters;
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,0 +1,264 @@
+#include "foundation/layout.h"
+
+#include "foundation/checked.h"
+#include "foundation/element.h"
+#include "foundation/message.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+enum class layout_kind : uint8_t {
+  unknown,
+  vector,              // one dimension without gaps
+  last_major,          // dimension 0 is the fastest
+  first_major,         // the last dimension is the fastest, yet its stride is listed first
+  turned_matrix,       // last major, but the view has the two dimensions the other way round
+  rotated,             // for views only: dimensions 1, 2, 0 from the fastest on
+  weights,             // last major, with strides that stay as they were given
+  unmeasured_weights,  // the same, of a size that only their kernels know
+  packed_weights,      // blocks of output channels
+  opaque,              // a block that begins with its own description
+};
+
+constexpr layout_kind kind_of(VELTDataLayout layout) {
+  switch (layout) {
+    case VELTDataLayoutVector: return layout_kind::vector;
+    case VELTDataLayoutColumnMajorMatrix:
+    case VELTDataLayoutImageCHW: case 0x30001: case 0x30002:
+    case VELTDataLayoutConvolutionWeightsOIHW:
+    case VELTDataLayout1DLastMajor: case VELTDataLayout2DLastMajor: case VELTDataLayout3DLastMajor:
+    case VELTDataLayout4DLastMajor: case VELTDataLayout5DLastMajor: case VELTDataLayout6DLastMajor:
+    case VELTDataLayout7DLastMajor: case VELTDataLayout8DLastMajor: return layout_kind::last_major;
+    case VELTDataLayout1DFirstMajor: case VELTDataLayout2DFirstMajor: case VELTDataLayout3DFirstMajor:
+    case VELTDataLayout4DFirstMajor: case VELTDataLayout5DFirstMajor: case VELTDataLayout6DFirstMajor:
+    case VELTDataLayout7DFirstMajor: case VELTDataLayout8DFirstMajor: return layout_kind::first_major;
+    case VELTDataLayoutRowMajorMatrix: return layout_kind::turned_matrix;
+    case 0x30003: return layout_kind::rotated;
+    case VELTDataLayoutConvolutionWeightsOIHrWr: case 0x40002: return layout_kind::weights;
+    case 0x40003: return layout_kind::unmeasured_weights;
+    case 0x40010: case 0x40011: case 0x40012: return layout_kind::packed_weights;
+    case VELTDataLayoutFullyConnectedSparse:
+    case VELTDataLayoutConvolutionWeightsSparse: return layout_kind::opaque;
+    default: return layout_kind::unknown;
+  }
+}
+
+constexpr bool has_given_strides(layout_kind kind) {
+  return kind == layout_kind::weights || kind == layout_kind::unmeasured_weights || kind == layout_kind::packed_weights;
+}
+
+constexpr size_t too_large = ~size_t{0};
+constexpr size_t product(size_t a, size_t b) { return checked_mul(a, b).value_or(too_large); }
+
+// The dimensions in the order in which their strides are listed, the fastest first.
+struct stride_walk {
+  struct step {
+    size_t size;
+    size_t packed;        // the smallest stride that keeps neighbours apart, and the default
+    size_t stride;
+    size_t dimension;     // of the view
+  };
+  size_t rank;
+  std::array<step, max_rank> steps;
+
+  stride_walk(const VELTNDArrayDescriptor& descriptor, layout_kind kind, size_t dimensions) : rank(dimensions) {
+    size_t packed = 1;
+    for (size_t j = 0; j < rank; ++j) {
+      const size_t from_end = rank - 1 - j, rotated = (j + 1) % rank;
+      const size_t listed = kind == layout_kind::first_major ? from_end : kind == layout_kind::rotated ? rotated : j;
+      const size_t size = descriptor.size[listed], given = descriptor.stride[j];
+      steps[j] = {size, packed, given ? given : packed, kind == layout_kind::turned_matrix ? from_end : listed};
+      packed = product(steps[j].stride, size);
+    }
+  }
+  const step* begin() const { return steps.data(); }
+  const step* end() const { return steps.data() + rank; }
+};
+
+constexpr uint32_t sparse_encodings[] = {0x1ACC1790, 0xEDA2A0FD, 0x348EA970, 0x20275BAA, 0x66DFF2E5,
+                                         0x74E57760, 0x84B56FC1, 0xF28D7EEE, 0xDD778FBE, 0x9F7728B9,
+                                         0x0B30D0C8, 0x788872FE, 0x83A3227E, 0xBEB79BBA, 0x25CDCF10};
+
+// The size that sparse weights give themselves must be the one that their descriptor says.
+uint64_t opaque_data_size(const VELTNDArrayDescriptor& descriptor) {
+  uint32_t header[3] = {};
+  const bool convolution = descriptor.layout == VELTDataLayoutConvolutionWeightsSparse;
+  const size_t words = convolution ? 3 : 2;
+  if (descriptor.data) std::memcpy(header, descriptor.data, words * sizeof(uint32_t));
+  const bool known = convolution ? header[0] <= 2 || header[0] == 5 || header[0] == 6 : is_sparse_weights_encoding(header[0]);
+  if (!descriptor.data || !known) return refuse<uint64_t>("VELT: Opaque data structure has incorrect information", 0);
+  const uint64_t size = header[words - 1];
+  return size == descriptor.stride[0]
+             ? size : refuse<uint64_t>("VELT: Opaque data structure doesn't match descriptor information", 0);
+}
+
+size_t packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
+  const size_t width = weights_pack_width(&descriptor), *size = descriptor.size;
+  const size_t blocks = size[3] / width + (size[3] % width != 0);
+  return product(product(size[0], width), product(product(size[1], size[2]), blocks));
+}
+
+// The elements between the first and the last one, both included.
+size_t spanned_elements(const stride_walk& walk) {
+  size_t span = 1;
+  for (const auto& step : walk) {
+    const auto extent = step.packed == too_large ? std::nullopt : checked_mul(step.size - 1, step.stride);
+    const auto sum = extent ? checked_add(span, *extent) : extent;
+    if (!sum) return too_large;
+    span = *sum;
+  }
+  return span;
+}
+
+// Elements that share bytes with others are cleared bit by bit.
+void clear_bits(std::byte* base, size_t first, size_t count) {
+  for (; count > 0 && (first % 8 != 0 || count < 8); ++first, --count) base[first / 8] &= ~(std::byte{1} << first % 8);
+  if (count == 0) return;
+  std::memset(base + first / 8, 0, count / 8);
+  clear_bits(base, first + count / 8 * 8, count % 8);
+}
+
+}  // namespace
+
+int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const size_t* other_sizes) {
+  const layout_kind kind = kind_of(descriptor.layout);
+  if (kind == layout_kind::opaque) return 0;
+  if (kind == layout_kind::unknown || kind == layout_kind::rotated) return refuse("VELT: layout not supported");
+  const size_t rank = descriptor_rank(descriptor.layout);
+  for (size_t i = 0; i < rank; ++i)
+    if (descriptor.size[i] == 0 && !(other_sizes && other_sizes[i]))
+      return refuse_with_errno("VELT: active dimension must be greater than 0");
+  const stride_walk walk(descriptor, kind, rank);
+  for (size_t i = 1; i < rank; ++i) {
+    if (walk.steps[i].stride >= walk.steps[i].packed) continue;
+    const text<256> message("VELT: dimension %zu stride %zu is lower then previous dimension actual size %zu * %zu (size*stride)",
+                            i, walk.steps[i].stride, walk.steps[i - 1].size, walk.steps[i - 1].stride);
+    return refuse_with_errno(message.c_str(), 1);
+  }
+  return 0;
+}
+
+void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor) {
+  if (descriptor.data_scale == 0) descriptor.data_scale = 1;
+  if (descriptor.layout == VELTDataLayoutConvolutionWeightsSparse) return;
+  const bool first_major = kind_of(descriptor.layout) == layout_kind::first_major;
+  const stride_walk walk(descriptor, first_major ? layout_kind::first_major : layout_kind::last_major,
+                         first_major ? descriptor_rank(descriptor.layout) : max_rank);
+  for (size_t j = 0; j < max_rank; ++j) descriptor.stride[j] = j < walk.rank ? walk.steps[j].stride : 0;
+}
+
+uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
+  const layout_kind kind = kind_of(descriptor.layout);
+  if (kind == layout_kind::opaque) return opaque_data_size(descriptor);
+  if (descriptor.size[0] == 0) return 0;
+  const size_t rank = descriptor.layout == 0 ? max_rank : descriptor_rank(descriptor.layout);
+  if (std::count(descriptor.size, descriptor.size + rank, size_t{0}) > 0)
+    return refuse<uint64_t>("VELTGraphGetDataSize: Attempted to access axis of size 0. Either a dynamic size (?) has not "
+                            "been set or received an invalid tensor descriptor.", 0);
+  size_t elements;
+  switch (kind) {
+    case layout_kind::vector: elements = descriptor.size[0]; break;
+    case layout_kind::last_major:
+    case layout_kind::first_major:
+    case layout_kind::turned_matrix:
+    case layout_kind::weights: elements = spanned_elements(stride_walk(descriptor, kind, rank)); break;
+    case layout_kind::packed_weights: elements = packed_weights_elements(descriptor); break;
+    default:
+      return refuse_with_errno<uint64_t>("VELTGraphGetDataSize: Data size computation for the provided layout is not available.", 0);
+  }
+  return elements == too_large ? too_large : packed_bytes(descriptor.data_type, elements).value_or(too_large);
+}
+
+int64_t tensor_allocation_size(const VELTTensor& tensor) {
+  if (tensor.rank > max_rank) return -1;
+  bool empty = false;
+  std::optional<int64_t> elements = 1;
+  for (size_t i = tensor.rank; i-- > 0;) {
+    if (tensor.size[i] < 0)
+      return refuse<int64_t>("VELTGraphGetDataSize: Attempted to access axis of size < 0. Either a dynamic size (?) has not "
+                             "been set or received an invalid tensor descriptor.");
+    if (tensor.size[i] == 0) empty = true;
+    if (empty || !elements) continue;
+    const auto extent = checked_mul(tensor.size[i] - 1, tensor.stride[i]);
+    elements = extent && *extent >= 0 ? checked_add(*elements, *extent) : std::nullopt;
+  }
+  if (empty) return 0;
+  const auto bytes = elements ? packed_bytes(tensor.data_type, static_cast<size_t>(*elements)) : std::nullopt;
+  return bytes && *bytes <= size_t{INT64_MAX} ? static_cast<int64_t>(*bytes) : -1;
+}
+
+int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) {
+  const layout_kind kind = kind_of(descriptor.layout);
+  if (kind == layout_kind::unknown || kind == layout_kind::opaque)
+    return refuse_with_errno(text<256>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout)).c_str(), 1);
+  result = {};
+  result.flags = descriptor.flags;
+  result.rank = descriptor_rank(descriptor.layout);
+  result.data = descriptor.data;
+  result.data_type = descriptor.data_type;
+  result.table_data = descriptor.table_data;
+  result.table_data_type = descriptor.table_data_type;
+  result.data_scale = descriptor.data_scale == 0 ? 1 : descriptor.data_scale;
+  result.data_bias = descriptor.data_bias;
+  const stride_walk walk(descriptor, kind, result.rank);
+  for (const auto& step : walk) {
+    result.size[step.dimension] = step.size;
+    result.stride[step.dimension] = static_cast<ptrdiff_t>(step.stride);
+  }
+  if (has_given_strides(kind)) std::copy_n(descriptor.stride, max_rank, result.stride);
+  return 0;
+}
+
+loop_nest<1> canonical_split_contiguous(const view& tensor) {
+  loop_nest<1> nest;
+  for (size_t k = 0; k < tensor.rank; ++k) nest.add(tensor.size[k], {tensor.stride[k]});
+  fold_run(nest);
+  return nest;
+}
+
+void canonical_zero_fill(const view& tensor, void* base) {
+  const loop_nest<1> nest = canonical_split_contiguous(tensor);
+  const size_t bits = element_bits(tensor.data_type);
+  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t run) {
+    if (bits % 8 == 0) std::memset(static_cast<std::byte*>(base) + offset[0] * static_cast<ptrdiff_t>(bits / 8), 0, run * (bits / 8));
+    else clear_bits(static_cast<std::byte*>(base), static_cast<size_t>(offset[0]) * bits, run * bits);
+  });
+}
+
+size_t get_data_size(VELTDataType type) {
+  if (type == VELTDataTypeIndexed2 || type == VELTDataTypeIndexed4)
+    platform::log("Shouldn't call get_data_size with Indexed2 or Indexed4, switch to get_data_bits\n");
+  return element_bytes(type);
+}
+
+bool is_sparse_weights_encoding(uint32_t id) { return std::ranges::count(sparse_encodings, id) > 0; }
+
+size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor) {
+  switch (descriptor ? descriptor->layout : 0) {
+    case 0x40010: return 32;
+    case 0x40011: return 64;
+    case 0x40012: return 16;
+    default: return 0;
+  }
+}
+
+size_t pack_width_shift(size_t width) { return width == 16 ? 4 : width == 32 ? 5 : width == 64 ? 6 : 0; }
+
+void argsort_ascending_small(size_t count, size_t* order, const uint64_t* values) {
+  for (size_t i = 0; i < count; ++i) {
+    size_t place = i;
+    for (; place > 0 && values[i] < values[order[place - 1]]; --place) order[place] = order[place - 1];
+    order[place] = i;
+  }
+}
+
+uint32_t swap_matrix_axis_bits(VELTDataLayout layout, uint32_t mask) {
+  if (layout != VELTDataLayoutRowMajorMatrix) return mask;
+  return (mask & ~3u) | (mask & 1) << 1 | (mask >> 1 & 1);
+}
+
+}  // namespace velt

@@ -1,0 +1,91 @@
+#include "foundation/memory.h"
+
+#include "foundation/checked.h"
+#include "foundation/message.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
+namespace velt {
+namespace {
+
+constexpr size_t usual_alignment = 64, scratch_unit = 4096;
+
+void* allocate(const filter_parameters* parameters, size_t alignment, size_t size) {
+  void* memory = nullptr;
+  const int error = parameters && parameters->allocate ? parameters->allocate(&memory, alignment, size)
+                                                       : posix_memalign(&memory, std::max(alignment, sizeof(void*)), size);
+  return error == 0 ? memory : nullptr;
+}
+
+// Takes `size` more bytes of the arena, or none.
+void* claim(prealloc_arena& arena, size_t size, const char* complaint) {
+  const uint64_t before = arena.used.fetch_add(size);
+  if (before <= arena.capacity && size <= arena.capacity - before) return arena.base + before;
+  arena.used.fetch_sub(size);
+  return refuse<void*>(complaint, nullptr);
+}
+
+}  // namespace
+
+void* filter_alloc(const filter_parameters* parameters, size_t size) {
+  if (size == 0) return nullptr;
+  if (void* memory = allocate(parameters, usual_alignment, size)) return memory;
+  return refuse<void*>(text<64>("allocation failed, size=%zu", size).c_str(), nullptr);
+}
+
+void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size) {
+  if (size == 0) return nullptr;
+  if (void* memory = allocate(parameters, alignment, size)) return memory;
+  return refuse<void*>(text<96>("allocation failed, size=%zu, align=%zu", size, alignment).c_str(), nullptr);
+}
+
+void filter_free(const filter_parameters* parameters, void* memory) {
+  if (!memory) return;
+  if (parameters && parameters->release) parameters->release(memory);
+  else std::free(memory);
+}
+
+void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size) {
+  if (size == 0) return nullptr;
+  void* resized = memory;
+  const bool done = parameters && parameters->allocate
+                        ? parameters->reallocate && parameters->reallocate(&resized, usual_alignment, size) == 0
+                        : (resized = std::realloc(memory, size)) != nullptr;
+  if (done && resized) return resized;
+  return refuse<void*>(text<64>("reallocation failed, size=%zu", size).c_str(), nullptr);
+}
+
+void* prealloc_claim_persistent(size_t size, prealloc_arena& arena) {
+  if (size == 0) return nullptr;
+  if (!arena.measure_only) return claim(arena, size, "VELT: memory usage exceeded capacity\n");
+  arena.used.fetch_add(size);
+  return nullptr;
+}
+
+void* prealloc_claim_scratch(size_t size, prealloc_arena& arena) {
+  if (size == 0) return nullptr;
+  if (arena.measure_only) {
+    const uint64_t needed = align_up(uint64_t{size}, uint64_t{scratch_unit});
+    uint64_t seen = arena.used.load();
+    while (seen < needed && !arena.used.compare_exchange_weak(seen, needed)) {}
+    return nullptr;
+  }
+  for (unsigned wait = 0; arena.busy.exchange(true); wait = 2 * wait + 1) {
+    if (wait == 2047) return refuse<void*>("VELT PreAllocated Memory: failed to claim scratch memory\n", nullptr);
+    if (wait > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait));
+  }
+  void* memory = claim(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");
+  if (!memory) arena.busy.store(false);
+  return memory;
+}
+
+void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size) {
+  if (!memory) return;
+  arena.used.fetch_sub(size);
+  arena.busy.store(false);
+}
+
+}  // namespace velt

@@ -1,0 +1,43 @@
+// Memory of the classic layers: from the caller's own functions or the system, or out of one block that the caller
+// provides. Failures are logged and give null.
+#pragma once
+
+#include <velt/types.h>
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// `parameters` may be null, and so may their functions. A size of 0 gives null without a message.
+void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size);
+void* filter_alloc(const filter_parameters* parameters, size_t size);          // aligned to 64 bytes
+void filter_free(const filter_parameters* parameters, void* memory);           // null is ignored
+
+// Parameters of a layer that can grow.
+struct growing_filter_parameters : filter_parameters {
+  int (*reallocate)(void** memory, size_t alignment, size_t size) = nullptr;
+};
+// Resizes a block; on failure the old one stays valid. Without own functions the result is aligned to 16 bytes only.
+void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size);
+
+// A block of memory that layers are built in. With `measure_only` set nothing is handed out, and `used` adds up to the
+// capacity that will be needed. Records placed here are aligned to 8 bytes at best.
+struct prealloc_arena {
+  std::byte* base = nullptr;
+  bool measure_only = false;
+  uint64_t capacity = 0;
+  std::atomic<uint64_t> used = 0;
+  std::atomic<bool> busy = false;
+};
+
+// Memory that stays. Null when it does not fit, when the arena only measures, and for a size of 0.
+void* prealloc_claim_persistent(size_t size, prealloc_arena& arena);
+
+// Memory for one call of a layer: one claim at a time, the next waits about four milliseconds for its release and then
+// gives up. When the arena only measures, the largest claim counts, in units of 4096 bytes.
+void* prealloc_claim_scratch(size_t size, prealloc_arena& arena);
+void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size);
+
+}  // namespace velt

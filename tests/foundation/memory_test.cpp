@@ -1,0 +1,63 @@
+#include "foundation/memory.h"
+
+#include "tests/support/messages.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace velt {
+namespace {
+
+TEST(Memory, AllocationAndItsFailures) {
+  void* block = filter_alloc(nullptr, 100);
+  EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % 64, 0u);
+  std::memset(block, 1, 100);
+  block = filter_realloc(nullptr, block, 1000);
+  EXPECT_EQ(static_cast<char*>(block)[99], 1);
+  filter_free(nullptr, block);
+
+  test::LogCapture log;
+  filter_parameters empty_handed = {};
+  empty_handed.allocate = [](void** memory, size_t, size_t) { *memory = nullptr; return 0; };
+  EXPECT_EQ(filter_alloc(&empty_handed, 0), nullptr);
+  EXPECT_EQ(log.take(), "");
+  EXPECT_EQ(filter_alloc(&empty_handed, 5), nullptr);
+  EXPECT_EQ(log.take(), "allocation failed, size=5");
+  EXPECT_EQ(filter_alloc_aligned(&empty_handed, 128, 5), nullptr);
+  EXPECT_EQ(log.take(), "allocation failed, size=5, align=128");
+}
+
+TEST(Memory, ArenaHandsOutWhatFits) {
+  alignas(64) std::byte memory[100];
+  prealloc_arena arena;
+  arena.base = memory;
+  arena.capacity = sizeof memory;
+  test::LogCapture log;
+  EXPECT_EQ(prealloc_claim_persistent(60, arena), memory);
+  EXPECT_EQ(prealloc_claim_persistent(60, arena), nullptr);
+  EXPECT_EQ(log.take(), "VELT: memory usage exceeded capacity\n");
+  EXPECT_EQ(prealloc_claim_scratch(41, arena), nullptr);
+  EXPECT_EQ(log.take(), "VELT PreAllocated Memory: memory usage exceeded capacity\n");
+  void* scratch = prealloc_claim_scratch(40, arena);
+  EXPECT_EQ(scratch, memory + 60);
+  EXPECT_EQ(prealloc_claim_scratch(1, arena), nullptr);
+  EXPECT_EQ(log.take(), "VELT PreAllocated Memory: failed to claim scratch memory\n");
+  prealloc_release_scratch(arena, scratch, 40);
+  EXPECT_EQ(arena.used, 60u);
+  EXPECT_FALSE(arena.busy);
+}
+
+TEST(Memory, MeasuringArenaAddsUp) {
+  prealloc_arena arena;
+  arena.measure_only = true;
+  for (size_t size : {10, 20}) EXPECT_EQ(prealloc_claim_persistent(size, arena), nullptr);
+  EXPECT_EQ(arena.used, 30u);
+  for (size_t size : {5000, 100}) {
+    EXPECT_EQ(prealloc_claim_scratch(size, arena), nullptr);
+    EXPECT_EQ(arena.used, 8192u);
+  }
+}
+
+}  // namespace
+}  // namespace velt

@@ -1,0 +1,49 @@
+#include "kernels/vector/vector_table.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace velt {
+namespace {
+
+template <class T> T step(T x, T y, T a) {
+  const float product = to_float(a) * to_float(x);
+  return from_float<T>(to_float(y) + (std::is_same_v<T, bf16> ? to_float(from_float<T>(product)) : product));
+}
+template <class T> std::vector<float> values(const std::vector<T>& x) {
+  std::vector<float> result;
+  for (T element : x) result.push_back(to_float(element));
+  return result;
+}
+
+template <class T> void check(const vector_kernels<T>& kernels) {
+  const T a = from_float<T>(1.37f);
+  for (size_t n = 0; n < 40; ++n) {
+    std::vector<T> x, y, scaled, sum;
+    for (size_t i = 0; i < n + 2; ++i) {               // one more at both ends: unaligned, and not to be touched
+      x.push_back(from_float<T>(0.3f * static_cast<float>(i) - 4));
+      y.push_back(from_float<T>(1.0f / static_cast<float>(i + 1)));
+      const bool inside = i > 0 && i <= n;
+      scaled.push_back(inside ? from_float<T>(to_float(a) * to_float(x[i])) : y[i]);
+      sum.push_back(inside ? step(x[i], y[i], a) : y[i]);
+    }
+    std::vector<T> result = y;
+    kernels.scale(x.data() + 1, result.data() + 1, n, a);
+    EXPECT_EQ(values(result), values(scaled)) << n;
+    kernels.axpy(x.data() + 1, y.data() + 1, n, a);
+    EXPECT_EQ(values(y), values(sum)) << n;
+  }
+}
+
+TEST(Vector, ScaleAndSum) {
+  for (const vector_table* table : {&sse::vectors, &avx::vectors}) {
+    if (table == &avx::vectors && !(__builtin_cpu_supports("avx") && __builtin_cpu_supports("f16c"))) continue;
+    check(table->f32);
+    check(table->f16);
+    check(table->b16);
+  }
+}
+
+}  // namespace
+}  // namespace velt
