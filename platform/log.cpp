@@ -8,6 +8,7 @@ namespace {
 // Sinks are installed by programs that test or trace the library, before they use it.
 log_sink current_log_sink = nullptr;
 void* log_context = nullptr;
+log_level least_level = log_level::info;
 mark_sink current_mark_sink = nullptr;
 void* mark_context = nullptr;
 
@@ -23,13 +24,17 @@ const log_handle& get_layer_log() {
   return handle;
 }
 
-void set_log_sink(log_sink sink, void* context) { current_log_sink = sink; log_context = context; }
+void set_log_sink(log_sink sink, void* context, log_level least) {
+  current_log_sink = sink;
+  log_context = context;
+  least_level = sink ? least : log_level::info;
+}
 
-bool log_enabled(const log_handle&, log_level level) { return current_log_sink || level != log_level::debug; }
+bool log_enabled(const log_handle&, log_level level) { return level >= least_level; }
 
 void log(const log_handle& handle, log_level level, const char* text) {
+  if (level < least_level) return;
   if (current_log_sink) return current_log_sink(log_context, handle, level, text);
-  if (level == log_level::debug) return;
   const char* end = text;
   while (*end) ++end;
   std::fprintf(stderr, end > text && end[-1] == '\n' ? "velt: %s" : "velt: %s\n", text);

@@ -6,7 +6,7 @@
 
 namespace velt::platform {
 
-enum class log_level : uint8_t { debug, info, error };   // debug messages are off without a sink
+enum class log_level : uint8_t { debug, info, error };
 
 // One handle per category; it lives for the whole process.
 struct log_handle { const char* category; };
@@ -14,7 +14,8 @@ const log_handle& default_log();
 const log_handle& get_layer_log();       // trace marks of what runs
 
 using log_sink = void (*)(void* context, const log_handle&, log_level, const char* text);
-void set_log_sink(log_sink sink, void* context);          // null restores standard error
+// Null restores standard error. Messages below the level are not sent; without a sink it is `info`.
+void set_log_sink(log_sink sink, void* context, log_level least = log_level::info);
 bool log_enabled(const log_handle&, log_level);
 void log(const log_handle&, log_level, const char* text);
 inline void log(const char* text) { log(default_log(), log_level::info, text); }
