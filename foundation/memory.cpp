@@ -2,6 +2,10 @@
 
 #include "foundation/checked.h"
 #include "foundation/message.h"
+#include "platform/mapping.h"
+
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -86,6 +90,22 @@ void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size) 
   if (!memory) return;
   arena.used.fetch_sub(size);
   arena.busy.store(false);
+}
+
+bool map_file_read_only(mapped_file& file, const char* path) {
+  const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
+  if (descriptor < 0) return std::fprintf(stderr, "failed to open file error: %s\n", path), false;
+  std::span<const std::byte> bytes;
+  const int error = platform::map_read_only(descriptor, bytes);
+  close(descriptor);
+  if (error != 0) return std::fprintf(stderr, "mmap of file failed with error: %s\n", path), false;
+  file = {bytes.data(), bytes.size()};
+  return true;
+}
+
+void unmap_file(mapped_file& file) {
+  platform::unmap({static_cast<const std::byte*>(file.data), file.size});
+  file = {};
 }
 
 }  // namespace velt

@@ -40,4 +40,15 @@ void* prealloc_claim_persistent(size_t size, prealloc_arena& arena);
 void* prealloc_claim_scratch(size_t size, prealloc_arena& arena);
 void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size);
 
+// --- Files -------------------------------------------------------------------------------------------------
+
+// A file in memory. False, with a message on standard error, when it cannot be opened or mapped; an empty file is
+// {null, 0}. Whoever maps unmaps, before the record is used again.
+struct mapped_file {
+  const void* data = nullptr;
+  uint64_t size = 0;
+};
+bool map_file_read_only(mapped_file& file, const char* path);
+void unmap_file(mapped_file& file);
+
 }  // namespace velt

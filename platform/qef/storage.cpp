@@ -1,8 +1,9 @@
 #include "platform/qef/storage.h"
 
+#include "platform/mapping.h"
+
 #include <fcntl.h>
 #include <sys/mman.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -38,8 +39,7 @@ std::pmr::memory_resource* blocks() {
 Storage::Storage() : arena_(blocks()) {}
 
 Storage::~Storage() {
-  for (const auto& [name, file] : files_)
-    if (!file.bytes.empty()) munmap(const_cast<std::byte*>(file.bytes.data()), file.bytes.size());
+  for (const auto& [name, file] : files_) velt::platform::unmap(file.bytes);
 }
 
 Storage::File* Storage::map(const std::string& folder, std::string_view name, std::string& error) {
@@ -56,18 +56,10 @@ Storage::File* Storage::map(const std::string& folder, std::string_view name, st
   // Programs come from strangers: no link may lead elsewhere, and no pipe may keep the open waiting.
   const int descriptor = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
   if (descriptor < 0) return refuse(errno == ELOOP ? "links are not followed" : std::strerror(errno));
-  struct stat status;
-  void* address = nullptr;
-  const char* failure = nullptr;
-  if (fstat(descriptor, &status) != 0) failure = std::strerror(errno);
-  else if (!S_ISREG(status.st_mode)) failure = "this is no regular file";
-  else if (status.st_size > 0) {
-    address = mmap(nullptr, static_cast<size_t>(status.st_size), PROT_READ, MAP_PRIVATE, descriptor, 0);
-    if (address == MAP_FAILED) failure = std::strerror(errno);
-  }
+  std::span<const std::byte> bytes;
+  const int number = velt::platform::map_read_only(descriptor, bytes);
   close(descriptor);
-  if (failure) return refuse(failure);
-  const std::span bytes(static_cast<const std::byte*>(address), static_cast<size_t>(status.st_size));
+  if (number != 0) return refuse(number == ENODEV ? "this is no regular file" : std::strerror(number));
   return &files_.emplace(plain, File{path, bytes, {}}).first->second;
 }
 

@@ -59,5 +59,16 @@ TEST(Memory, MeasuringArenaAddsUp) {
   }
 }
 
+TEST(Memory, MappedFiles) {
+  mapped_file file;
+  ASSERT_TRUE(map_file_read_only(file, VELT_SOURCE_DIR "/tests/foundation/memory_test.cpp"));
+  EXPECT_EQ(std::memcmp(file.data, "#include", 8), 0);
+  unmap_file(file);
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(map_file_read_only(file, "/nowhere"));
+  EXPECT_FALSE(map_file_read_only(file, "/"));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "failed to open file error: /nowhere\nmmap of file failed with error: /\n");
+}
+
 }  // namespace
 }  // namespace velt
