@@ -103,5 +103,90 @@ TEST(Programs, AlteredAtRandom) {
   EXPECT_GT(good, 0u);
 }
 
+// Operators with arguments that may or may not fit: shapes of all kinds, numbers at the ends of their ranges.
+TEST(Programs, AnyArguments) {
+  constexpr std::string_view types[] = {"fp32",
+                                        "fp32[1]",
+                                        "fp32[4]",
+                                        "fp32[2, 4]",
+                                        "fp32[1, 4, 8]",
+                                        "fp32[2, 4, 8, 8]",
+                                        "fp32[4, 4, 3, 3]",
+                                        "fp32[?, 4]",
+                                        "fp32[...]",
+                                        "fp32[0, 4]",
+                                        "fp32[2147483648, 65536]",
+                                        "int32[2]",
+                                        "int32[?]",
+                                        "bool",
+                                        "uint8[8, 4]",
+                                        "fp32[1, 1, 1, 1, 1, 1, 1, 2]",
+                                        "list(fp32[4], ?)",
+                                        "state(fp32[4])",
+                                        "buffer(fp32[2, 4])"};
+  constexpr std::string_view numbers[] = {"1", "1", "2", "2", "0", "3", "4", "-1", "8", "2147483647", "-2147483648"};
+  constexpr std::string_view words[] = {"\"same\"",          "\"valid\"",    "\"custom\"",
+                                        "\"bidirectional\"", "\"ab,bc->ac\"", "\"ab->ba\""};
+  constexpr std::string_view literals[] = {"0.5",
+                                           "1e38",
+                                           "nan",
+                                           "[]",
+                                           "uint1[8]{1}",
+                                           "uint4[2, 4]{3}",
+                                           "fp16[1, 1, 2, 1]{1}",
+                                           "[true, false]",
+                                           "uint32[2]{4294967295}",
+                                           "tuple(1, 2)"};
+  std::string inputs;
+  for (size_t i = 0; i < std::size(types); ++i)
+    inputs += (i ? ", i" : "i") + std::to_string(i) + ": " + std::string(types[i]);
+  velt::testing::Mutator random;
+  const auto pick = [&](const auto& values) { return std::string(values[random.below(std::size(values))]); };
+  const auto value = [&](const IRParameter& parameter) -> std::string {
+    using enum IRParameter::Accepts;
+    const auto takes = [&](IRDataType type) { return parameter.data_types >> static_cast<uint32_t>(type) & 1; };
+    if (random.below(16) == 0) return pick(literals);
+    if (parameter.accepts != scalar && parameter.accepts != list)
+      return "i" + std::to_string(random.below(std::size(types)));
+    if (takes(IRDataType::String)) return pick(words);
+    const IRDataType type = takes(IRDataType::Int32)  ? IRDataType::Int32
+                            : takes(IRDataType::Bool) ? IRDataType::Bool
+                                                      : IRDataType::UInt32;
+    const size_t count = parameter.accepts == list ? random.below(6) : 1;
+    std::string elements;
+    for (size_t i = 0; i < count; ++i)
+      elements += (i ? ", " : "") + (type != IRDataType::Bool ? pick(numbers) : random.below(2) ? "true" : "false");
+    return std::string(FindDataType(type)->name) + "[" + std::to_string(count) + "]{" + elements + "}";
+  };
+
+  std::vector<std::pair<std::string, const IROperator*>> operators;
+  for (std::string_view name : {"tza18", "veltx"})
+    for (const auto& [written, canonical] : test_context()->GetOpset(name)->GetReversedOperatorNamesMap())
+      if (written != canonical && canonical != "const")
+        operators.emplace_back(written, test_context()->GetOpset(name)->FindOperator(canonical));
+  std::ranges::sort(operators);
+
+  size_t good = 0;
+  for (size_t budget = velt::testing::mutation_budget(20000); budget > 0; --budget) {
+    const auto& [name, definition] = operators[random.below(operators.size())];
+    std::string arguments, attributes, results;
+    for (const IRParameter& parameter : definition->GetParameters()) {
+      if (parameter.name == "*" || (parameter.optional && random.below(2))) continue;
+      std::string& list = parameter.attribute ? attributes : arguments;
+      list += (list.empty() ? "" : ", ") + std::string(parameter.name) + ": ";
+      if (parameter.attribute) list += pick(literals);
+      else if (parameter.several) list += "(" + value(parameter) + ", " + value(parameter) + ")";
+      else list += value(parameter);
+    }
+    for (size_t i = 0; i < definition->GetResults().size(); ++i)
+      results += (i ? ", r" : "r") + std::to_string(i) + (random.below(2) ? "" : ": " + pick(types));
+    const Parsed parsed = parse(in_main(inputs, results + (results.empty() ? "" : " = ") + name + "(" + arguments +
+                                                    ")" + (attributes.empty() ? "" : " with (" + attributes + ")")));
+    good += parsed.program != nullptr;
+    ASSERT_NE(parsed.program != nullptr, !parsed.error.empty());
+  }
+  EXPECT_GT(good, 0u);
+}
+
 }  // namespace
 }  // namespace QEF
