@@ -146,6 +146,8 @@ void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTe
 inline void* get_tensor_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (tensor.id.storage() != IR::Storage::workspace) return get_other_tensor_data(context, tensor);
   // Nearly every operand of every operation comes this way.
+  if (tensor.subgraph >= context.unplanned_from) return nullptr;
+  if (!context.tensor_capacities.empty() && context.tensor_capacities[tensor.id.index()] == IR::none) return nullptr;
   const uint32_t function = context.subgraphs[tensor.subgraph].function;
   if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function])
     return reinterpret_cast<void*>(tensor.data_offset);

@@ -91,6 +91,7 @@ struct GraphInternal {
 
   std::span<uint64_t> function_workspace_sizes;   // ~0: not known yet
   int32_t runner_kind;
+  uint32_t block_pages;                           // mapped for the context; 0: its block is the caller's
   // A context has settings of its own; a graph that the compiler runs on constants takes the compile options.
   std::variant<ContextSettings, const GraphOptionsInternal*> settings;
   std::span<uint8_t> shapes_supplied;
@@ -99,7 +100,9 @@ struct GraphInternal {
   std::span<uint8_t> shape_deduction_needed, workspace_addresses_resolved;
   std::span<GraphInternal*> function_contexts;
   uint8_t streaming, hardware_supported, shape_bounding, busy;
-  std::span<uint64_t> tensor_capacities;          // bytes the planner gave each workspace tensor
+  uint32_t unplanned_from = ~0u;                  // while shapes are deduced ahead: workspaces from this subgraph on
+                                                  // have no place yet, and their tensors no data
+  std::span<uint64_t> tensor_capacities;          // bytes the planner gave each workspace tensor; ~0: no place
   std::span<velt_graph_argument_t> bound_arguments;   // empty between executions: arguments have no data then
   WorkspaceBinding single_workspace;
   std::span<WorkspaceBinding> workspace_bindings;

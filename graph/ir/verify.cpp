@@ -182,12 +182,14 @@ class Verifier {
     return tensor.subgraph < graph_.subgraphs.size() && graph_.subgraphs[tensor.subgraph].function == function.position;
   }
 
-  bool check_shape(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) const {
+  bool check_shape(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
     const IR::ShapeBlock block = IR::block_of(tensor.layout, tensor.rank);
     const bool has_advance = tensor.id.storage() == Storage::user_in_out && function_is_streaming(graph_, function);
-    if (tensor.shape_offset % 8 != 0 ||
-        !inside(tensor.shape_offset, block.size + (has_advance ? 8 : 0), graph_.shape_area.size()))
-      return false;
+    const uint64_t size = block.size + (has_advance ? 8 : 0);
+    if (tensor.shape_offset % 8 != 0 || !inside(tensor.shape_offset, size, graph_.shape_area.size())) return false;
+    // Contexts write sizes into these blocks: no two tensors may share one.
+    if (tensor.shape_offset < shapes_end_) return false;
+    shapes_end_ = tensor.shape_offset + size;
     if (tensor.layout == Layout::mutable_version) return true;
     const TensorShape shape = read_shape(graph_.shape_area, tensor);
     if (block.stripe && (shape.rank < 2 || shape.stripe_width == 0 || !is_alignment(shape.stripe_alignment) ||
@@ -312,6 +314,7 @@ class Verifier {
 
   GraphInternal& graph_;
   const bool sealed_;
+  uint64_t shapes_end_ = 0;                            // of the tensors before
   uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraphs_ = 0;
   int32_t open_ = -1;                                  // the subgraph whose nested range the next one continues
   std::vector<uint64_t> persistent_starts_;

@@ -6,6 +6,8 @@
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/streaming.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -90,12 +92,16 @@ int init_persistent_memory(GraphInternal& context) {
   return 0;
 }
 
-// No tensor has a place yet.
+// Only functions with fixed shapes have been planned.
 bool make_tensor_capacities(GraphInternal& context) {
   auto* capacities = static_cast<uint64_t*>(std::malloc(std::max<uint64_t>(context.tensor_count, 1) * sizeof(uint64_t)));
   if (!capacities) return false;
   context.tensor_capacities = {capacities, context.tensor_count};
   std::ranges::fill(context.tensor_capacities, IR::none);
+  for (const IR::SerializedFunction& function : context.functions)
+    for (uint64_t i = function.first_tensor; !function.has_dynamic_sizes() && i < function.tensor_end; ++i)
+      if (context.declared_tensors[i].id.storage() == IR::Storage::workspace)
+        capacities[i] = static_cast<uint64_t>(get_tensor_byte_size(context, context.declared_tensors[i]));
   return true;
 }
 
@@ -107,8 +113,8 @@ bool fill(GraphInternal& context) {
     context.function_contexts[function.position] = &context;
   }
   if (any_function_has_dynamic_sizes(context)) {
-    if (!make_tensor_capacities(context)) return false;
     copy_dynamic_shape_tables(context);
+    if (!make_tensor_capacities(context)) return false;
   }
   ContextSettings& settings = own_settings(context);
   settings.workspace_allocator = settings.output_allocator = pool_allocator(context.pool);
@@ -117,9 +123,8 @@ bool fill(GraphInternal& context) {
   return true;
 }
 
-// Null when there is no memory for what lies outside the block.
-GraphInternal* place_context(void* block, uint64_t size, const GraphInternal& view) {
-  std::memset(block, 0, size);
+// In a block of zeros. Null when there is no memory for what lies outside it.
+GraphInternal* place_context(void* block, const GraphInternal& view) {
   GraphInternal* context = new (block) GraphInternal(view);
   lay_out(*context, static_cast<std::byte*>(block));
   return fill(*context) ? context : nullptr;
@@ -138,20 +143,28 @@ int initialize_context(void* block, const void* graph, size_t size) {
   init_graph_view(view, graph, size);
   if (view.status != ViewStatus::valid) return -1;
   const uint64_t bytes = block_size(view);
-  return bytes != IR::none && place_context(block, bytes, view) ? 0 : -1;
+  if (bytes == IR::none) return -1;
+  std::memset(block, 0, bytes);
+  return place_context(block, view) ? 0 : -1;
 }
 
+// A graph can ask for more memory than it will ever touch: pages that nobody writes cost nothing.
 GraphInternal* make_context(const GraphInternal& view, uint64_t* size) {
   *size = block_size(view);
-  void* block = *size == IR::none ? nullptr : std::aligned_alloc(page_size, align_up(*size, uint64_t{page_size}));
-  GraphInternal* context = block ? place_context(block, *size, view) : nullptr;
-  if (!context) std::free(block);
+  if (*size > uint64_t{UINT32_MAX} * page_size) return nullptr;
+  const uint64_t pages = align_up(*size, uint64_t{page_size}) / page_size;
+  void* block = mmap(nullptr, pages * page_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (block == MAP_FAILED) return nullptr;
+  GraphInternal* context = place_context(block, view);
+  if (context) context->block_pages = static_cast<uint32_t>(pages);
+  else munmap(block, pages * page_size);
   return context;
 }
 
 void free_context(GraphInternal* context) noexcept {
+  const size_t size = size_t{context->block_pages} * page_size;
   destroy_graph_view(*context);
-  std::free(context);
+  if (size) munmap(context, size);
 }
 
 void destroy_graph_view(GraphInternal& context) noexcept {

@@ -16,6 +16,7 @@ int initialize_context(void* block, const void* graph, size_t size);
 
 // A context in memory of its own, and its size; null when there is none to be had.
 GraphInternal* make_context(const GraphInternal& view, uint64_t* size);
+// Leaves the block when it is the caller's.
 void free_context(GraphInternal* context) noexcept;
 
 // Releases what a context owns beside its block.

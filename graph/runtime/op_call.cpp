@@ -32,7 +32,10 @@ bool ShapeCall::has_values(size_t i) const {
     case IR::Storage::constant: return true;
     case IR::Storage::user_input:
     case IR::Storage::user_in_out: return !context.bound_arguments.empty();
-    default: return op.output_count && get_tensor_subgraph(context, tensor) < get_tensor_subgraph(context, output());
+    default: {
+      const uint32_t subgraph = get_tensor_subgraph(context, tensor);
+      return subgraph < context.unplanned_from && op.output_count && subgraph < get_tensor_subgraph(context, output());
+    }
   }
 }
 

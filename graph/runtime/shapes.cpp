@@ -19,6 +19,10 @@ using IR::Storage;
 
 bool is_open(int64_t size) { return size < 0; }
 
+std::span<const IR::TensorId> outputs_of(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return get_op_operands(context, op).first(op.output_count);
+}
+
 // Sets the open sizes of a tensor to size_of(dimension).
 template <class Size> void set_open_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of) {
   const int64_t* declared = get_tensor_declared_sizes(context, tensor);
@@ -70,7 +74,7 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& 
   if (context.workspace_addresses_resolved[function.position] == addresses_moved) return false;
   const auto [begin, end] = get_function_op_range(context, function);
   return std::all_of(&context.operations[begin], &context.operations[begin] + (end - begin), [&](const IR::SerializedOperationV3& op) {
-    return std::ranges::all_of(get_op_operands(context, op).first(op.output_count), [&](IR::TensorId id) {
+    return std::ranges::all_of(outputs_of(context, op), [&](IR::TensorId id) {
       if (id.storage() != Storage::workspace) return true;
       const uint64_t capacity = context.tensor_capacities[id.index()];
       return capacity != IR::none && get_tensor_byte_size(context, get_tensor(context, id)) <= static_cast<int64_t>(capacity);
@@ -84,8 +88,12 @@ uint32_t planning_mode(const GraphInternal& context) {
   return std::visit(mode, context.settings);
 }
 
-// Operations whose outputs are other tensors' memory, and calls, have shapes to deduce even where none is open.
-bool is_always_deduced(uint32_t kernel) { return (kernel >= 0x20f && kernel <= 0x212) || kernel == 0x21f || kernel == KERNEL_CALL; }
+// Operations whose outputs are other tensors' memory have shapes to deduce even where none is open; so have those
+// that run others, for what is inside.
+bool is_always_deduced(uint32_t kernel) {
+  return (kernel >= 0x20f && kernel <= 0x212) || kernel == 0x21f || kernel == KERNEL_CALL || kernel == KERNEL_SUBGRAPH_COND ||
+         kernel == KERNEL_SUBGRAPH_WHILE;
+}
 
 bool is_pool_kernel(uint32_t kernel) { return kernel >= 0x10000 && kernel <= 0xfffff; }
 
@@ -136,13 +144,17 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
 
 int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool executing, bool bounding) {
   const IR::SerializedFunction& function = get_subgraph_function(context, top_subgraph);
-  const int result = rededuce_subgraph_shapes(context, top_subgraph, executing, bounding);
+  const int result = [&] {
+    const UnplannedMemory unplanned(context, top_subgraph);
+    return rededuce_subgraph_shapes(context, top_subgraph, executing, bounding);
+  }();
   if (result < 0) return result;
   context.shape_deduction_needed[function.position] = result != 0;
   if (!function.has_dynamic_sizes()) return 0;
   if (fits_last_plan(context, function)) return result;
 
-  context.workspace_addresses_resolved[function.position] = 0;
+  context.workspace_addresses_resolved[function.position] = offsets;
+  std::ranges::fill(context.tensor_capacities.subspan(function.first_tensor, function.tensor_end - function.first_tensor), IR::none);
   const uint64_t size = plan_subgraph_workspace(context, top_subgraph, planning_mode(context));
   context.function_workspace_sizes[function.position] = size;
   return size == IR::none ? -1 : result;
@@ -165,6 +177,7 @@ int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operatio
     if (deduced < 0) return fail(i, false, deduced);
     if (count_shape_operations || !op.shape_pass) result = std::max(result, deduced);
     if (!op.shape_pass) continue;
+    if (!outputs_fit(context, op)) return fail(i, true, -1);
     if (const int run = execute_op(context, op, runner, {}); run < 0) return fail(i, true, run);
   }
   return result;
@@ -175,12 +188,16 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
   const ShapeCall call{context, op, executing, bounding};
   if (is_pool_kernel(op.kernel_id)) return deduce_leading_dimension(call);
   const kernel_row* row = find_kernel(op.kernel_id);
-  if (row && row->shapes) return row->shapes(call);
+  if (row && row->shapes) {
+    const int result = row->shapes(call);
+    const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
+    return result == 0 && !executing && std::ranges::any_of(outputs_of(context, op), is_unknown) ? 2 : result;
+  }
   return call.fail(2, text<256>("VELT Graph Shape Deduction: Unsupported kernel id %u", op.kernel_id).c_str());
 }
 
 bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  return std::ranges::any_of(get_op_operands(context, op).first(op.output_count), [&](IR::TensorId id) {
+  return std::ranges::any_of(outputs_of(context, op), [&](IR::TensorId id) {
     const TensorShape declared = get_tensor_declared_shape(context, get_tensor(context, id));
     return std::any_of(declared.sizes, declared.sizes + declared.rank, is_open);
   });
@@ -205,7 +222,7 @@ bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& 
   // What runs other operations leaves it to them.
   if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return true;
   if (!op_has_dynamic_outputs(context, op)) return true;
-  return std::ranges::all_of(get_op_operands(context, op).first(op.output_count),
+  return std::ranges::all_of(outputs_of(context, op),
                              [&](IR::TensorId id) { return tensor_fits(context, get_tensor(context, id)); });
 }
 

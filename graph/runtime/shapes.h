@@ -7,6 +7,8 @@
 
 #include "graph/ir/access.h"
 
+#include <utility>
+
 namespace velt {
 
 // Fills the context's copies from the graph, and open sizes from their default hints.
@@ -22,6 +24,17 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
 int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool executing, bool bounding);
 int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool executing, bool bounding);
 int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool executing, bool bounding);
+
+// While it lives, the workspace tensors of a subgraph and of all behind it have no data.
+class UnplannedMemory {
+ public:
+  UnplannedMemory(GraphInternal& context, uint32_t subgraph) : from_(context.unplanned_from), before_(std::exchange(from_, subgraph)) {}
+  ~UnplannedMemory() { from_ = before_; }
+  UnplannedMemory(const UnplannedMemory&) = delete;
+
+ private:
+  uint32_t &from_, before_;
+};
 
 // Deduces a range of operations and runs those that compute sizes. Where it failed is told on request.
 struct ShapePass {

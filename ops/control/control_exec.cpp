@@ -66,7 +66,10 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
 
   ShapePass::Failure failure;
   const ShapePass pass{.executing = false, .bounding = context.shape_bounding != 0, .count_shape_operations = false};
-  const int result = pass.run(context, context.subgraphs[subgraph].operations(), &failure);
+  const int result = [&] {
+    const UnplannedMemory unplanned(context, subgraph);
+    return pass.run(context, context.subgraphs[subgraph].operations(), &failure);
+  }();
   if (result < 0) {
     const text<200> message("subgraph planning: failed to execute %s for subgraph %u on op %llu\n",
                             failure.running ? "shape shape pass op" : "shape deduction", subgraph,

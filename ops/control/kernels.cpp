@@ -9,14 +9,16 @@
 namespace velt {
 namespace {
 
-// An operation can only run what is nested in its own subgraph, so that nothing runs itself.
+// An operation can only run what is nested in its own subgraph, so that nothing runs itself; and never while shapes are
+// still being deduced.
 bool is_nested(const Operands& operands, uint32_t subgraph) {
-  return subgraph > operands.subgraph && subgraph <= operands.graph.subgraphs[operands.subgraph].nested_end;
+  return !operands.op.shape_pass && subgraph > operands.subgraph && subgraph <= operands.graph.subgraphs[operands.subgraph].nested_end;
 }
 
-// Where the blocks of an operation are planned.
-bool is_block_workspace(const IR::SerializedTensor& tensor) {
-  return tensor.id.storage() == IR::Storage::workspace && tensor.rank == 1 && tensor.layout == IR::Layout::plain;
+// Where the blocks of an operation are planned: bytes that are placed with the other tensors of a subgraph.
+bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& tensor, uint32_t subgraph) {
+  return get_tensor_data_type(operands.graph, tensor) == 1 && tensor.id.storage() == IR::Storage::workspace && tensor.rank == 1 && tensor.layout == IR::Layout::plain &&
+         tensor.subgraph == subgraph;
 }
 
 bool is_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
@@ -29,7 +31,7 @@ bool verify(const subgraph_params& record, const Operands& operands) { return is
 
 bool verify(const cond_params& record, const Operands& operands) {
   return is_nested(operands, record.then_branch) && is_nested(operands, record.else_branch) &&
-         is_block_workspace(operands.output(operands.outputs() - 1)) && is_flag(operands, operands.input());
+         is_block_workspace(operands, operands.output(operands.outputs() - 1), operands.subgraph) && is_flag(operands, operands.input());
 }
 
 bool verify(const while_params& record, const Operands& operands) {
@@ -40,12 +42,14 @@ bool verify(const while_params& record, const Operands& operands) {
   if (record.own_subgraph != while_params::none &&
       !(is_nested(operands, record.own_subgraph) && is_nested(inside_own, record.cond_block) && is_nested(inside_own, record.body_block)))
     return false;
-  return is_flag(operands, operands.output(record.flag())) && is_block_workspace(operands.output(record.workspace()));
+  return is_flag(operands, operands.output(record.flag())) &&
+         is_block_workspace(operands, operands.output(record.workspace()),
+                            record.own_subgraph == while_params::none ? operands.subgraph : record.own_subgraph);
 }
 
 bool verify(const call_params& record, const Operands& operands) {
   const uint64_t room = operands.op.param_size - sizeof record;
-  if (record.name_length == 0 || record.name_length >= room || record.name()[record.name_length] != 0) return false;
+  if (operands.op.shape_pass || record.name_length == 0 || record.name_length >= room || record.name()[record.name_length] != 0) return false;
   const GraphInternal& graph = operands.graph;
   const IR::SerializedFunction* callee = find_function(graph, record.name());
   if (!callee || callee->output_count != operands.outputs() || callee->input_count > operands.inputs()) return false;

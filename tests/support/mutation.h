@@ -6,10 +6,12 @@
 // Long runs by hand: VELT_MUTATIONS says how many, VELT_MUTATION_SEED which ones.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <random>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -62,6 +64,24 @@ class Mutator {
       else std::memcpy(data.data() + at, &value, std::min(width, data.size() - at));
     }
     return data;
+  }
+
+  // Changes one to three 8-byte words, mostly before `records_end`: they get near values, or values that overflow.
+  void words(std::span<std::byte> data, size_t records_end) {
+    for (size_t changes = 1 + below(3); changes-- > 0;) {
+      const size_t end = below(4) ? records_end : data.size(), at = below(std::max<size_t>(end / 8, 1)) * 8;
+      if (at + 8 > data.size()) continue;
+      uint64_t word;
+      std::memcpy(&word, data.data() + at, 8);
+      switch (below(5)) {
+        case 0: word ^= uint64_t{1} << below(64); break;
+        case 1: word += below(17) - 8; break;
+        case 2: word = below(2) ? ~uint64_t{0} : uint64_t{1} << 63; break;
+        case 3: word = below(64); break;
+        case 4: word = (word & 0xffffffff) | random_() << 32; break;
+      }
+      std::memcpy(data.data() + at, &word, 8);
+    }
   }
 
   size_t below(size_t n) { return static_cast<size_t>(random_() % n); }

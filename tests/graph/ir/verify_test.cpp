@@ -1,6 +1,7 @@
 // Graphs from outside: what breaks a rule is refused, and what passes can be read without harm.
 #include "tests/support/full_graph.h"
 #include "tests/support/messages.h"
+#include "tests/support/mutation.h"
 
 #include "graph/ir/argument_query.h"
 #include "graph/ir/lookup.h"
@@ -72,6 +73,7 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"an unknown storage kind", [](Records& r) { r.tensors[6].id.word |= uint64_t{8} << 60; }, "tensor 6"},
       {"rank 9", [](Records& r) { r.tensors[0].rank = 9; }, "tensor 0"},
       {"a shape outside its section", [](Records& r) { r.tensors[0].shape_offset = uint64_t{1} << 40; }, "tensor 0"},
+      {"two tensors with one shape", [](Records& r) { r.tensors[1].shape_offset = r.tensors[0].shape_offset; }, "tensor 1"},
       {"an unknown element type", [](Records& r) { r.shape_word(0, 0) = 0x1008; }, "tensor 0"},
       {"interleaved by 0", [](Records& r) { r.shape_word(2, 5) = 0; }, "tensor 2"},
       {"a stripe without width", [](Records& r) { r.shape_word(4, 1) = 0; }, "tensor 4"},
@@ -106,7 +108,7 @@ TEST(Verify, EveryBrokenRuleIsFound) {
     Records records(graph.bytes());
     row.breaks(records);
     EXPECT_EQ(status_of(graph.bytes()), ViewStatus::invalid) << row.what;
-    EXPECT_THAT(log.take(), testing::StartsWith(std::string("VELT Graph: Invalid representation") +
+    EXPECT_THAT(log.take(), ::testing::StartsWith(std::string("VELT Graph: Invalid representation") +
                                                 (*row.record ? ": " : "") + row.record))
         << row.what;
   }
@@ -136,38 +138,21 @@ void read_all(const GraphInternal& view, FILE* out) {
     }
 }
 
-// VELT_MUTATIONS sets the number of mutated graphs; run it long, and with the address sanitizer, by hand.
 TEST(Verify, MutatedGraphsDoNoHarm) {
-  const char* given = std::getenv("VELT_MUTATIONS");
-  const long rounds = given ? std::atol(given) : 20'000;
-  std::mt19937_64 random(given ? std::random_device()() : 1);
+  const size_t rounds = velt::testing::mutation_budget(20'000);
+  velt::testing::Mutator mutator;
   LogCapture log;
   FullGraph graph;
   const std::vector original(graph.bytes().begin(), graph.bytes().end());
   const IR::SerializedHeader header = Records(graph.bytes()).header;
   FILE* out = std::fopen("/dev/null", "w");
-  long accepted = 0;
-  for (long round = 0; round < rounds; ++round) {
+  size_t accepted = 0;
+  for (size_t round = 0; round < rounds; ++round) {
     // Exactly as large as the image, so that the sanitizer sees the first byte too far.
-    const size_t size = random() % 16 ? original.size() : random() % original.size();
+    const size_t size = mutator.below(16) ? original.size() : mutator.below(original.size());
     std::byte* image = static_cast<std::byte*>(std::malloc(size));
     std::copy_n(original.begin(), size, image);
-    for (int changes = 1 + random() % 3; changes-- > 0;) {
-      // Mostly the records; words get near values, or values that overflow.
-      const uint64_t end = random() % 4 ? header.operation_param_section_offset : size;
-      const uint64_t at = random() % std::max<uint64_t>(end / 8, 1) * 8;
-      if (at + 8 > size) continue;
-      uint64_t word;
-      std::memcpy(&word, image + at, 8);
-      switch (random() % 5) {
-        case 0: word ^= uint64_t{1} << random() % 64; break;
-        case 1: word += random() % 17 - 8; break;
-        case 2: word = random() % 2 ? ~uint64_t{0} : uint64_t{1} << 63; break;
-        case 3: word = random() % 64; break;
-        case 4: word = (word & 0xffffffff) | random() << 32; break;
-      }
-      std::memcpy(image + at, &word, 8);
-    }
+    mutator.words({image, size}, header.operation_param_section_offset);
     GraphInternal view;
     init_graph_view(view, image, size);
     if (view.status == ViewStatus::valid) {

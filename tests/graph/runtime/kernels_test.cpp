@@ -1,5 +1,6 @@
 #include "tests/graph/runtime/test_kernels.h"
 
+#include "foundation/element.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/op_call.h"
 #include "graph/runtime/shape_routines.h"
@@ -14,34 +15,40 @@ namespace velt {
 namespace test {
 namespace {
 
-template <class T> T* data(const OpCall& call, const IR::SerializedTensor& tensor) {
-  return static_cast<T*>(get_tensor_data(call.context, tensor));
+// The elements of a tensor; none when they are not as wide as the kernel takes them, or not side by side.
+template <class T> std::span<T> data(const OpCall& call, const IR::SerializedTensor& tensor) {
+  const view elements = make_tensor_view(call.context, tensor);
+  if (!elements.data || element_bytes(elements.data_type) != sizeof(T) ||
+      get_tensor_shape(call.context, tensor).strides || reinterpret_cast<uintptr_t>(elements.data) % alignof(T))
+    return {};
+  return {static_cast<T*>(elements.data), element_count(elements)};
+}
+
+template <class T> int add_as(const OpCall& call) {
+  const auto z = data<T>(call, call.output());
+  const auto x = data<const T>(call, call.input(0)), y = data<const T>(call, call.input(1));
+  if (!z.data() || (!z.empty() && (x.empty() || y.empty()))) return -1;
+  for (size_t i = 0; i < z.size(); ++i) {
+    const float sum = to_float(x[i % x.size()]) + to_float(y[i % y.size()]);
+    if constexpr (std::is_same_v<T, half>) z[i] = to_half(sum);
+    else z[i] = sum;
+  }
+  return 0;
 }
 
 int add(const OpCall& call) {
-  const view z = make_tensor_view(call.context, call.output()), x = make_tensor_view(call.context, call.input(0)),
-             y = make_tensor_view(call.context, call.input(1));
-  if (!z.data || !x.data || !y.data) return -1;
-  const size_t count = element_count(z), nx = element_count(x), ny = element_count(y);
-  const auto sum = [&]<class T>(T, auto&& narrow) {
-    for (size_t i = 0; i < count; ++i)
-      static_cast<T*>(z.data)[i] = narrow(to_float(static_cast<const T*>(x.data)[i % nx]) + to_float(static_cast<const T*>(y.data)[i % ny]));
-  };
-  if (z.data_type == VELTDataTypeFloat16) sum(half{}, to_half);
-  else sum(float{}, std::identity{});
-  return 0;
+  return get_tensor_data_type(call.context, call.output()) == VELTDataTypeFloat16 ? add_as<half>(call) : add_as<float>(call);
 }
 
 int fail(const OpCall& call) { return call.fail(8, "no luck"), -7; }
 
 int scratch_sum(const OpCall& call) {
-  const size_t count = element_count(make_tensor_shape_view(call.context, call.input()));
-  if (call.scratch.size() < count * sizeof(float)) return -1;
-  float* copy = reinterpret_cast<float*>(call.scratch.data());
-  std::copy_n(data<const float>(call, call.input()), count, copy);
-  float sum = 0;
-  for (size_t i = 0; i < count; ++i) sum += copy[i];
-  *data<float>(call, call.output()) = sum;
+  const auto x = data<const float>(call, call.input());
+  const auto sum = data<float>(call, call.output());
+  if (call.scratch.size() < x.size_bytes() || sum.empty()) return -1;
+  const std::span copy{reinterpret_cast<float*>(call.scratch.data()), x.size()};
+  std::ranges::copy(x, copy.begin());
+  sum[0] = std::accumulate(copy.begin(), copy.end(), 0.0f);
   return 0;
 }
 
@@ -51,13 +58,17 @@ int parallel_count(const OpCall& call) {
     ++count;
     return worker < call.runner.workers() ? 0 : -1;
   });
-  *data<int32_t>(call, call.output()) = count;
+  const auto output = data<int32_t>(call, call.output());
+  if (output.empty()) return -1;
+  output[0] = count;
   return result;
 }
 
 int value_length(const OpCall& call) {
-  const int32_t length = *data<const int32_t>(call, call.input());
-  std::fill_n(data<int32_t>(call, call.output()), length, length);
+  const auto length = data<const int32_t>(call, call.input());
+  const auto result = data<int32_t>(call, call.output());
+  if (length.empty() || !result.data()) return -1;
+  std::ranges::fill(result, length[0]);
   return 0;
 }
 
@@ -70,28 +81,28 @@ int value_length_shape(const ShapeCall& call) {
 }
 
 int less(const OpCall& call) {
-  const auto last = [&](const IR::SerializedTensor& tensor) {
-    return data<const float>(call, tensor)[element_count(make_tensor_shape_view(call.context, tensor)) - 1];
-  };
-  *data<uint8_t>(call, call.output()) = last(call.input(0)) < last(call.input(1));
+  const auto x = data<const float>(call, call.input(0)), y = data<const float>(call, call.input(1));
+  const auto result = data<boolean>(call, call.output());
+  if (x.empty() || y.empty() || result.empty()) return -1;
+  result[0].value = x.back() < y.back();
   return 0;
 }
 
 int window_sum(const OpCall& call) {
-  const size_t size = element_count(make_tensor_shape_view(call.context, call.output(1)));
-  const size_t fresh = element_count(make_tensor_shape_view(call.context, call.input()));
-  float* window = data<float>(call, call.output(1));
-  if (!window) return -1;
-  std::copy_n(data<const float>(call, call.input()), fresh, window + size - fresh);
-  *data<float>(call, call.output()) = std::accumulate(window, window + size, 0.0f);
+  const auto fresh = data<const float>(call, call.input());
+  const auto sum = data<float>(call, call.output(0)), window = data<float>(call, call.output(1));
+  if (sum.empty() || window.size() < fresh.size()) return -1;
+  std::ranges::copy(fresh, window.end() - static_cast<ptrdiff_t>(fresh.size()));
+  sum[0] = std::accumulate(window.begin(), window.end(), 0.0f);
   return 0;
 }
 
 int append(const OpCall& call) {
-  const view from = make_tensor_view(call.context, call.input()), to = make_tensor_view(call.context, call.output());
-  if (!from.data || !to.data || to.size[0] != from.size[0] + 1) return -1;
-  std::copy_n(static_cast<const float*>(from.data), from.size[0], static_cast<float*>(to.data));
-  static_cast<float*>(to.data)[from.size[0]] = static_cast<float>(from.size[0]);
+  const auto from = data<const float>(call, call.input());
+  const auto to = data<float>(call, call.output());
+  if (to.size() != from.size() + 1) return -1;
+  std::ranges::copy(from, to.begin());
+  to.back() = static_cast<float>(from.size());
   return 0;
 }
 

@@ -1,0 +1,106 @@
+// Damaged graphs are refused or fail; they never touch memory that isn't theirs.
+#include "graph/ir/control_flow.h"
+#include "tests/graph/runtime/test_context.h"
+#include "tests/graph/runtime/test_kernels.h"
+#include "tests/support/messages.h"
+#include "tests/support/mutation.h"
+
+#include <gtest/gtest.h>
+
+using namespace velt;
+using namespace velt::test;
+
+namespace {
+
+constexpr VELTDataType fp32 = VELTDataTypeFloat32;
+
+// Open sizes, a conditional, a call, a part planned at run time, shared and scratch memory.
+void fill(HandMadeGraph& graph) {
+  auto *z = graph.output("z", fp32, {-1, 3}), *last = graph.output("last", VELTDataTypeInt32, {-1});
+  auto *x = graph.input("x", fp32, {-1, 3}), *pred = graph.input("pred", VELTDataTypeBoolean, {1});
+  auto *length = graph.input("length", VELTDataTypeInt32, {1}), *one = graph.constant<float>({1}, {1});
+  auto *a = graph.intermediate(fp32, {-1, 3}), *b = graph.intermediate(fp32, {-1, 3}), *workspace = graph.intermediate(1, {0});
+  graph.call(ADD, {a}, {x, one});
+  cond_params record;
+  record.then_branch = graph.begin_block();
+  auto* t = graph.intermediate(fp32, {-1, 3});
+  graph.call(ADD, {t}, {a, one});
+  graph.call(ADD, {b}, {t, a});
+  graph.end_block();
+  record.else_branch = graph.begin_block();
+  graph.call(ADD, {b}, {a, a});
+  graph.end_block();
+  graph.call(KERNEL_SUBGRAPH_COND, record, {b, workspace}, {pred, a});
+  struct { uint64_t length = 5; char name[8] = "twice"; } callee;
+  graph.call(KERNEL_CALL, callee, {z}, {b});
+
+  const uint32_t part = graph.begin_block(false);
+  last->owner = graph.builder.current;
+  graph.call(VALUE_LENGTH, {last}, {length});
+  graph.end_block();
+  auto* plan = graph.intermediate(1, {1});
+  graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {length});
+  graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {last}, {plan, length});
+
+  graph.function("twice");
+  auto *d = graph.output("d", fp32, {-1, 3}), *c = graph.input("c", fp32, {-1, 3}), *s = graph.intermediate(fp32, {1});
+  graph.call(SCRATCH_SUM, {s}, {c}).scratch_size = 1000;
+  graph.call(ADD, {d}, {c, c});
+}
+
+// Every block is exactly as large as it was asked for, so that the sanitizer sees the first byte too far.
+struct SmallMemory {
+  std::vector<void*> blocks;
+  static int reallocate(void* context, size_t, void** address, size_t alignment, size_t size) {
+    void* block = nullptr;
+    if (size > 1 << 20 || posix_memalign(&block, alignment, size) != 0) return -1;
+    static_cast<SmallMemory*>(context)->blocks.push_back(*address = block);
+    return 0;
+  }
+  static void release(void* context, size_t) {
+    for (void* block : static_cast<SmallMemory*>(context)->blocks) std::free(block);
+  }
+};
+
+// -1 when there is no context.
+int run(velt_graph_t image) {
+  const velt_graph_context_t context = VELTGraphContextMakeWithLogging(image, nullptr, nullptr);
+  if (!context.data) return -1;
+  SmallMemory memory;
+  VELTGraphContextSetWorkspaceAllocationCallback_v2(context, SmallMemory::reallocate, SmallMemory::release, 0, &memory);
+  VELTGraphContextSetOutputAllocationCallback_v2(context, SmallMemory::reallocate, SmallMemory::release, 0, &memory);
+  int ran = 0;
+  for (uint64_t batch = 1; batch < 4; ++batch) {
+    std::vector<float> x(3 * batch, 1);
+    std::vector<uint8_t> pred = {uint8_t(batch % 2)};
+    std::vector<int32_t> length = {int32_t(batch)};
+    uint64_t x_shape[8] = {batch, 3, 1, 1, 1, 1, 1, 1};
+    velt_graph_shape_t shapes[] = {{}, {}, {2, x_shape}, {}, {}};
+    VELTGraphContextSetDynamicShapes_v2(context, "main", 5, shapes);
+    velt_graph_argument_t arguments[] = {{nullptr, 0}, {nullptr, 0}, bytes_of(x), bytes_of(pred), bytes_of(length)};
+    ran += VELTGraphContextExecute_v2(context, "main", 5, arguments, 0, nullptr) == 0;
+  }
+  VELTGraphContextDestroy_v2(context);
+  return ran;
+}
+
+TEST(Mutation, DamagedGraphsDoNoHarmWhenTheyRun) {
+  HandMadeGraph graph;
+  fill(graph);
+  const std::vector original(graph.bytes().begin(), graph.bytes().end());
+  ASSERT_EQ(run(graph.image()), 3);
+  const uint64_t records_end = reinterpret_cast<const IR::SerializedHeader*>(original.data())->operation_param_section_offset + 64;
+  const size_t rounds = velt::testing::mutation_budget(5000);
+  velt::testing::Mutator mutator;
+  LogCapture log;
+  size_t completed = 0;
+  for (size_t round = 0; round < rounds; ++round) {
+    std::vector<std::byte> image = original;
+    mutator.words(image, records_end);
+    completed += run({image.data(), image.size()}) > 0;
+    log.take();
+  }
+  EXPECT_GT(completed, rounds / 100) << "too few graphs run to say much";
+}
+
+}  // namespace
