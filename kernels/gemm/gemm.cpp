@@ -3,45 +3,50 @@
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
-#include "kernels/gemm/panels.h"
+#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <memory>
+#include <cstdlib>
 #include <new>
 
 namespace velt {
 
-gemm_panels& thread_panels() {
-  // Default initialised: pages that no product touches are never made.
-  thread_local const std::unique_ptr<gemm_panels> panels(new gemm_panels);
-  return *panels;
+void* thread_memory(size_t bytes) {
+  struct memory {
+    void* data = nullptr;
+    size_t size = 0;
+    ~memory() { std::free(data); }
+  };
+  thread_local memory own;
+  if (own.size < bytes) {
+    std::free(own.data);
+    own.size = round_up(bytes, 4096);
+    own.data = std::aligned_alloc(4096, own.size);
+    if (!own.data) {
+      own.size = 0;
+      throw std::bad_alloc();
+    }
+  }
+  return own.data;
 }
 
 namespace {
 
-constexpr size_t round_up(size_t x, size_t unit) { return (x + unit - 1) / unit * unit; }
-constexpr size_t pieces_of(size_t n, size_t piece) { return n <= piece ? 1 : (n + piece - 1) / piece; }   // n > 0
+constexpr size_t strip_rows = 64;                    // rows of A that are packed at a time
+constexpr size_t most_rows = 512, most_columns = 512;          // the largest piece of C that is computed at once
+constexpr size_t most_thin_rows = 4096;              // the same with fewer than 8 columns
 
-// The places of the element types in gemm_kernels; 3 for all others.
-size_t float_index(VELTDataType type) {
-  return type == VELTDataTypeFloat32 ? 0 : type == VELTDataTypeFloat16 ? 1 : type == VELTDataTypeBFloat16 ? 2 : 3;
-}
+// Packed operands and unfinished sums. Pages that no product touches are never made.
+struct panels {
+  static constexpr size_t c_column = most_rows + 16; // no power of two, for the reason that slivers have
 
-// A matrix, or the bias, at one position of the batch.
-struct matrix {
-  char* data;
-  ptrdiff_t stride[2];                               // in elements
-  size_t type, bytes;                                // float_index, bytes of an element
-
-  explicit matrix(const view& v, ptrdiff_t offset = 0)
-      : data(static_cast<char*>(v.data)), stride{v.stride[0], v.stride[1]}, type(float_index(v.data_type)),
-        bytes(element_bytes(v.data_type)) {
-    data += offset * static_cast<ptrdiff_t>(bytes);
-  }
-  char* at(size_t i, size_t j) const {
-    return data + (static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]) * static_cast<ptrdiff_t>(bytes);
-  }
+  alignas(64) float a[strip_rows / gemm_sliver * gemm_sliver_size];
+  alignas(64) float a_rows[8 * gemm_depth];
+  alignas(64) float b[most_columns * gemm_depth];
+  alignas(64) float bias[most_thin_rows];
+  alignas(64) float c[c_column * most_columns];      // C, while its own place does not serve
+  alignas(64) float sums[4 * most_thin_rows * 8];
 };
 
 struct product {
@@ -49,22 +54,6 @@ struct product {
   size_t m, n, k;
   float alpha, beta;
 };
-
-struct area {
-  range rows, columns;
-  size_t height() const { return rows.end - rows.begin; }
-  size_t width() const { return columns.end - columns.begin; }
-};
-
-gemm_ahead memory_of(const matrix& of, const area& part) {
-  if (part.rows.begin >= part.rows.end || part.columns.begin >= part.columns.end) return {};
-  const char* data = of.at(part.rows.begin, part.columns.begin);
-  const auto lines = [&](size_t n) { return pieces_of(n * of.bytes, 64); };
-  const auto step = [&](ptrdiff_t stride) { return stride * static_cast<ptrdiff_t>(of.bytes); };
-  if (of.stride[0] == 1) return {data, step(of.stride[1]), part.width(), lines(part.height())};
-  if (of.stride[1] == 1) return {data, step(of.stride[0]), part.height(), lines(part.width())};
-  return {};
-}
 
 // Computes a piece of C. Its rows and columns begin at multiples of 8.
 class piece {
@@ -110,7 +99,7 @@ class piece {
       return;
     }
     target_.c = panels_.c;
-    target_.column = is_thin(of_) ? gemm_thin_rows : gemm_panels::c_column;
+    target_.column = is_thin(of_) ? most_thin_rows : panels::c_column;
     if (target_.keep)
       pack(c, {.in = c.at(place_.rows.begin, place_.columns.begin), .u_step = c.stride[1], .v_step = 1, .u = place_.width(),
                .v = place_.height(), .out = target_.c, .out_step = target_.column});
@@ -136,7 +125,7 @@ class piece {
 
   // Rows from `first` on: a block of k after the other, strips of rows within it.
   void multiply(size_t first) {
-    const size_t strips = pieces_of(place_.height() - first, gemm_strip), share = pieces_of(place_.width(), strips);
+    const size_t strips = pieces_of(place_.height() - first, strip_rows), share = pieces_of(place_.width(), strips);
     range p;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
       p = {p.end, std::min(p.end + gemm_depth, of_.k)};
@@ -156,8 +145,8 @@ class piece {
   }
 
   range strip(size_t first, size_t index) const {
-    const size_t begin = place_.rows.begin + first + index * gemm_strip;
-    return {begin, std::min(begin + gemm_strip, place_.rows.end)};
+    const size_t begin = place_.rows.begin + first + index * strip_rows;
+    return {begin, std::min(begin + strip_rows, place_.rows.end)};
   }
 
   void pack_a(range rows, range p, gemm_block& block) const {
@@ -192,7 +181,7 @@ class piece {
   }
 
   const gemm_kernels& kernels_ = for_this_processor(sse::gemm_table, avx::gemm_table);
-  gemm_panels& panels_ = thread_panels();
+  panels& panels_ = thread_memory<panels>();
   const product& of_;
   const area place_;
   gemm_target target_;
@@ -204,9 +193,8 @@ struct cutting {
   size_t items = 1, rows, columns;
 
   cutting(const product& of, size_t count, size_t threads) {
-    const size_t most_rows = piece::is_thin(of) ? gemm_thin_rows : gemm_rows;
-    rows = std::min(round_up(of.m, 16), most_rows);
-    columns = std::min(round_up(of.n, 8), gemm_columns);
+    rows = std::min(round_up(of.m, 16), piece::is_thin(of) ? most_thin_rows : most_rows);
+    columns = std::min(round_up(of.n, 8), most_columns);
     if (threads == 1) {
       items = count;
       return;
@@ -232,10 +220,12 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
   const size_t m = c.size[0], n = c.size[1], count = batch.rows();
   if (m == 0 || n == 0 || count == 0) return 0;
   const auto at = [&](const std::array<ptrdiff_t, 3>& offset) {
-    return product{matrix(a, offset[1]), matrix(b, offset[2]), matrix(c, offset[0]), matrix(bias), m, n, a.size[1], alpha, beta};
+    const auto moved = [](const view& v, ptrdiff_t by) { return matrix(v, v.stride[0], v.stride[1], by); };
+    return product{moved(a, offset[1]), moved(b, offset[2]), moved(c, offset[0]), moved(bias, 0), m, n, a.size[1], alpha, beta};
   };
   const product first = at({});
-  const bool has_floats = first.a.type < 3 && first.b.type < 3 && first.c.type < 3 && (!bias.data || first.bias.type < 3);
+  const bool has_floats = is_gemm_float(first.a.type) && is_gemm_float(first.b.type) && is_gemm_float(first.c.type) &&
+                          (!bias.data || is_gemm_float(first.bias.type));
   if (!has_floats || c.stride[0] != 1) return -1;
 
   const auto compute = [&](range items, const area& place) {

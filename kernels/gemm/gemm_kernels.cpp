@@ -26,21 +26,23 @@ void update(const gemm_target& to, size_t i, size_t j, float sum) {
   *c = (to.keep ? *c * to.beta : 0.0f) + sum + (to.bias ? to.bias[i] : 0.0f);
 }
 
-bool only_adds(const gemm_target& to) { return to.keep && to.beta == 1 && !to.bias; }
+// How a tile treats C: everything an update may say; only a sum; or as running sums.
+enum class use_of_c { update, add, accumulate };
 
 // --- Full groups of rows ----------------------------------------------------------------------------
 
 const float* rows_of(const gemm_block& g, size_t i) { return g.a + i / gemm_sliver * gemm_sliver_size + i % gemm_sliver; }
 
 // 8 * Vectors rows by Columns columns, every sum in the order of p.
-template <size_t Columns, size_t Vectors, bool OnlyAdds> void tile(const gemm_block& g, size_t i, size_t j) {
+template <size_t Columns, size_t Vectors, use_of_c Use> void tile(const gemm_block& g, size_t i, size_t j) {
   const float *a = rows_of(g, i), *b = g.b + j * gemm_depth;
   float* c = g.to.c + i + j * g.to.column;
   const size_t column = g.to.column;
   for (size_t n = 0; n < Columns; ++n) __builtin_prefetch(c + n * column, 1);
   lanes sums[Columns][Vectors];
-  for (auto& s : sums)
-    for (lanes& x : s) x = lanes(0.0f);
+  for (size_t n = 0; n < Columns; ++n)
+    for (size_t v = 0; v < Vectors; ++v)
+      sums[n][v] = Use == use_of_c::accumulate && g.to.keep ? lanes::load(c + n * column + 8 * v) : lanes(0.0f);
   // Twice, not more: the loop's end is then foreseen more often, and no sum leaves its register.
 #pragma GCC unroll 2
   for (size_t p = 0; p < g.depth; ++p, a += gemm_sliver) {
@@ -53,8 +55,26 @@ template <size_t Columns, size_t Vectors, bool OnlyAdds> void tile(const gemm_bl
   }
   for (size_t n = 0; n < Columns; ++n, c += column)
     for (size_t v = 0; v < Vectors; ++v)
-      if constexpr (OnlyAdds) (lanes::load(c + 8 * v) + sums[n][v]).store(c + 8 * v);
-      else update(g.to, i + 8 * v, j + n, sums[n][v]);
+      if constexpr (Use == use_of_c::update) update(g.to, i + 8 * v, j + n, sums[n][v]);
+      else if constexpr (Use == use_of_c::add) (lanes::load(c + 8 * v) + sums[n][v]).store(c + 8 * v);
+      else sums[n][v].store(c + 8 * v);
+}
+
+// Columns [begin, end), 6 at a time; the last ones in equal parts.
+template <size_t Vectors, use_of_c Use, class Fetch> void row_of_tiles(const gemm_block& g, size_t i, size_t end, Fetch&& fetch) {
+  for (size_t j = 0; j < end;) {
+    fetch();
+    const size_t rest = end - j, columns = rest >= 12 ? 6 : rest > 6 ? (rest + 1) / 2 : rest;
+    switch (columns) {
+      case 1: tile<1, Vectors, Use>(g, i, j); break;
+      case 2: tile<2, Vectors, Use>(g, i, j); break;
+      case 3: tile<3, Vectors, Use>(g, i, j); break;
+      case 4: tile<4, Vectors, Use>(g, i, j); break;
+      case 5: tile<5, Vectors, Use>(g, i, j); break;
+      default: tile<6, Vectors, Use>(g, i, j); break;
+    }
+    j += columns;
+  }
 }
 
 // 8 rows by a few of the last n % 8 columns.
@@ -155,41 +175,31 @@ class fetcher {
   size_t lines_per_tile_, line_ = 0;
 };
 
-// Full groups of columns 6 at a time, or 4 where 6 would leave 2, and then the last ones.
-template <size_t Vectors, bool OnlyAdds, class Fetch> void row_of_tiles(const gemm_block& g, size_t i, Fetch&& fetch) {
-  size_t j = 0;
-  for (size_t rest = g.n / 8 * 8; rest > 0;) {
-    fetch();
-    const size_t columns = rest == 4 || rest == 8 ? 4 : 6;
-    if (columns == 4) tile<4, Vectors, OnlyAdds>(g, i, j);
-    else tile<6, Vectors, OnlyAdds>(g, i, j);
-    j += columns;
-    rest -= columns;
-  }
-  for (; j < g.n; fetch()) {
-    const size_t columns = g.n - j >= columns_at_once ? columns_at_once : 1;
-    for (size_t v = 0; v < Vectors; ++v)
-      if (columns == 1) last_columns<1>(g, i + 8 * v, j);
-      else last_columns<columns_at_once>(g, i + 8 * v, j);
-    j += columns;
-  }
-}
-
-void multiply(const gemm_block& g) {
-  const size_t whole = g.m / 8 * 8, height = 8 * tile_vectors;
+template <use_of_c Use> void multiply(const gemm_block& g) {
+  const size_t whole = g.m / 8 * 8, columns = Use == use_of_c::accumulate ? g.n : g.n / 8 * 8, height = 8 * tile_vectors;
   const size_t tiles = (g.m + height - 1) / height * (g.n / 6 + 1);
   fetcher a(g.ahead[0], tiles), b(g.ahead[1], tiles);
   const auto fetch = [&] { a.some(), b.some(); };
   size_t i = 0;
-  for (; whole - i >= height; i += height)
-    if (only_adds(g.to)) row_of_tiles<tile_vectors, true>(g, i, fetch);
-    else row_of_tiles<tile_vectors, false>(g, i, fetch);
-  if (i < whole) row_of_tiles<1, false>(g, i, fetch), i += 8;
-  for (; i < g.m; ++i) {
-    size_t j = 0;
-    for (; g.n - j >= 8; j += 8) last_row(g, i - whole, i, j);
-    for (; j < g.n; ++j) update(g.to, i, j, sdot(g.depth, g.a_rows + (i - whole) * gemm_depth, 1, g.b + j * gemm_depth, 1));
+  for (; whole - i >= height; i += height) row_of_tiles<tile_vectors, Use>(g, i, columns, fetch);
+  if (i < whole) row_of_tiles<1, Use>(g, i, columns, fetch);
+
+  for (i = 0; i < whole && columns < g.n; i += 8) {
+    fetch();
+    size_t j = columns;
+    for (; g.n - j >= columns_at_once; j += columns_at_once) last_columns<columns_at_once>(g, i, j);
+    for (; j < g.n; ++j) last_columns<1>(g, i, j);
   }
+  for (i = whole; i < g.m; ++i) {
+    for (size_t j = 0; j < columns; j += 8) last_row(g, i - whole, i, j);
+    for (size_t j = columns; j < g.n; ++j)
+      update(g.to, i, j, sdot(g.depth, g.a_rows + (i - whole) * gemm_depth, 1, g.b + j * gemm_depth, 1));
+  }
+}
+
+void multiply(const gemm_block& g) {
+  if (g.to.keep && g.to.beta == 1 && !g.to.bias) multiply<use_of_c::add>(g);
+  else multiply<use_of_c::update>(g);
 }
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
@@ -285,6 +295,10 @@ template <class Element> void thin_dots(const gemm_thin& g) {
 
 // --- Packing ----------------------------------------------------------------------------------------
 
+float* out_of(const gemm_packing& p, size_t u, size_t v) {
+  return p.out + u / 8 * p.out_block + u % 8 * p.out_step + v / gemm_sliver * p.out_group + v % gemm_sliver;
+}
+
 // Columns v to v + 7 of all rows from u on, element by element; only the first n of them exist.
 template <class Element> void pack_slowly(const gemm_packing& p, size_t u, size_t v, size_t n) {
   using type = typename Element::type;
@@ -292,7 +306,7 @@ template <class Element> void pack_slowly(const gemm_packing& p, size_t u, size_
     const type* in = static_cast<const type*>(p.in) + static_cast<ptrdiff_t>(u) * p.u_step;
     partial<type> raw(in, 0);
     for (size_t k = 0; k < n; ++k) raw.raw[k] = in[static_cast<ptrdiff_t>(v + k) * p.v_step];
-    (Element::load(raw.raw) * lanes(p.scale)).store(p.out + u * p.out_step + v / gemm_sliver * p.out_group + v % gemm_sliver);
+    (Element::load(raw.raw) * lanes(p.scale)).store(out_of(p, u, v));
   }
 }
 
@@ -302,7 +316,7 @@ template <class Element> void pack(const gemm_packing& p) {
   const size_t whole = p.v / 8 * 8;
   if (p.v_step == 1) {
     for (size_t u = 0; u < p.u; ++u, in += p.u_step) {
-      float* out = p.out + u * p.out_step;
+      float* out = out_of(p, u, 0);
       size_t v = 0;
       for (; whole - v >= 16; v += 16, out += p.out_group) {
         (Element::load(in + v) * scale).store(out);
@@ -312,13 +326,13 @@ template <class Element> void pack(const gemm_packing& p) {
     }
   } else if (p.u_step == 1) {
     for (size_t v = 0; v < whole; v += 8, in += 8 * p.v_step) {
-      float* out = p.out + v / gemm_sliver * p.out_group + v % gemm_sliver;
+      float* out = out_of(p, 0, v);
       size_t u = 0;
-      for (; p.u - u >= 8; u += 8) {
+      for (; p.u - u >= 8; u += 8, out += p.out_block) {
         lanes rows[8];
         for (ptrdiff_t k = 0; k < 8; ++k) rows[k] = Element::load(in + k * p.v_step + u) * scale;
         transpose(rows);
-        for (size_t k = 0; k < 8; ++k, out += p.out_step) rows[k].store(out);
+        for (size_t k = 0; k < 8; ++k) rows[k].store(out + k * p.out_step);
       }
       pack_slowly<Element>(p, u, v, 8);
     }
@@ -333,10 +347,12 @@ template <class Element> void narrow(void* out, const float* in, size_t n) {
 }
 
 template <class Element>
-constexpr gemm_element_kernels kernels_of = {pack<Element>, thin_rows<Element>, thin_dots<Element>, narrow<Element>};
+constexpr gemm_element_kernels floats = {pack<Element>, thin_rows<Element>, thin_dots<Element>, narrow<Element>};
+template <class T> constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, nullptr, nullptr};
 
 }  // namespace
 
-constinit const gemm_kernels gemm_table = {multiply, sdot, {kernels_of<f32>, kernels_of<f16>, kernels_of<b16>}};
+constinit const gemm_kernels gemm_table = {
+    multiply, multiply<use_of_c::accumulate>, sdot, {floats<f32>, floats<f16>, floats<b16>, whole_numbers<int8_t>, whole_numbers<int16_t>}};
 
 }  // namespace velt::VELT_ISA

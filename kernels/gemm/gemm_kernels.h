@@ -58,8 +58,8 @@ struct gemm_thin {
 };
 
 // Copies a matrix of u by v elements, widened to fp32 and multiplied by `scale`: element (u, v) goes to
-// out[u * out_step + v / 16 * out_group + v % 16]. Fast where one of the two steps of the input is 1. Whole
-// groups of 8 values of v are written, so that what follows the last one is overwritten.
+// out[u / 8 * out_block + u % 8 * out_step + v / 16 * out_group + v % 16]. Fast where one of the two steps of the
+// input is 1. Whole groups of 8 values of v are written, so that what follows the last one is overwritten.
 struct gemm_packing {
   const void* in = nullptr;
   ptrdiff_t u_step = 0, v_step = 0;          // in elements
@@ -67,20 +67,25 @@ struct gemm_packing {
   float* out = nullptr;
   size_t out_step = 0, out_group = gemm_sliver;
   float scale = 1;
+  size_t out_block = 8 * out_step;
 };
 
-// What depends on an element type, in the order fp32, fp16, bf16.
+// What depends on an element type. Integers have no thin products and are never written.
 struct gemm_element_kernels {
   void (*pack)(const gemm_packing&);
   void (*thin_rows)(const gemm_thin&);       // rows of A are neighbours
   void (*thin_dots)(const gemm_thin&);       // values of p are neighbours
   void (*narrow)(void* out, const float* in, size_t n);
 };
+inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16
 
 struct gemm_kernels {
   void (*multiply)(const gemm_block&);
+  // C holds running sums instead, and every product is added to them in the order of p, whatever the row and
+  // column. m is a multiple of 8; beta and bias are not read.
+  void (*accumulate)(const gemm_block&);
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t y_step);
-  gemm_element_kernels of[3];
+  gemm_element_kernels of[gemm_types];
 };
 
 namespace sse { extern const gemm_kernels gemm_table; }

@@ -158,6 +158,12 @@ template <class T> requires(sizeof(T) == 8) struct integers<T> {
 
 using i32 = integers<int32_t>;
 
+// Whole numbers of up to 32 bits read as floats.
+template <class T> struct integers_as_lanes {
+  using type = T;
+  static lanes load(const T* p) { return to_lanes(integers<T>::load(p)); }
+};
+
 // Bytes of any meaning, each in a 16-bit place.
 struct b8 {
   using type = uint8_t;

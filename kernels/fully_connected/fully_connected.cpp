@@ -1,0 +1,375 @@
+#include "kernels/fully_connected/fully_connected.h"
+
+#include "foundation/config.h"
+#include "foundation/message.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/fully_connected/fully_connected_kernels.h"
+#include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <vector>
+
+namespace velt {
+namespace {
+
+// The general road is eight matrix products, one for each part of the sums: the values of k that belong to a part
+// lie side by side in panels. A panel holds 120 of them and, before these, room for the up to 7 that come first.
+constexpr size_t room = 8, panel_groups = gemm_depth - room, panel_k = 8 * panel_groups;
+constexpr size_t strip_neurons = 64;                 // packed at a time
+constexpr size_t most_neurons = 512, most_rows = 128;          // of a piece
+constexpr size_t most_thin_neurons = 4096;           // of a piece with few rows
+constexpr size_t exact_blocks = 8;                   // int8: so many panels sum to whole numbers that fp32 holds
+
+struct panels {
+  // A cache line more than needed: at powers of two, the eight parts would compete for the same places of the cache.
+  static constexpr size_t column = most_neurons + 16;
+
+  alignas(64) float w[8][strip_neurons / gemm_sliver * gemm_sliver_size];
+  alignas(64) float x[8][most_rows * gemm_depth + 16];
+  alignas(64) float parts[8][most_rows * column + 16];
+  alignas(64) int32_t exact[most_rows * column];
+  alignas(64) float thin_sums[most_thin_inputs * most_thin_neurons];
+  alignas(64) float bias[most_thin_neurons];
+  alignas(64) float values[most_rows * (room + panel_k)];     // of operands that are neither floats nor used exactly
+};
+
+struct layer {
+  size_t neurons, k, rows;
+  matrix w, x, y, bias;                              // w: neurons by k, x: k by rows, y: neurons by rows
+  quantization w_values, x_values;
+  VELTDataType w_type, x_type;
+  VELTActivation activation;
+  bool is_exact = false;                             // integers on both sides, scaled at the end
+  float scale = 1;
+
+  bool has_dots() const { return w.stride[1] == 1; }
+  bool is_int8() const { return is_exact && w.bytes == 1; }
+  // The K % 8 products that fill no group: before the others, or with int16 after them.
+  size_t first_products() const { return is_exact && w.bytes == 2 ? 0 : k % 8; }
+};
+
+bool is_softmax(const VELTActivation& activation) {
+  return activation.function == VELTActivationFunctionSoftmax || activation.function == VELTActivationFunctionLogSoftmax;
+}
+
+// Few rows of input, every weight is read where it lies.
+bool is_thin(const layer& of) {
+  if (of.rows > most_thin_inputs) return false;
+  const bool reads_weights = of.is_exact || is_gemm_float(of.w.type);
+  if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1;
+  const bool has_fp32 = of.x.type == gemm_type(VELTDataTypeFloat32) && of.x.stride[0] == 1;
+  const bool reads_inputs = has_fp32 || ((of.is_exact || is_gemm_float(of.x.type)) && of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float));
+  return reads_weights && reads_inputs && (of.has_dots() || of.w.stride[0] == 1);
+}
+
+// Computes some neurons, from a multiple of 16 on, for some rows of input.
+class piece {
+ public:
+  piece(const layer& of, const area& place) : of_(of), place_(place) {}
+
+  void compute() {
+    if (is_thin(of_)) multiply_thin();
+    else multiply();
+    if (!of_.is_exact && is_gemm_float(of_.w.type) && of_.has_dots()) sum_last_neurons();
+    finish();
+  }
+
+ private:
+  void pack(const matrix& from, const gemm_packing& packing) const { gemm_.of[from.type].pack(packing); }
+
+  // --- Few rows of input ------------------------------------------------------------------------------
+
+  void multiply_thin() {
+    sums_ = panels_.thin_sums;
+    column_ = most_thin_neurons;
+    thin_layer thin{.w = of_.w.at(place_.rows.begin, 0), .w_step = of_.w.stride[!of_.has_dots() ? 1 : 0], .neurons = place_.height(),
+                    .k = of_.k, .rows = place_.width(), .x = of_.x.at(0, place_.columns.begin), .x_step = of_.x.stride[1],
+                    .out = sums_, .out_step = column_, .parts = panels_.parts[0]};
+    const bool is_read_in_place = of_.is_int8() || (of_.x.type == gemm_type(VELTDataTypeFloat32) && of_.x.stride[0] == 1);
+    if (!is_read_in_place) {
+      thin.x_step = static_cast<ptrdiff_t>(round_up(of_.k, 8));
+      pack(of_.x, {.in = thin.x, .u_step = of_.x.stride[1], .v_step = of_.x.stride[0], .u = thin.rows, .v = of_.k,
+                   .out = panels_.x[0], .out_step = static_cast<size_t>(thin.x_step)});
+      thin.x = panels_.x[0];
+    }
+    const fully_connected_element_kernels& kernels = kernels_.of[of_.w.type];
+    (of_.has_dots() ? kernels.dots : kernels.rows)(thin);
+  }
+
+  // --- Any number of rows -----------------------------------------------------------------------------
+
+  void multiply() {
+    sums_ = panels_.parts[0];
+    column_ = panels::column;
+    const size_t first = of_.first_products(), end = first + (of_.k - first) / 8 * 8;
+    const size_t blocks = pieces_of(std::max<size_t>(end - first, 1), panel_k);
+    const size_t step = round_up(pieces_of(end - first, blocks), 64);          // equal parts, in whole registers
+    for (size_t i = 0; i < blocks; ++i) {
+      const size_t k = std::min(first + i * step, end), turn = of_.is_int8() ? i % exact_blocks : i;
+      add_block({k, std::min(k + step, end)}, i == 0 ? first : 0, turn > 0);
+      if (of_.is_int8() && (turn + 1 == exact_blocks || i + 1 == blocks)) add_exactly(i < exact_blocks);
+    }
+    if (of_.is_int8()) {
+      for_each_row([&](size_t at) { kernels_.to_floats(sums_ + at, panels_.exact + at, place_.height()); });
+      return;
+    }
+    for_each_row([&](size_t at) { kernels_.add_parts(sums_ + at, part_step, place_.height()); });
+    if (end < of_.k) add_block({end, of_.k}, 0, true);
+  }
+
+  static constexpr size_t part_step = sizeof(panels::parts) / sizeof(float) / 8;
+
+  template <class F> void for_each_row(F&& f) const {
+    for (size_t row = 0; row < place_.width(); ++row) f(row * column_);
+  }
+
+  void add_exactly(bool is_first) {
+    for_each_row([&](size_t at) { kernels_.add_exactly(panels_.exact + at, sums_ + at, part_step, place_.height(), is_first); });
+  }
+
+  // Adds the products of whole groups of k to the eight parts; those of the `before` values in front of them, and
+  // of an incomplete group, to part 0.
+  void add_block(range k, size_t before, bool keep) {
+    const bool is_group = (k.end - k.begin) % 8 == 0;
+    const size_t groups = is_group ? (k.end - k.begin) / 8 : k.end - k.begin;
+    pack_inputs(k, before, is_group);
+    for (size_t n = place_.rows.begin; n < place_.rows.end; n += strip_neurons) {
+      const range strip = {n, std::min(n + strip_neurons, place_.rows.end)};
+      pack_weights(strip, k, before, is_group);
+      for (size_t part = 0; part < (is_group ? 8 : 1); ++part) {
+        const size_t begin = room - (part == 0 ? before : 0);
+        gemm_block block{.m = round_up(strip.end - strip.begin, 8), .n = place_.width(), .depth = room + groups - begin,
+                         .a = panels_.w[part] + begin * gemm_sliver, .a_rows = nullptr, .b = panels_.x[part] + begin,
+                         .to = {.c = panels_.parts[part] + (n - place_.rows.begin), .column = column_, .keep = keep}, .ahead = {}};
+        block.ahead[0] = next_weights(strip.end, k, part);
+        block.ahead[1] = next_inputs(k, (n - place_.rows.begin) / strip_neurons * 8 + part);
+        gemm_.accumulate(block);
+      }
+    }
+  }
+
+  // An eighth of the weights that are packed after this strip.
+  gemm_ahead next_weights(size_t neuron, range k, size_t part) const {
+    if (neuron >= place_.rows.end) {
+      neuron = place_.rows.begin;
+      k = {k.end, std::min(k.end + panel_k, of_.k)};
+    }
+    const size_t end = std::min(neuron + strip_neurons, place_.rows.end), share = strip_neurons / 8;
+    if (of_.has_dots()) return memory_of(of_.w, {{neuron + part * share, std::min(neuron + (part + 1) * share, end)}, k});
+    return memory_of(of_.w, {{neuron, end}, {k.begin + part * panel_groups, std::min(k.begin + (part + 1) * panel_groups, k.end)}});
+  }
+
+  // Of the inputs that are packed for the next block of k, what falls to one part of one strip.
+  gemm_ahead next_inputs(range k, size_t index) const {
+    const size_t share = pieces_of(place_.width(), 8 * pieces_of(place_.height(), strip_neurons));
+    const size_t row = place_.columns.begin + index * share;
+    return memory_of(of_.x, {{k.end, std::min(k.end + panel_k, of_.k)}, {row, std::min(row + share, place_.columns.end)}});
+  }
+
+  void pack_weights(range strip, range k, size_t before, bool is_group) {
+    const auto take = [&](range from, float* out, size_t out_step) {
+      const matrix w = as_packable(of_.w, {strip, from}, of_.w_type, of_.w_values);
+      pack(w, {.in = w.data, .u_step = w.stride[1], .v_step = w.stride[0], .u = from.end - from.begin, .v = strip.end - strip.begin,
+               .out = out, .out_step = out_step, .out_group = gemm_sliver_size, .out_block = gemm_sliver});
+    };
+    if (before > 0) take({k.begin - before, k.begin}, panels_.w[0] + (room - before) * gemm_sliver, gemm_sliver);
+    take(k, panels_.w[0] + room * gemm_sliver, is_group ? sizeof panels_.w[0] / sizeof(float) : gemm_sliver);
+  }
+
+  // A row after the other: in a panel, the k of one part are neighbours.
+  void pack_inputs(range k, size_t before, bool is_group) {
+    const matrix x = as_packable(of_.x, {{k.begin - before, k.end}, place_.columns}, of_.x_type, of_.x_values);
+    for (size_t row = 0; row < place_.width(); ++row) {
+      float* out = panels_.x[0] + row * gemm_depth + room;
+      const auto one_part = [&](size_t from, size_t n, float* to) {
+        pack(x, {.in = x.at(from, row), .u_step = 0, .v_step = x.stride[0], .u = 1, .v = n, .out = to});
+      };
+      if (before > 0) one_part(0, before, out - before);
+      if (is_group)
+        pack(x, {.in = x.at(before, row), .u_step = x.stride[0], .v_step = 8 * x.stride[0], .u = 8, .v = (k.end - k.begin) / 8,
+                 .out = out, .out_step = sizeof panels_.x[0] / sizeof(float)});
+      else
+        one_part(0, k.end - k.begin, out);
+    }
+  }
+
+  // The part of an operand that begins at its (0, 0): itself, or its values as fp32.
+  matrix as_packable(const matrix& from, const area& part, VELTDataType type, quantization values) const {
+    matrix result = from;
+    result.data = from.at(part.rows.begin, part.columns.begin);
+    if (of_.is_exact || is_gemm_float(from.type)) return result;
+    // Lines of neighbours, where there are any.
+    const bool rows_are_neighbours = from.stride[0] == 1;
+    const size_t lines = rows_are_neighbours ? part.width() : part.height(), length = rows_are_neighbours ? part.height() : part.width();
+    const ptrdiff_t line = from.stride[rows_are_neighbours], step = from.stride[!rows_are_neighbours];
+    for (size_t i = 0; i < lines; ++i) {
+      const char* in = result.data + static_cast<ptrdiff_t>(i) * line * static_cast<ptrdiff_t>(from.bytes);
+      float* out = panels_.values + i * length;
+      if (step == 1) {
+        convert_values(length, type, in, values, VELTDataTypeFloat32, out, {});
+        continue;
+      }
+      for (size_t j = 0; j < length; ++j)
+        convert_values(1, type, in + static_cast<ptrdiff_t>(j) * step * static_cast<ptrdiff_t>(from.bytes), values, VELTDataTypeFloat32, out + j, {});
+    }
+    result.data = reinterpret_cast<char*>(panels_.values);
+    result.stride[rows_are_neighbours] = static_cast<ptrdiff_t>(length);
+    result.stride[!rows_are_neighbours] = 1;
+    result.type = gemm_type(VELTDataTypeFloat32);
+    result.bytes = sizeof(float);
+    return result;
+  }
+
+  // --- The last neurons of the last rows --------------------------------------------------------------
+
+  // Of the rows % 4 last rows, a pair sums its last odd neuron in two sets of parts; a single one its last odd pair
+  // of neurons in two, and its last odd neuron in four.
+  void sum_last_neurons() {
+    if (place_.rows.end != of_.neurons) return;
+    const size_t n = of_.neurons, pair = of_.rows / 4 * 4, single = of_.rows - of_.rows % 2;
+    for (size_t row = std::max(pair, place_.columns.begin); row < place_.columns.end; ++row) {
+      if (row < single) {
+        if (n % 2) sum_neuron(row, n - 1, 2);
+      } else {
+        for (size_t neuron = n / 4 * 4; neuron < n / 2 * 2; ++neuron) sum_neuron(row, neuron, 2);
+        if (n % 2) sum_neuron(row, n - 1, 4);
+      }
+    }
+  }
+
+  void sum_neuron(size_t row, size_t neuron, size_t sets) {
+    constexpr size_t most = 4096;                    // a multiple of all that is added in turns
+    wide_sum sum = {};
+    const auto add = [&](size_t k, size_t n) {
+      const matrix x = as_packable(of_.x, {{k, k + n}, {row, row + 1}}, of_.x_type, of_.x_values);
+      pack(x, {.in = x.data, .u_step = 0, .v_step = x.stride[0], .u = 1, .v = n, .out = panels_.x[0]});
+      kernels_.of[of_.w.type].add_products(sum, sets, of_.w.at(neuron, k), panels_.x[0], n);
+    };
+    const size_t first = of_.k % 8;
+    if (first > 0) add(0, first);
+    for (size_t k = first; k < of_.k; k += most) add(k, std::min(most, of_.k - k));
+    float p[8];
+    for (size_t i = 0; i < 8; ++i) p[i] = (sum.parts[0][i] + sum.parts[1][i]) + (sum.parts[2][i] + sum.parts[3][i]);
+    sums_[(row - place_.columns.begin) * column_ + (neuron - place_.rows.begin)] =
+        ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7]));
+  }
+
+  // --- Scale, bias, activation, rounding --------------------------------------------------------------
+
+  void finish() {
+    const size_t n = place_.height();
+    const float* bias = nullptr;
+    if (of_.bias.data) {
+      pack(of_.bias, {.in = of_.bias.at(place_.rows.begin, 0), .u_step = 0, .v_step = of_.bias.stride[0], .u = 1, .v = n, .out = panels_.bias});
+      bias = panels_.bias;
+    }
+    for (size_t row = 0; row < place_.width(); ++row) {
+      float* line = sums_ + row * column_;
+      kernels_.scale_and_bias(line, of_.scale, bias, n);
+      if (!is_softmax(of_.activation)) apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, n, 0);
+      store(line, row + place_.columns.begin, n);
+    }
+  }
+
+  void store(const float* line, size_t row, size_t n) {
+    const matrix& y = of_.y;
+    const auto narrow = gemm_.of[y.type].narrow;
+    if (y.stride[0] == 1) return narrow(y.at(place_.rows.begin, row), line, n);
+    char* rounded = reinterpret_cast<char*>(panels_.x[0]);
+    narrow(rounded, line, n);
+    for (size_t i = 0; i < n; ++i) std::memcpy(y.at(place_.rows.begin + i, row), rounded + i * y.bytes, y.bytes);
+  }
+
+  const gemm_kernels& gemm_ = for_this_processor(sse::gemm_table, avx::gemm_table);
+  const fully_connected_kernels& kernels_ = for_this_processor(sse::fully_connected_table, avx::fully_connected_table);
+  panels& panels_ = thread_memory<panels>();
+  const layer& of_;
+  const area place_;                                 // rows: neurons; columns: rows of input
+  float* sums_ = nullptr;                            // neuron n of row r at sums_[r * column_ + n]
+  size_t column_ = 0;
+};
+
+void apply_softmax(const layer& of, VELTDataType type) {
+  std::vector<char> line;
+  for (size_t row = 0; row < of.rows; ++row) {
+    char* y = of.y.at(0, row);
+    if (of.y.stride[0] == 1) {
+      apply_bias_and_activation(type, y, y, of.activation, of.neurons, 0);
+      continue;
+    }
+    line.resize(of.neurons * of.y.bytes);
+    for (size_t n = 0; n < of.neurons; ++n) std::memcpy(&line[n * of.y.bytes], of.y.at(n, row), of.y.bytes);
+    apply_bias_and_activation(type, line.data(), line.data(), of.activation, of.neurons, 0);
+    for (size_t n = 0; n < of.neurons; ++n) std::memcpy(of.y.at(n, row), &line[n * of.y.bytes], of.y.bytes);
+  }
+}
+
+// One thread for layers whose weights are fewer than the square of a side that shrinks with the rows of input.
+size_t threads_for(const layer& of) {
+  const global_config& config = get_global_config();
+  if (config.default_thread_count == 1) return 1;
+  const auto [side, knee] = !of.is_exact ? config.fp32_fully_connected
+                            : of.is_int8() ? config.int8_fully_connected : config.int16_fully_connected;
+  const size_t small_step = of.is_int8() ? 64 : 32;
+  size_t limit = side;
+  if (of.rows >= 2)
+    for (size_t level = 2;; level *= 2) {
+      const size_t step = level <= knee ? 2 * small_step : small_step;
+      limit = limit < step ? 0 : limit - step;
+      if (limit == 0 || 2 * level - 1 >= of.rows) break;
+    }
+  return of.k * of.neurons < limit * limit ? 1 : std::min(config.default_thread_count, of.neurons);
+}
+
+// The neurons that one thread takes at a time.
+size_t neurons_for(const layer& of, size_t threads) {
+  const size_t most = is_thin(of) ? most_thin_neurons : most_neurons;
+  if (threads == 1) return most;
+  const bool reads_lines = is_thin(of) && !of.has_dots();      // long ones, at best
+  const size_t wanted = reads_lines ? threads : 4 * threads;
+  return std::clamp(round_up(pieces_of(of.neurons, wanted), 16), size_t{16}, most);
+}
+
+}  // namespace
+
+int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation, size_t threads) {
+  layer of{.neurons = y.size[0], .k = w.size[0], .rows = y.size[1],
+           .w = matrix(w, w.stride[1], w.stride[0]), .x = matrix(x, x.stride[0], x.stride[1]), .y = matrix(y, y.stride[0], y.stride[1]),
+           .bias = matrix(bias, bias.stride[0], 0), .w_values = {w.data_scale, w.data_bias}, .x_values = {x.data_scale, x.data_bias},
+           .w_type = w.data_type, .x_type = x.data_type, .activation = activation};
+  const bool can_read = of.w.bytes > 0 && of.x.bytes > 0 && find_element(w.data_type) && find_element(x.data_type);
+  if (!can_read || !is_gemm_float(of.y.type) || (bias.data && !is_gemm_float(of.bias.type))) return -1;
+  const VELTActivationFunction code = activation.function;
+  if (code == VELTActivationFunctionIntegerLinearSaturate || code == VELTActivationFunctionIntegerLinearSaturatePerChannel) {
+    apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, 0, 0);        // says so
+    return -1;
+  }
+  if (of.neurons == 0 || of.rows == 0) return 0;
+  const bool has_small_integers = of.w.type < gemm_types && !is_gemm_float(of.w.type);
+  of.is_exact = has_small_integers && of.w.type == of.x.type && w.data_bias == 0 && x.data_bias == 0;
+  if (of.is_exact) of.scale = x.data_scale * w.data_scale;
+
+  threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
+  const size_t neurons = neurons_for(of, threads), rows = is_thin(of) ? of.rows : most_rows;
+  const size_t row_pieces = pieces_of(of.rows, rows), pieces = row_pieces * pieces_of(of.neurons, neurons);
+  const auto compute = [&](size_t index, size_t) {
+    const size_t n = index / row_pieces * neurons, row = index % row_pieces * rows;
+    piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}).compute();
+  };
+  try {
+    if (threads == 1)
+      for (size_t index = 0; index < pieces; ++index) compute(index, 0);
+    else
+      parallel_apply(pieces, threads, compute);
+    if (is_softmax(activation)) apply_softmax(of, y.data_type);
+  } catch (const std::bad_alloc&) {
+    return refuse("VELT Fully Connected: no memory for panels");
+  }
+  return 0;
+}
+
+}  // namespace velt

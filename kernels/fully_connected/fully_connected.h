@@ -1,0 +1,28 @@
+// The fully connected layer: for every row of input, y = activation(w * x + bias).
+//
+// The order of sums is part of the interface and does not depend on the number of threads, the processor or the
+// layout of the weights (fully_connected_kernels.h has it). One exception: where the k of a neuron are neighbours,
+// the last rows % 4 rows of input sum their last few neurons in two or four sets of parts.
+#pragma once
+
+#include "foundation/view.h"
+
+#include <velt/functions.h>
+
+namespace velt {
+
+// K inputs, N neurons, M rows: x is (K, M), w (K, N), y (N, M), bias (N) or has no data. Sizes come from w and y.
+// Any strides; weights are fastest where either the k of a neuron or the neurons of a k are neighbours, and are
+// never transposed.
+//
+//   x and w both int8, or both int16, without data_bias: exact products, multiplied by both data_scales at the
+//     end. int8 sums are exact.
+//   any other mix of types of 8 bits and more: as fp32, integers through their data_scale and data_bias.
+//   y, bias: fp32, fp16, bf16. A value is rounded once, after the activation; softmax is applied to finished rows.
+//
+// `threads` is the most to use; 0 decides by the size of the layer. Answers 0, or -1: another type, an activation
+// that is none for floats (with its message), or no memory (with a message). y must not overlap the rest.
+int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
+                    size_t threads = 0);
+
+}  // namespace velt

@@ -1,0 +1,227 @@
+#include "kernels/fully_connected/fully_connected_kernels.h"
+
+#include "kernels/simd/each_block.h"
+#include "kernels/simd/shuffle.h"
+
+#include <type_traits>
+
+namespace velt::VELT_ISA {
+namespace {
+
+lanes add_in_pairs(const lanes (&p)[8]) { return ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7])); }
+
+template <class T> float value(T x) {
+  if constexpr (std::is_integral_v<T>) return static_cast<float>(x);
+  else return to_float(x);
+}
+
+// Where the K % 8 products that fill no group go.
+template <class Element> constexpr bool rest_is_last = std::is_same_v<typename Element::type, int16_t>;
+
+// --- The k of a neuron are neighbours ---------------------------------------------------------------
+
+// Four neurons, one register of parts for each and each row of input. Neurons that do not exist repeat the last.
+template <class Element, size_t Rows> void four_dots(const thin_layer& g, size_t neuron) {
+  const typename Element::type* w[4];
+  for (size_t n = 0; n < 4; ++n) {
+    const size_t row = neuron + n < g.neurons ? neuron + n : g.neurons - 1;
+    w[n] = static_cast<const typename Element::type*>(g.w) + static_cast<ptrdiff_t>(row) * g.w_step;
+  }
+  const float* x[Rows];
+  for (size_t r = 0; r < Rows; ++r) x[r] = static_cast<const float*>(g.x) + static_cast<ptrdiff_t>(r) * g.x_step;
+
+  const auto products = [&](size_t r, size_t n, size_t begin, size_t end, float sum) {
+    for (size_t k = begin; k < end; ++k) sum += value(w[n][k]) * x[r][k];
+    return sum;
+  };
+  const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
+  lanes parts[Rows][4];
+  for (size_t r = 0; r < Rows; ++r)
+    for (size_t n = 0; n < 4; ++n) {
+      const float begin[8] = {products(r, n, 0, first, 0)};
+      parts[r][n] = lanes::load(begin);
+    }
+  for (size_t k = first; k < end; k += 8) {
+    lanes row[Rows];
+    for (size_t r = 0; r < Rows; ++r) row[r] = lanes::load(x[r] + k);
+    for (size_t n = 0; n < 4; ++n) {
+      const lanes weights = Element::load(w[n] + k);
+      for (size_t r = 0; r < Rows; ++r) parts[r][n] = parts[r][n] + weights * row[r];
+    }
+  }
+  for (size_t r = 0; r < Rows; ++r) {
+    const lanes halves = add_neighbours(add_neighbours(parts[r][0], parts[r][1]), add_neighbours(parts[r][2], parts[r][3]));
+    float sums[8];
+    (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
+    for (size_t n = 0; n < 4; ++n) g.out[r * g.out_step + neuron + n] = products(r, n, end, g.k, sums[n]);
+  }
+}
+
+template <class Element> void dots(const thin_layer& g) {
+  for (size_t n = 0; n < g.neurons; n += 4)
+    if (g.rows == 1) four_dots<Element, 1>(g, n);
+    else if (g.rows == 2) four_dots<Element, 2>(g, n);
+    else four_dots<Element, 3>(g, n);
+}
+
+// Sixteen products of bytes, as four exact sums.
+__m128i byte_products(__m128i a, __m128i b) {
+  const auto upper = [](__m128i x) { return _mm_cvtepi8_epi16(_mm_srli_si128(x, 8)); };
+  return _mm_add_epi32(_mm_madd_epi16(_mm_cvtepi8_epi16(a), _mm_cvtepi8_epi16(b)), _mm_madd_epi16(upper(a), upper(b)));
+}
+
+void dots_of_bytes(const thin_layer& g) {
+  const auto sixteen = [](const int8_t* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); };
+  for (size_t r = 0; r < g.rows; ++r) {
+    const int8_t* x = static_cast<const int8_t*>(g.x) + static_cast<ptrdiff_t>(r) * g.x_step;
+    for (size_t first = 0; first < g.neurons; first += 4) {
+      const int8_t* w[4];
+      __m128i sums[4];
+      for (size_t n = 0; n < 4; ++n) {
+        const size_t row = first + n < g.neurons ? first + n : g.neurons - 1;
+        w[n] = static_cast<const int8_t*>(g.w) + static_cast<ptrdiff_t>(row) * g.w_step;
+        sums[n] = _mm_setzero_si128();
+      }
+      size_t k = 0;
+      for (; g.k - k >= 16; k += 16) {
+        const __m128i row = sixteen(x + k);
+        for (size_t n = 0; n < 4; ++n) sums[n] = _mm_add_epi32(sums[n], byte_products(sixteen(w[n] + k), row));
+      }
+      if (k < g.k) {
+        int8_t row[16] = {}, weights[16] = {};
+        std::memcpy(row, x + k, g.k - k);
+        for (size_t n = 0; n < 4; ++n) {
+          std::memcpy(weights, w[n] + k, g.k - k);
+          sums[n] = _mm_add_epi32(sums[n], byte_products(sixteen(weights), sixteen(row)));
+        }
+      }
+      const __m128i all = _mm_hadd_epi32(_mm_hadd_epi32(sums[0], sums[1]), _mm_hadd_epi32(sums[2], sums[3]));
+      _mm_storeu_ps(g.out + r * g.out_step + first, _mm_cvtepi32_ps(all));
+    }
+  }
+}
+
+template <class Element> void add_products(wide_sum& sum, size_t sets, const void* weights, const float* x, size_t n) {
+  const auto* w = static_cast<const typename Element::type*>(weights);
+  if (n < 8) {
+    for (size_t k = 0; k < n; ++k) sum.parts[0][0] += value(w[k]) * x[k];
+    return;
+  }
+  const auto add = [&](size_t set, size_t k) {
+    (lanes::load(sum.parts[set]) + Element::load(w + k) * lanes::load(x + k)).store(sum.parts[set]);
+  };
+  size_t k = 0;
+  for (; n - k >= 8 * sets; k += 8 * sets)
+    for (size_t set = 0; set < sets; ++set) add(set, k + 8 * set);
+  for (; k < n; k += 8) add(0, k);
+}
+
+// --- The neurons of a k are neighbours --------------------------------------------------------------
+
+// Whole lines of weights are read in order, eight at a time, and the eight parts of every neuron wait in memory:
+// reading a few neurons of every line would be several times slower. The parts of eight neurons are neighbours.
+template <class Element, size_t Rows> class lines_of_weights {
+ public:
+  explicit lines_of_weights(const thin_layer& layer) : g(layer) {}
+
+  void compute() {
+    const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
+    each_eight([&](size_t i, auto load, float* parts) {
+      for (size_t r = 0; r < Rows; ++r)
+        for (size_t part = 0; part < 8; ++part)
+          (part == 0 ? products(i, load, r, 0, first, lanes(0.0f)) : lanes(0.0f)).store(parts + 64 * r + 8 * part);
+    });
+    for (size_t k = first; k < end; k += 8) add_lines(k);
+    each_eight([&](size_t i, auto load, const float* parts) {
+      for (size_t r = 0; r < Rows; ++r) {
+        lanes p[8];
+        for (size_t part = 0; part < 8; ++part) p[part] = lanes::load(parts + 64 * r + 8 * part);
+        products(i, load, r, end, g.k, add_in_pairs(p)).store(g.out + r * g.out_step + i);
+      }
+    });
+  }
+
+ private:
+  using type = typename Element::type;
+
+  const type* line(size_t k) const { return static_cast<const type*>(g.w) + static_cast<ptrdiff_t>(k) * g.w_step; }
+  float factor(size_t r, size_t k) const { return static_cast<const float*>(g.x)[static_cast<ptrdiff_t>(r) * g.x_step + static_cast<ptrdiff_t>(k)]; }
+
+  // f(neuron, load, parts) for every eight neurons; the last load reads only those that exist.
+  template <class F> void each_eight(F&& f) const {
+    float* parts = g.parts;
+    size_t i = 0;
+    for (; g.neurons - i >= 8; i += 8, parts += 64 * Rows) f(i, [](const type* p) { return Element::load(p); }, parts);
+    if (const size_t n = g.neurons - i; n > 0)
+      f(i, [n](const type* p) { return Element::load(partial<type>(p, n).raw); }, parts);
+  }
+
+  template <class Load> lanes products(size_t i, Load load, size_t r, size_t begin, size_t end, lanes sum) const {
+    for (size_t k = begin; k < end; ++k) sum = sum + load(line(k) + i) * lanes(factor(r, k));
+    return sum;
+  }
+
+  void add_lines(size_t k) const {
+    const type* lines = line(k);
+    const ptrdiff_t step = g.w_step;
+    lanes x[Rows][8];
+    for (size_t r = 0; r < Rows; ++r)
+      for (size_t part = 0; part < 8; ++part) x[r][part] = lanes(factor(r, k + part));
+    each_eight([&](size_t i, auto load, float* parts) {
+      for (ptrdiff_t part = 0; part < 8; ++part) {
+        __builtin_prefetch(lines + i + (part + 8) * step, 0, 2);        // the next eight lines
+        const lanes weights = load(lines + i + part * step);
+        for (size_t r = 0; r < Rows; ++r) {
+          float* place = parts + 64 * r + 8 * part;
+          (lanes::load(place) + weights * x[r][part]).store(place);
+        }
+      }
+    });
+  }
+
+  const thin_layer& g;
+};
+
+template <class Element> void rows(const thin_layer& g) {
+  if (g.rows == 1) lines_of_weights<Element, 1>(g).compute();
+  else if (g.rows == 2) lines_of_weights<Element, 2>(g).compute();
+  else lines_of_weights<Element, 3>(g).compute();
+}
+
+// --- The end of a sum -------------------------------------------------------------------------------
+
+void add_parts(float* sums, size_t part_step, size_t n) {
+  for (size_t i = 0; i < n; i += 8) {
+    lanes p[8];
+    for (size_t part = 0; part < 8; ++part) p[part] = lanes::load(sums + i + part * part_step);
+    add_in_pairs(p).store(sums + i);
+  }
+}
+
+void add_exactly(int32_t* exact, const float* parts, size_t part_step, size_t n, bool is_first) {
+  for (size_t i = 0; i < n; i += 8) {
+    int_lanes sum = is_first ? int_lanes(0) : int_lanes::load(exact + i);
+    for (size_t part = 0; part < 8; ++part) sum = sum + nearest_int(lanes::load(parts + i + part * part_step));
+    sum.store(exact + i);
+  }
+}
+
+void to_floats(float* out, const int32_t* in, size_t n) {
+  for (size_t i = 0; i < n; i += 8) to_lanes(int_lanes::load(in + i)).store(out + i);
+}
+
+void scale_and_bias(float* x, float scale, const float* bias, size_t n) {
+  const lanes factor(scale);
+  if (bias) each_block<f32>(x, n, [=](lanes v, lanes b) { return v * factor + b; }, run<f32>{x}, run<f32>{bias});
+  else if (scale != 1) each_block<f32>(x, n, [=](lanes v) { return v * factor; }, run<f32>{x});
+}
+
+template <class Element> constexpr fully_connected_element_kernels kernels_of = {dots<Element>, rows<Element>, add_products<Element>};
+
+}  // namespace
+
+constinit const fully_connected_kernels fully_connected_table = {
+    {kernels_of<f32>, kernels_of<f16>, kernels_of<b16>, {dots_of_bytes, nullptr, nullptr}, kernels_of<integers_as_lanes<int16_t>>},
+    add_parts, add_exactly, to_floats, scale_and_bias};
+
+}  // namespace velt::VELT_ISA

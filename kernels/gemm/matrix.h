@@ -1,0 +1,62 @@
+// Operands of products: where their elements are, and memory to work in.
+#pragma once
+
+#include "foundation/element.h"
+#include "foundation/loop_nest.h"
+#include "foundation/view.h"
+#include "kernels/gemm/gemm_kernels.h"
+
+namespace velt {
+
+constexpr size_t round_up(size_t x, size_t unit) { return (x + unit - 1) / unit * unit; }
+constexpr size_t pieces_of(size_t n, size_t piece) { return n <= piece ? 1 : (n + piece - 1) / piece; }   // n > 0
+
+// The place of an element type in gemm_kernels::of; gemm_types for a type that has none.
+constexpr size_t gemm_type(VELTDataType type) {
+  constexpr VELTDataType types[gemm_types] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
+                                              VELTDataTypeInt8, VELTDataTypeInt16};
+  size_t index = 0;
+  while (index < gemm_types && types[index] != type) ++index;
+  return index;
+}
+constexpr bool is_gemm_float(size_t type) { return type < 3; }
+
+struct matrix {
+  char* data = nullptr;
+  ptrdiff_t stride[2] = {};                          // of rows and of columns, in elements
+  size_t type = gemm_types, bytes = 0;               // gemm_type, bytes of an element
+
+  matrix() = default;
+  matrix(const view& v, ptrdiff_t row_stride, ptrdiff_t column_stride, ptrdiff_t offset = 0)
+      : data(static_cast<char*>(v.data)), stride{row_stride, column_stride}, type(gemm_type(v.data_type)),
+        bytes(element_bytes(v.data_type)) {
+    data += offset * static_cast<ptrdiff_t>(bytes);
+  }
+  char* at(size_t i, size_t j) const {
+    return data + (static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]) * static_cast<ptrdiff_t>(bytes);
+  }
+};
+
+struct area {
+  range rows, columns;
+  size_t height() const { return rows.end - rows.begin; }
+  size_t width() const { return columns.end - columns.begin; }
+};
+
+inline gemm_ahead memory_of(const matrix& of, const area& part) {
+  if (part.rows.begin >= part.rows.end || part.columns.begin >= part.columns.end) return {};
+  const char* data = of.at(part.rows.begin, part.columns.begin);
+  const auto lines = [&](size_t n) { return pieces_of(n * of.bytes, 64); };
+  const auto step = [&](ptrdiff_t stride) { return stride * static_cast<ptrdiff_t>(of.bytes); };
+  if (of.stride[0] == 1) return {data, step(of.stride[1]), part.width(), lines(part.height())};
+  if (of.stride[1] == 1) return {data, step(of.stride[0]), part.height(), lines(part.width())};
+  return {};
+}
+
+// The calling thread's memory for a T, made at first use and kept; what it held may be lost when the thread asks
+// for another type. Nothing that uses it may start a parallel loop, whose other work could need it. Throws
+// std::bad_alloc.
+void* thread_memory(size_t bytes);
+template <class T> T& thread_memory() { return *static_cast<T*>(thread_memory(sizeof(T))); }
+
+}  // namespace velt
