@@ -53,7 +53,8 @@ struct layer {
 };
 
 bool is_softmax(const VELTActivation& activation) {
-  return activation.function == VELTActivationFunctionSoftmax || activation.function == VELTActivationFunctionLogSoftmax;
+  return activation.function == VELTActivationFunctionSoftmax ||
+         activation.function == VELTActivationFunctionLogSoftmax;
 }
 
 // Few rows of input, every weight is read where it lies.
@@ -62,7 +63,8 @@ bool is_thin(const layer& of) {
   const bool reads_weights = of.is_exact || is_gemm_float(of.w.type);
   if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1;
   const bool has_fp32 = of.x.type == gemm_type(VELTDataTypeFloat32) && of.x.stride[0] == 1;
-  const bool reads_inputs = has_fp32 || ((of.is_exact || is_gemm_float(of.x.type)) && of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float));
+  const bool reads_inputs = has_fp32 || ((of.is_exact || is_gemm_float(of.x.type)) &&
+                                         of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float));
   return reads_weights && reads_inputs && (of.has_dots() || of.w.stride[0] == 1);
 }
 
@@ -86,10 +88,18 @@ class piece {
   void multiply_thin() {
     sums_ = panels_.thin_sums;
     column_ = most_thin_neurons;
-    thin_layer thin{.w = of_.w.at(place_.rows.begin, 0), .w_step = of_.w.stride[!of_.has_dots() ? 1 : 0], .neurons = place_.height(),
-                    .k = of_.k, .rows = place_.width(), .x = of_.x.at(0, place_.columns.begin), .x_step = of_.x.stride[1],
-                    .out = sums_, .out_step = column_, .parts = panels_.parts[0]};
-    const bool is_read_in_place = of_.is_int8() || (of_.x.type == gemm_type(VELTDataTypeFloat32) && of_.x.stride[0] == 1);
+    thin_layer thin{.w = of_.w.at(place_.rows.begin, 0),
+                    .w_step = of_.w.stride[!of_.has_dots() ? 1 : 0],
+                    .neurons = place_.height(),
+                    .k = of_.k,
+                    .rows = place_.width(),
+                    .x = of_.x.at(0, place_.columns.begin),
+                    .x_step = of_.x.stride[1],
+                    .out = sums_,
+                    .out_step = column_,
+                    .parts = panels_.parts[0]};
+    const bool is_read_in_place =
+        of_.is_int8() || (of_.x.type == gemm_type(VELTDataTypeFloat32) && of_.x.stride[0] == 1);
     if (!is_read_in_place) {
       thin.x_step = static_cast<ptrdiff_t>(round_up(of_.k, 8));
       pack(of_.x, {.in = thin.x, .u_step = of_.x.stride[1], .v_step = of_.x.stride[0], .u = thin.rows, .v = of_.k,
@@ -128,7 +138,8 @@ class piece {
   }
 
   void add_exactly(bool is_first) {
-    for_each_row([&](size_t at) { kernels_.add_exactly(panels_.exact + at, sums_ + at, part_step, place_.height(), is_first); });
+    for_each_row(
+        [&](size_t at) { kernels_.add_exactly(panels_.exact + at, sums_ + at, part_step, place_.height(), is_first); });
   }
 
   // Adds the products of whole groups of k to the eight parts; those of the `before` values in front of them, and
@@ -142,9 +153,14 @@ class piece {
       pack_weights(strip, k, before, is_group);
       for (size_t part = 0; part < (is_group ? 8 : 1); ++part) {
         const size_t begin = room - (part == 0 ? before : 0);
-        gemm_block block{.m = round_up(strip.end - strip.begin, 8), .n = place_.width(), .depth = room + groups - begin,
-                         .a = panels_.w[part] + begin * gemm_sliver, .a_rows = nullptr, .b = panels_.x[part] + begin,
-                         .to = {.c = panels_.parts[part] + (n - place_.rows.begin), .column = column_, .keep = keep}, .ahead = {}};
+        gemm_block block{.m = round_up(strip.end - strip.begin, 8),
+                         .n = place_.width(),
+                         .depth = room + groups - begin,
+                         .a = panels_.w[part] + begin * gemm_sliver,
+                         .a_rows = nullptr,
+                         .b = panels_.x[part] + begin,
+                         .to = {.c = panels_.parts[part] + (n - place_.rows.begin), .column = column_, .keep = keep},
+                         .ahead = {}};
         block.ahead[0] = next_weights(strip.end, k, part);
         block.ahead[1] = next_inputs(k, (n - place_.rows.begin) / strip_neurons * 8 + part);
         gemm_.accumulate(block);
@@ -159,22 +175,32 @@ class piece {
       k = {k.end, std::min(k.end + panel_k, of_.k)};
     }
     const size_t end = std::min(neuron + strip_neurons, place_.rows.end), share = strip_neurons / 8;
-    if (of_.has_dots()) return memory_of(of_.w, {{neuron + part * share, std::min(neuron + (part + 1) * share, end)}, k});
-    return memory_of(of_.w, {{neuron, end}, {k.begin + part * panel_groups, std::min(k.begin + (part + 1) * panel_groups, k.end)}});
+    if (of_.has_dots())
+      return memory_of(of_.w, {{neuron + part * share, std::min(neuron + (part + 1) * share, end)}, k});
+    return memory_of(
+        of_.w, {{neuron, end}, {k.begin + part * panel_groups, std::min(k.begin + (part + 1) * panel_groups, k.end)}});
   }
 
   // Of the inputs that are packed for the next block of k, what falls to one part of one strip.
   gemm_ahead next_inputs(range k, size_t index) const {
     const size_t share = pieces_of(place_.width(), 8 * pieces_of(place_.height(), strip_neurons));
     const size_t row = place_.columns.begin + index * share;
-    return memory_of(of_.x, {{k.end, std::min(k.end + panel_k, of_.k)}, {row, std::min(row + share, place_.columns.end)}});
+    return memory_of(of_.x,
+                     {{k.end, std::min(k.end + panel_k, of_.k)}, {row, std::min(row + share, place_.columns.end)}});
   }
 
   void pack_weights(range strip, range k, size_t before, bool is_group) {
     const auto take = [&](range from, float* out, size_t out_step) {
       const matrix w = as_packable(of_.w, {strip, from}, of_.w_type, of_.w_values);
-      pack(w, {.in = w.data, .u_step = w.stride[1], .v_step = w.stride[0], .u = from.end - from.begin, .v = strip.end - strip.begin,
-               .out = out, .out_step = out_step, .out_group = gemm_sliver_size, .out_block = gemm_sliver});
+      pack(w, {.in = w.data,
+               .u_step = w.stride[1],
+               .v_step = w.stride[0],
+               .u = from.end - from.begin,
+               .v = strip.end - strip.begin,
+               .out = out,
+               .out_step = out_step,
+               .out_group = gemm_sliver_size,
+               .out_block = gemm_sliver});
     };
     if (before > 0) take({k.begin - before, k.begin}, panels_.w[0] + (room - before) * gemm_sliver, gemm_sliver);
     take(k, panels_.w[0] + room * gemm_sliver, is_group ? sizeof panels_.w[0] / sizeof(float) : gemm_sliver);
@@ -190,8 +216,13 @@ class piece {
       };
       if (before > 0) one_part(0, before, out - before);
       if (is_group)
-        pack(x, {.in = x.at(before, row), .u_step = x.stride[0], .v_step = 8 * x.stride[0], .u = 8, .v = (k.end - k.begin) / 8,
-                 .out = out, .out_step = sizeof panels_.x[0] / sizeof(float)});
+        pack(x, {.in = x.at(before, row),
+                 .u_step = x.stride[0],
+                 .v_step = 8 * x.stride[0],
+                 .u = 8,
+                 .v = (k.end - k.begin) / 8,
+                 .out = out,
+                 .out_step = sizeof panels_.x[0] / sizeof(float)});
       else
         one_part(0, k.end - k.begin, out);
     }
@@ -204,7 +235,8 @@ class piece {
     if (of_.is_exact || is_gemm_float(from.type)) return result;
     // Lines of neighbours, where there are any.
     const bool rows_are_neighbours = from.stride[0] == 1;
-    const size_t lines = rows_are_neighbours ? part.width() : part.height(), length = rows_are_neighbours ? part.height() : part.width();
+    const size_t lines = rows_are_neighbours ? part.width() : part.height(),
+                 length = rows_are_neighbours ? part.height() : part.width();
     const ptrdiff_t line = from.stride[rows_are_neighbours], step = from.stride[!rows_are_neighbours];
     for (size_t i = 0; i < lines; ++i) {
       const char* in = result.data + static_cast<ptrdiff_t>(i) * line * static_cast<ptrdiff_t>(from.bytes);
@@ -214,7 +246,8 @@ class piece {
         continue;
       }
       for (size_t j = 0; j < length; ++j)
-        convert_values(1, type, in + static_cast<ptrdiff_t>(j) * step * static_cast<ptrdiff_t>(from.bytes), values, VELTDataTypeFloat32, out + j, {});
+        convert_values(1, type, in + static_cast<ptrdiff_t>(j) * step * static_cast<ptrdiff_t>(from.bytes), values,
+                       VELTDataTypeFloat32, out + j, {});
     }
     result.data = reinterpret_cast<char*>(panels_.values);
     result.stride[rows_are_neighbours] = static_cast<ptrdiff_t>(length);
@@ -264,7 +297,12 @@ class piece {
     const size_t n = place_.height();
     const float* bias = nullptr;
     if (of_.bias.data) {
-      pack(of_.bias, {.in = of_.bias.at(place_.rows.begin, 0), .u_step = 0, .v_step = of_.bias.stride[0], .u = 1, .v = n, .out = panels_.bias});
+      pack(of_.bias, {.in = of_.bias.at(place_.rows.begin, 0),
+                      .u_step = 0,
+                      .v_step = of_.bias.stride[0],
+                      .u = 1,
+                      .v = n,
+                      .out = panels_.bias});
       bias = panels_.bias;
     }
     for (size_t row = 0; row < place_.width(); ++row) {
@@ -336,15 +374,25 @@ size_t neurons_for(const layer& of, size_t threads) {
 
 }  // namespace
 
-int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation, size_t threads) {
-  layer of{.neurons = y.size[0], .k = w.size[0], .rows = y.size[1],
-           .w = matrix(w, w.stride[1], w.stride[0]), .x = matrix(x, x.stride[0], x.stride[1]), .y = matrix(y, y.stride[0], y.stride[1]),
-           .bias = matrix(bias, bias.stride[0], 0), .w_values = {w.data_scale, w.data_bias}, .x_values = {x.data_scale, x.data_bias},
-           .w_type = w.data_type, .x_type = x.data_type, .activation = activation};
+int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
+                    size_t threads) {
+  layer of{.neurons = y.size[0],
+           .k = w.size[0],
+           .rows = y.size[1],
+           .w = matrix(w, w.stride[1], w.stride[0]),
+           .x = matrix(x, x.stride[0], x.stride[1]),
+           .y = matrix(y, y.stride[0], y.stride[1]),
+           .bias = matrix(bias, bias.stride[0], 0),
+           .w_values = {w.data_scale, w.data_bias},
+           .x_values = {x.data_scale, x.data_bias},
+           .w_type = w.data_type,
+           .x_type = x.data_type,
+           .activation = activation};
   const bool can_read = of.w.bytes > 0 && of.x.bytes > 0 && find_element(w.data_type) && find_element(x.data_type);
   if (!can_read || !is_gemm_float(of.y.type) || (bias.data && !is_gemm_float(of.bias.type))) return -1;
   const VELTActivationFunction code = activation.function;
-  if (code == VELTActivationFunctionIntegerLinearSaturate || code == VELTActivationFunctionIntegerLinearSaturatePerChannel) {
+  if (code == VELTActivationFunctionIntegerLinearSaturate ||
+      code == VELTActivationFunctionIntegerLinearSaturatePerChannel) {
     apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, 0, 0);        // says so
     return -1;
   }

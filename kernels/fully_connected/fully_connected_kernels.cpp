@@ -50,7 +50,8 @@ template <class Element, size_t Rows> void four_dots(const thin_layer& g, size_t
     }
   }
   for (size_t r = 0; r < Rows; ++r) {
-    const lanes halves = add_neighbours(add_neighbours(parts[r][0], parts[r][1]), add_neighbours(parts[r][2], parts[r][3]));
+    const lanes halves =
+        add_neighbours(add_neighbours(parts[r][0], parts[r][1]), add_neighbours(parts[r][2], parts[r][3]));
     float sums[8];
     (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
     for (size_t n = 0; n < 4; ++n) g.out[r * g.out_step + neuron + n] = products(r, n, end, g.k, sums[n]);
@@ -145,7 +146,9 @@ template <class Element, size_t Rows> class lines_of_weights {
   using type = typename Element::type;
 
   const type* line(size_t k) const { return static_cast<const type*>(g.w) + static_cast<ptrdiff_t>(k) * g.w_step; }
-  float factor(size_t r, size_t k) const { return static_cast<const float*>(g.x)[static_cast<ptrdiff_t>(r) * g.x_step + static_cast<ptrdiff_t>(k)]; }
+  float factor(size_t r, size_t k) const {
+    return static_cast<const float*>(g.x)[static_cast<ptrdiff_t>(r) * g.x_step + static_cast<ptrdiff_t>(k)];
+  }
 
   // f(neuron, load, parts) for every eight neurons; the last load reads only those that exist.
   template <class F> void each_eight(F&& f) const {
@@ -216,12 +219,14 @@ void scale_and_bias(float* x, float scale, const float* bias, size_t n) {
   else if (scale != 1) each_block<f32>(x, n, [=](lanes v) { return v * factor; }, run<f32>{x});
 }
 
-template <class Element> constexpr fully_connected_element_kernels kernels_of = {dots<Element>, rows<Element>, add_products<Element>};
+template <class Element>
+constexpr fully_connected_element_kernels kernels_of = {dots<Element>, rows<Element>, add_products<Element>};
 
 }  // namespace
 
 constinit const fully_connected_kernels fully_connected_table = {
-    {kernels_of<f32>, kernels_of<f16>, kernels_of<b16>, {dots_of_bytes, nullptr, nullptr}, kernels_of<integers_as_lanes<int16_t>>},
+    {kernels_of<f32>, kernels_of<f16>, kernels_of<b16>, {dots_of_bytes, nullptr, nullptr},
+     kernels_of<integers_as_lanes<int16_t>>},
     add_parts, add_exactly, to_floats, scale_and_bias};
 
 }  // namespace velt::VELT_ISA

@@ -63,7 +63,10 @@ class piece {
   void compute() {
     open_target();
     if (of_.bias.data) {
-      pack(of_.bias, {.in = of_.bias.at(place_.rows.begin, 0), .v_step = of_.bias.stride[0], .u = 1, .v = place_.height(),
+      pack(of_.bias, {.in = of_.bias.at(place_.rows.begin, 0),
+                      .v_step = of_.bias.stride[0],
+                      .u = 1,
+                      .v = place_.height(),
                       .out = panels_.bias});
     }
     if (is_thin(of_)) {
@@ -101,15 +104,20 @@ class piece {
     target_.c = panels_.c;
     target_.column = is_thin(of_) ? most_thin_rows : panels::c_column;
     if (target_.keep)
-      pack(c, {.in = c.at(place_.rows.begin, place_.columns.begin), .u_step = c.stride[1], .v_step = 1, .u = place_.width(),
-               .v = place_.height(), .out = target_.c, .out_step = target_.column});
+      pack(c, {.in = c.at(place_.rows.begin, place_.columns.begin),
+               .u_step = c.stride[1],
+               .v_step = 1,
+               .u = place_.width(),
+               .v = place_.height(),
+               .out = target_.c,
+               .out_step = target_.column});
   }
 
   void close_target() const {
     if (!is_copied_) return;
     for (size_t j = 0; j < place_.width(); ++j)
-      kernels_.of[of_.c.type].narrow(of_.c.at(place_.rows.begin, place_.columns.begin + j), panels_.c + j * target_.column,
-                                     place_.height());
+      kernels_.of[of_.c.type].narrow(of_.c.at(place_.rows.begin, place_.columns.begin + j),
+                                     panels_.c + j * target_.column, place_.height());
   }
 
   // What rows from i on (counted within the piece) do with their sums of values p of k.
@@ -136,7 +144,8 @@ class piece {
         gemm_block block{.m = rows.end - rows.begin, .n = place_.width(), .depth = p.end - p.begin, .b = panels_.b,
                          .to = target(rows.begin - place_.rows.begin, p), .ahead = {}};
         pack_a(rows, p, block);
-        block.ahead[0] = s + 1 < strips ? memory_of(of_.a, {strip(first, s + 1), p}) : memory_of(of_.a, {strip(first, 0), next});
+        block.ahead[0] =
+            s + 1 < strips ? memory_of(of_.a, {strip(first, s + 1), p}) : memory_of(of_.a, {strip(first, 0), next});
         const size_t column = place_.columns.begin + s * share;
         block.ahead[1] = memory_of(of_.b, {next, {column, std::min(column + share, place_.columns.end)}});
         kernels_.multiply(block);
@@ -152,19 +161,36 @@ class piece {
   void pack_a(range rows, range p, gemm_block& block) const {
     const matrix& a = of_.a;
     const size_t whole = block.m / 8 * 8;
-    pack(a, {.in = a.at(rows.begin, p.begin), .u_step = a.stride[1], .v_step = a.stride[0], .u = block.depth, .v = whole,
-             .out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_sliver_size});
+    pack(a, {.in = a.at(rows.begin, p.begin),
+             .u_step = a.stride[1],
+             .v_step = a.stride[0],
+             .u = block.depth,
+             .v = whole,
+             .out = panels_.a,
+             .out_step = gemm_sliver,
+             .out_group = gemm_sliver_size});
     block.a = panels_.a;
     if (whole == block.m) return;
-    pack(a, {.in = a.at(rows.begin + whole, p.begin), .u_step = a.stride[0], .v_step = a.stride[1], .u = block.m - whole,
-             .v = block.depth, .out = panels_.a_rows, .out_step = gemm_depth});
+    pack(a, {.in = a.at(rows.begin + whole, p.begin),
+             .u_step = a.stride[0],
+             .v_step = a.stride[1],
+             .u = block.m - whole,
+             .v = block.depth,
+             .out = panels_.a_rows,
+             .out_step = gemm_depth});
     block.a_rows = panels_.a_rows;
   }
 
   void pack_b(range p, float* out, size_t column) const {
     const matrix& b = of_.b;
-    pack(b, {.in = b.at(p.begin, place_.columns.begin), .u_step = b.stride[1], .v_step = b.stride[0], .u = place_.width(),
-             .v = p.end - p.begin, .out = out, .out_step = column, .scale = of_.alpha});
+    pack(b, {.in = b.at(p.begin, place_.columns.begin),
+             .u_step = b.stride[1],
+             .v_step = b.stride[0],
+             .u = place_.width(),
+             .v = p.end - p.begin,
+             .out = out,
+             .out_step = column,
+             .scale = of_.alpha});
   }
 
   void multiply_thin(size_t m) const {
@@ -175,8 +201,15 @@ class piece {
     do {
       p = {p.end, std::min(p.end + longest, of_.k)};
       pack_b(p, panels_.b, longest);
-      kernel({.m = m, .n = place_.width(), .k = p.end - p.begin, .a = of_.a.at(place_.rows.begin, p.begin),
-              .a_step = of_.a.stride[by_rows], .b = panels_.b, .b_column = longest, .to = target(0, p), .sums = panels_.sums});
+      kernel({.m = m,
+              .n = place_.width(),
+              .k = p.end - p.begin,
+              .a = of_.a.at(place_.rows.begin, p.begin),
+              .a_step = of_.a.stride[by_rows],
+              .b = panels_.b,
+              .b_column = longest,
+              .to = target(0, p),
+              .sums = panels_.sums});
     } while (p.end < of_.k);
   }
 
@@ -221,7 +254,8 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
   if (m == 0 || n == 0 || count == 0) return 0;
   const auto at = [&](const std::array<ptrdiff_t, 3>& offset) {
     const auto moved = [](const view& v, ptrdiff_t by) { return matrix(v, v.stride[0], v.stride[1], by); };
-    return product{moved(a, offset[1]), moved(b, offset[2]), moved(c, offset[0]), moved(bias, 0), m, n, a.size[1], alpha, beta};
+    return product{
+        moved(a, offset[1]), moved(b, offset[2]), moved(c, offset[0]), moved(bias, 0), m, n, a.size[1], alpha, beta};
   };
   const product first = at({});
   const bool has_floats = is_gemm_float(first.a.type) && is_gemm_float(first.b.type) && is_gemm_float(first.c.type) &&

@@ -31,7 +31,9 @@ enum class use_of_c { update, add, accumulate };
 
 // --- Full groups of rows ----------------------------------------------------------------------------
 
-const float* rows_of(const gemm_block& g, size_t i) { return g.a + i / gemm_sliver * gemm_sliver_size + i % gemm_sliver; }
+const float* rows_of(const gemm_block& g, size_t i) {
+  return g.a + i / gemm_sliver * gemm_sliver_size + i % gemm_sliver;
+}
 
 // 8 * Vectors rows by Columns columns, every sum in the order of p.
 template <size_t Columns, size_t Vectors, use_of_c Use> void tile(const gemm_block& g, size_t i, size_t j) {
@@ -61,7 +63,8 @@ template <size_t Columns, size_t Vectors, use_of_c Use> void tile(const gemm_blo
 }
 
 // Columns [begin, end), 6 at a time; the last ones in equal parts.
-template <size_t Vectors, use_of_c Use, class Fetch> void row_of_tiles(const gemm_block& g, size_t i, size_t end, Fetch&& fetch) {
+template <size_t Vectors, use_of_c Use, class Fetch>
+void row_of_tiles(const gemm_block& g, size_t i, size_t end, Fetch&& fetch) {
   for (size_t j = 0; j < end;) {
     fetch();
     const size_t rest = end - j, columns = rest >= 12 ? 6 : rest > 6 ? (rest + 1) / 2 : rest;
@@ -176,7 +179,8 @@ class fetcher {
 };
 
 template <use_of_c Use> void multiply(const gemm_block& g) {
-  const size_t whole = g.m / 8 * 8, columns = Use == use_of_c::accumulate ? g.n : g.n / 8 * 8, height = 8 * tile_vectors;
+  const size_t whole = g.m / 8 * 8, columns = Use == use_of_c::accumulate ? g.n : g.n / 8 * 8,
+               height = 8 * tile_vectors;
   const size_t tiles = (g.m + height - 1) / height * (g.n / 6 + 1);
   fetcher a(g.ahead[0], tiles), b(g.ahead[1], tiles);
   const auto fetch = [&] { a.some(), b.some(); };
@@ -348,11 +352,15 @@ template <class Element> void narrow(void* out, const float* in, size_t n) {
 
 template <class Element>
 constexpr gemm_element_kernels floats = {pack<Element>, thin_rows<Element>, thin_dots<Element>, narrow<Element>};
-template <class T> constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, nullptr, nullptr};
+template <class T>
+constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, nullptr, nullptr};
 
 }  // namespace
 
 constinit const gemm_kernels gemm_table = {
-    multiply, multiply<use_of_c::accumulate>, sdot, {floats<f32>, floats<f16>, floats<b16>, whole_numbers<int8_t>, whole_numbers<int16_t>}};
+    multiply,
+    multiply<use_of_c::accumulate>,
+    sdot,
+    {floats<f32>, floats<f16>, floats<b16>, whole_numbers<int8_t>, whole_numbers<int16_t>}};
 
 }  // namespace velt::VELT_ISA

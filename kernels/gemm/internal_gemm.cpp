@@ -27,7 +27,8 @@ uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
   return 4 * floats <= 65536 ? 0 : 4 * floats;
 }
 
-view matrix(const gemm_buffer& buffer, VELTDataType type, uint64_t rows, uint64_t columns, uint64_t line, bool transposed) {
+view matrix(const gemm_buffer& buffer, VELTDataType type, uint64_t rows, uint64_t columns, uint64_t line,
+            bool transposed) {
   view v;
   v.rank = 2;
   v.size[0] = rows;

@@ -33,7 +33,8 @@ struct matrix {
     data += offset * static_cast<ptrdiff_t>(bytes);
   }
   char* at(size_t i, size_t j) const {
-    return data + (static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]) * static_cast<ptrdiff_t>(bytes);
+    return data + (static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]) *
+                      static_cast<ptrdiff_t>(bytes);
   }
 };
 

@@ -60,8 +60,8 @@ template <class F> void measure(benchmark::State& state, const shape& s, F&& app
 void velt_layer(benchmark::State& state, const shape& s, size_t threads) {
   const VELTDataType input = s.type == VELTDataTypeInt8 ? s.type : VELTDataTypeFloat32;
   measure(state, s, [&](auto& x, auto& w, auto& y) {
-    fully_connected(matrix_of(x, s.k, s.rows, input), matrix_of(w, s.k, s.neurons, s.type, s.neurons_are_neighbours), {},
-                    matrix_of(y, s.neurons, s.rows, VELTDataTypeFloat32), {}, threads);
+    fully_connected(matrix_of(x, s.k, s.rows, input), matrix_of(w, s.k, s.neurons, s.type, s.neurons_are_neighbours),
+                    {}, matrix_of(y, s.neurons, s.rows, VELTDataTypeFloat32), {}, threads);
   });
 }
 
@@ -70,10 +70,12 @@ void openblas(benchmark::State& state, const shape& s, size_t threads) {
   openblas_set_num_threads(static_cast<int>(threads));
   const int k = static_cast<int>(s.k), n = static_cast<int>(s.neurons), m = static_cast<int>(s.rows);
   measure(state, s, [&](auto& x, auto& w, auto& y) {
-    if (m == 1 && s.neurons_are_neighbours) cblas_sgemv(CblasColMajor, CblasNoTrans, n, k, 1, w.data(), n, x.data(), 1, 0, y.data(), 1);
+    if (m == 1 && s.neurons_are_neighbours)
+      cblas_sgemv(CblasColMajor, CblasNoTrans, n, k, 1, w.data(), n, x.data(), 1, 0, y.data(), 1);
     else if (m == 1) cblas_sgemv(CblasColMajor, CblasTrans, k, n, 1, w.data(), k, x.data(), 1, 0, y.data(), 1);
-    else cblas_sgemm(CblasColMajor, s.neurons_are_neighbours ? CblasNoTrans : CblasTrans, CblasNoTrans, n, m, k, 1, w.data(),
-                     s.neurons_are_neighbours ? n : k, x.data(), k, 0, y.data(), n);
+    else
+      cblas_sgemm(CblasColMajor, s.neurons_are_neighbours ? CblasNoTrans : CblasTrans, CblasNoTrans, n, m, k, 1,
+                  w.data(), s.neurons_are_neighbours ? n : k, x.data(), k, 0, y.data(), n);
   });
 }
 #endif

@@ -68,8 +68,10 @@ template <class F> void measure(benchmark::State& state, const shape& s, F&& mul
 void velt_gemm(benchmark::State& state, const shape& s, size_t threads) {
   measure(state, s, [&](auto& a, auto& b, auto& c) {
     loop_nest<3> batch;
-    batch.add(s.count, {static_cast<ptrdiff_t>(s.m * s.n), static_cast<ptrdiff_t>(s.m * s.k), static_cast<ptrdiff_t>(s.k * s.n)});
-    gemm_batch(matrix_of(a, s.m, s.k, s.transposed), matrix_of(b, s.k, s.n), matrix_of(c, s.m, s.n), {}, 1, 0, batch, threads);
+    batch.add(s.count, {static_cast<ptrdiff_t>(s.m * s.n), static_cast<ptrdiff_t>(s.m * s.k),
+                        static_cast<ptrdiff_t>(s.k * s.n)});
+    gemm_batch(matrix_of(a, s.m, s.k, s.transposed), matrix_of(b, s.k, s.n), matrix_of(c, s.m, s.n), {}, 1, 0, batch,
+               threads);
   });
 }
 

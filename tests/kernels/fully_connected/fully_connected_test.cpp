@@ -12,8 +12,8 @@
 namespace velt {
 namespace {
 
-constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16, int8 = VELTDataTypeInt8,
-               int16 = VELTDataTypeInt16;
+constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16,
+                       int8 = VELTDataTypeInt8, int16 = VELTDataTypeInt16;
 
 // A matrix with its fastest dimension first, or the other way round.
 struct tensor {
@@ -98,14 +98,27 @@ void check(const layer_case& t) {
 
 TEST(FullyConnected, EqualsADoubleReference) {
   const VELTActivation relu = {VELTActivationFunctionReLU, 0, 0, {}};
-  for (const layer_case& t : std::initializer_list<layer_case>{
-           {3, 2, 1}, {1, 1, 1}, {0, 5, 2, false, fp32, fp32, fp32, fp32}, {8, 7, 3}, {1000, 13, 1}, {1001, 300, 1, true},
-           {2000, 70, 7, false, fp32, fp32, fp32, fp32, 3}, {963, 130, 131, true, fp32, fp32, fp32, fp32, 1, 1, relu},
-           {100, 33, 5, false, fp16, fp16, fp16, fp32, 0, 2, relu}, {100, 33, 2, true, bf16, bf16, bf16, bf16},
-           {300, 21, 1, false, int8, int8}, {20000, 9, 5, false, int8, int8, fp32, fp32}, {77, 40, 4, true, int8, int8, bf16},
-           {300, 21, 1, false, int16, int16}, {1003, 50, 6, true, int16, int16}, {3003, 9, 2, true, int16, int16},
-           {300, 21, 3, false, fp32, int8}, {300, 21, 9, true, int8, fp32, fp32, fp32}, {50, 20, 2, false, int8, int8, fp32, 0, 0, 1, {}, 0.5f},
-           {600, 20, 2, true, VELTDataTypeUInt8, int16}})
+  for (const layer_case& t :
+       std::initializer_list<layer_case>{{3, 2, 1},
+                                         {1, 1, 1},
+                                         {0, 5, 2, false, fp32, fp32, fp32, fp32},
+                                         {8, 7, 3},
+                                         {1000, 13, 1},
+                                         {1001, 300, 1, true},
+                                         {2000, 70, 7, false, fp32, fp32, fp32, fp32, 3},
+                                         {963, 130, 131, true, fp32, fp32, fp32, fp32, 1, 1, relu},
+                                         {100, 33, 5, false, fp16, fp16, fp16, fp32, 0, 2, relu},
+                                         {100, 33, 2, true, bf16, bf16, bf16, bf16},
+                                         {300, 21, 1, false, int8, int8},
+                                         {20000, 9, 5, false, int8, int8, fp32, fp32},
+                                         {77, 40, 4, true, int8, int8, bf16},
+                                         {300, 21, 1, false, int16, int16},
+                                         {1003, 50, 6, true, int16, int16},
+                                         {3003, 9, 2, true, int16, int16},
+                                         {300, 21, 3, false, fp32, int8},
+                                         {300, 21, 9, true, int8, fp32, fp32, fp32},
+                                         {50, 20, 2, false, int8, int8, fp32, 0, 0, 1, {}, 0.5f},
+                                         {600, 20, 2, true, VELTDataTypeUInt8, int16}})
     check(t);
 }
 
@@ -115,9 +128,10 @@ TEST(FullyConnected, RandomLayers) {
   for (int round = 0; round < 250; ++round) {
     const VELTDataType integer = pick(int8, int16);
     const bool is_integer = random() % 4 == 0;
-    check({random() % 1100, 1 + random() % 90, pick(1u, 1u, 2u, 3u, 4u, 5u, 6u, 17u), random() % 2 == 1, is_integer ? integer : pick(fp32, fp32, fp16, bf16),
-           is_integer ? integer : pick(fp32, fp32, fp16, bf16), pick(fp32, fp32, fp16, bf16), pick(VELTDataType{0}, VELTDataType{fp32}, VELTDataType{fp16}),
-           random() % 3, pick(1, 1, 2)});
+    check({random() % 1100, 1 + random() % 90, pick(1u, 1u, 2u, 3u, 4u, 5u, 6u, 17u), random() % 2 == 1,
+           is_integer ? integer : pick(fp32, fp32, fp16, bf16), is_integer ? integer : pick(fp32, fp32, fp16, bf16),
+           pick(fp32, fp32, fp16, bf16), pick(VELTDataType{0}, VELTDataType{fp32}, VELTDataType{fp16}), random() % 3,
+           pick(1, 1, 2)});
   }
 }
 

@@ -31,7 +31,8 @@ struct tensor {
   float get(size_t i, size_t j = 0) const { return read(v.stride[0] * i + v.stride[1] * j); }
   float read(size_t e) const {
     float x = 0;
-    with_type(v.data_type, [&]<class T>(std::type_identity<T>) { x = to_float(reinterpret_cast<const T*>(bytes.data())[e]); });
+    with_type(v.data_type,
+              [&]<class T>(std::type_identity<T>) { x = to_float(reinterpret_cast<const T*>(bytes.data())[e]); });
     return x;
   }
   void set(size_t i, size_t j, float x) {
@@ -57,7 +58,8 @@ struct product_case {
 
 void check(const product_case& t) {
   std::mt19937 random(static_cast<unsigned>(t.m * 31 + t.n * 7 + t.k));
-  tensor a(t.a, t.m, t.k, t.a_transposed, t.gap), b(t.b, t.k, t.n, t.b_transposed, t.gap), c(t.c, t.m, t.n, false, t.gap);
+  tensor a(t.a, t.m, t.k, t.a_transposed, t.gap), b(t.b, t.k, t.n, t.b_transposed, t.gap),
+      c(t.c, t.m, t.n, false, t.gap);
   tensor bias(t.bias ? t.bias : t.a, t.m, 1);
   for (tensor* x : {&a, &b, &c, &bias}) x->fill(random);
   if (t.beta == 0) for (size_t j = 0; j < t.n; ++j) for (size_t i = 0; i < t.m; ++i) c.set(i, j, NAN);
@@ -87,13 +89,26 @@ void check(const product_case& t) {
 
 TEST(Gemm, EqualsADoubleReference) {
   constexpr auto fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16;
-  for (const product_case& t : std::initializer_list<product_case>{
-           {130, 5, 129}, {130, 129, 5, true}, {8, 8, 8}, {7, 7, 9}, {1, 1, 1}, {1, 300, 300}, {300, 1, 300},
-           {300, 1, 300, true}, {300, 7, 260, true}, {300, 7, 260}, {23, 31, 128, true, true, 0.5f, 2}, {600, 520, 3},
-           {64, 64, 64, false, true, 1, 1, fp32, fp32, fp32, fp32, 3}, {33, 17, 200, true, false, 1, -1, fp32, fp32, fp32, 0, 5},
-           {65, 33, 140, false, false, 1, 0, fp16, fp16, fp16, fp16, 1}, {65, 33, 140, true, true, 2, 0.5f, bf16, bf16, bf16, bf16},
-           {40, 12, 257, true, false, 1, 0, fp16, fp32, bf16, fp32}, {9, 3, 0, false, false, 1, 0, fp32, fp32, fp32, fp32},
-           {9, 3, 0, false, false, 1, 2, fp32, fp32, fp32, fp32}})
+  for (const product_case& t :
+       std::initializer_list<product_case>{{130, 5, 129},
+                                           {130, 129, 5, true},
+                                           {8, 8, 8},
+                                           {7, 7, 9},
+                                           {1, 1, 1},
+                                           {1, 300, 300},
+                                           {300, 1, 300},
+                                           {300, 1, 300, true},
+                                           {300, 7, 260, true},
+                                           {300, 7, 260},
+                                           {23, 31, 128, true, true, 0.5f, 2},
+                                           {600, 520, 3},
+                                           {64, 64, 64, false, true, 1, 1, fp32, fp32, fp32, fp32, 3},
+                                           {33, 17, 200, true, false, 1, -1, fp32, fp32, fp32, 0, 5},
+                                           {65, 33, 140, false, false, 1, 0, fp16, fp16, fp16, fp16, 1},
+                                           {65, 33, 140, true, true, 2, 0.5f, bf16, bf16, bf16, bf16},
+                                           {40, 12, 257, true, false, 1, 0, fp16, fp32, bf16, fp32},
+                                           {9, 3, 0, false, false, 1, 0, fp32, fp32, fp32, fp32},
+                                           {9, 3, 0, false, false, 1, 2, fp32, fp32, fp32, fp32}})
     check(t);
 }
 
@@ -103,7 +118,8 @@ TEST(Gemm, RandomShapes) {
   const auto pick = [&](size_t n) { return random() % n; };
   for (int round = 0; round < 300; ++round)
     check({1 + pick(70), 1 + pick(70), pick(400), pick(2) == 1, pick(2) == 1, pick(2) ? 1.0f : -0.5f,
-           std::array{0.0f, 1.0f, 2.0f}[pick(3)], types[pick(4)], types[pick(4)], types[pick(4)], pick(2) ? types[pick(4)] : 0, pick(4)});
+           std::array{0.0f, 1.0f, 2.0f}[pick(3)], types[pick(4)], types[pick(4)], types[pick(4)],
+           pick(2) ? types[pick(4)] : 0, pick(4)});
 }
 
 // One element of C in the order of sums that the header promises.
@@ -137,7 +153,8 @@ float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, s
 
 // The same bits for every layout of the operands, however the product is cut for threads.
 TEST(Gemm, SumsInTheStatedOrder) {
-  for (const auto [m, n, k] : {std::array<size_t, 3>{29, 27, 135}, {1100, 9, 130}, {3, 600, 67}, {16, 1, 300}, {530, 1, 131}}) {
+  for (const auto [m, n, k] :
+       {std::array<size_t, 3>{29, 27, 135}, {1100, 9, 130}, {3, 600, 67}, {16, 1, 300}, {530, 1, 131}}) {
     std::mt19937 random(3);
     const view none;
     tensor a(VELTDataTypeFloat32, m, k), b(VELTDataTypeFloat32, k, n), c(VELTDataTypeFloat32, m, n);
@@ -145,7 +162,8 @@ TEST(Gemm, SumsInTheStatedOrder) {
     b.fill(random);
     ASSERT_EQ(gemm(a.v, b.v, c.v, none, 1, 0), 0);
     for (size_t j = 0; j < n; ++j)
-      for (size_t i = 0; i < m; ++i) ASSERT_EQ(c.get(i, j), in_order(a, b, i, j, m, n)) << m << "x" << n << " " << i << ", " << j;
+      for (size_t i = 0; i < m; ++i)
+        ASSERT_EQ(c.get(i, j), in_order(a, b, i, j, m, n)) << m << "x" << n << " " << i << ", " << j;
     for (const bool a_transposed : {false, true})
       for (const bool b_transposed : {false, true})
         for (const size_t threads : {1, 3, 16}) {

@@ -15,7 +15,10 @@ TEST(InternalGemm, WorkspaceSizes) {
       {64, 64, 64, 0, 0}, {128, 128, 128, 131136, 196608}, {1000, 1000, 1000, 577600, 1089536}, {0, 0, 0, 0, 0}};
   for (const auto& [m, n, k, avx, sse] : cases) {
     uint64_t size = 1;
-    EXPECT_EQ(internal_gemm({.m = m, .n = n, .k = k, .a = fp32, .b = fp32, .c_type = VELTDataTypeFloat32, .workspace_size = &size}), 0);
+    EXPECT_EQ(
+        internal_gemm(
+            {.m = m, .n = n, .k = k, .a = fp32, .b = fp32, .c_type = VELTDataTypeFloat32, .workspace_size = &size}),
+        0);
     EXPECT_EQ(size, get_global_config().avx ? avx : sse) << m;
   }
 }
@@ -23,8 +26,19 @@ TEST(InternalGemm, WorkspaceSizes) {
 TEST(InternalGemm, ColumnMajorWithTransposesAndBias) {
   float a[] = {1, 2, 3, 4}, b[] = {1, 0, 1, 1}, c[4] = {1, 1, 1, 1};
   uint16_t bias[] = {0x3f80, 0x4000};                       // 1 and 2 as bf16
-  const gemm_arguments call{.m = 2, .n = 2, .k = 2, .alpha = 2, .beta = 3, .a = fp32, .a_data = {a, 16}, .b = fp32, .b_data = {b, 16},
-                            .c_type = VELTDataTypeFloat32, .c_data = {c, 16}, .ldc = 2, .bias_type = VELTDataTypeBFloat16,
+  const gemm_arguments call{.m = 2,
+                            .n = 2,
+                            .k = 2,
+                            .alpha = 2,
+                            .beta = 3,
+                            .a = fp32,
+                            .a_data = {a, 16},
+                            .b = fp32,
+                            .b_data = {b, 16},
+                            .c_type = VELTDataTypeFloat32,
+                            .c_data = {c, 16},
+                            .ldc = 2,
+                            .bias_type = VELTDataTypeBFloat16,
                             .bias_data = {bias, 4}};
   ASSERT_EQ(internal_gemm(call), 0);
   EXPECT_EQ((std::array{c[0], c[1], c[2], c[3]}), (std::array{2.f + 3 + 1, 4.f + 3 + 2, 8.f + 3 + 1, 12.f + 3 + 2}));
@@ -40,8 +54,18 @@ TEST(InternalGemm, RefusesOtherTypes) {
   test::LogCapture log;
   uint64_t size = 7;
   float c = 5;
-  EXPECT_EQ(internal_gemm({.m = 1, .n = 1, .k = 1, .a = fp16, .b = fp32, .c_type = VELTDataTypeFloat32, .workspace_size = &size}), -1);
-  EXPECT_EQ(internal_gemm({.target = 1, .m = 1, .n = 1, .k = 1, .a = fp32, .b = fp16, .c_type = VELTDataTypeFloat32, .c_data = {&c, 4}}), -1);
+  EXPECT_EQ(internal_gemm(
+                {.m = 1, .n = 1, .k = 1, .a = fp16, .b = fp32, .c_type = VELTDataTypeFloat32, .workspace_size = &size}),
+            -1);
+  EXPECT_EQ(internal_gemm({.target = 1,
+                           .m = 1,
+                           .n = 1,
+                           .k = 1,
+                           .a = fp32,
+                           .b = fp16,
+                           .c_type = VELTDataTypeFloat32,
+                           .c_data = {&c, 4}}),
+            -1);
   EXPECT_EQ(size, 7u);
   EXPECT_EQ(c, 5);
   const std::string text = log.take();
