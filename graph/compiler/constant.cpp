@@ -4,13 +4,16 @@
 #include "graph/compiler/tensor.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <set>
-#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace velt::graph_compiler {
 namespace {
+
+std::atomic<uint64_t> next_group{1};
 
 // Not a sum or an exclusive or: in x * x the two inputs would cancel out.
 uint64_t mix(uint64_t seed, uint64_t value) {
@@ -45,11 +48,14 @@ ConstantSource::pointer ConstantSource::bytes(std::shared_ptr<const std::byte[]>
 ConstantSource::pointer ConstantSource::generated(ConstantDescriptor layout, generate_fn generate,
                                                   std::vector<pointer> inputs,
                                                   std::shared_ptr<const GeneratorRecord> record) {
-  return pointer(new ConstantSource(std::move(layout), generator{generate, std::move(inputs), std::move(record)}));
+  generator made{generate, std::move(inputs), std::move(record), {}, 0, false};
+  const pointer source(new ConstantSource(std::move(layout), std::move(made)));
+  source->count_inputs(1);
+  return source;
 }
 
 ConstantSource::ConstantSource(ConstantDescriptor layout, std::variant<stored, generator> origin)
-    : layout_(std::move(layout)), origin_(std::move(origin)) {
+    : layout_(std::move(layout)), origin_(std::move(origin)), group_(next_group++) {
   if (const stored* memory = std::get_if<stored>(&origin_)) {
     inline_ = !memory->file;
     hash_ = memory->file ? mix(std::hash<std::string>{}(memory->file->path), memory->file->offset)
@@ -69,8 +75,11 @@ ConstantSource::ConstantSource(ConstantDescriptor layout, std::variant<stored, g
 ConstantSource::~ConstantSource() {
   std::vector<pointer> dying;
   const auto take_inputs = [&](ConstantSource& source) {
-    if (generator* made = std::get_if<generator>(&source.origin_))
-      std::move(made->inputs.begin(), made->inputs.end(), std::back_inserter(dying)), made->inputs.clear();
+    generator* made = std::get_if<generator>(&source.origin_);
+    if (!made) return;
+    if (!made->produced) source.count_inputs(size_t(-1));
+    std::move(made->inputs.begin(), made->inputs.end(), std::back_inserter(dying));
+    made->inputs.clear();
   };
   take_inputs(*this);
   while (!dying.empty()) {
@@ -80,7 +89,20 @@ ConstantSource::~ConstantSource() {
   }
 }
 
-std::vector<const ConstantSource*> ConstantSource::generators_below() const {
+void ConstantSource::count_inputs(size_t change) const {
+  for (const pointer& input : std::get<generator>(origin_).inputs)
+    if (const generator* made = std::get_if<generator>(&input->origin_)) {
+      made->waiting += change;
+      drop_unneeded(*input);
+    }
+}
+
+void ConstantSource::drop_unneeded(const ConstantSource& source) {
+  const generator& made = std::get<generator>(source.origin_);
+  if (made.waiting == 0) std::vector<std::byte>().swap(made.data);
+}
+
+std::vector<const ConstantSource*> ConstantSource::missing_below() const {
   std::vector<const ConstantSource*> order;
   std::unordered_set<const ConstantSource*> entered;
   struct frame { const ConstantSource* source; size_t next; };
@@ -95,7 +117,8 @@ std::vector<const ConstantSource*> ConstantSource::generators_below() const {
       continue;
     }
     const ConstantSource* input = inputs[top.next++].get();
-    if (std::holds_alternative<generator>(input->origin_) && entered.insert(input).second) stack.push_back({input, 0});
+    const generator* made = std::get_if<generator>(&input->origin_);
+    if (made && made->data.empty() && entered.insert(input).second) stack.push_back({input, 0});
   }
   return order;
 }
@@ -107,35 +130,29 @@ bool ConstantSource::read_into(std::span<std::byte> destination) const {
     if (wanted) std::memcpy(destination.data(), memory->data.get(), wanted);
     return true;
   }
-  const std::vector<const ConstantSource*> order = generators_below();
-  struct block { std::vector<std::byte> data; size_t readers = 0; };
-  std::unordered_map<const ConstantSource*, block> blocks;
-  for (const ConstantSource* source : order)
-    for (const pointer& input : std::get<generator>(source->origin_).inputs)
-      if (std::holds_alternative<generator>(input->origin_)) ++blocks[input.get()].readers;
-
+  const generator& self = std::get<generator>(origin_);
+  const std::vector<const ConstantSource*> order = self.data.empty() ? missing_below() : std::vector<const ConstantSource*>{};
   std::vector<ConstantDescriptor> inputs;
+  bool succeeded = true;
   for (const ConstantSource* source : order) {
     const generator& made = std::get<generator>(source->origin_);
     inputs.clear();
     for (const pointer& input : made.inputs) {
       const stored* memory = std::get_if<stored>(&input->origin_);
       inputs.push_back(input->layout_);
-      inputs.back().data = memory ? const_cast<std::byte*>(memory->data.get()) : blocks.at(input.get()).data.data();
+      inputs.back().data = memory ? const_cast<std::byte*>(memory->data.get()) : std::get<generator>(input->origin_).data.data();
     }
-    // The last generator writes in place when the whole result fits.
+    // The result itself needs no memory here unless others are computed from it, or only its beginning is wanted.
     ConstantDescriptor output = source->layout_;
-    std::vector<std::byte>& own = blocks[source].data;
-    const bool in_place = source == this && destination.size() >= byte_size();
-    if (!in_place) own.resize(source->byte_size());
-    output.data = in_place ? destination.data() : own.data();
-    if (!made.generate(output, inputs, made.record.get())) return false;
-    if (source == this && !in_place) std::memcpy(destination.data(), own.data(), wanted);
-    for (const pointer& input : made.inputs)
-      if (const auto below = blocks.find(input.get()); below != blocks.end() && --below->second.readers == 0)
-        blocks.erase(below);
+    const bool in_place = source == this && made.waiting == 0 && wanted == byte_size();
+    if (!in_place) made.data.resize(source->byte_size());
+    output.data = in_place ? destination.data() : made.data.data();
+    if (!(succeeded = made.generate(output, inputs, made.record.get()))) break;
+    if (!std::exchange(made.produced, true)) source->count_inputs(size_t(-1));
   }
-  return true;
+  if (succeeded && !self.data.empty()) std::memcpy(destination.data(), self.data.data(), wanted);
+  for (const ConstantSource* source : order) drop_unneeded(*source);
+  return succeeded;
 }
 
 std::vector<std::byte> ConstantSource::materialize() const {
@@ -163,12 +180,14 @@ bool ConstantSource::equals(const IR::gen::DataSource& other) const {
   while (!open.empty()) {
     const auto [a, b] = open.back();
     open.pop_back();
-    if (a == b || !compared.insert({a, b}).second) continue;
+    if (a->group_ == b->group_ || !compared.insert({a, b}).second) continue;
     if (!a->same_apart_from_inputs(*b)) return false;
     if (const generator* made = std::get_if<generator>(&a->origin_))
       for (size_t i = 0; i < made->inputs.size(); ++i)
         open.push_back({made->inputs[i].get(), std::get<generator>(b->origin_).inputs[i].get()});
   }
+  // What is computed from two of them won't have to look below again.
+  for (const auto& [a, b] : compared) b->group_ = a->group_;
   return true;
 }
 

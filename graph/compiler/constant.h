@@ -67,7 +67,8 @@ class ConstantSource : public IR::gen::DataSource {
   const ConstantDescriptor& layout() const { return layout_; }
   uint64_t byte_size() const { return tensor_storage_byte_size(layout_); }
 
-  // The first bytes, then zeros; false when a generator failed. Each source below this one is produced once.
+  // The first bytes, then zeros; false when a generator failed. What other constants are computed from is produced
+  // once and kept until they are: a chain of constants takes linear time. Not for several threads at once.
   bool read_into(std::span<std::byte> destination) const override;
   std::vector<std::byte> materialize() const;      // empty when a generator failed
 
@@ -81,16 +82,26 @@ class ConstantSource : public IR::gen::DataSource {
 
  private:
   struct stored { std::shared_ptr<const std::byte[]> data; std::optional<WeightFilePosition> file; };
-  struct generator { generate_fn generate; std::vector<pointer> inputs; std::shared_ptr<const GeneratorRecord> record; };
+  struct generator {
+    generate_fn generate;
+    std::vector<pointer> inputs;
+    std::shared_ptr<const GeneratorRecord> record;
+    mutable std::vector<std::byte> data;         // while somebody needs it
+    mutable size_t waiting = 0;                  // generators that have it as an input and were never produced
+    mutable bool produced = false;
+  };
   using pair = std::pair<const ConstantSource*, const ConstantSource*>;
 
   ConstantSource(ConstantDescriptor layout, std::variant<stored, generator> origin);
-  std::vector<const ConstantSource*> generators_below() const;   // inputs first, this one last
+  std::vector<const ConstantSource*> missing_below() const;      // inputs first, this one last
+  void count_inputs(size_t change) const;
+  static void drop_unneeded(const ConstantSource& source);
   bool same_apart_from_inputs(const ConstantSource& other) const;
 
   ConstantDescriptor layout_;
   std::variant<stored, generator> origin_;
   uint64_t hash_ = 0;
+  mutable uint64_t group_;                       // sources of one group are known to be equal
   bool inline_ = true;
 };
 

@@ -79,6 +79,15 @@ TEST(Constant, ChainsOfGeneratorsAreProducedOnceAndComparedInLinearTime) {
   EXPECT_EQ(a->source->hash(), b->source->hash());
   EXPECT_TRUE(a->is_same_as(*b));
   EXPECT_FALSE(a->is_same_as(*first));
+
+  // Constants that stand in the graph and are computed from each other: each is produced once.
+  std::vector<ConstantSource::pointer> written;
+  for (auto last = first->source; written.size() < 1000; last = written.back())
+    written.push_back(ConstantSource::generated(last->layout(), twice, {last, first->source}));
+  runs = 0;
+  for (const auto& source : written) EXPECT_EQ(source->materialize().size(), 12u);
+  EXPECT_EQ(runs, 1000);
+
   runs = 0;
   float prefix[2];
   ASSERT_TRUE(a->source->read_into(std::as_writable_bytes(std::span(prefix))));
