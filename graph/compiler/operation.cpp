@@ -10,10 +10,6 @@ namespace velt::graph_compiler {
 
 void throw_key_not_found() { throw std::out_of_range("map::at:  key not found"); }
 
-IR::gen::Tensor* TensorMap::find(const Tensor* tensor) const {
-  const auto found = map_.find(tensor);
-  return found == map_.end() ? nullptr : found->second;
-}
 IR::gen::Tensor* TensorMap::at(const Tensor* tensor) const {
   if (IR::gen::Tensor* ir = find(tensor)) return ir;
   throw_key_not_found();

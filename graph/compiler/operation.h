@@ -13,7 +13,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 namespace velt::graph_compiler {
@@ -34,28 +33,12 @@ struct SupportedUnits {
 // A failed lookup: what the compile entry points report.
 [[noreturn]] void throw_key_not_found();
 
-// One binding of an operation: use it like a `Tensor*`.
-class Binding {
- public:
-  operator Tensor*() const { return tensor_; }
-  Tensor* operator->() const { return tensor_; }
-
- private:
-  friend class Operation;
-  friend class OperationDAG;
-  Tensor* tensor_ = nullptr;
-  std::list<Operation*>::iterator entry_;    // in the index of the subgraph, while the operation stands there
-};
-
 // The IR tensors of a function's tensors, for `generate_ir`.
 class TensorMap {
  public:
   IR::gen::Tensor* at(const Tensor* tensor) const;      // throws "map::at:  key not found"
-  IR::gen::Tensor* find(const Tensor* tensor) const;    // or null
-  void add(const Tensor* tensor, IR::gen::Tensor* ir) { map_[tensor] = ir; }
-
- private:
-  std::unordered_map<const Tensor*, IR::gen::Tensor*> map_;   // looked up, never iterated
+  IR::gen::Tensor* find(const Tensor* tensor) const { return tensor->ir_; }                // or null
+  void add(const Tensor* tensor, IR::gen::Tensor* ir) { tensor->ir_ = ir; }
 };
 
 class Operation {
@@ -80,7 +63,7 @@ class Operation {
   // Data bindings in the order of their names, and the tensors whose producers merely have to run before.
   const Bindings& inputs() const { return inputs_; }
   const Bindings& outputs() const { return outputs_; }
-  const std::vector<Binding>& order_after() const { return order_after_; }
+  const std::list<Binding>& order_after() const { return order_after_; }
 
   // Binding keeps the owner's index in step; a name that is bound already gets the new tensor. Null is refused
   // with an exception.
@@ -167,7 +150,7 @@ class Operation {
   static constexpr size_t nowhere = ~size_t{0};
 
   Bindings inputs_, outputs_;
-  std::vector<Binding> order_after_;
+  std::list<Binding> order_after_;
   size_t slot_ = nowhere;                  // among the owner's operations
   mutable uint64_t mark_ = 0;              // of the last walk that came here
 };

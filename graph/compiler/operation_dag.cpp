@@ -26,16 +26,10 @@ const BindingIndex* OperationDAG::find(const Tensor* tensor) const {
   return found == foreign_.end() ? nullptr : &found->second;
 }
 
-void OperationDAG::add_user(Operation* op, Binding& binding) {
-  OperationList& users = entry_of(binding).users;
-  binding.entry_ = users.insert(users.end(), op);
-}
-void OperationDAG::add_producer(Operation* op, Binding& binding) {
-  OperationList& producers = entry_of(binding).producers;
-  binding.entry_ = producers.insert(producers.end(), op);
-}
-void OperationDAG::remove_user(const Binding& binding) { entry_of(binding).users.erase(binding.entry_); }
-void OperationDAG::remove_producer(const Binding& binding) { entry_of(binding).producers.erase(binding.entry_); }
+void OperationDAG::add_user(Operation* op, Binding& binding) { entry_of(binding).users.append(op, binding); }
+void OperationDAG::add_producer(Operation* op, Binding& binding) { entry_of(binding).producers.append(op, binding); }
+void OperationDAG::remove_user(const Binding& binding) { entry_of(binding).users.remove(binding); }
+void OperationDAG::remove_producer(const Binding& binding) { entry_of(binding).producers.remove(binding); }
 
 void OperationDAG::add_operation(Operation* op) {
   op->mark_ = 0;

@@ -75,7 +75,7 @@ class state_accesses {
     if (read_by_others) {
       place(insert_copy(function_, {"read_state", "internal.read_state", location}, next, value));
       if (next->next())
-        for (Operation* overwriting : OperationList(function_.producers_of(next->next()))) overwriting->add_order_after(value);
+        for (Operation* overwriting : function_.producers_of(next->next()).snapshot()) overwriting->add_order_after(value);
     }
     writers_[next] = std::move(writers);
     changed_ = true;
@@ -83,21 +83,19 @@ class state_accesses {
 
   std::vector<Operation*> writers_of(const MutableTensor* version) const {
     if (const auto known = writers_.find(version); known != writers_.end()) return known->second;
-    const OperationList& producers = function_.producers_of(version);
-    return {producers.begin(), producers.end()};
+    return function_.producers_of(version).snapshot();
   }
 
   // Readers of a snapshot read the version itself when they can run before the next one is written. A snapshot that
   // nobody needs any more goes away; one that has to stay must not become a view of the state.
   void read_directly(MutableTensor* version) {
     const std::vector<Operation*> overwriting = version->next() ? writers_of(version->next()) : std::vector<Operation*>{};
-    const OperationList readers = function_.users_of(version);
-    for (Operation* reader : readers) {
+    for (Operation* reader : function_.users_of(version).snapshot()) {
       op::copy* copy = reader->reads(version) ? plain_copy(reader) : nullptr;
       Tensor* snapshot = copy ? copy->output("output") : nullptr;
       if (!snapshot || snapshot->as_mutable()) continue;
       bool needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
-      const OperationList users = function_.users_of(snapshot);
+      const std::vector<Operation*> users = function_.users_of(snapshot).snapshot();
       for (Operation* user : users)
         if (user->reads(snapshot) && !read_instead(user, snapshot, version, overwriting)) needed = true;
       copy->no_alias = needed;

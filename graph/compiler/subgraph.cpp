@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <utility>
 
 namespace velt::graph_compiler {
 
@@ -103,16 +104,14 @@ template <class F> void Subgraph::for_each_block_binding(const Tensor* tensor, F
 
 void Subgraph::replace_uses(const Tensor* old, Tensor* with) {
   for_each_block_binding(old, [&](Subgraph& block) {
-    const OperationList users = block.users_of(old);
-    for (Operation* user : users) user->rebind_inputs(old, with);
+    for (Operation* user : block.users_of(old).snapshot()) user->rebind_inputs(old, with);
   });
 }
 
 void Subgraph::replace_tensor(Tensor* old, Tensor* with, bool update_outputs) {
   replace_uses(old, with);
   for_each_block_binding(old, [&](Subgraph& block) {
-    const OperationList producers = block.producers_of(old);
-    for (Operation* producer : producers) producer->rebind_outputs(old, with);
+    for (Operation* producer : block.producers_of(old).snapshot()) producer->rebind_outputs(old, with);
     if (update_outputs && block.outputs.erase(old)) block.outputs.insert(with);
   });
 }
@@ -217,26 +216,32 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
 
 std::vector<Tensor*> Subgraph::collect_constants(bool recursive) const {
   std::vector<Tensor*> constants;
-  TensorSet known;
+  const uint64_t mark = ++program_->marks_;
   pre_order(*this, [&](const Subgraph& block) {
     for (const Operation* op : block.operations)
       for (const auto& [name, tensor] : op->inputs())
-        if (Tensor* base = tensor->base(); base->is_constant() && known.insert(base).second) constants.push_back(base);
+        if (Tensor* base = tensor->base(); base->is_constant() && std::exchange(base->mark_, mark) != mark) constants.push_back(base);
     return recursive;
   });
   return constants;
 }
 
-TensorSet Subgraph::storage_roots(bool recursive) const {
-  TensorSet roots;
+std::vector<Tensor*> Subgraph::storage_roots(bool recursive) const {
+  std::vector<Tensor*> roots;
+  const uint64_t mark = ++program_->marks_;
+  const auto add = [&](Tensor* tensor) {
+    Tensor* root = storage_root(tensor);
+    if (std::exchange(root->mark_, mark) != mark) roots.push_back(root);
+  };
   pre_order(*this, [&](const Subgraph& block) {
     for (const Operation* op : block.operations) {
-      for (const auto& [name, tensor] : op->inputs()) roots.insert(storage_root(tensor));
-      for (const auto& [name, tensor] : op->outputs()) roots.insert(storage_root(tensor));
-      for (Tensor* tensor : op->extra_dependencies()) roots.insert(storage_root(tensor));
+      for (const auto& [name, tensor] : op->inputs()) add(tensor);
+      for (const auto& [name, tensor] : op->outputs()) add(tensor);
+      for (Tensor* tensor : op->extra_dependencies()) add(tensor);
     }
     return recursive;
   });
+  std::sort(roots.begin(), roots.end(), by_id{});
   return roots;
 }
 

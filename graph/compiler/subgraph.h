@@ -85,8 +85,8 @@ class Subgraph {
   size_t total_tensor_count() const;
   bool hasDynamicShapes() const;
   TensorSet captured_tensors(bool include_constants) const;
-  std::vector<Tensor*> collect_constants(bool recursive) const;
-  TensorSet storage_roots(bool recursive) const;
+  std::vector<Tensor*> collect_constants(bool recursive) const;   // in the order of their first use
+  std::vector<Tensor*> storage_roots(bool recursive) const;       // by id
   uint64_t get_max_scratch() const;
   TargetUnit target_unit_of(const Operation* op) const;
 
@@ -209,6 +209,7 @@ class Program {
   friend class Subgraph;
   const GraphOptionsInternal* options_;
   std::vector<Subgraph*> blocks_;                  // by id; null once gone
+  uint64_t marks_ = 0;                             // given to collections of tensors
   std::vector<std::unique_ptr<Operation>> retired_;
 };
 

@@ -2,12 +2,12 @@
 #pragma once
 
 #include "foundation/element.h"
+#include "graph/compiler/binding.h"
 #include "graph/compiler/constant.h"
 #include "graph/ir/builder.h"
 
 #include <cassert>
 #include <limits>
-#include <list>
 #include <memory>
 #include <set>
 #include <span>
@@ -16,7 +16,6 @@
 
 namespace velt::graph_compiler {
 
-class Operation;
 class Subgraph;
 class MutableTensor;
 
@@ -25,11 +24,6 @@ inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 
 using IR::StorageInfo;
 using IR::striped_storage_bytes;
-
-// Who binds a tensor, in the order of binding; an operation that binds it twice stands there twice. Binding and
-// unbinding changes the list: whoever does that for its operations walks a copy.
-using OperationList = std::list<Operation*>;
-struct BindingIndex { OperationList producers, users; };
 
 class Tensor {
  public:
@@ -91,6 +85,9 @@ class Tensor {
  private:
   friend class OperationDAG;
   friend class Subgraph;
+  friend class TensorMap;
+  mutable IR::gen::Tensor* ir_ = nullptr;  // while the serialized graph is written
+  mutable uint64_t mark_ = 0;              // of the last collection that found the tensor
   BindingIndex bindings_;                  // in the subgraph `bound_first_`; others keep their own
   int32_t bound_first_ = -1;
   std::vector<int32_t> bound_later_;
