@@ -170,6 +170,7 @@ class FunctionWriter {
   int add_operations() {
     for (const auto& [entry, block] : blocks_) {
       builder_.current = entry;
+      entry->operations.reserve(block->operations.size());
       for (Operation* op : block->operations) {
         for (const auto* bindings : {&op->inputs(), &op->outputs()})
           for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);

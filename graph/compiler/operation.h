@@ -41,9 +41,9 @@ class TensorMap {
   void add(const Tensor* tensor, IR::gen::Tensor* ir) { tensor->ir_ = ir; }
 };
 
-class Operation {
+class Operation : public in_block_memory {
  public:
-  using Bindings = std::map<std::string, Binding, std::less<>>;
+  using Bindings = std::map<std::string, Binding, std::less<>, block_allocator<std::pair<const std::string, Binding>>>;
 
   virtual ~Operation() = default;
   Operation() = default;

@@ -36,7 +36,9 @@ bool Subgraph::is_inside(const Subgraph* block) const {
 Tensor* Subgraph::add_tensor(std::unique_ptr<Tensor> tensor) {
   tensor->owner = this;
   if (tensor->id == -1) tensor->id = program_->next_tensor_id++;
-  return (tensors[tensor->id] = std::move(tensor)).get();
+  const int64_t id = tensor->id;
+  const auto entry = tensors.try_emplace(tensors.end(), id);       // nearly always the newest
+  return (entry->second = std::move(tensor)).get();
 }
 
 std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {

@@ -37,7 +37,8 @@ class Subgraph {
   bool aliasing_done = false;
   uint32_t ir_index = ~0u;                         // in the serialized graph, once that is being written
   std::map<Operation*, OperationSet, op_by_id> extra_scheduling_successors, extra_scheduling_predecessors;
-  std::map<int64_t, std::unique_ptr<Tensor>> tensors;             // by id
+  std::map<int64_t, std::unique_ptr<Tensor>, std::less<>,
+           block_allocator<std::pair<const int64_t, std::unique_ptr<Tensor>>>> tensors;   // by id
   std::vector<Operation*> operations;              // the order of execution, once scheduled
   OperationDAG dag{*this};
 

@@ -1,6 +1,7 @@
 // The values that flow between operations of the compiler's graph.
 #pragma once
 
+#include "foundation/block_memory.h"
 #include "foundation/element.h"
 #include "graph/compiler/binding.h"
 #include "graph/compiler/constant.h"
@@ -25,7 +26,7 @@ inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 using IR::StorageInfo;
 using IR::striped_storage_bytes;
 
-class Tensor {
+class Tensor : public in_block_memory {
  public:
   explicit Tensor(std::string name) : name_(std::move(name)) {}
   virtual ~Tensor() = default;

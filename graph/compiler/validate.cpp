@@ -9,10 +9,9 @@ namespace velt::graph_compiler {
 namespace {
 
 int refuse_sizes(const Operation& op) {
-  for (const Operation::Bindings* bindings : {&op.inputs(), &op.outputs()})
-    for (const auto& [name, tensor] : *bindings)
-      if (tensor->data_size_in_bytes() == size_overflow)
-        return refuse(op, error, "the size of " + tensor->name() + " does not fit into 63 bits");
+  for (const auto& [name, tensor] : op.outputs())
+    if (tensor->data_size_in_bytes() == size_overflow)
+      return refuse(op, error, "the size of " + tensor->name() + " does not fit into 63 bits");
   return 0;
 }
 

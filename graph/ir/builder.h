@@ -2,6 +2,7 @@
 // A test can fill one by hand and get a runnable graph in ten lines.
 #pragma once
 
+#include "foundation/block_memory.h"
 #include "graph/ir/format.h"
 
 #include <velt/types.h>
@@ -33,7 +34,7 @@ class DataSource {
 };
 
 // One tensor of the image. Which fields count follows from `storage`; the layout follows from the fields.
-struct Tensor {
+struct Tensor : in_block_memory {
   TensorId id{};                               // given when the image is written
   Storage storage = Storage::no_data;
   std::string name;

@@ -1,5 +1,6 @@
 #include "graph/ir/plan.h"
 
+#include "foundation/block_memory.h"
 #include "foundation/message.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
@@ -77,7 +78,8 @@ class packing {
   struct record { uint64_t last; bool continues; };   // continues: the tensor started in an earlier chunk
   struct chunk {
     uint64_t size = 0;
-    std::map<uint64_t, record> lives;                 // by first step; they never overlap
+    // By first step; they never overlap.
+    std::map<uint64_t, record, std::less<>, block_allocator<std::pair<const uint64_t, record>>> lives;
     interval longest = always;                        // one of them; all steps while the chunk is of no use
     std::vector<const workspace_tensor*> tensors;     // that start here
   };
@@ -263,7 +265,7 @@ class planner {
   }
 
   bool find_lives(block& b) {
-    std::unordered_map<uint64_t, interval> lives;
+    std::vector<std::pair<uint64_t, interval>> lives;      // of each use, by record
     uint64_t step = 1;
     for (const IR::SerializedOperationV3& op : operations(b.subgraph)) {
       const auto operands = get_op_operands(graph_, op);
@@ -275,14 +277,19 @@ class planner {
         if (use == IR::in_use_by_size &&
             runtime_tensor_bytes(graph_, *memory.tensor) == runtime_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
           use = IR::in_use_during;
-        const interval life{use & IR::in_use_during ? step : step + 1, use & IR::in_use_after ? step + 1 : step};
-        interval& whole = lives.try_emplace(memory.tensor->id.index(), life).first->second;
-        whole = {std::min(whole.first, life.first), std::max(whole.last, life.last)};
+        lives.push_back({memory.tensor->id.index(),
+                         {use & IR::in_use_during ? step : step + 1, use & IR::in_use_after ? step + 1 : step}});
       }
       step += 2;
     }
-    for (const auto& [index, life] : lives)
+    std::ranges::sort(lives, {}, &std::pair<uint64_t, interval>::first);
+    for (auto use = lives.begin(); use != lives.end();) {
+      const uint64_t index = use->first;
+      interval life = use->second;
+      for (; use != lives.end() && use->first == index; ++use)
+        life = {std::min(life.first, use->second.first), std::max(life.last, use->second.last)};
       if (!add(b, graph_.tensors[index], {life.first, std::max(life.first, life.last)})) return false;
+    }
     return true;
   }
 

@@ -1,0 +1,63 @@
+#include "foundation/block_memory.h"
+
+#include "foundation/checked.h"
+
+#include <atomic>
+#include <cstdint>
+#include <cstdlib>
+#include <new>
+
+namespace velt {
+namespace {
+
+constexpr size_t block_size = size_t{1} << 18, largest = block_size / 16;
+
+// Stands at the start of its block, which is aligned to its size: so every object finds its block.
+struct alignas(16) block {
+  std::atomic<size_t> users;                   // live objects, and the thread that fills the block
+  size_t used;
+
+  void leave() {
+    if (users.fetch_sub(1, std::memory_order_acq_rel) == 1) std::free(this);
+  }
+};
+
+// The block that this thread fills.
+struct filler {
+  block* open = nullptr;
+  ~filler() {
+    if (open) open->leave();
+  }
+};
+thread_local filler current;
+
+}  // namespace
+
+#ifdef __SANITIZE_ADDRESS__                    // sees every object by itself
+void* block_allocate(size_t size) { return ::operator new(size); }
+void block_release(void* memory, size_t) noexcept { ::operator delete(memory); }
+#else
+void* block_allocate(size_t size) {
+  size = align_up(size, size_t{16});
+  if (size > largest) return ::operator new(size);
+  block*& open = current.open;
+  if (!open || open->used + size > block_size) {
+    void* memory = std::aligned_alloc(block_size, block_size);
+    if (!memory) throw std::bad_alloc();
+    if (open) open->leave();
+    open = new (memory) block{1, sizeof(block)};
+  }
+  void* memory = reinterpret_cast<std::byte*>(open) + open->used;
+  open->used += size;
+  open->users.fetch_add(1, std::memory_order_relaxed);
+  return memory;
+}
+
+void block_release(void* memory, size_t size) noexcept {
+  if (!memory) return;
+  if (align_up(size, size_t{16}) > largest) return ::operator delete(memory);
+  reinterpret_cast<block*>(reinterpret_cast<uintptr_t>(memory) & ~(block_size - 1))->leave();
+}
+#endif
+
+}  // namespace velt

@@ -1,0 +1,29 @@
+// Memory for many small objects that are made one after the other and die together, as those of a compilation. They
+// lie in blocks in the order in which they were made; a block goes back to the system when its last object has died.
+// Objects may be released by another thread than the one that made them.
+#pragma once
+
+#include <cstddef>
+
+namespace velt {
+
+void* block_allocate(size_t size);             // aligned to 16 bytes; throws std::bad_alloc
+void block_release(void* memory, size_t size) noexcept;
+
+// For containers.
+template <class T> struct block_allocator {
+  using value_type = T;
+  block_allocator() = default;
+  template <class U> block_allocator(const block_allocator<U>&) {}
+  T* allocate(size_t count) { return static_cast<T*>(block_allocate(count * sizeof(T))); }
+  void deallocate(T* memory, size_t count) noexcept { block_release(memory, count * sizeof(T)); }
+  template <class U> bool operator==(const block_allocator<U>&) const { return true; }
+};
+
+// Base of classes whose objects lie in such blocks.
+struct in_block_memory {
+  static void* operator new(size_t size) { return block_allocate(size); }
+  static void operator delete(void* memory, size_t size) noexcept { block_release(memory, size); }
+};
+
+}  // namespace velt

@@ -1,0 +1,37 @@
+#include "foundation/block_memory.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <cstring>
+#include <thread>
+#include <vector>
+
+namespace velt {
+namespace {
+
+TEST(BlockMemory, ObjectsLieApartAndMayDieElsewhere) {
+  struct object { unsigned char* memory; size_t size; };
+  std::vector<object> objects;
+  const auto make = [&] {
+    for (size_t i = 0; i < 20000; ++i) {
+      const size_t size = i % 100 == 0 ? 30000 : 1 + i * 7 % 500;
+      objects.push_back({static_cast<unsigned char*>(block_allocate(size)), size});
+      std::memset(objects.back().memory, int(i % 251), size);
+    }
+  };
+  std::thread(make).join();                    // the thread ends before its objects do
+  make();
+  for (size_t i = 0; i < objects.size(); ++i) {
+    const auto& [memory, size] = objects[i];
+    ASSERT_EQ(reinterpret_cast<uintptr_t>(memory) % 16, 0u);
+    ASSERT_TRUE(memory[0] == i % 20000 % 251 && memory[size - 1] == i % 20000 % 251);
+  }
+  std::thread([&] {
+    for (size_t i = 0; i < objects.size(); i += 2) block_release(objects[i].memory, objects[i].size);
+  }).join();
+  for (size_t i = 1; i < objects.size(); i += 2) block_release(objects[i].memory, objects[i].size);
+}
+
+}  // namespace
+}  // namespace velt
