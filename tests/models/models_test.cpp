@@ -3,6 +3,7 @@
 //   #> x [2, 2] 1 2 3 4        an input: name, sizes (none for a scalar), values; one value fills the tensor
 //   #= y [2] 3 7               an output that is expected; nan and inf are written so
 //   #~ 1e-3                    how far values may be off, relative to 1 + their size (1e-6 when left out)
+//   #~16 1e-2                  the same when the model computes in fp16 and in bf16; without it, it is not tried
 //
 // The lines of one case follow each other without a break. All cases of a model run in one context, one after another,
 // and they run "main" until a line "#: name" names another function.
@@ -31,7 +32,7 @@ struct Case {
   size_t line = 0;
   std::string function;
   std::map<std::string, Value> inputs, outputs;
-  double tolerance = 1e-6;
+  double tolerance = 1e-6, half_tolerance = 0;
 };
 
 double read_number(const std::string& word) {
@@ -72,7 +73,7 @@ std::vector<Case> read_cases(const std::filesystem::path& path) {
     inside = belongs;
     if (mark == "#>") cases.back().inputs.insert(read_value(rest));
     if (mark == "#=") cases.back().outputs.insert(read_value(rest));
-    if (mark == "#~") cases.back().tolerance = std::stod(rest);
+    if (mark == "#~") (rest.starts_with("16 ") ? cases.back().half_tolerance : cases.back().tolerance) = std::stod(rest.substr(rest.find(' ')));
   }
   return cases;
 }
@@ -121,8 +122,11 @@ bool close(double a, double b, double tolerance) {
 
 class CompiledModel {
  public:
-  explicit CompiledModel(const std::string& path) {
-    graph_ = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, {});
+  explicit CompiledModel(const std::string& path, int32_t downconvert_mode = 0) {
+    const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+    VELTGraphCompileOptionsSetDownconvertMode(options, downconvert_mode);
+    graph_ = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, options);
+    VELTGraphCompileOptionsDestroy(options);
     if (!graph_.data) return;
     context_ = VELTGraphContextMake(graph_);
     VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
@@ -200,6 +204,22 @@ TEST_P(Models, AnswersAsItSays) {
   CompiledModel compiled(path);
   ASSERT_TRUE(compiled.ready());
   for (const Case& test : read_cases(path)) compiled.run(test);
+}
+
+// fp16 between arguments of the old type; bf16 only with arguments of its own on this processor.
+TEST_P(Models, StaysNearInHalfPrecision) {
+  const std::string path = VELT_SOURCE_DIR "/tests/models/" + GetParam();
+  std::vector<Case> cases = read_cases(path);
+  std::erase_if(cases, [](const Case& test) { return test.half_tolerance == 0; });
+  for (const int32_t mode : {int32_t(VELTDataTypeFloat16), int32_t(VELTDataTypeBFloat16 | 1u << 31)}) {
+    if (cases.empty()) break;
+    CompiledModel compiled(path, mode);
+    ASSERT_TRUE(compiled.ready());
+    for (Case test : cases) {
+      test.tolerance = test.half_tolerance * (mode < 0 ? 8 : 1);   // bf16 has three bits less
+      compiled.run(test);
+    }
+  }
 }
 
 std::string test_name(const testing::TestParamInfo<std::string>& info) {
