@@ -363,13 +363,13 @@ size_t threads_for(const layer& of) {
   return of.k * of.neurons < limit * limit ? 1 : std::min(config.default_thread_count, of.neurons);
 }
 
-// The neurons that one thread takes at a time.
-size_t neurons_for(const layer& of, size_t threads) {
+// The neurons that one thread takes at a time: enough pieces for the last ones to end together.
+size_t neurons_for(const layer& of, size_t row_pieces, size_t threads) {
   const size_t most = is_thin(of) ? most_thin_neurons : most_neurons;
   if (threads == 1) return most;
-  const bool reads_lines = is_thin(of) && !of.has_dots();      // long ones, at best
-  const size_t wanted = reads_lines ? threads : 4 * threads;
-  return std::clamp(round_up(pieces_of(of.neurons, wanted), 16), size_t{16}, most);
+  const bool reads_lines = is_thin(of) && !of.has_dots();      // of weights: long ones, at best
+  const size_t least = reads_lines ? 1024 : 16, wanted = pieces_of(4 * threads, row_pieces);
+  return std::clamp(round_up(pieces_of(of.neurons, wanted), 16), least, most);
 }
 
 }  // namespace
@@ -402,8 +402,8 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
   if (of.is_exact) of.scale = x.data_scale * w.data_scale;
 
   threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
-  const size_t neurons = neurons_for(of, threads), rows = is_thin(of) ? of.rows : most_rows;
-  const size_t row_pieces = pieces_of(of.rows, rows), pieces = row_pieces * pieces_of(of.neurons, neurons);
+  const size_t rows = is_thin(of) ? of.rows : most_rows, row_pieces = pieces_of(of.rows, rows);
+  const size_t neurons = neurons_for(of, row_pieces, threads), pieces = row_pieces * pieces_of(of.neurons, neurons);
   const auto compute = [&](size_t index, size_t) {
     const size_t n = index / row_pieces * neurons, row = index % row_pieces * rows;
     piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}).compute();

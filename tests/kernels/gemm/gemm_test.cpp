@@ -153,8 +153,12 @@ float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, s
 
 // The same bits for every layout of the operands, however the product is cut for threads.
 TEST(Gemm, SumsInTheStatedOrder) {
-  for (const auto [m, n, k] :
-       {std::array<size_t, 3>{29, 27, 135}, {1100, 9, 130}, {3, 600, 67}, {16, 1, 300}, {530, 1, 131}}) {
+  for (const auto [m, n, k] : {std::array<size_t, 3>{29, 27, 135},
+                               {1100, 9, 130},
+                               {3, 600, 67},
+                               {16, 1, 300},
+                               {530, 1, 131},
+                               {16, 8, 20000}}) {
     std::mt19937 random(3);
     const view none;
     tensor a(VELTDataTypeFloat32, m, k), b(VELTDataTypeFloat32, k, n), c(VELTDataTypeFloat32, m, n);
