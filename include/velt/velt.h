@@ -8,6 +8,7 @@
 #include <velt/dictionary.h>
 #include <velt/functions.h>
 #include <velt/graph.h>
+#include <velt/matmul.h>
 #include <velt/types.h>
 
 #endif

@@ -10,7 +10,6 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t round_up(uint64_t x, uint64_t unit) { return (x + unit - 1) / unit * unit; }
 constexpr uint64_t round_down(uint64_t x, uint64_t unit) { return x / unit * unit; }
 
 // Stored graphs carry this size, so it keeps the form that it was first given: two panels of at most 128 values
@@ -19,10 +18,11 @@ uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
   const uint64_t depth = std::min<uint64_t>(k, 128), rows = round_down(std::min<uint64_t>(m, 128), 8);
   uint64_t floats;
   if (get_global_config().avx) {
-    const uint64_t line = round_up(depth, 8);
+    const uint64_t line = align_up(depth, uint64_t{8});
     floats = rows * depth + m % 8 * line + 8 + round_down(n, 8) * depth + n % 8 * line + 8;
   } else {
-    floats = rows * depth + m % 8 * round_up(depth, 4) + 2 * (round_down(n, 4) * depth + n % 4 * round_up(depth, 2));
+    floats = rows * depth + m % 8 * align_up(depth, uint64_t{4}) +
+             2 * (round_down(n, 4) * depth + n % 4 * align_up(depth, uint64_t{2}));
   }
   return 4 * floats <= 65536 ? 0 : 4 * floats;
 }
@@ -56,8 +56,8 @@ int internal_gemm(const gemm_arguments& g) {
   }
   view bias;
   if (g.bias_data.size != 0) bias = matrix(g.bias_data, g.bias_type, g.m, 1, g.m, false);
-  return gemm(matrix(g.a_data, fp32, g.m, g.k, g.a.row_stride / 4, g.transpose_a),
-              matrix(g.b_data, fp32, g.k, g.n, g.b.row_stride / 4, g.transpose_b),
+  return gemm(matrix(g.a_data, fp32, g.m, g.k, g.a.row_bytes / 4, g.transpose_a),
+              matrix(g.b_data, fp32, g.k, g.n, g.b.row_bytes / 4, g.transpose_b),
               matrix(g.c_data, fp32, g.m, g.n, g.ldc, false), bias, g.alpha, g.beta);
 }
 

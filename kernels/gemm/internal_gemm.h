@@ -2,6 +2,8 @@
 // for this machine and for the back ends that are only compiled for.
 #pragma once
 
+#include "foundation/striped_storage.h"
+
 #include <velt/compile.h>
 #include <velt/types.h>
 
@@ -10,12 +12,9 @@
 
 namespace velt {
 
-struct gemm_operand {
-  VELTDataType data_type = 0;
-  uint64_t row_stride = 0;                   // distance of neighbouring lines, in bytes
-  uint32_t element_bytes = 0;
-  uint8_t valid = 1;
-};
+// One matrix: its type, the distance of neighbouring lines in bytes, the bytes of an element as alignment, and an
+// interleave of 1.
+using gemm_operand = StorageInfo;
 
 struct gemm_buffer {
   void* data = nullptr;

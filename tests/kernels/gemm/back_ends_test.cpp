@@ -1,0 +1,93 @@
+#include "kernels/gemm/back_ends.h"
+
+#include "tests/support/messages.h"
+
+#include <gtest/gtest.h>
+
+namespace velt {
+namespace {
+
+constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32;
+
+gemm_operand operand(VELTDataType type, uint64_t line) {
+  return {type, line * element_bytes(type), uint32_t(element_bytes(type)), 1};
+}
+
+// An answer to a size query; -1 for a refusal.
+template <class F> int64_t query(F back_end, gemm_arguments call) {
+  uint64_t size = 0;
+  call.workspace_size = &size;
+  const int status = back_end(call);
+  return status == 0 ? static_cast<int64_t>(size) : status;
+}
+
+TEST(GemmBackEnds, ArmWorkspaces) {
+  const gemm_arguments plain{
+      .m = 8, .n = 1000, .k = 100, .a = operand(fp32, 8), .b = operand(fp32, 100), .c_type = fp32};
+  EXPECT_EQ(query(arm64_gemm_launcher, plain), 272480);
+  gemm_arguments few = plain;
+  few.m = 4;
+  EXPECT_EQ(query(arm64_gemm_launcher, few), 0);
+  gemm_arguments mixed = plain;
+  mixed.c_type = fp16;
+  mixed.k = 200;
+  mixed.b = operand(fp32, 200);
+  EXPECT_EQ(query(arm64_gemm_launcher, mixed), 4 * (1000 * 512 + (512 << 6)) + 96);
+  // Lines of 4 hold 10 rows in three pieces, none of which needs anything; transposed lines must hold all of k.
+  gemm_arguments pieces = plain;
+  pieces.m = 10;
+  pieces.a = operand(fp32, 4);
+  EXPECT_EQ(query(arm64_gemm_launcher, pieces), 0);
+  pieces.beta = 1;
+  EXPECT_EQ(query(arm64_gemm_launcher, pieces), 272480);
+  pieces.transpose_a = true;
+  EXPECT_EQ(query(arm64_gemm_launcher, pieces), -1);
+  pieces.a.row_bytes = 0;
+  EXPECT_EQ(query(arm64_gemm_launcher, pieces), -1);
+}
+
+TEST(GemmBackEnds, Blocks) {
+  const gemm_problem square{.m = 2048, .n = 2048, .k = 2048, .a = fp32, .b = fp32, .c = fp32, .accumulation = fp32};
+  const gemm_blocking blocks = zek_gemm_layout(zek_generation::zek1, square, fp32);
+  EXPECT_EQ((std::array{blocks.m, blocks.n, blocks.k}), (std::array<uint64_t, 3>{512, 2048, 1024}));
+  EXPECT_TRUE(blocks.a_exceeds && blocks.b_exceeds);
+  // In the order that the hardware wants, a small problem is one block.
+  gemm_problem small{
+      .m = 100, .n = 200, .k = 300, .transpose_b = true, .a = fp32, .b = fp32, .c = fp32, .accumulation = fp32};
+  const gemm_blocking whole = zek_gemm_layout(zek_generation::zek2, small, fp32);
+  EXPECT_EQ((std::array{whole.m, whole.n, whole.k}), (std::array<uint64_t, 3>{100, 200, 300}));
+}
+
+TEST(GemmBackEnds, Packing) {
+  const gemm_packing_layout sme2 = sme2_gemm_packing(fp32, fp32, 64, 8);
+  EXPECT_EQ(sme2.a, (StorageInfo{fp32, 256, 128, 1}));
+  EXPECT_EQ(sme2.b, (StorageInfo{fp32, 64, 128, 1}));
+  const gemm_packing_layout half = sme2_gemm_packing(fp16, fp16, 8, 64);
+  EXPECT_EQ(half.a, (StorageInfo{fp16, 64, 256, 2}));
+  // fp16 sums: tiles of 128 and 64 bytes, and whole blocks of the transposed operand.
+  const gemm_problem p{
+      .m = 100, .n = 100, .k = 64, .keep_b = true, .a = fp16, .b = fp16, .c = fp16, .accumulation = fp16};
+  EXPECT_EQ(zek_gemm_packing(zek_generation::zek3, p).a, (StorageInfo{fp16, 256, 128, 1}));
+  EXPECT_EQ(zek_gemm_packing(zek_generation::zek3, p).b, (StorageInfo{fp16, 64, 128, 1}));
+  EXPECT_EQ(zek_gemm_packing(zek_generation::zek2, p).a, (StorageInfo{fp16, 128, 128, 1}));
+}
+
+TEST(GemmBackEnds, OperandsWithShortLinesGoToArm) {
+  const gemm_arguments call{
+      .m = 8, .n = 1000, .k = 100, .beta = 1, .a = operand(fp32, 8), .b = operand(fp32, 100), .c_type = fp32};
+  EXPECT_EQ(query([](const auto& g) { return zek_gemm(zek_generation::zek2, g); }, call), 272480);
+}
+
+TEST(GemmBackEnds, NothingComputes) {
+  test::LogCapture log;
+  const gemm_arguments call{.m = 64, .n = 64, .k = 64, .a = operand(fp32, 64), .b = operand(fp32, 64), .c_type = fp32};
+  EXPECT_EQ(zek_gemm(zek_generation::zek1, call), -1);
+  EXPECT_EQ(log.take(), "Attempted to invoke ZEK1 kernel on unsupported hardware");
+  EXPECT_EQ(sme2_gemm(call), -1);
+  EXPECT_EQ(log.take(), "Attempted to invoke SME2 kernel on unsupported hardware");
+  EXPECT_EQ(arm64_gemm_launcher(call), -1);
+  EXPECT_EQ(log.take(), "Attempted to invoke ARM64 kernel on unsupported hardware");
+}
+
+}  // namespace
+}  // namespace velt
