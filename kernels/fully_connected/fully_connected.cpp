@@ -1,6 +1,7 @@
 #include "kernels/fully_connected/fully_connected.h"
 
 #include "foundation/config.h"
+#include "foundation/element_access.h"
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
@@ -37,19 +38,66 @@ struct panels {
   alignas(64) float values[most_rows * (room + panel_k)];     // of operands that are neither floats nor used exactly
 };
 
+// Elements of up to 8 bits that stand for a value each: indices into a table, and integers below 8 bits.
+struct element_codes {
+  unsigned bits = 0;                                 // 0: the elements are no codes
+  float values[256];
+
+  element_codes() = default;
+  element_codes(const view& of, bool as_stored) {
+    const bool is_indexed = of.data_type & 0x80000;
+    const VELTDataType type = is_indexed ? of.table_data_type : of.data_type;
+    if (is_indexed ? !of.table_data || element_bytes(type) == 0 || !find_element(type) : !is_small_integer(type))
+      return;
+    bits = element_bits(of.data_type);
+    for (unsigned code = 0; code < 1u << bits; ++code) {
+      uint8_t byte = static_cast<uint8_t>(code);
+      VELTNDArrayDescriptor one{};
+      one.data = &byte;
+      one.data_type = of.data_type;
+      one.table_data = of.table_data;
+      one.table_data_type = of.table_data_type;
+      one.data_scale = of.data_scale;
+      one.data_bias = of.data_bias;
+      const bool is_real = is_indexed && !as_stored;
+      values[code] = is_real ? ndarray_get_float(one, 0) : static_cast<float>(ndarray_get_int(one, 0));
+      if (!is_real && !as_stored) values[code] = values[code] * of.data_scale + of.data_bias;
+    }
+  }
+  static bool is_small_integer(VELTDataType type) {
+    return type == VELTDataTypeInt2 || type == VELTDataTypeInt4 || type == VELTDataTypeUInt2 ||
+           type == VELTDataTypeUInt4;
+  }
+  float at(const char* data, size_t index) const {
+    const unsigned byte = static_cast<uint8_t>(data[index * bits / 8]);
+    return values[byte >> (index * bits % 8) & ((1u << bits) - 1)];
+  }
+};
+
+struct operand : matrix {
+  VELTDataType data_type = 0;
+  quantization quantized;
+  element_codes codes;
+
+  operand(const view& v, ptrdiff_t row_stride, ptrdiff_t column_stride)
+      : matrix(v, row_stride, column_stride), data_type(v.data_type), quantized{v.data_scale, v.data_bias} {}
+  bool is_float() const { return is_gemm_float(type); }
+  bool is_readable() const { return codes.bits != 0 || (bytes > 0 && find_element(data_type)); }
+};
+
 struct layer {
   size_t neurons, k, rows;
-  matrix w, x, y, bias;                              // w: neurons by k, x: k by rows, y: neurons by rows
-  quantization w_values, x_values;
-  VELTDataType w_type, x_type;
+  operand w, x;                                      // neurons by k, k by rows
+  matrix y, bias;                                    // neurons by rows, neurons
   VELTActivation activation;
-  bool is_exact = false;                             // integers on both sides, scaled at the end
+  VELTDataType exact_type = 0;                       // integers on both sides, scaled at the end: int8, int16
   float scale = 1;
 
   bool has_dots() const { return w.stride[1] == 1; }
-  bool is_int8() const { return is_exact && w.bytes == 1; }
+  bool is_exact() const { return exact_type != 0; }
+  bool is_int8() const { return exact_type == VELTDataTypeInt8; }
   // The K % 8 products that fill no group: before the others, or with int16 after them.
-  size_t first_products() const { return is_exact && w.bytes == 2 ? 0 : k % 8; }
+  size_t first_products() const { return exact_type == VELTDataTypeInt16 ? 0 : k % 8; }
 };
 
 bool is_softmax(const VELTActivation& activation) {
@@ -59,13 +107,12 @@ bool is_softmax(const VELTActivation& activation) {
 
 // Few rows of input, every weight is read where it lies.
 bool is_thin(const layer& of) {
-  if (of.rows > most_thin_inputs) return false;
-  const bool reads_weights = of.is_exact || is_gemm_float(of.w.type);
+  if (of.rows > most_thin_inputs || of.w.codes.bits != 0) return false;
   if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1;
   const bool has_fp32 = of.x.type == gemm_type(VELTDataTypeFloat32) && of.x.stride[0] == 1;
-  const bool reads_inputs = has_fp32 || ((of.is_exact || is_gemm_float(of.x.type)) &&
-                                         of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float));
-  return reads_weights && reads_inputs && (of.has_dots() || of.w.stride[0] == 1);
+  const bool fits = of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float);
+  return (of.is_exact() || of.w.is_float()) && (has_fp32 || (fits && (of.is_exact() || of.x.is_float()))) &&
+         (of.has_dots() || of.w.stride[0] == 1);
 }
 
 // Computes some neurons, from a multiple of 16 on, for some rows of input.
@@ -76,7 +123,7 @@ class piece {
   void compute() {
     if (is_thin(of_)) multiply_thin();
     else multiply();
-    if (!of_.is_exact && is_gemm_float(of_.w.type) && of_.has_dots()) sum_last_neurons();
+    if (!of_.is_exact() && of_.w.is_float() && of_.has_dots()) sum_last_neurons();
     finish();
   }
 
@@ -191,7 +238,7 @@ class piece {
 
   void pack_weights(range strip, range k, size_t before, bool is_group) {
     const auto take = [&](range from, float* out, size_t out_step) {
-      const matrix w = as_packable(of_.w, {strip, from}, of_.w_type, of_.w_values);
+      const matrix w = as_packable(of_.w, {strip, from});
       pack(w, {.in = w.data,
                .u_step = w.stride[1],
                .v_step = w.stride[0],
@@ -208,7 +255,7 @@ class piece {
 
   // A row after the other: in a panel, the k of one part are neighbours.
   void pack_inputs(range k, size_t before, bool is_group) {
-    const matrix x = as_packable(of_.x, {{k.begin - before, k.end}, place_.columns}, of_.x_type, of_.x_values);
+    const matrix x = as_packable(of_.x, {{k.begin - before, k.end}, place_.columns});
     for (size_t row = 0; row < place_.width(); ++row) {
       float* out = panels_.x[0] + row * gemm_depth + room;
       const auto one_part = [&](size_t from, size_t n, float* to) {
@@ -228,33 +275,42 @@ class piece {
     }
   }
 
-  // The part of an operand that begins at its (0, 0): itself, or its values as fp32.
-  matrix as_packable(const matrix& from, const area& part, VELTDataType type, quantization values) const {
-    matrix result = from;
-    result.data = from.at(part.rows.begin, part.columns.begin);
-    if (of_.is_exact || is_gemm_float(from.type)) return result;
+  // A part of an operand, with its (0, 0) first: where it lies, or its values as fp32.
+  matrix as_packable(const operand& from, const area& part) const {
+    if (from.codes.bits == 0 && (of_.is_exact() || from.is_float())) {
+      matrix result = from;
+      result.data = from.at(part.rows.begin, part.columns.begin);
+      return result;
+    }
     // Lines of neighbours, where there are any.
     const bool rows_are_neighbours = from.stride[0] == 1;
-    const size_t lines = rows_are_neighbours ? part.width() : part.height(),
-                 length = rows_are_neighbours ? part.height() : part.width();
+    const size_t lines = rows_are_neighbours ? part.width() : part.height();
+    const size_t length = rows_are_neighbours ? part.height() : part.width();
     const ptrdiff_t line = from.stride[rows_are_neighbours], step = from.stride[!rows_are_neighbours];
-    for (size_t i = 0; i < lines; ++i) {
-      const char* in = result.data + static_cast<ptrdiff_t>(i) * line * static_cast<ptrdiff_t>(from.bytes);
-      float* out = panels_.values + i * length;
-      if (step == 1) {
-        convert_values(length, type, in, values, VELTDataTypeFloat32, out, {});
-        continue;
-      }
-      for (size_t j = 0; j < length; ++j)
-        convert_values(1, type, in + static_cast<ptrdiff_t>(j) * step * static_cast<ptrdiff_t>(from.bytes), values,
-                       VELTDataTypeFloat32, out + j, {});
-    }
+    const ptrdiff_t first = static_cast<ptrdiff_t>(part.rows.begin) * from.stride[0] +
+                            static_cast<ptrdiff_t>(part.columns.begin) * from.stride[1];
+    for (size_t i = 0; i < lines; ++i)
+      read_values(from, first + static_cast<ptrdiff_t>(i) * line, step, length, panels_.values + i * length);
+    matrix result;
     result.data = reinterpret_cast<char*>(panels_.values);
     result.stride[rows_are_neighbours] = static_cast<ptrdiff_t>(length);
     result.stride[!rows_are_neighbours] = 1;
     result.type = gemm_type(VELTDataTypeFloat32);
     result.bytes = sizeof(float);
     return result;
+  }
+
+  static void read_values(const operand& from, ptrdiff_t first, ptrdiff_t step, size_t n, float* out) {
+    if (from.codes.bits != 0) {
+      for (size_t i = 0; i < n; ++i)
+        out[i] = from.codes.at(from.data, static_cast<size_t>(first + static_cast<ptrdiff_t>(i) * step));
+      return;
+    }
+    const size_t run = step == 1 ? n : 1;
+    for (size_t i = 0; i < n; i += run) {
+      const ptrdiff_t byte = (first + static_cast<ptrdiff_t>(i) * step) * static_cast<ptrdiff_t>(from.bytes);
+      convert_values(run, from.data_type, from.data + byte, from.quantized, VELTDataTypeFloat32, out + i, {});
+    }
   }
 
   // --- The last neurons of the last rows --------------------------------------------------------------
@@ -278,7 +334,7 @@ class piece {
     constexpr size_t most = 4096;                    // a multiple of all that is added in turns
     wide_sum sum = {};
     const auto add = [&](size_t k, size_t n) {
-      const matrix x = as_packable(of_.x, {{k, k + n}, {row, row + 1}}, of_.x_type, of_.x_values);
+      const matrix x = as_packable(of_.x, {{k, k + n}, {row, row + 1}});
       pack(x, {.in = x.data, .u_step = 0, .v_step = x.stride[0], .u = 1, .v = n, .out = panels_.x[0]});
       kernels_.of[of_.w.type].add_products(sum, sets, of_.w.at(neuron, k), panels_.x[0], n);
     };
@@ -350,7 +406,7 @@ void apply_softmax(const layer& of, VELTDataType type) {
 size_t threads_for(const layer& of) {
   const global_config& config = get_global_config();
   if (config.default_thread_count == 1) return 1;
-  const auto [side, knee] = !of.is_exact ? config.fp32_fully_connected
+  const auto [side, knee] = !of.is_exact() ? config.fp32_fully_connected
                             : of.is_int8() ? config.int8_fully_connected : config.int16_fully_connected;
   const size_t small_step = of.is_int8() ? 64 : 32;
   size_t limit = side;
@@ -379,17 +435,22 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
   layer of{.neurons = y.size[0],
            .k = w.size[0],
            .rows = y.size[1],
-           .w = matrix(w, w.stride[1], w.stride[0]),
-           .x = matrix(x, x.stride[0], x.stride[1]),
+           .w = operand(w, w.stride[1], w.stride[0]),
+           .x = operand(x, x.stride[0], x.stride[1]),
            .y = matrix(y, y.stride[0], y.stride[1]),
            .bias = matrix(bias, bias.stride[0], 0),
-           .w_values = {w.data_scale, w.data_bias},
-           .x_values = {x.data_scale, x.data_bias},
-           .w_type = w.data_type,
-           .x_type = x.data_type,
            .activation = activation};
-  const bool can_read = of.w.bytes > 0 && of.x.bytes > 0 && find_element(w.data_type) && find_element(x.data_type);
-  if (!can_read || !is_gemm_float(of.y.type) || (bias.data && !is_gemm_float(of.bias.type))) return -1;
+  const VELTDataType w_type = w.data_type & 0x80000 ? w.table_data_type : w.data_type;
+  const bool is_byte = w_type == VELTDataTypeInt8 || element_codes::is_small_integer(w_type);
+  if (w.data_bias == 0 && x.data_bias == 0 &&
+      ((x.data_type == VELTDataTypeInt8 && is_byte) ||
+       (x.data_type == VELTDataTypeInt16 && w.data_type == VELTDataTypeInt16))) {
+    of.exact_type = x.data_type;
+    of.scale = x.data_scale * w.data_scale;
+  }
+  if (element_bits(w.data_type) < 8 || w.data_type & 0x80000) of.w.codes = element_codes(w, of.is_exact());
+  if (!of.w.is_readable() || !of.x.is_readable()) return -1;
+  if (!is_gemm_float(of.y.type) || (bias.data && !is_gemm_float(of.bias.type))) return -1;
   const VELTActivationFunction code = activation.function;
   if (code == VELTActivationFunctionIntegerLinearSaturate ||
       code == VELTActivationFunctionIntegerLinearSaturatePerChannel) {
@@ -397,9 +458,6 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
     return -1;
   }
   if (of.neurons == 0 || of.rows == 0) return 0;
-  const bool has_small_integers = of.w.type < gemm_types && !is_gemm_float(of.w.type);
-  of.is_exact = has_small_integers && of.w.type == of.x.type && w.data_bias == 0 && x.data_bias == 0;
-  if (of.is_exact) of.scale = x.data_scale * w.data_scale;
 
   threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
   const size_t rows = is_thin(of) ? of.rows : most_rows, row_pieces = pieces_of(of.rows, rows);

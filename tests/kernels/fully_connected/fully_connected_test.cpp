@@ -183,6 +183,44 @@ TEST(FullyConnected, ExactBytes) {
     }
 }
 
+// Weights of 4 bits give what the values they stand for give.
+TEST(FullyConnected, CodedWeights) {
+  const size_t k = 100, neurons = 21, rows = 5;
+  std::mt19937 random(8);
+  std::vector<uint8_t> codes(k * neurons / 2);
+  for (uint8_t& byte : codes) byte = static_cast<uint8_t>(random());
+  const auto code_at = [&](size_t i) { return codes[i / 2] >> (i % 2 * 4) & 15; };
+  float table[16];
+  for (size_t i = 0; i < 16; ++i) table[i] = static_cast<float>(i * i) / 7 - 3;
+  for (const VELTDataType type : {VELTDataTypeInt4, VELTDataTypeIndexed4})
+    for (const VELTDataType input : {fp32, int8}) {
+      tensor x(input, k, rows), plain(input == int8 && type == VELTDataTypeInt4 ? int8 : fp32, k, neurons);
+      tensor y(fp32, neurons, rows), expected(fp32, neurons, rows);
+      x.fill(random);
+      for (size_t i = 0; i < k * neurons; ++i) {
+        const int code = code_at(i), number = code < 8 ? code : code - 16;
+        if (plain.v.data_type == int8) plain.bytes[i] = static_cast<char>(number);
+        else
+          reinterpret_cast<float*>(plain.bytes.data())[i] =
+              type == VELTDataTypeInt4 ? static_cast<float>(number) : table[code];
+      }
+      view coded = plain.v;
+      coded.data = codes.data();
+      coded.data_type = type;
+      coded.table_data = table;
+      coded.table_data_type = fp32;
+      ASSERT_EQ(fully_connected(x.v, plain.v, {}, expected.v, {}), 0);
+      ASSERT_EQ(fully_connected(x.v, coded, {}, y.v, {}), 0);
+      for (size_t i = 0; i < neurons * rows; ++i)
+        ASSERT_NEAR(y.get(i % neurons, i / neurons), expected.get(i % neurons, i / neurons), 1e-2);
+    }
+  tensor x(fp32, k, 1), y(fp32, neurons, 1);
+  view unreadable = x.v;
+  unreadable.data_type = VELTDataTypeInt1;
+  unreadable.size[1] = neurons;
+  EXPECT_EQ(fully_connected(x.v, unreadable, {}, y.v, {}), -1);
+}
+
 TEST(FullyConnected, SoftmaxOfFinishedRows) {
   for (const ptrdiff_t step : {1, 2}) {
     tensor x(fp32, 1, 2), w(fp32, 1, 3), y(bf16, 3, 2, false, 0, step);
