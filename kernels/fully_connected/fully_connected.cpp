@@ -1,12 +1,10 @@
 #include "kernels/fully_connected/fully_connected.h"
 
 #include "foundation/config.h"
-#include "foundation/element_access.h"
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
-#include "kernels/conversion/conversion.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"
-#include "kernels/gemm/matrix.h"
+#include "kernels/fully_connected/operand.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -38,53 +36,6 @@ struct panels {
   alignas(64) float values[most_rows * (room + panel_k)];     // of operands that are neither floats nor used exactly
 };
 
-// Elements of up to 8 bits that stand for a value each: indices into a table, and integers below 8 bits.
-struct element_codes {
-  unsigned bits = 0;                                 // 0: the elements are no codes
-  float values[256];
-
-  element_codes() = default;
-  element_codes(const view& of, bool as_stored) {
-    const bool is_indexed = of.data_type & 0x80000;
-    const VELTDataType type = is_indexed ? of.table_data_type : of.data_type;
-    if (is_indexed ? !of.table_data || element_bytes(type) == 0 || !find_element(type) : !is_small_integer(type))
-      return;
-    bits = element_bits(of.data_type);
-    for (unsigned code = 0; code < 1u << bits; ++code) {
-      uint8_t byte = static_cast<uint8_t>(code);
-      VELTNDArrayDescriptor one{};
-      one.data = &byte;
-      one.data_type = of.data_type;
-      one.table_data = of.table_data;
-      one.table_data_type = of.table_data_type;
-      one.data_scale = of.data_scale;
-      one.data_bias = of.data_bias;
-      const bool is_real = is_indexed && !as_stored;
-      values[code] = is_real ? ndarray_get_float(one, 0) : static_cast<float>(ndarray_get_int(one, 0));
-      if (!is_real && !as_stored) values[code] = values[code] * of.data_scale + of.data_bias;
-    }
-  }
-  static bool is_small_integer(VELTDataType type) {
-    return type == VELTDataTypeInt2 || type == VELTDataTypeInt4 || type == VELTDataTypeUInt2 ||
-           type == VELTDataTypeUInt4;
-  }
-  float at(const char* data, size_t index) const {
-    const unsigned byte = static_cast<uint8_t>(data[index * bits / 8]);
-    return values[byte >> (index * bits % 8) & ((1u << bits) - 1)];
-  }
-};
-
-struct operand : matrix {
-  VELTDataType data_type = 0;
-  quantization quantized;
-  element_codes codes;
-
-  operand(const view& v, ptrdiff_t row_stride, ptrdiff_t column_stride)
-      : matrix(v, row_stride, column_stride), data_type(v.data_type), quantized{v.data_scale, v.data_bias} {}
-  bool is_float() const { return is_gemm_float(type); }
-  bool is_readable() const { return codes.bits != 0 || (bytes > 0 && find_element(data_type)); }
-};
-
 struct layer {
   size_t neurons, k, rows;
   operand w, x;                                      // neurons by k, k by rows
@@ -107,7 +58,7 @@ bool is_softmax(const VELTActivation& activation) {
 
 // Few rows of input, every weight is read where it lies.
 bool is_thin(const layer& of) {
-  if (of.rows > most_thin_inputs || of.w.codes.bits != 0) return false;
+  if (of.rows > most_thin_inputs || of.w.codes) return false;
   if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1;
   const bool has_fp32 = of.x.type == gemm_type(VELTDataTypeFloat32) && of.x.stride[0] == 1;
   const bool fits = of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float);
@@ -277,40 +228,10 @@ class piece {
 
   // A part of an operand, with its (0, 0) first: where it lies, or its values as fp32.
   matrix as_packable(const operand& from, const area& part) const {
-    if (from.codes.bits == 0 && (of_.is_exact() || from.is_float())) {
-      matrix result = from;
-      result.data = from.at(part.rows.begin, part.columns.begin);
-      return result;
-    }
-    // Lines of neighbours, where there are any.
-    const bool rows_are_neighbours = from.stride[0] == 1;
-    const size_t lines = rows_are_neighbours ? part.width() : part.height();
-    const size_t length = rows_are_neighbours ? part.height() : part.width();
-    const ptrdiff_t line = from.stride[rows_are_neighbours], step = from.stride[!rows_are_neighbours];
-    const ptrdiff_t first = static_cast<ptrdiff_t>(part.rows.begin) * from.stride[0] +
-                            static_cast<ptrdiff_t>(part.columns.begin) * from.stride[1];
-    for (size_t i = 0; i < lines; ++i)
-      read_values(from, first + static_cast<ptrdiff_t>(i) * line, step, length, panels_.values + i * length);
-    matrix result;
-    result.data = reinterpret_cast<char*>(panels_.values);
-    result.stride[rows_are_neighbours] = static_cast<ptrdiff_t>(length);
-    result.stride[!rows_are_neighbours] = 1;
-    result.type = gemm_type(VELTDataTypeFloat32);
-    result.bytes = sizeof(float);
+    if (from.codes || !(of_.is_exact() || from.is_float())) return read_values(from, part, panels_.values);
+    matrix result = from;
+    result.data = from.at(part.rows.begin, part.columns.begin);
     return result;
-  }
-
-  static void read_values(const operand& from, ptrdiff_t first, ptrdiff_t step, size_t n, float* out) {
-    if (from.codes.bits != 0) {
-      for (size_t i = 0; i < n; ++i)
-        out[i] = from.codes.at(from.data, static_cast<size_t>(first + static_cast<ptrdiff_t>(i) * step));
-      return;
-    }
-    const size_t run = step == 1 ? n : 1;
-    for (size_t i = 0; i < n; i += run) {
-      const ptrdiff_t byte = (first + static_cast<ptrdiff_t>(i) * step) * static_cast<ptrdiff_t>(from.bytes);
-      convert_values(run, from.data_type, from.data + byte, from.quantized, VELTDataTypeFloat32, out + i, {});
-    }
   }
 
   // --- The last neurons of the last rows --------------------------------------------------------------
@@ -448,7 +369,11 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
     of.exact_type = x.data_type;
     of.scale = x.data_scale * w.data_scale;
   }
-  if (element_bits(w.data_type) < 8 || w.data_type & 0x80000) of.w.codes = element_codes(w, of.is_exact());
+  element_codes codes;
+  if (element_codes::are_used_by(w.data_type)) {
+    codes = element_codes(w, of.is_exact());
+    of.w.codes = &codes;
+  }
   if (!of.w.is_readable() || !of.x.is_readable()) return -1;
   if (!is_gemm_float(of.y.type) || (bias.data && !is_gemm_float(of.bias.type))) return -1;
   const VELTActivationFunction code = activation.function;

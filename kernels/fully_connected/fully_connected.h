@@ -27,4 +27,9 @@ namespace velt {
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads = 0);
 
+// The gradient of the weights: dw(i, n) = (accumulate ? dw(i, n) : 0) + the sum over rows r of x(i, r) * dy(n, r), in
+// the order of rows. x is (K, M), dy (N, M), dw (K, N). x may have any type of 8 bits and more, the others are fp32,
+// fp16 or bf16. Answers like the layer.
+int fully_connected_weight_gradient(const view& x, const view& dy, const view& dw, bool accumulate, size_t threads = 0);
+
 }  // namespace velt

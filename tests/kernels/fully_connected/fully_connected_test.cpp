@@ -221,6 +221,29 @@ TEST(FullyConnected, CodedWeights) {
   EXPECT_EQ(fully_connected(x.v, unreadable, {}, y.v, {}), -1);
 }
 
+TEST(FullyConnected, WeightGradient) {
+  for (const bool swapped : {false, true})
+    for (const VELTDataType type : {fp32, bf16}) {
+      const size_t k = 301, neurons = 270, rows = 133;
+      std::mt19937 random(9);
+      tensor x(type == bf16 ? int8 : fp32, k, rows, false, 1), dy(type, neurons, rows),
+          dw(type, k, neurons, swapped, 2);
+      for (tensor* t : {&x, &dy, &dw}) t->fill(random);
+      if (type == bf16) x.v.data_scale = 0.01f;
+      const tensor old = dw;
+      for (const bool accumulate : {true, false}) {
+        ASSERT_EQ(fully_connected_weight_gradient(x.v, dy.v, dw.v, accumulate, accumulate ? 1 : 4), 0);
+        for (size_t n = 0; n < neurons; ++n)
+          for (size_t i = 0; i < k; ++i) {
+            float sum = 0;
+            for (size_t r = 0; r < rows; ++r) sum += x.get(i, r) * dy.get(n, r);
+            if (accumulate) sum += old.get(i, n);
+            ASSERT_EQ(dw.get(i, n), type == bf16 ? to_float(to_bf16(sum)) : sum) << i << ", " << n;
+          }
+      }
+    }
+}
+
 TEST(FullyConnected, SoftmaxOfFinishedRows) {
   for (const ptrdiff_t step : {1, 2}) {
     tensor x(fp32, 1, 2), w(fp32, 1, 3), y(bf16, 3, 2, false, 0, step);

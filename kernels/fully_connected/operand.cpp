@@ -1,0 +1,71 @@
+#include "kernels/fully_connected/operand.h"
+
+#include "foundation/element_access.h"
+
+namespace velt {
+namespace {
+
+// n elements, `step` apart, from element `first` on.
+void read_line(const operand& from, ptrdiff_t first, ptrdiff_t step, size_t n, float* out) {
+  if (from.codes) {
+    for (size_t i = 0; i < n; ++i)
+      out[i] = from.codes->at(from.data, static_cast<size_t>(first + static_cast<ptrdiff_t>(i) * step));
+    return;
+  }
+  const size_t run = step == 1 ? n : 1;
+  for (size_t i = 0; i < n; i += run) {
+    const ptrdiff_t byte = (first + static_cast<ptrdiff_t>(i) * step) * static_cast<ptrdiff_t>(from.bytes);
+    convert_values(run, from.data_type, from.data + byte, from.quantized, VELTDataTypeFloat32, out + i, {});
+  }
+}
+
+}  // namespace
+
+bool element_codes::is_small_integer(VELTDataType type) {
+  return type == VELTDataTypeInt2 || type == VELTDataTypeInt4 || type == VELTDataTypeUInt2 || type == VELTDataTypeUInt4;
+}
+
+element_codes::element_codes(const view& of, bool as_stored) {
+  const bool is_indexed = of.data_type & 0x80000;
+  const bool has_values =
+      is_indexed ? of.table_data && element_bytes(of.table_data_type) > 0 && find_element(of.table_data_type)
+                 : is_small_integer(of.data_type);
+  if (!has_values) return;
+  bits = element_bits(of.data_type);
+  for (unsigned code = 0; code < 1u << bits; ++code) {
+    uint8_t byte = static_cast<uint8_t>(code);
+    VELTNDArrayDescriptor one{};
+    one.data = &byte;
+    one.data_type = of.data_type;
+    one.table_data = of.table_data;
+    one.table_data_type = of.table_data_type;
+    one.data_scale = of.data_scale;
+    one.data_bias = of.data_bias;
+    if (is_indexed && !as_stored) {
+      values[code] = ndarray_get_float(one, 0);
+      continue;
+    }
+    values[code] = static_cast<float>(ndarray_get_int(one, 0));
+    if (!as_stored) values[code] = values[code] * of.data_scale + of.data_bias;
+  }
+}
+
+matrix read_values(const operand& from, const area& part, float* memory) {
+  const bool rows_are_neighbours = from.stride[0] == 1;
+  const size_t lines = rows_are_neighbours ? part.width() : part.height();
+  const size_t length = rows_are_neighbours ? part.height() : part.width();
+  const ptrdiff_t line = from.stride[rows_are_neighbours], step = from.stride[!rows_are_neighbours];
+  const ptrdiff_t first = static_cast<ptrdiff_t>(part.rows.begin) * from.stride[0] +
+                          static_cast<ptrdiff_t>(part.columns.begin) * from.stride[1];
+  for (size_t i = 0; i < lines; ++i)
+    read_line(from, first + static_cast<ptrdiff_t>(i) * line, step, length, memory + i * length);
+  matrix result;
+  result.data = reinterpret_cast<char*>(memory);
+  result.stride[rows_are_neighbours] = static_cast<ptrdiff_t>(length);
+  result.stride[!rows_are_neighbours] = 1;
+  result.type = gemm_type(VELTDataTypeFloat32);
+  result.bytes = sizeof(float);
+  return result;
+}
+
+}  // namespace velt

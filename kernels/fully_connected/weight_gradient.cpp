@@ -1,0 +1,131 @@
+#include "foundation/config.h"
+#include "foundation/message.h"
+#include "kernels/fully_connected/fully_connected.h"
+#include "kernels/fully_connected/fully_connected_kernels.h"
+#include "kernels/fully_connected/operand.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace velt {
+namespace {
+
+constexpr size_t strip_rows = 64, most_rows = 256, most_columns = 256;
+
+struct panels {
+  static constexpr size_t column = most_rows + 16;   // no power of two, for the reason that slivers have
+
+  alignas(64) float a[strip_rows / gemm_sliver * gemm_sliver_size];
+  alignas(64) float b[most_columns * gemm_depth];
+  alignas(64) float sums[most_columns * column];
+  alignas(64) float old[most_rows];
+  alignas(64) float values[most_columns * gemm_depth];
+};
+
+// result(i, j) = sum over p of a(i, p) * b(j, p): both factors have the rows of the batch as columns.
+struct outer_products {
+  operand a, b;
+  matrix result;
+  size_t rows, columns, depth;
+  bool accumulate;
+};
+
+class piece {
+ public:
+  piece(const outer_products& of, const area& place) : of_(of), place_(place) {}
+
+  void compute() {
+    range p;
+    do {
+      p = {p.end, std::min(p.end + gemm_depth, of_.depth)};
+      pack(of_.b, {place_.columns, p}, {.out = panels_.b, .out_step = gemm_depth}, false);
+      for (size_t i = place_.rows.begin; i < place_.rows.end; i += strip_rows) {
+        const range strip = {i, std::min(i + strip_rows, place_.rows.end)};
+        pack(of_.a, {strip, p}, {.out = panels_.a, .out_step = gemm_sliver, .out_group = gemm_sliver_size}, true);
+        gemm_.accumulate(
+            {.m = round_up(strip.end - strip.begin, 8),
+             .n = place_.width(),
+             .depth = p.end - p.begin,
+             .a = panels_.a,
+             .a_rows = nullptr,
+             .b = panels_.b,
+             .to = {.c = panels_.sums + (i - place_.rows.begin), .column = panels::column, .keep = p.begin > 0},
+             .ahead = {}});
+      }
+    } while (p.end < of_.depth);
+    for (size_t j = 0; j < place_.width(); ++j) store(panels_.sums + j * panels::column, place_.columns.begin + j);
+  }
+
+ private:
+  // `by_columns`: the columns of the part become lines of the panel.
+  void pack(const operand& from, const area& part, gemm_packing packing, bool by_columns) {
+    matrix in = from;
+    if (from.is_float()) in.data = from.at(part.rows.begin, part.columns.begin);
+    else in = read_values(from, part, panels_.values);
+    packing.in = in.data;
+    packing.u_step = in.stride[by_columns];
+    packing.v_step = in.stride[!by_columns];
+    packing.u = by_columns ? part.width() : part.height();
+    packing.v = by_columns ? part.height() : part.width();
+    gemm_.of[in.type].pack(packing);
+  }
+
+  void store(float* line, size_t column) {
+    const matrix& to = of_.result;
+    const size_t n = place_.height();
+    if (of_.accumulate) {
+      gemm_.of[to.type].pack(
+          {.in = to.at(place_.rows.begin, column), .v_step = to.stride[0], .u = 1, .v = n, .out = panels_.old});
+      kernels_.scale_and_bias(line, 1, panels_.old, n);
+    }
+    const auto narrow = gemm_.of[to.type].narrow;
+    if (to.stride[0] == 1) return narrow(to.at(place_.rows.begin, column), line, n);
+    narrow(panels_.old, line, n);
+    for (size_t i = 0; i < n; ++i)
+      std::memcpy(to.at(place_.rows.begin + i, column), reinterpret_cast<char*>(panels_.old) + i * to.bytes, to.bytes);
+  }
+
+  const gemm_kernels& gemm_ = for_this_processor(sse::gemm_table, avx::gemm_table);
+  const fully_connected_kernels& kernels_ = for_this_processor(sse::fully_connected_table, avx::fully_connected_table);
+  panels& panels_ = thread_memory<panels>();
+  const outer_products& of_;
+  const area place_;
+};
+
+}  // namespace
+
+int fully_connected_weight_gradient(const view& x, const view& dy, const view& dw, bool accumulate, size_t threads) {
+  // Sums lie along the dimension of dw whose elements are neighbours.
+  const bool by_neurons = dw.stride[1] == 1 && dw.stride[0] != 1;
+  const operand inputs(x, x.stride[0], x.stride[1]), deltas(dy, dy.stride[0], dy.stride[1]);
+  const outer_products of{.a = by_neurons ? deltas : inputs,
+                          .b = by_neurons ? inputs : deltas,
+                          .result = matrix(dw, dw.stride[by_neurons], dw.stride[!by_neurons]),
+                          .rows = dw.size[by_neurons],
+                          .columns = dw.size[!by_neurons],
+                          .depth = x.size[1],
+                          .accumulate = accumulate};
+  if (!inputs.is_readable() || !deltas.is_float() || !is_gemm_float(of.result.type)) return -1;
+  if (of.rows == 0 || of.columns == 0) return 0;
+
+  // Below 64 Ki elements threads are not worth their start.
+  if (threads == 0) threads = of.rows * of.columns <= 65536 ? 1 : get_global_config().default_thread_count;
+  const size_t in_column = pieces_of(of.rows, most_rows), pieces = in_column * pieces_of(of.columns, most_columns);
+  const auto compute = [&](size_t index, size_t) {
+    const size_t i = index % in_column * most_rows, j = index / in_column * most_columns;
+    piece(of, {{i, std::min(i + most_rows, of.rows)}, {j, std::min(j + most_columns, of.columns)}}).compute();
+  };
+  try {
+    if (threads == 1)
+      for (size_t index = 0; index < pieces; ++index) compute(index, 0);
+    else
+      parallel_apply(pieces, threads, compute);
+  } catch (const std::bad_alloc&) {
+    return refuse("VELT Fully Connected: no memory for panels");
+  }
+  return 0;
+}
+
+}  // namespace velt
