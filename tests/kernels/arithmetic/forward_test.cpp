@@ -410,12 +410,12 @@ TEST(ArithmeticKernels, VectorFunctionsAreAccurate) {
   for (const build& b : builds)
     for (const auto& c : cases) {
       std::vector<float> x(n), y(n);
-      for (size_t i = 0; i < n; ++i) x[i] = c.from + (c.to - c.from) * (static_cast<float>(i) + 0.37f) / n;
+      for (size_t i = 0; i < n; ++i) x[i] = c.from + (c.to - c.from) * ((static_cast<float>(i) + 0.37f) / n);
       const void* in[] = {x.data()};
       kernel_of(b.unary, fp32_kernels, c.code)->run[0](y.data(), in, n);
       double worst = 0;
       for (size_t i = 0; i < n; ++i) {
-        const double exact = c.exact(x[i]), size = std::max(std::abs(exact), c.scale);
+        const double exact = c.exact(x[i]), size = std::max({std::abs(exact), c.scale, 1e-30});
         worst = std::max(worst, std::abs(y[i] - exact) / std::ldexp(1.0, std::ilogb(size) - 23));
       }
       EXPECT_LE(worst, c.allowed) << b.name << " " << arithmetic_function_name(c.code) << " up to " << c.to;
