@@ -62,27 +62,36 @@ struct f16 : sixteen_bits<f16, half> {
   static lanes widen(words x) { return _mm256_cvtph_ps(x.v); }
   static words narrow(lanes x) { return {_mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT)}; }
 #else
-  // The steps of to_float(half) and to_half(float), eight at a time.
+  // What to_float(half) and to_half(float) give, eight at a time. A NaN is rare, and has a path of its own.
   static lanes widen(words x) {
     const int_lanes h{_mm_cvtepu16_epi32(x.v), _mm_cvtepu16_epi32(_mm_srli_si128(x.v, 8))};
-    const int_lanes m = h & int_lanes(0x7fff), sign = (h & int_lanes(0x8000)) << 16;
-    const int_lanes small = bits_of(to_lanes(m) * lanes(0x1p-24f));
+    const int_lanes m = h & int_lanes(0x7fff), sign = (h ^ m) << 16;
+    // The bits of a half, shifted into place, are a float 2^112 times too small: subnormals too.
+    const int_lanes number = bits_of(from_bits(m << 13) * lanes(0x1p112f));
+    const int_lanes unbounded = (m > int_lanes(0x7bff)) & int_lanes(0x7f800000);
     const int_lanes quiet = (m > int_lanes(0x7c00)) & int_lanes(0x400000);
-    const int_lanes special = (m << 13) | int_lanes(0x7f800000) | quiet;
-    const int_lanes normal = (m << 13) + int_lanes(112 << 23);
-    const int_lanes bits = select(int_lanes(0x400) > m, small, select(m > int_lanes(0x7bff), special, normal));
-    return from_bits(bits | sign);
+    return from_bits(number | unbounded | quiet | sign);
   }
   static words narrow(lanes x) {
-    const int_lanes bits = bits_of(x), m = bits & int_lanes(0x7fffffff);
-    const int_lanes sign = shift_right_logical(bits, 16) & int_lanes(0x8000);
-    const int_lanes nan = int_lanes(0x7e00) | (shift_right_logical(m, 13) & int_lanes(0x3ff));
-    const int_lanes small = bits_of(from_bits(m) + lanes(0.5f)) - int_lanes(0x3f000000);
+    if (mask_bits(is_nan(x))) [[unlikely]] return narrow_with_nan(x);
+    const int_lanes r = rounded(x);
+    return {_mm_packus_epi32(r.lo, r.hi)};
+  }
+
+ private:
+  static int_lanes rounded(lanes x) {
+    // From 65520 on, numbers round to infinity; so does 65536, which stands for all that are larger.
+    const lanes size = min(and_not(lanes(-0.0f), x), lanes(65536.0f));
+    const int_lanes m = bits_of(size), sign = shift_right_logical(bits_of(x), 16) & int_lanes(0x8000);
+    const int_lanes small = bits_of(size + lanes(0.5f)) - int_lanes(0x3f000000);
     const int_lanes odd = shift_right_logical(m, 13) & int_lanes(1);
-    const int_lanes normal = shift_right_logical(m + int_lanes(0xfff) + odd - int_lanes(112 << 23), 13);
-    const int_lanes finite = select(int_lanes(0x38800000) > m, small, normal);
-    const int_lanes large = select(m > int_lanes(0x7f800000), nan, int_lanes(0x7c00));
-    const int_lanes r = select(m > int_lanes(0x477fefff), large, finite) | sign;
+    const int_lanes normal = shift_right_logical(m + int_lanes(0xfff - (112 << 23)) + odd, 13);
+    return select(int_lanes(0x38800000) > m, small, normal) | sign;
+  }
+  [[gnu::noinline, gnu::cold]] static words narrow_with_nan(lanes x) {
+    const int_lanes bits = bits_of(x), payload = shift_right_logical(bits, 13) & int_lanes(0x3ff);
+    const int_lanes nan = payload | int_lanes(0x7e00) | (shift_right_logical(bits, 16) & int_lanes(0x8000));
+    const int_lanes r = select(bits_of(is_nan(x)), nan, rounded(x));
     return {_mm_packus_epi32(r.lo, r.hi)};
   }
 #endif
