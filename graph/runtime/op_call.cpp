@@ -18,11 +18,13 @@ OutputSizes::~OutputSizes() {
 
 bool OutputSizes::set(size_t k, int64_t size) { return k < rank() && (declared_[k] >= 0 || force(k, size)); }
 
-// A graph without open sizes is read-only: nothing that stays the same is written.
 bool OutputSizes::force(size_t k, int64_t size) {
   if (k >= rank()) return false;
-  if (current_[k] != size) current_[k] = size, changed_ = true;
-  return true;
+  if (current_[k] == size) return true;
+  // Without open sizes there is no copy to write into, only the caller's graph.
+  if (context_.shape_area.data() == context_.declared_shape_area.data()) return false;
+  current_[k] = size;
+  return changed_ = true;
 }
 
 bool ShapeCall::has_values(size_t i) const {

@@ -39,7 +39,8 @@ class OutputSizes {
   OutputSizes(const OutputSizes&) = delete;
   size_t rank() const { return tensor_.rank; }
   int64_t operator[](size_t k) const { return current_[k]; }
-  // Both answer false when the output has no such dimension. A negative size is one that is not known yet.
+  // Both answer false when the output has no such dimension, or cannot change it. A negative size is one that is not
+  // known yet.
   bool set(size_t k, int64_t size);      // writes where the declared size is dynamic
   bool force(size_t k, int64_t size);    // writes always
 

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <string>
 
 namespace velt {
@@ -79,8 +80,8 @@ class Loop {
   const IR::SerializedTensor& operand(uint32_t i) const { return get_op_tensor(context_, call_.op, i); }
 
   int run_block(uint32_t block, const char* kind, uint64_t iteration) {
-    if (name_.empty()) return GraphExecute(context_, call_.runner, block);
-    return GraphExecute(context_, call_.runner, block, "__wl_" + name_ + kind + std::to_string(iteration) + "__");
+    if (!name_) return GraphExecute(context_, call_.runner, block);
+    return GraphExecute(context_, call_.runner, block, "__wl_" + *name_ + kind + std::to_string(iteration) + "__");
   }
 
   template <class Source> int set_variables(Source&& source) {
@@ -159,7 +160,7 @@ class Loop {
   GraphInternal& context_;
   const while_params& loop_;
   const bool changes_shape_;
-  std::string name_;                  // for what the debug loop prints
+  std::optional<std::string> name_;   // for what the debug loop prints
 };
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
 
+#include <velt/velt.hpp>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -71,6 +73,24 @@ TEST(ControlFlow, ALoopCounts) {
   limit = {-1};                                        // the body never runs
   ASSERT_EQ(context.run({bytes_of(x), bytes_of(start), bytes_of(limit)}), 0);
   EXPECT_THAT(x, ElementsAre(10, 0));
+}
+
+TEST(ControlFlow, TheDebugLoopTellsIterationsApart) {
+  LoopGraph graph(1, ADD);
+  graph.debug_info = true;
+  for (const auto& tensor : graph.builder.tensors)
+    if (tensor->data_type == boolean_type) tensor->name = "more{cond_var for while_loop:x}";
+  Context context(graph);
+  const VELTDebugIntermediateValueMap nothing;
+  VELTGraphContextSetDebugIntermediates_v3(context, &nothing);
+  std::vector<float> x(1), start = {0}, limit = {1};
+  testing::internal::CaptureStdout();
+  ASSERT_EQ(context.run({bytes_of(x), bytes_of(start), bytes_of(limit)}), 0) << context.last_message;
+  std::fflush(stdout);
+  const std::string printed = testing::internal::GetCapturedStdout();
+  for (const char* block : {"_cond_itr0__", "_body_itr0__", "_cond_itr1__"})
+    EXPECT_THAT(printed, testing::HasSubstr(std::string("__wl_x}") + block + ": exec op ")) << block;
+  EXPECT_THAT(printed, testing::Not(testing::HasSubstr("_body_itr1__")));
 }
 
 TEST(ControlFlow, ALoopVariableGrows) {

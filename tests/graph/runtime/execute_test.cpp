@@ -2,6 +2,8 @@
 #include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
 
+#include "platform/log.h"
+
 #include <velt/velt.hpp>
 
 #include <gmock/gmock.h>
@@ -9,6 +11,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <numeric>
 #include <thread>
@@ -192,6 +195,22 @@ TEST(Execute, PerformanceDataAddsUp) {
   }
   EXPECT_EQ(VELTGraphContextPerformanceDataGetExecutionCount(context, nullptr, 2), -1);
   EXPECT_EQ(context.last_message, "VELTGraphContextPerformanceDataGetExecutionCount called on invalid op_id");
+}
+
+TEST(Execute, MarksEveryOperationForWhoeverListens) {
+  Sum graph;
+  Context context(graph);
+  VELTGraphContextEnableSignposts(context, 1);
+  std::vector<float> z(6), x(6), y(3);
+  ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
+  EXPECT_THAT(context.last_message, HasSubstr("signposts are disabled"));
+  std::string marks;
+  platform::set_mark_sink([](void* marks, const platform::log_handle& log, platform::mark_kind, uint64_t, const char* name, const char* text) {
+    *static_cast<std::string*>(marks) += std::string(log.category) + " " + name + std::strchr(text, ' ') + "\n";
+  }, &marks);
+  ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
+  platform::set_mark_sink(nullptr, nullptr);
+  EXPECT_EQ(marks, "layer execute_op 0: ADD\nlayer execute_op 1: ADD\n");
 }
 
 TEST(Execute, APlantedNanIsFoundAndNamed) {
