@@ -123,11 +123,13 @@ template <class E, class Terms> class gradient_rows {
   }
 
  public:
-  static void run(const gradient* g, const void* const* in, const void* delta, size_t n) {
+  static void run(const gradient* given, const void* const* in, const void* delta, size_t n) {
     if (n <= 1) {
       static constexpr ptrdiff_t still[7] = {};
-      return singles(g, in, delta, n, still);
+      return singles(given, in, delta, n, still);
     }
+    gradient g[inputs];                                 // a copy that no store can change
+    std::copy_n(given, inputs, g);
     const operand<first_input> a(in[0], g[0].single);
     const operand<raw<E>> b(in[1], g[1].single), d(delta, false);
     const size_t width = n <= 4 ? 2 : n <= 8 ? 4 : n <= 16 ? 8 : 16, block = std::min<size_t>(width, 8);
