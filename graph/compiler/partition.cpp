@@ -65,7 +65,8 @@ class partition {
       if (!part_->extra_scheduling_successors.empty())
         return refuse("VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
                       "to share input/output pointers?");
-      if (deferred_.size() == part_->operation_count())
+      // Even without an operation a part helps the next one, when values that it has seen are known there.
+      if (deferred_.size() == part_->operation_count() && state_.known.size() == state_.available.size())
         return refuse("VELT cannot find an order in which the shapes of this function are known");
       begin_part();
     }

@@ -2,12 +2,16 @@
 
 #include "foundation/message.h"
 #include "graph/ir/access.h"
+#include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/workspace.h"
 
 #include <algorithm>
+#include <array>
+#include <memory_resource>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -245,6 +249,25 @@ class Binder {
 
 constexpr uint64_t output_alignment = 256;
 
+// Which of a function's outputs the operations of a subgraph write. A part that is planned later, and so knows the sizes
+// of its outputs only then, speaks for itself.
+std::pmr::vector<uint8_t> outputs_written_in(const GraphInternal& context, uint32_t subgraph, std::pmr::memory_resource* memory) {
+  const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
+  const bool is_whole_function = subgraph == function.top_subgraph && context.subgraphs[subgraph].nested_end == subgraph;
+  std::pmr::vector<uint8_t> written(function.output_count, is_whole_function, memory);
+  const auto [begin, end] = context.subgraphs[subgraph].operations();
+  for (uint64_t i = begin; i < end && !is_whole_function; ++i) {
+    const IR::SerializedOperationV3& op = context.operations[i];
+    if (op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER) continue;
+    for (const IR::TensorId id : get_op_operands(context, op).first(op.output_count)) {
+      const IR::SerializedTensor* tensor = &get_tensor(context, id);
+      while (tensor->id.storage() == Storage::view) tensor = &get_tensor(context, tensor->target());
+      if (tensor->id.storage() == Storage::user_output) written[tensor->id.index() - function.first_tensor] = 1;
+    }
+  }
+  return written;
+}
+
 // Gives memory to those of a function's outputs that wait for it, are wanted and have a known size. `slot` is the
 // subgraph whose block it becomes.
 template <class Wanted> int allocate_outputs(GraphInternal& context, uint32_t slot, Wanted&& wanted) {
@@ -307,9 +330,12 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
 }
 
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
-  return allocate_outputs(context, subgraph, [&](const IR::SerializedTensor& tensor) {
-    return get_tensor_subgraph(context, tensor) == subgraph;
-  });
+  if (std::ranges::count(context.outputs_to_allocate, 0) == std::ssize(context.outputs_to_allocate)) return 0;
+  std::array<std::byte, 64> room;
+  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
+  const auto written = outputs_written_in(context, subgraph, &memory);
+  const uint64_t first = get_subgraph_function(context, subgraph).first_tensor;
+  return allocate_outputs(context, subgraph, [&](const IR::SerializedTensor& tensor) { return written[tensor.id.index() - first] != 0; });
 }
 
 int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count, uint32_t slot) {

@@ -11,8 +11,8 @@ namespace velt {
 // `shapes_supplied` tells whether the function can run. 0; -1 after a message; or the failure of the deduction.
 int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments, const IR::SerializedFunction& function);
 
-// Memory from the context's allocator for the outputs of a subgraph that the caller left without data and whose
-// size is known. 0 or -1.
+// Memory from the context's allocator for the outputs that a subgraph writes, the caller left without data, and whose size
+// is known. 0 or -1.
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
 // The same for the first `count` outputs of an operation, from the block that a subgraph without outputs can have.
 int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count, uint32_t slot);

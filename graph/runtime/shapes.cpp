@@ -214,7 +214,12 @@ bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& versi
       return tensor_fits(context, target) && static_cast<int64_t>(tensor.data_offset) + bytes <= get_tensor_byte_size(context, target);
     }
     case Storage::workspace: return capacity != IR::none && static_cast<uint64_t>(bytes) <= capacity;
-    default: return static_cast<uint64_t>(bytes) <= capacity;
+    case Storage::user_output: {
+      // The library's memory has a size; the caller's is checked when the data is asked for.
+      const uint64_t position = tensor.id.index() - get_subgraph_function(context, tensor.subgraph).first_tensor;
+      return !context.outputs_to_allocate[position] || (capacity != IR::none && static_cast<uint64_t>(bytes) <= capacity);
+    }
+    default: return true;
   }
 }
 
