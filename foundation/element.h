@@ -94,6 +94,20 @@ template <> struct element_code<uint32_t> : std::integral_constant<VELTDataType,
 template <> struct element_code<uint64_t> : std::integral_constant<VELTDataType, VELTDataTypeUInt64> {};
 template <class T> inline constexpr VELTDataType code_of = element_code<T>::value;
 
+template <class... T> struct type_list {
+  static constexpr size_t size = sizeof...(T);
+  // The position of a code, or `size` when it is not in the list.
+  static constexpr size_t index(VELTDataType code) {
+    constexpr VELTDataType codes[] = {code_of<T>...};
+    size_t i = 0;
+    while (i < size && codes[i] != code) ++i;
+    return i;
+  }
+};
+// The types of 8 bits and more, in the order of tables by type.
+using whole_byte_types = type_list<half, float, bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
+                                   uint64_t, boolean>;
+
 // Calls f(std::type_identity<T>{}) for the C++ type behind a code of 8 bits or more; false, and no call,
 // for any other code. Use it once, at the outermost level: what is inside is a template over T.
 template <class F> constexpr bool with_type(VELTDataType code, F&& f) {

@@ -5,6 +5,7 @@
 
 #include <velt/compile.h>
 #include <velt/context.h>
+#include <velt/copy.h>
 #include <velt/dictionary.h>
 #include <velt/functions.h>
 #include <velt/graph.h>

@@ -50,7 +50,8 @@ int convert_values(size_t n, VELTDataType source_type, const void* source, quant
 
 element_conversion::element_conversion(VELTDataType source_type, VELTDataType destination_type, const copy_terms& terms)
     : source_size_(element_bytes(source_type)), destination_size_(element_bytes(destination_type)),
-      same_bytes_(source_type == destination_type), accumulate_(terms.accumulate), source_values_(terms.source) {
+      same_bytes_(source_type == destination_type), accumulate_(terms.accumulate),
+      round_product_(terms.round_product), source_values_(terms.source) {
   const size_t from = whole_byte_types::index(source_type), to = whole_byte_types::index(destination_type);
   if (from == whole_byte_types::size || to == whole_byte_types::size) return;
   convert_ = kernels().convert[from][to];
@@ -59,14 +60,14 @@ element_conversion::element_conversion(VELTDataType source_type, VELTDataType de
   factor_ = factor_of(destination_type, terms.factor);
 }
 
-void element_conversion::run(size_t n, const void* source, void* destination, bool round_product) const {
+void element_conversion::run(size_t n, const void* source, void* destination) const {
   if (!update_) return convert_(destination, source, n, source_values_);
-  if (same_bytes_) return update_(destination, source, n, factor_, accumulate_, round_product);
+  if (same_bytes_) return update_(destination, source, n, factor_, accumulate_, round_product_);
   alignas(64) std::byte values[piece * sizeof(uint64_t)];
   for (size_t i = 0; i < n; i += piece) {
     const size_t count = std::min(piece, n - i);
     convert_(values, static_cast<const std::byte*>(source) + i * source_size_, count, source_values_);
-    update_(static_cast<std::byte*>(destination) + i * destination_size_, values, count, factor_, accumulate_, round_product);
+    update_(static_cast<std::byte*>(destination) + i * destination_size_, values, count, factor_, accumulate_, round_product_);
   }
 }
 
@@ -86,7 +87,7 @@ void element_conversion::tile(size_t width, size_t height, const void* source, s
       transpose_2d(source_size_, w, h, corner, source_stride, turned, block_height);
       for (size_t i = 0; i < w; ++i)
         run(h, turned + i * block_height * source_size_,
-            static_cast<std::byte*>(destination) + ((x + i) * destination_stride + y) * destination_size_, true);
+            static_cast<std::byte*>(destination) + ((x + i) * destination_stride + y) * destination_size_);
     }
 }
 

@@ -30,6 +30,7 @@ struct copy_terms {
   quantization source;        // counts from floats to integers, and from integers to fp32
   float factor = 1;
   bool accumulate = false;
+  bool round_product = false; // fp16 with a factor and a sum: round twice, the product first; else only the sum
 };
 
 // The kernels behind a conversion.
@@ -38,7 +39,8 @@ using convert_kernel = void (*)(void* to, const void* from, size_t n, quantizati
 using update_kernel = void (*)(void* to, const void* values, size_t n, copy_factor, bool accumulate,
                                bool round_product);
 
-// A conversion that is chosen once and used for many pieces. Source and destination lie apart.
+// A conversion that is chosen once and used for many pieces. Source and destination lie apart; a run between equal
+// types may also work exactly in place.
 class element_conversion {
  public:
   // Any type but the twelve gives a conversion that is false and must not be used.
@@ -46,10 +48,9 @@ class element_conversion {
   explicit operator bool() const { return convert_ != nullptr; }
 
   // destination[i] from source[i] for i < n.
-  void run(size_t n, const void* source, void* destination) const { run(n, source, destination, false); }
+  void run(size_t n, const void* source, void* destination) const;
 
-  // destination[x * destination_stride + y] from source[y * source_stride + x] for x < width, y < height. With
-  // both a factor and a sum, fp16 rounds the product here before it adds, while a run rounds only the sum.
+  // destination[x * destination_stride + y] from source[y * source_stride + x] for x < width, y < height.
   void tile(size_t width, size_t height, const void* source, size_t source_stride,
             void* destination, size_t destination_stride, bool streaming = false) const;
 
@@ -59,12 +60,10 @@ class element_conversion {
   bool accumulates() const { return accumulate_; }
 
  private:
-  void run(size_t n, const void* source, void* destination, bool round_product) const;
-
   convert_kernel convert_ = nullptr;
   update_kernel update_ = nullptr;       // null without factor and sum
   size_t source_size_ = 0, destination_size_ = 0;
-  bool same_bytes_ = false, accumulate_ = false;
+  bool same_bytes_ = false, accumulate_ = false, round_product_ = false;
   quantization source_values_;
   copy_factor factor_;
 };

@@ -5,20 +5,6 @@
 
 namespace velt {
 
-template <class... T> struct type_list {
-  static constexpr size_t size = sizeof...(T);
-  // The position of a code, or `size` when it is not in the list.
-  static constexpr size_t index(VELTDataType code) {
-    constexpr VELTDataType codes[] = {code_of<T>...};
-    size_t i = 0;
-    while (i < size && codes[i] != code) ++i;
-    return i;
-  }
-};
-
-using whole_byte_types = type_list<half, float, bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
-                                   uint64_t, boolean>;
-
 using transpose_kernel = void (*)(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                   std::byte* destination, size_t destination_stride, bool streaming);
 

@@ -4,7 +4,6 @@
 #include "kernels/data_movement/lines.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cstring>
 #include <optional>
 
@@ -116,17 +115,18 @@ std::optional<element_conversion> join_elements(loop_nest<2>& nest, const elemen
 }  // namespace
 
 loop_nest<2> plan_copy(std::span<const axis> axes) {
-  loop_nest<2> nest;
+  loop_nest<2> nest, shared;
   for (const axis& each : axes) {
-    if (each.size == 1) continue;
-    assert(nest.rank < nest.capacity);
-    nest.add(each.size, {each.to, each.from});
+    if (each.size == 0) return nest = {}, nest.run = 0, nest;
+    if (each.size != 1) (each.to == 0 ? shared : nest).add(each.size, {each.to, each.from});
   }
-  drop_units(nest);
   sort_by_output(nest);
   merge(nest);
   take_run(nest, false);
-  return nest;
+  if (shared.rank == 0) return nest;
+  shared.run = nest.run;
+  for (size_t k = 0; k < nest.rank; ++k) shared.add(nest.size[k], {nest.stride[0][k], nest.stride[1][k]});
+  return shared;
 }
 
 void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from, const element_conversion& conversion) {

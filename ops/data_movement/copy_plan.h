@@ -9,11 +9,11 @@
 
 namespace velt {
 
-// Strides count elements of their own side; `from` may be negative or 0. No two positions share a `to`.
+// Strides count elements of their own side; `from` may be negative or 0.
 struct axis { size_t size = 1; ptrdiff_t to = 0, from = 0; };
 
 // As few and as long runs as both sides allow, in the order of the output's memory. At most 9 axes; one of size
-// 0 leaves nothing to do.
+// 0 leaves nothing to do. Axes along which the output stands still come first and keep their order.
 loop_nest<2> plan_copy(std::span<const axis> axes);
 
 // Copies what the nest says, converting between different types as `convert_elements` does, on as many threads as
@@ -24,9 +24,9 @@ loop_nest<2> plan_copy(std::span<const axis> axes);
 int run_copy(const loop_nest<2>& nest, bool single_thread, void* to, VELTDataType to_type, const void* from,
              VELTDataType from_type);
 
-// The same with a conversion that is made already, on at most `threads` threads (0: as many as there are). Here
-// positions may share an output element, in dimensions that stand before all others in the nest: they add to it
-// one after another, in the order of the nest.
+// The same with a conversion that is made already, on at most `threads` threads (0: as many as there are). Here the
+// output may stand still along axes of the nest: with a conversion that accumulates, their positions add to it one
+// after another.
 void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from, const element_conversion& conversion);
 
 }  // namespace velt

@@ -63,7 +63,7 @@ template <class S, class D> D reference(S x, quantization q) {
   }
 }
 
-template <class D> D combined(D v, D old, const copy_terms& terms, bool tile) {
+template <class D> D combined(D v, D old, const copy_terms& terms) {
   if constexpr (std::is_same_v<D, boolean>) {
     return {static_cast<uint8_t>((terms.accumulate ? old.value : 0) | (v.value & (terms.factor != 0)))};
   } else if constexpr (std::is_integral_v<D>) {
@@ -72,7 +72,7 @@ template <class D> D combined(D v, D old, const copy_terms& terms, bool tile) {
   } else {
     float product = widened(v) * widened(narrowed<D>(terms.factor));
     if (!terms.accumulate) return narrowed<D>(product);
-    if (tile || !std::is_same_v<D, half>) product = widened(narrowed<D>(product));
+    if (terms.round_product || !std::is_same_v<D, half>) product = widened(narrowed<D>(product));
     return narrowed<D>(widened(old) + product);
   }
 }
@@ -153,7 +153,7 @@ TEST(Conversion, QuotedValues) {
 // A run of 1500 elements, and a tile between rows with gaps.
 TEST(Conversion, FactorAndSumInRunsAndTiles) {
   const copy_terms cases[] = {{{0.5f, 3}, 1, false}, {{}, 2.7f, false}, {{0.5f, 1}, -1.3f, true}, {{}, 1, true},
-                              {{}, 0.5f, true}, {{}, NAN, false}, {{}, 3e9f, true}};
+                              {{}, 0.5f, true}, {{}, 1.7f, true, true}, {{}, NAN, false}, {{}, 3e9f, true}};
   constexpr size_t width = 75, height = 20, in_stride = 77, out_stride = 21;
   for_each_pair([&]<class S, class D>(std::type_identity<S>, std::type_identity<D>) {
     const std::vector<S> in = elements<S>(height * in_stride);
@@ -162,19 +162,19 @@ TEST(Conversion, FactorAndSumInRunsAndTiles) {
     for (const copy_terms& terms : cases) {
       SCOPED_TRACE(terms.factor);
       const element_conversion conversion(code_of<S>, code_of<D>, terms);
-      const auto expected = [&](size_t from, size_t to, bool tile) {
+      const auto expected = [&](size_t from, size_t to) {
         const D v = reference<S, D>(in[from], terms.source);
-        return terms.factor == 1 && !terms.accumulate ? v : combined(v, old[to], terms, tile);
+        return terms.factor == 1 && !terms.accumulate ? v : combined(v, old[to], terms);
       };
       std::vector<D> out = old;
       conversion.run(1500, in.data(), out.data());
-      for (size_t i = 0; i < out.size(); ++i) ASSERT_TRUE(same(out[i], i < 1500 ? expected(i, i, false) : old[i])) << i;
+      for (size_t i = 0; i < out.size(); ++i) ASSERT_TRUE(same(out[i], i < 1500 ? expected(i, i) : old[i])) << i;
       out = old;
       conversion.tile(width, height, in.data(), in_stride, out.data(), out_stride);
       for (size_t x = 0; x < width; ++x)
         for (size_t y = 0; y < out_stride; ++y) {
           const size_t to = x * out_stride + y;
-          ASSERT_TRUE(same(out[to], y < height ? expected(y * in_stride + x, to, true) : old[to])) << x << ", " << y;
+          ASSERT_TRUE(same(out[to], y < height ? expected(y * in_stride + x, to) : old[to])) << x << ", " << y;
         }
     }
   });
