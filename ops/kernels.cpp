@@ -8,7 +8,7 @@
 
 namespace velt {
 
-extern const std::span<const kernel_row> absent_hardware_kernels, arithmetic_kernels, control_kernels, data_movement_kernels;
+extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels;
 
 namespace {
 
@@ -99,10 +99,6 @@ constexpr kernel_row names_only[] = {
     {0x601, "KERNEL_CONV_TRANS_VECTOR"},
     {0x602, "KERNEL_CONV_TRANS_3D_EXPAND_INPUT"},
     // Activation
-    {0x700, "KERNEL_ELEMENTWISE_ACTIVATION"},
-    {0x701, "KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC"},
-    {0x702, "KERNEL_CHANNELWISE_ACTIVATION"},
-    {0x703, "KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC"},
     // Reduction
     {0x800, "KERNEL_REDUCE"},
     {0x801, "KERNEL_REDUCE_FP_SUM"},
@@ -196,8 +192,6 @@ constexpr kernel_row names_only[] = {
     {0x1101, "KERNEL_RESAMPLE"},
     {0x1102, "KERNEL_AFFINE"},
     // Softmax
-    {0x1200, "KERNEL_SOFTMAX"},
-    {0x1201, "KERNEL_SOFTMAX_DYNAMIC"},
     // Tile
     {0x1300, "KERNEL_TILE_GENERIC"},
     // Recurrent
@@ -426,7 +420,7 @@ constexpr kernel_row names_only[] = {
 
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
-    names_only, absent_hardware_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
+    names_only, absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

@@ -96,11 +96,13 @@ template <std::derived_from<Operation> Op> class Reading {
   // A scalar parameter that the op keeps as a number. Weights written apart from the graph want it as an input too.
   float weight_scalar(std::string_view parameter, float absent) {
     const float number = constant<float>(parameter, absent);
-    if (!context.weights_inline()) {
-      auto tensor = TensorConstant::make_fp32(anonymous_argument_name(source, parameter), std::span(&number, 1));
-      op->set_input(parameter, context.add_tensor(std::move(tensor)));
-    }
+    bind_weight_scalar(parameter, number);
     return number;
+  }
+  void bind_weight_scalar(std::string_view parameter, float number) {
+    if (context.weights_inline()) return;
+    auto tensor = TensorConstant::make_fp32(anonymous_argument_name(source, parameter), std::span(&number, 1));
+    op->set_input(parameter, context.add_tensor(std::move(tensor)));
   }
 
   // Hands the outputs, then the operation, to the block.

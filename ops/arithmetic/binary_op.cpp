@@ -3,6 +3,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "kernels/arithmetic/arithmetic.h"
+#include "ops/activation/activation_op.h"
 #include "ops/arithmetic/fold.h"
 #include "ops/arithmetic/records.h"
 #include "ops/arithmetic/unary_op.h"
@@ -147,7 +148,61 @@ bool is_two(const Tensor* tensor) {
   return constant->num_elements() == 1 && constant->source->read_into(std::as_writable_bytes(std::span(&value, 1))) && value == 2;
 }
 
+// A scalar whose value the graph itself will hold.
+std::optional<float> inline_scalar(const Tensor* tensor) {
+  return tensor->is_inline_constant() ? scalar_constant(tensor) : std::nullopt;
+}
+
+// x * clip(x + 3, 0, 6) / 6, written with multiplications, found from its add.
+struct hard_swish {
+  Tensor *x = nullptr, *result = nullptr;
+};
+
+const binary_arithmetic* following_mul(const Tensor* tensor) {
+  const auto* mul = dynamic_cast<const binary_arithmetic*>(sole_user(tensor, "mul"));
+  return mul && mul->function == VELTArithmeticMul && mul->output("output")->data_type == tensor->data_type ? mul : nullptr;
+}
+
+Tensor* other_input(const binary_arithmetic& op, const Tensor* one) {
+  return op.input("input0") == one ? op.input("input1") : op.input("input0");
+}
+
+std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
+  const Tensor* sum = add.output("output");
+  const VELTDataType type = sum->data_type;
+  if (add.function != VELTArithmeticAdd || (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16)) return std::nullopt;
+  const bool second = inline_scalar(add.input("input1")) == 3.0f;
+  if (!second && inline_scalar(add.input("input0")) != 3.0f) return std::nullopt;
+  Tensor* x = add.input(second ? "input0" : "input1");
+  const auto* clip = dynamic_cast<const unary_arithmetic*>(sole_user(sum, "clip"));
+  if (!clip || clip->function != VELTArithmeticClip || clip->alpha != 0 || clip->beta != 6) return std::nullopt;
+  const Tensor* clipped = clip->output("output");
+  const binary_arithmetic* by_x = following_mul(clipped);
+  if (!by_x || other_input(*by_x, clipped) != x) return std::nullopt;
+  const Tensor* product = by_x->output("output");
+  const binary_arithmetic* by_sixth = following_mul(product);
+  if (!by_sixth) return std::nullopt;
+  const std::optional<float> sixth = inline_scalar(other_input(*by_sixth, product));
+  Tensor* result = by_sixth->output("output");
+  const double tolerance = type == VELTDataTypeFloat16 ? 0.001 : 1e-6;
+  // A constant of higher rank would give the result dimensions that x does not have.
+  if (!sixth || std::abs(*sixth - 1.0 / 6) > tolerance || result->rank() != x->rank()) return std::nullopt;
+  return hard_swish{x, result};
+}
+
 }  // namespace
+
+bool binary_arithmetic::replace_by_hard_swish() {
+  const std::optional<hard_swish> found = find_hard_swish(*this);
+  if (!found) return false;
+  auto activation = std::make_unique<elementwise_activation>("hard_swish");
+  activation->kind = "hard_swish";
+  activation->type = "internal.hard_swish";
+  activation->location = owner->sole_producer_of(found->result)->location;
+  activation->set_input("input", found->x);
+  replace(std::move(activation), "output", found->result);
+  return true;
+}
 
 // An add beside casts reads and writes fp16 itself. It stays one operation, so this is no change for the pass.
 bool binary_arithmetic::absorb_casts(bool apply) {
@@ -179,9 +234,12 @@ bool binary_arithmetic::replace_by_square() {
   return true;
 }
 
-bool binary_arithmetic::find_fusion() { return is_square(*this) || absorb_casts(false); }
+bool binary_arithmetic::find_fusion() { return find_hard_swish(*this) || is_square(*this) || absorb_casts(false); }
 
-bool binary_arithmetic::apply_fusion() { return is_square(*this) ? replace_by_square() : absorb_casts(true); }
+bool binary_arithmetic::apply_fusion() {
+  if (replace_by_hard_swish()) return true;
+  return is_square(*this) ? replace_by_square() : absorb_casts(true);
+}
 
 // --- Comparisons -------------------------------------------------------------------------------------------
 

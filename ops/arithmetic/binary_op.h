@@ -24,6 +24,7 @@ class binary_arithmetic : public folding_op {
  private:
   bool absorb_casts(bool apply);
   bool replace_by_square();
+  bool replace_by_hard_swish();
 };
 
 // Compares two tensors, or combines two truth values.

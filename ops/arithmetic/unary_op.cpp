@@ -1,7 +1,9 @@
 #include "ops/arithmetic/unary_op.h"
 
+#include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "kernels/arithmetic/arithmetic.h"
+#include "ops/activation/activation_op.h"
 #include "ops/arithmetic/fold.h"
 #include "ops/arithmetic/records.h"
 
@@ -68,9 +70,35 @@ bool unary_arithmetic::has_same_attributes(const Operation& other) const {
   return kind == other.kind && !has_parameter_inputs() && epsilon == o.epsilon && alpha == o.alpha && beta == o.beta;
 }
 
-// The activation x / (1 + |x|) belongs to its family's rewrites.
-bool unary_arithmetic::find_fusion() { return false; }
-bool unary_arithmetic::apply_fusion() { return false; }
+// x / (1 + |x|), found from the absolute value: the division, or null.
+static Operation* find_soft_sign(const unary_arithmetic& abs) {
+  const Tensor* x = abs.input("input");
+  const Tensor* magnitude = abs.output("output");
+  if (abs.function != VELTArithmeticAbs || !is_floating(x->data_type)) return nullptr;
+  const Operation* add = sole_user(magnitude, "add");
+  if (!add) return nullptr;
+  const Tensor* one = add->input("input0") == magnitude ? add->input("input1") : add->input("input0");
+  if (!one->is_inline_constant() || scalar_constant(one) != 1.0f) return nullptr;
+  Operation* division = sole_user(add->output("output"), "real_div");
+  const bool fits = division && division->input("input0") == x && division->input("input1") == add->output("output") &&
+                    division->output("output")->rank() == x->rank();
+  return fits ? division : nullptr;
+}
+
+bool unary_arithmetic::find_fusion() { return find_soft_sign(*this); }
+
+bool unary_arithmetic::apply_fusion() {
+  Operation* division = find_soft_sign(*this);
+  if (!division) return false;
+  auto activation = std::make_unique<elementwise_activation>("softsign");
+  activation->kind = "soft_sign";
+  activation->type = "internal.soft_sign";
+  activation->location = division->location;
+  activation->attributes = division->attributes;
+  activation->set_input("input", input("input"));
+  replace(std::move(activation), "output", division->output("output"));
+  return true;
+}
 
 bool unary_arithmetic::can_constexpr_replace() const { return function != 0 && is_floating(output("output")->data_type); }
 

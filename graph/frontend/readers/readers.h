@@ -5,6 +5,7 @@
 
 namespace velt::graph_compiler {
 
+ReaderRows activation_readers();
 ReaderRows arithmetic_readers();
 ReaderRows constant_readers();
 ReaderRows control_readers();

@@ -1,0 +1,191 @@
+#include "ops/activation/activation_op.h"
+
+#include "graph/compiler/rewrite.h"
+#include "graph/compiler/shape_check.h"
+#include "kernels/activation/activation.h"
+#include "ops/activation/records.h"
+#include "ops/arithmetic/unary_op.h"
+
+namespace velt::graph_compiler::op {
+namespace {
+
+VELTActivationFunction code_of(std::string_view name) {
+  for (const activation_function& row : activation_functions)
+    if (row.code != 0 && row.name == name && name != "undefined") return row.code;
+  return 0;
+}
+
+bool is_floating(VELTDataType type) {
+  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
+}
+
+int check_floating(const Operation& op, const char* types, const char* same, uint32_t level) {
+  const VELTDataType type = op.output("output")->data_type;
+  if (!is_floating(type)) return refuse(op, MessageLevel::unsupported, types);
+  return op.input("input")->data_type == type ? 0 : refuse(op, level, same);
+}
+
+// The shape of the one input is that of the output.
+int check_same_shape(const Operation& op) {
+  const std::optional<QEF::shape> shape = shape_of(*op.input("input"));
+  if (!shape) return refuse(op, MessageLevel::error, op.kind + ": more than 8 dimensions");
+  return check_shape(op, "", *shape, *op.output("output"));
+}
+
+IR::gen::Operation call_with_parameters(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
+  IR::gen::Operation call = make_call(op, tensors, kernel_id, {"output"}, {"input"});
+  call.layout_flags = {{call.outputs[0], IR::in_use_after}, {call.inputs[0], IR::in_use_during}};
+  for (const char* name : {"alpha", "beta"})
+    if (const Tensor* tensor = op.find_input(name)) call.inputs.push_back(tensors.at(tensor));
+  return call;
+}
+
+}  // namespace
+
+// --- One function for all elements ---
+
+elementwise_activation::elementwise_activation(std::string_view name) : function(code_of(name)) {}
+
+std::string elementwise_activation::to_string() const {
+  const activation_function& row = *find_activation_function(function);
+  std::string text = describe(row.name);
+  std::string parameters;
+  if (row.parameters >= 1) parameters += ", alpha=" + std::to_string(alpha);
+  if (row.parameters >= 2) parameters += ", beta=" + std::to_string(beta);
+  return text.insert(text.size() - 1, parameters);
+}
+
+int elementwise_activation::validate() {
+  if (check_floating(*this, "elementwise_activation only supports fp16, bf16 and fp32 operands",
+                     "elementwise_activation requires input and output types to match", MessageLevel::unsupported) != 0)
+    return 1;
+  return check_same_shape(*this);
+}
+
+bool elementwise_activation::has_same_attributes(const Operation& other) const {
+  const auto& o = static_cast<const elementwise_activation&>(other);
+  if (kind != other.kind || function != o.function) return false;
+  const uint8_t parameters = find_activation_function(function)->parameters;
+  return !has_parameter_inputs() && (parameters < 1 || alpha == o.alpha) && (parameters < 2 || beta == o.beta);
+}
+
+int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor *from = input("input"), *to = output("output");
+  IR::gen::Operation call = call_with_parameters(*this, tensors, 0x700);
+  velt_graph_activation_params record{to->data_type, function, find_input("alpha") ? 0 : alpha, find_input("beta") ? 0 : beta, {}};
+  const bool single_thread = is_single_threaded(*this);
+  if (any_operand_dynamic(*this)) {
+    call.kernel_id = 0x701;
+    record.runs.use_dispatch = !single_thread;
+  } else {
+    run_plan<2> plan = plan_elementwise<2>(shapes<2>({to, from}), PlanForm::stored, false, true);
+    plan.split = split_activation(plan.nest.rows(), plan.nest.run, function, single_thread);
+    record.runs = store_runs(plan);
+  }
+  call.set_parameters(record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- Parameters per channel ---
+
+channelwise_activation::channelwise_activation(std::string_view name)
+    : function(name == "prelu" ? VELTActivationFunctionPReLUPerChannel : VELTActivationFunctionSoftplus) {}
+
+std::string channelwise_activation::to_string() const {
+  const bool softplus = function == VELTActivationFunctionSoftplus;
+  std::string text = output("output")->name() + " = " + (softplus ? "softplus_parametric(" : "prelu(") + input("input")->name() +
+                     ", alpha=" + input("alpha")->name();
+  if (softplus) text += ", beta=" + input("beta")->name();
+  return text + ")";
+}
+
+int channelwise_activation::validate() {
+  if (check_floating(*this, "channelwise_activation only supports fp16, bf16 and fp32 operands",
+                     "channelwise_activation requires input and output types to match", MessageLevel::error) != 0)
+    return 1;
+  const Tensor *slopes = input("alpha"), *others = find_input("beta");
+  if (others && others->data_type != slopes->data_type)
+    return refuse(*this, MessageLevel::error, "channelwise_activation alpha and beta must match types");
+  if (!is_floating(slopes->data_type))
+    return refuse(*this, MessageLevel::unsupported, "channelwise_activation only supports fp16, bf16 and fp32 alpha and beta");
+  const auto x = shape_of(*input("input")), alpha = shape_of(*slopes), beta = shape_of(others ? *others : *slopes);
+  if (!x || !alpha || !beta) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
+  QEF::shape result;
+  return check_shape(*this, QEF::shape_rules::softplus_parametric(*x, *alpha, *beta, result), result, *output("output"));
+}
+
+int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor *from = input("input"), *to = output("output");
+  IR::gen::Operation call = call_with_parameters(*this, tensors, 0x702);
+  velt_graph_activation_params record{to->data_type, function, 0, 0, {}};
+  const bool single_thread = is_single_threaded(*this) || function != VELTActivationFunctionSoftplus;
+  if (any_operand_dynamic(*this)) {
+    call.kernel_id = 0x703;
+    record.runs.use_dispatch = !is_single_threaded(*this);
+  } else {
+    const auto spatial = [](const Tensor* tensor) -> operand_shape {
+      return {std::span(tensor->shape).subspan(2), std::span(tensor->strides).subspan(2)};
+    };
+    run_plan<2> plan = plan_elementwise<2>({spatial(to), spatial(from)}, PlanForm::stored, false, true);
+    plan.split = split_activation(plan.nest.rows(), plan.nest.run, function, single_thread);
+    record.runs = store_runs(plan);
+    for (size_t d = 0; d < 2; ++d) {
+      const size_t entry = record.runs.non_contig_rank + d;
+      record.runs.non_contig_size[entry] = from->shape[d];
+      record.runs.non_contig_stride[0][entry] = to->strides[d];
+      record.runs.non_contig_stride[1][entry] = from->strides[d];
+    }
+  }
+  call.set_parameters(record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- Softmax ---
+
+std::string softmax::to_string() const {
+  const std::string core = "softmax(x=" + input("input")->name() + ", axis=" + std::to_string(axis) + ")";
+  return output("output")->name() + " = " + (log_softmax ? "log( " + core + " )" : core);
+}
+
+int softmax::validate() {
+  if (check_floating(*this, "softmax only supports fp16, bf16, and fp32 operands", "softmax requires input and output types to match",
+                     MessageLevel::unsupported) != 0)
+    return 1;
+  if (axis >= input("input")->rank()) return refuse(*this, MessageLevel::error, "softmax: the axis lies outside the input");
+  return check_same_shape(*this);
+}
+
+// A logarithm behind it is computed along.
+bool softmax::find_fusion() {
+  const auto* log = dynamic_cast<const unary_arithmetic*>(sole_user(output("output")));
+  return !log_softmax && log && log->function == VELTArithmeticLogWithEps;
+}
+
+bool softmax::apply_fusion() {
+  if (!find_fusion()) return false;
+  log_softmax = true;
+  owner->take_over_output(sole_user(output("output"))->output("output"), this, "output");
+  return true;
+}
+
+int softmax::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor *from = input("input"), *to = output("output");
+  IR::gen::Operation call = call_with_parameters(*this, tensors, 0x1200);
+  std::optional<velt_graph_softmax_params> record;
+  if (!any_operand_dynamic(*this)) record = plan_softmax({to->shape, to->strides}, {from->shape, from->strides}, axis);
+  if (record) {
+    record->log_softmax = log_softmax;
+    record->multithreaded = !is_single_threaded(*this);
+    record->compute_type = compute_type ? compute_type : to->data_type;
+    call.set_parameters(*record);
+  } else {
+    call.kernel_id = 0x1201;
+    call.set_parameters(velt_graph_softmax_dynamic_params{log_softmax, {}, static_cast<uint32_t>(axis)});
+  }
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

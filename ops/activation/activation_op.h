@@ -1,0 +1,51 @@
+// Activation functions as operations of a graph.
+#pragma once
+
+#include "ops/arithmetic/elementwise_op.h"
+
+#include <velt/functions.h>
+
+namespace velt::graph_compiler::op {
+
+class elementwise_activation : public elementwise_op {
+ public:
+  explicit elementwise_activation(std::string_view name);
+
+  VELTActivationFunction function;       // 0 for a name that is none
+  float alpha = 0, beta = 0;             // bound as inputs too when weights are kept apart from the graph
+
+  // Operations that apply an activation themselves take one whose parameters are numbers.
+  bool has_parameter_inputs() const { return find_input("alpha") || find_input("beta"); }
+  VELTActivation fused() const { return {function, alpha, beta, {}}; }
+
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  bool has_same_attributes(const Operation& other) const override;
+};
+
+// The parameters are tensors with one value per channel (dimension 1).
+class channelwise_activation : public Operation {
+ public:
+  explicit channelwise_activation(std::string_view name);
+
+  VELTActivationFunction function;       // PReLU or softplus
+
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+class softmax : public Operation {
+ public:
+  uint64_t axis = 0;                     // 0 is the outermost dimension
+  bool log_softmax = false;
+
+  std::string to_string() const override;
+  int validate() override;
+  bool find_fusion() override;
+  bool apply_fusion() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op
