@@ -1,8 +1,10 @@
 #include "ops/control/control_op.h"
 
-#include "graph/compiler/subgraph.h"
+#include "graph/compiler/rewrite.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/plan.h"
+#include "ops/arithmetic/unary_op.h"
+#include "ops/data_movement/copy_op.h"
 
 #include <algorithm>
 
@@ -69,6 +71,44 @@ int emit_with_all_operands(const Operation& op, IR::gen::Builder& builder, const
 // --- cond -------------------------------------------------------------------------------------------
 
 std::string cond::to_string() const { return "{" + names_of(tensors_of(outputs())) + "} = cond(pred=" + input("pred")->name() + ")"; }
+
+namespace {
+
+// What a branch copies into its only result, if it does nothing else.
+Tensor* copied_value(const Subgraph& branch) {
+  Tensor *first = nullptr, *last = nullptr;
+  const int other = branch.visit_operations([&](const Operation* op) {
+    if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op) || (last && op->input("input") != last)) return 1;
+    if (!first) first = op->input("input");
+    last = op->output("output");
+    return 0;
+  });
+  return other ? nullptr : first;
+}
+
+}  // namespace
+
+bool cond::find_fusion() { return outputs().size() == 1 && copied_value(*then_branch) && copied_value(*else_branch); }
+
+bool cond::apply_fusion() {
+  if (!find_fusion()) return false;
+  auto select = std::make_unique<ternary_arithmetic>("select");
+  select->kind = "select";
+  select->type = "internal.select";
+  select->location = location;
+  select->set_input("input0", input("pred"));
+  int number = 1;
+  for (Subgraph* branch : {then_branch, else_branch}) {
+    Tensor* value = copied_value(*branch);
+    if (branch->owns(value)) value = owner->add_tensor(branch->release_tensor(value));   // a constant of the branch
+    select->set_input("input" + std::to_string(number++), value);
+  }
+  Subgraph& block = *owner;
+  Subgraph* const branches[] = {then_branch, else_branch};
+  replace(std::move(select), "output", output("output0"));
+  for (Subgraph* branch : branches) block.remove_child(branch);
+  return true;
+}
 
 int cond::validate() {
   return input("pred")->data_type == VELTDataTypeBoolean ? 0 : refuse(*this, error, "cond op only supports predicates of type bool");

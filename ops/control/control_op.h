@@ -20,6 +20,9 @@ class cond : public control_flow {
   Subgraph *then_branch = nullptr, *else_branch = nullptr;
 
   std::string to_string() const override;
+  // When both branches only hand a value on, choosing between the values is enough.
+  bool find_fusion() override;
+  bool apply_fusion() override;
   int validate() override;
   std::vector<Carried> carried_tensors() const override;
   int finalize_kernel(TargetUnit) override;
