@@ -17,6 +17,7 @@ namespace {
 
 // The elements of a tensor; none when they are not as wide as the kernel takes them, or not side by side.
 template <class T> std::span<T> data(const OpCall& call, const IR::SerializedTensor& tensor) {
+  if (has_unknown_size(call.context, tensor)) return {};
   const view elements = make_tensor_view(call.context, tensor);
   if (!elements.data || element_bytes(elements.data_type) != sizeof(T) ||
       get_tensor_shape(call.context, tensor).strides || reinterpret_cast<uintptr_t>(elements.data) % alignof(T))
