@@ -374,6 +374,25 @@ TEST(Memory, ASecondExecutionAllocatesNothing) {
 }
 #endif
 
+TEST(Memory, PersistentMemoryLivesAsLongAsItsContext) {
+  HandMadeGraph graph;
+  graph.call(COUNT_RUNS, {graph.output("count", VELTDataTypeInt32, {1})}, {}).persistent_offset = 0;
+  graph.builder.functions[0].persistent_size = 4;
+  std::vector<int32_t> count(1);
+  velt_graph_argument_t argument = bytes_of(count);
+  EXPECT_EQ(VELTGraphExecute_v2(graph.image(), nullptr, 1, &argument, 0, nullptr), -1);
+  Context context(graph), other(graph);
+  for (const int32_t expected : {101, 102, 103}) {
+    ASSERT_EQ(context.run({argument}), 0) << context.last_message;
+    EXPECT_EQ(count[0], expected);
+  }
+  ASSERT_EQ(other.run({argument}), 0);
+  EXPECT_EQ(count[0], 101);
+  // Callers of the first generation bring blocks of this size.
+  EXPECT_EQ(velt_graph_context_t(context).size, 1024 + 4);
+  EXPECT_EQ(velt_graph_context_t(Context(*std::make_unique<Sum>())).size, 912);
+}
+
 // What a caller's allocator was asked for.
 struct Arena {
   std::vector<std::unique_ptr<std::byte, decltype(&std::free)>> blocks;
@@ -413,6 +432,13 @@ TEST(Memory, ComesFromTheCallersAllocators) {
     // Blocks of another allocator are never offered, its own ones are.
     EXPECT_THAT(workspaces.previous, ElementsAre(nullptr, workspaces.blocks[0].get()));
     EXPECT_THAT(outputs.previous, ElementsAre(nullptr, outputs.blocks[0].get()));
+    // They are not forgotten while the caller's own workspace stands in.
+    const std::unique_ptr<void, decltype(&std::free)> page(std::aligned_alloc(4096, 4096), std::free);
+    velt_graph_argument_t arguments[] = {{nullptr, 0}, bytes_of(x), bytes_of(y)};
+    EXPECT_EQ(VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 4096, page.get()), 0);
+    run(context);
+    EXPECT_EQ(workspaces.previous.size(), 3u);
+    EXPECT_EQ(workspaces.previous.back(), workspaces.blocks[1].get());
     VELTGraphContextSetWorkspaceAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
     EXPECT_EQ(workspaces.released, 1);
     run(context);

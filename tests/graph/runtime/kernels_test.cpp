@@ -65,6 +65,25 @@ int parallel_count(const OpCall& call) {
   return result;
 }
 
+int count_runs(const OpCall& call) {
+  auto* count = reinterpret_cast<int32_t*>(get_op_persistent_memory(call.context, call.op));
+  const auto output = data<int32_t>(call, call.output());
+  if (!count || output.empty()) return -1;
+  output[0] = ++*count;
+  return 0;
+}
+
+int reset_count(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  *reinterpret_cast<int32_t*>(get_op_persistent_memory(context, op)) = 100;
+  return 0;
+}
+
+constexpr kernel_row count_runs_kernel() {
+  kernel_row row = plain_kernel(COUNT_RUNS, "COUNT_RUNS", 1, 0, count_runs);
+  row.reset_state = reset_count;
+  return row;
+}
+
 int value_length(const OpCall& call) {
   const auto length = data<const int32_t>(call, call.input());
   const auto result = data<int32_t>(call, call.output());
@@ -117,6 +136,7 @@ constexpr kernel_row rows[] = {
     plain_kernel(FAIL, "FAIL", 0, 0, fail),
     plain_kernel(SCRATCH_SUM, "SCRATCH_SUM", 1, 1, scratch_sum),
     plain_kernel(PARALLEL_COUNT, "PARALLEL_COUNT", 1, 0, parallel_count),
+    count_runs_kernel(),
     plain_kernel(VALUE_LENGTH, "VALUE_LENGTH", 1, 1, value_length, value_length_shape),
     plain_kernel(LESS, "LESS", 1, 2, less),
     plain_kernel(WINDOW_SUM, "WINDOW_SUM", 2, 1, window_sum),

@@ -13,6 +13,7 @@ enum TestKernel : uint32_t {
   PARALLEL_COUNT,          // int32: how many items a parallel loop ran
   VALUE_LENGTH,            // an output as long as its int32 input says, filled with that number
   LESS,                    // bool: the last element of input 0 < that of input 1, both fp32
+  COUNT_RUNS,              // int32: how often it has run, from 100 on; kept in persistent memory
   WINDOW_SUM,              // fp32: input 0 moves into the end of output 1; output 0 = the sum of output 1
   APPEND,                  // fp32: input 0, then its length
   UNKNOWN_KERNEL = 12000   // in no table
