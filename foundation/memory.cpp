@@ -62,6 +62,13 @@ void* filter_realloc(const growing_filter_parameters* parameters, void* memory, 
   return refuse<void*>(text<64>("reallocation failed, size=%zu", size).c_str(), nullptr);
 }
 
+preallocated_filter_parameters copy_filter_parameters(const filter_parameters* parameters) {
+  preallocated_filter_parameters copy;
+  static_cast<filter_parameters&>(copy) = parameters ? *parameters : filter_parameters{};
+  if (copy.flags & preallocated_memory) copy = *static_cast<const preallocated_filter_parameters*>(parameters);
+  return copy;
+}
+
 void* prealloc_claim_persistent(size_t size, prealloc_arena& arena) {
   if (size == 0) return nullptr;
   if (!arena.measure_only) return claim(arena, size, "VELT: memory usage exceeded capacity\n");

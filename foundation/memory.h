@@ -32,6 +32,16 @@ struct prealloc_arena {
   std::atomic<bool> busy = false;
 };
 
+// Parameters whose flags hold this bit are followed by the caller's arenas: the first one for the layer, the next one for
+// its calls. Such a layer allocates nothing.
+inline constexpr VELTFlags preallocated_memory = 1u << 24;
+struct preallocated_filter_parameters : filter_parameters {
+  uint64_t arena_count = 0;
+  prealloc_arena* arenas = nullptr;
+};
+// A copy that has no arenas unless the flag is set; null gives the defaults.
+preallocated_filter_parameters copy_filter_parameters(const filter_parameters* parameters);
+
 // Memory that stays. Null when it does not fit, when the arena only measures, and for a size of 0.
 void* prealloc_claim_persistent(size_t size, prealloc_arena& arena);
 

@@ -106,6 +106,9 @@ typedef struct filter_parameters {
   void (*release)(void* memory);
 } filter_parameters;
 
+/* A classic layer. Made by the creators of its family, freed by VELTFilterDestroy. */
+typedef void* VELTFilter;
+
 #ifdef __cplusplus
 }
 #endif

@@ -7,6 +7,7 @@
 #include <velt/context.h>
 #include <velt/copy.h>
 #include <velt/dictionary.h>
+#include <velt/fully_connected.h>
 #include <velt/functions.h>
 #include <velt/graph.h>
 #include <velt/matmul.h>

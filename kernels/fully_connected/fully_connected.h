@@ -18,7 +18,7 @@ namespace velt {
 //   x and w both int8, or both int16, without data_bias: exact products, multiplied by both data_scales at the
 //     end. int8 sums are exact.
 //   any other mix: as fp32, integers through their data_scale and data_bias.
-//   Weights may also be integers of 2 or 4 bits (exact beside int8) and indices into a table. These two are decoded
+//   Weights may also be integers of 1, 2 or 4 bits (exact beside int8) and indices into a table. These two are decoded
 //   at every call.
 //   y, bias: fp32, fp16, bf16. A value is rounded once, after the activation; softmax is applied to finished rows.
 //

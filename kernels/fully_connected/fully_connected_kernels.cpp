@@ -219,6 +219,65 @@ void scale_and_bias(float* x, float scale, const float* bias, size_t n) {
   else if (scale != 1) each_block<f32>(x, n, [=](lanes v) { return v * factor; }, run<f32>{x});
 }
 
+// --- Tiny layers ------------------------------------------------------------------------------------
+
+float tiny_dot(const float* w, const float* x, size_t k) {
+  __m128 sums[4] = {_mm_setzero_ps(), _mm_setzero_ps(), _mm_setzero_ps(), _mm_setzero_ps()};
+  const auto add = [&](size_t s, size_t i) {
+    sums[s] = _mm_add_ps(sums[s], _mm_mul_ps(_mm_loadu_ps(w + i), _mm_loadu_ps(x + i)));
+  };
+  size_t i = 0;
+  if (k >= 64)
+    for (; k - i >= 16; i += 16)
+      for (size_t s = 0; s < 4; ++s) add(s, i + 4 * s);
+  for (; k - i >= 4; i += 4) add(0, i);
+  for (; i < k; ++i) sums[0] = _mm_add_ss(sums[0], _mm_set_ss(w[i] * x[i]));
+  const __m128 pairs = _mm_add_ps(_mm_add_ps(sums[0], sums[1]), _mm_add_ps(sums[2], sums[3]));
+  const __m128 halves = _mm_hadd_ps(pairs, pairs);
+  return _mm_cvtss_f32(_mm_hadd_ps(halves, halves));
+}
+
+void tiny_dots(const tiny_layer& g) {
+  for (size_t r = 0; r < g.rows; ++r)
+    for (size_t n = 0; n < g.neurons; ++n)
+      g.y[r * g.y_step + n] = tiny_dot(g.w + n * g.w_step, g.x + r * g.x_step, g.k);
+}
+
+// The sums of N lanes of neurons, or of the last few of them.
+template <size_t N, class Load>
+void tiny_line(const tiny_layer& g, const float* x, size_t n, Load load, lanes (&sums)[N]) {
+  for (lanes& s : sums) s = lanes(0.0f);
+  for (size_t k = 0; k < g.k; ++k)
+    for (size_t v = 0; v < N; ++v) sums[v] = sums[v] + load(g.w + k * g.w_step + n + 8 * v) * lanes(x[k]);
+}
+
+void tiny_lines(const tiny_layer& g) {
+  for (size_t r = 0; r < g.rows; ++r) {
+    const float* x = g.x + r * g.x_step;
+    float* y = g.y + r * g.y_step;
+    const auto whole = [](const float* p) { return lanes::load(p); };
+    size_t n = 0;
+    for (; g.neurons - n >= 32; n += 32) {
+      lanes sums[4];
+      tiny_line(g, x, n, whole, sums);
+      for (size_t v = 0; v < 4; ++v) sums[v].store(y + n + 8 * v);
+    }
+    for (; n < g.neurons; n += 8) {
+      const size_t rest = g.neurons - n;
+      lanes sum[1];
+      if (rest >= 8) {
+        tiny_line(g, x, n, whole, sum);
+        sum[0].store(y + n);
+      } else {
+        tiny_line(g, x, n, [=](const float* p) { return lanes::load(partial<float>(p, rest).raw); }, sum);
+        partial<float> last;
+        sum[0].store(last.raw);
+        std::memcpy(y + n, last.raw, rest * sizeof(float));
+      }
+    }
+  }
+}
+
 template <class Element>
 constexpr fully_connected_element_kernels kernels_of = {dots<Element>, rows<Element>, add_products<Element>};
 
@@ -227,6 +286,6 @@ constexpr fully_connected_element_kernels kernels_of = {dots<Element>, rows<Elem
 constinit const fully_connected_kernels fully_connected_table = {
     {kernels_of<f32>, kernels_of<f16>, kernels_of<b16>, {dots_of_bytes, nullptr, nullptr},
      kernels_of<integers_as_lanes<int16_t>>},
-    add_parts, add_exactly, to_floats, scale_and_bias};
+    add_parts, add_exactly, to_floats, scale_and_bias, tiny_dots, tiny_lines};
 
 }  // namespace velt::VELT_ISA

@@ -29,6 +29,17 @@ struct thin_layer {
 // A sum in progress that has several sets of eight parts: groups of k take turns.
 struct wide_sum { float parts[4][8]; };
 
+// Layers of a few thousand products, all fp32, that call their kernel directly. Sums have an order of their own.
+struct tiny_layer {
+  size_t neurons = 0, k = 0, rows = 0;
+  const float* w = nullptr;
+  size_t w_step = 0;                         // distance of neurons, or of the k in `tiny_lines`
+  const float* x = nullptr;
+  size_t x_step = 0;
+  float* y = nullptr;
+  size_t y_step = 0;
+};
+
 struct fully_connected_element_kernels {
   void (*dots)(const thin_layer&);           // the k of a neuron are neighbours
   void (*rows)(const thin_layer&);           // the neurons of a k are neighbours; null for int8
@@ -45,6 +56,8 @@ struct fully_connected_kernels {
   void (*to_floats)(float* out, const int32_t* in, size_t n);
   // x[i] = x[i] * scale + bias[i]; without bias when there is none.
   void (*scale_and_bias)(float* x, float scale, const float* bias, size_t n);
+  void (*tiny_dots)(const tiny_layer&);      // the k of a neuron are neighbours: four sums, from 64 k on sixteen
+  void (*tiny_lines)(const tiny_layer&);     // the neurons of a k are neighbours: sums in the order of k
 };
 
 namespace sse { extern const fully_connected_kernels fully_connected_table; }

@@ -22,31 +22,35 @@ void read_line(const operand& from, ptrdiff_t first, ptrdiff_t step, size_t n, f
 }  // namespace
 
 bool element_codes::is_small_integer(VELTDataType type) {
-  return type == VELTDataTypeInt2 || type == VELTDataTypeInt4 || type == VELTDataTypeUInt2 || type == VELTDataTypeUInt4;
+  const element_info* element = find_element(type);
+  const bool is_integer =
+      element && (element->kind == element_class::signed_integer || element->kind == element_class::unsigned_integer);
+  return is_integer && element->bits() < 8 && 8 % element->bits() == 0;
 }
 
 element_codes::element_codes(const view& of, bool as_stored) {
   const bool is_indexed = of.data_type & 0x80000;
-  const bool has_values =
-      is_indexed ? of.table_data && element_bytes(of.table_data_type) > 0 && find_element(of.table_data_type)
-                 : is_small_integer(of.data_type);
-  if (!has_values) return;
+  if (is_indexed ? !of.table_data || element_bytes(of.table_data_type) == 0 || !find_element(of.table_data_type)
+                 : !is_small_integer(of.data_type))
+    return;
   bits = element_bits(of.data_type);
+  const bool is_signed = !is_indexed && find_element(of.data_type)->kind == element_class::signed_integer;
   for (unsigned code = 0; code < 1u << bits; ++code) {
-    uint8_t byte = static_cast<uint8_t>(code);
+    if (!is_indexed) {
+      const int number =
+          is_signed && code >> (bits - 1) ? static_cast<int>(code) - (1 << bits) : static_cast<int>(code);
+      values[code] = as_stored ? static_cast<float>(number) : static_cast<float>(number) * of.data_scale + of.data_bias;
+      continue;
+    }
+    uint8_t index = static_cast<uint8_t>(code);
     VELTNDArrayDescriptor one{};
-    one.data = &byte;
+    one.data = &index;
     one.data_type = of.data_type;
     one.table_data = of.table_data;
     one.table_data_type = of.table_data_type;
     one.data_scale = of.data_scale;
     one.data_bias = of.data_bias;
-    if (is_indexed && !as_stored) {
-      values[code] = ndarray_get_float(one, 0);
-      continue;
-    }
-    values[code] = static_cast<float>(ndarray_get_int(one, 0));
-    if (!as_stored) values[code] = values[code] * of.data_scale + of.data_bias;
+    values[code] = as_stored ? static_cast<float>(ndarray_get_int(one, 0)) : ndarray_get_float(one, 0);
   }
 }
 

@@ -216,7 +216,7 @@ TEST(FullyConnected, CodedWeights) {
     }
   tensor x(fp32, k, 1), y(fp32, neurons, 1);
   view unreadable = x.v;
-  unreadable.data_type = VELTDataTypeInt1;
+  unreadable.data_type = VELTDataTypeUInt3;
   unreadable.size[1] = neurons;
   EXPECT_EQ(fully_connected(x.v, unreadable, {}, y.v, {}), -1);
 }

@@ -1,0 +1,67 @@
+/* The fully connected layer: y = activation(W x + bias) for every row of a batch. */
+#ifndef VELT_FULLY_CONNECTED_H
+#define VELT_FULLY_CONNECTED_H
+
+#include <velt/functions.h>
+#include <velt/types.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* I inputs, O outputs.
+   i_desc, o_desc  vectors of I and O elements. size[1] is the number of rows in the batch, stride[1] their distance.
+                   An image of one row, one column or one pixel counts as a vector.
+   w_desc          VELTDataLayoutRowMajorMatrix of sizes (I, O), or VELTDataLayoutColumnMajorMatrix of sizes (O, I)
+   bias            a vector of O elements; no data: no bias */
+typedef struct {
+  VELTNDArrayDescriptor i_desc;
+  VELTNDArrayDescriptor w_desc;
+  VELTNDArrayDescriptor o_desc;
+  VELTNDArrayDescriptor bias;
+  VELTActivation activation;
+} fully_connected_layer_parameters;
+
+/* The layer as a filter; null, with a message, for a description that is not sound. Weights and bias are copied,
+   unless the flags hold VELTFlagsUseClientPtr. The batch count is that of later calls, as far as it is known. */
+VELT_API VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_parameters* layer,
+                                                        const filter_parameters* parameters);
+VELT_API VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
+                                                             const filter_parameters* parameters, size_t batch_count);
+
+/* The same without a filter, once, on the data of i_desc and o_desc. 0; -1 or 1, with a message, for a failure. */
+VELT_API int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
+                                                const filter_parameters* parameters);
+
+/* The first generation of the interface. */
+typedef struct {
+  uint64_t size;
+  VELTDataType data_type;
+  float data_scale;
+  float data_bias;
+} vector_descriptor;
+
+typedef struct {
+  const void* data;
+  VELTDataType data_type;
+  float data_scale;
+  float data_bias;
+  const float* data_table; /* of indexed types */
+} layer_data;
+
+typedef struct {
+  uint64_t in_size;
+  uint64_t out_size;
+  layer_data weights; /* out_size rows of in_size elements */
+  layer_data bias;
+  VELTActivation activation;
+} fully_connected_legacy_parameters;
+
+VELT_API VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, const vector_descriptor* output,
+                                                        const fully_connected_legacy_parameters* layer,
+                                                        const filter_parameters* parameters);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

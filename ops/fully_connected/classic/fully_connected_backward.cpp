@@ -1,0 +1,208 @@
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "kernels/activation/activation.h"
+#include "kernels/fully_connected/fully_connected.h"
+#include "kernels/fully_connected/operand.h"
+#include "ops/fully_connected/classic/fully_connected_filter.h"
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+namespace velt {
+namespace {
+
+using descriptor = VELTNDArrayDescriptor;
+
+bool is_delta(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
+bool accumulates(const descriptor& d) { return d.flags & VELTNDArrayFlagBackpropAccumulate; }
+
+template <class F> void with_delta_type(VELTDataType type, F&& f) {
+  if (type == VELTDataTypeBFloat16) f(std::type_identity<bf16>{});
+  else f(std::type_identity<float>{});
+}
+
+// Memory of the caller's kind for one call.
+struct scratch {
+  const filter_parameters* parameters;
+  void* data;
+  scratch(const filter_parameters& from, size_t elements, VELTDataType type)
+      : parameters(&from), data(filter_alloc(&from, elements * element_bytes(type))) {}
+  ~scratch() { filter_free(parameters, data); }
+  scratch(const scratch&) = delete;
+};
+
+// Rows side by side, like `rows` but elsewhere.
+view packed_like(const view& rows, void* data) {
+  view packed = rows;
+  packed.stride[0] = 1;
+  packed.stride[1] = static_cast<ptrdiff_t>(rows.size[0]);
+  packed.data = data;
+  return packed;
+}
+
+template <class T> T& element(const view& v, size_t i, size_t row) {
+  return static_cast<T*>(v.data)[static_cast<ptrdiff_t>(i) * v.stride[0] + static_cast<ptrdiff_t>(row) * v.stride[1]];
+}
+
+// result = the activation's derivative at y, times dy. False for functions whose gradient needs more than y.
+bool apply_derivative(const VELTActivation& activation, const view& y, const view& dy, const view& result) {
+  if (activation_backward_needs_input(activation, false)) return false;
+  const size_t n = dy.size[0];
+  std::vector<float> row(2 * n);
+  const operand outputs(y, y.stride[0], y.stride[1]), deltas(dy, dy.stride[0], dy.stride[1]);
+  for (size_t r = 0; r < dy.size[1]; ++r) {
+    const area place = {{0, n}, {r, r + 1}};
+    read_values(outputs, place, row.data());
+    read_values(deltas, place, row.data() + n);
+    activation_backward_operands operands;
+    operands.out = row.data();
+    operands.out_delta = row.data() + n;
+    operands.in_delta_type = result.data_type;
+    operands.in_delta = static_cast<char*>(result.data) + r * n * element_bytes(result.data_type);
+    apply_activation_backward(activation, operands, n);
+  }
+  return true;
+}
+
+void add(const view& to, const view& from) {
+  with_delta_type(to.data_type, [&]<class T>(std::type_identity<T>) {
+    for (size_t r = 0; r < to.size[1]; ++r)
+      for (size_t i = 0; i < to.size[0]; ++i)
+        element<T>(to, i, r) = from_float<T>(to_float(element<T>(to, i, r)) + to_float(element<T>(from, i, r)));
+  });
+}
+
+// One pass of the backward apply, after its arguments were accepted.
+class gradients_of {
+ public:
+  gradients_of(const fully_connected_filter& filter, size_t rows, const view& dy)
+      : filter_(filter), rows_(rows), dy_(dy) {}
+
+  int input(const batch_rows& delta) const {
+    descriptor d = *delta.descriptor;
+    flatten_chw_descriptor(d);
+    if (d.layout == VELTDataLayoutImageCHW)
+      return refuse("VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported", 1);
+    ndarray_fill_default_strides(d);
+    d.size[0] = filter_.layer.i_desc.size[0];
+    const view dx = vector_rows(d, d.data, rows_, delta.stride == 0 ? d.size[0] * d.stride[0] : delta.stride);
+    view w = weights_view(filter_.layer.w_desc);
+    std::swap(w.size[0], w.size[1]);
+    std::swap(w.stride[0], w.stride[1]);
+    const auto multiply = [&](const view& to) {
+      return fully_connected(dy_, w, {}, to, {}, filter_.parameters.thread_count) == 0
+                 ? 0 : refuse("VELT Fully Connected Backward: failed to compute input delta", 1);
+    };
+    if (!accumulates(d)) return multiply(dx);
+    const scratch sum(filter_.parameters, rows_ * d.size[0], d.data_type);
+    if (!sum.data) return refuse("VELT Fully Connected Backward: failed to allocate input delta scratch buffer");
+    const view added = packed_like(dx, sum.data);
+    const int status = multiply(added);
+    if (status == 0) add(dx, added);
+    return status;
+  }
+
+  int weights(const descriptor& delta, const void* x, size_t x_stride) const {
+    if (!x)
+      return refuse("VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs", 1);
+    const size_t inputs = filter_.layer.i_desc.size[0], outputs = filter_.layer.o_desc.size[0];
+    const bool by_columns = delta.layout == VELTDataLayoutColumnMajorMatrix,
+               is_last_major = delta.layout == VELTDataLayout2DLastMajor;
+    if (!by_columns && !is_last_major && delta.layout != VELTDataLayoutRowMajorMatrix &&
+        delta.layout != VELTDataLayout2DFirstMajor)
+      return refuse("VELT Fully Connected Backward: unsupported weights delta layout", 1);
+    if (delta.size[0] != (by_columns ? outputs : inputs) || delta.size[1] != (by_columns ? inputs : outputs))
+      return refuse("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes", 1);
+    // In all but the row-major forms, neurons come first.
+    const size_t line = delta.stride[1] != 0
+                            ? delta.stride[1]
+                            : (by_columns || is_last_major ? outputs : inputs) * std::max<size_t>(delta.stride[0], 1);
+    view dw = vector_rows(delta, delta.data, outputs, line);
+    dw.size[0] = inputs;
+    if (by_columns || is_last_major) std::swap(dw.stride[0], dw.stride[1]);
+    const view in = vector_rows(filter_.layer.i_desc, x, rows_, x_stride);
+    return fully_connected_weight_gradient(in, dy_, dw, accumulates(delta), filter_.parameters.thread_count) == 0
+               ? 0 : refuse("VELT Fully Connected Backward: failed to compute weights delta", 1);
+  }
+
+  void bias(const descriptor& delta) const {
+    const descriptor& b = filter_.layer.bias;
+    const view db = vector_rows(delta, delta.data, 1, 0);
+    with_delta_type(delta.data_type, [&]<class T>(std::type_identity<T>) {
+      if (!b.data) {
+        for (size_t o = 0; o < std::min(b.size[0], delta.size[0]) && !accumulates(delta); ++o)
+          element<T>(db, o, 0) = T{};
+        return;
+      }
+      std::vector<float> sums(dy_.size[0]);
+      with_delta_type(dy_.data_type, [&]<class D>(std::type_identity<D>) {
+        for (size_t r = 0; r < rows_; ++r)
+          for (size_t o = 0; o < sums.size(); ++o) sums[o] += to_float(element<const D>(dy_, o, r));
+      });
+      for (size_t o = 0; o < sums.size(); ++o)
+        element<T>(db, o, 0) = from_float<T>((accumulates(delta) ? to_float(element<T>(db, o, 0)) : 0.0f) + sums[o]);
+    });
+  }
+
+ private:
+  const fully_connected_filter& filter_;
+  const size_t rows_;
+  const view& dy_;
+};
+
+}  // namespace
+
+int fully_connected_apply_backward(const fully_connected_filter* filter, size_t batch_count, const void* x,
+                                   size_t x_stride, const void* y, size_t y_stride, batch_rows out_delta,
+                                   const fully_connected_gradients& wanted) {
+  if (!filter) return 0;
+  if (!out_delta.descriptor) return refuse("VELT Fully Connected Backward: output delta is NULL");
+  if (!is_delta(out_delta.descriptor->data_type))
+    return refuse("VELT Fully Connected Backward: only float32 or bfloat16 output delta are supported");
+  const struct { const descriptor* delta; const char* message; } asked[] = {
+      {wanted.in_delta.descriptor, "VELT Fully Connected Backward: input delta only support float32 or bfloat16"},
+      {wanted.weights_delta, "VELT Fully Connected Backward: weights delta only support float32 or bfloat16"},
+      {wanted.bias_delta, "VELT Fully Connected Backward: bias delta only support float32 or bfloat16"}};
+  for (const auto& [delta, message] : asked)
+    if (delta && !is_delta(delta->data_type)) return refuse(message);
+  if (std::ranges::none_of(asked, [](const auto& each) { return each.delta != nullptr; })) return 0;
+  if (wanted.weights_delta && wanted.weights_delta->layout == VELTDataLayoutFullyConnectedSparse)
+    return refuse(
+        "VELT Fully Connected Backward: operation is currently unsupported.  We only support sparse weights for "
+        "inference.");
+
+  const fully_connected_layer_parameters& layer = filter->layer;
+  descriptor d = *out_delta.descriptor;
+  flatten_chw_descriptor(d);
+  if (d.layout == VELTDataLayoutImageCHW)
+    return refuse("VELT Fully Connected Backward: output delta VELTDataLayoutImageCHW isn't supported");
+  ndarray_fill_default_strides(d);
+  d.size[0] = layer.o_desc.size[0];
+  const auto line = [](size_t stride, const descriptor& rows) {
+    return stride == 0 ? rows.size[0] * std::max<size_t>(rows.stride[0], 1) : stride;
+  };
+  view dy = vector_rows(d, d.data, batch_count, line(out_delta.stride, d));
+
+  std::unique_ptr<scratch> derived;
+  if (layer.activation.function != VELTActivationFunctionIdentity) {
+    derived = std::make_unique<scratch>(filter->parameters, batch_count * d.size[0], d.data_type);
+    if (!derived->data && batch_count > 0)
+      return refuse("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
+    const view result = packed_like(dy, derived->data);
+    if (!y || !apply_derivative(layer.activation,
+                                vector_rows(layer.o_desc, y, batch_count, line(y_stride, layer.o_desc)), dy, result))
+      return refuse("VELT Fully Connected Backward: apply activation backward failed", 1);
+    dy = result;
+  }
+  const gradients_of gradients(*filter, batch_count, dy);
+  int status = 0;
+  if (wanted.in_delta.descriptor) status = gradients.input(wanted.in_delta);
+  if (status == 0 && wanted.weights_delta)
+    status = gradients.weights(*wanted.weights_delta, x, line(x_stride, layer.i_desc));
+  if (status == 0 && wanted.bias_delta) gradients.bias(*wanted.bias_delta);
+  return status;
+}
+
+}  // namespace velt

@@ -1,0 +1,420 @@
+#include "ops/fully_connected/classic/fully_connected_filter.h"
+
+#include "foundation/checked.h"
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "foundation/view.h"
+#include "kernels/fully_connected/fully_connected.h"
+#include "kernels/fully_connected/fully_connected_kernels.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+namespace velt {
+namespace {
+
+using descriptor = VELTNDArrayDescriptor;
+using layer_parameters = fully_connected_layer_parameters;
+
+constexpr const char* failed_allocation = "VELT Fully Connected Create: allocation failed";
+
+bool refuse_layer(const char* message) { return refuse(message, false); }
+
+bool is_float(VELTDataType type) {
+  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
+}
+
+// --- Checks -----------------------------------------------------------------------------------------
+
+struct vector_messages { const char *image, *layout, *strides; };
+constexpr vector_messages input_messages = {
+    "VELT Fully Connected Init: input descriptor CHW layout isn't set properly",
+    "VELT Fully Connected Init: input descriptor isn't set properly",
+    "VELT Fully Connected Init: input descriptor failed validation"};
+constexpr vector_messages output_messages = {
+    "VELT Fully Connected Init: output descriptor CHW layout isn't set properly",
+    "VELT Fully Connected Init: output descriptor isn't set properly",
+    "VELT Fully Connected Init: output descriptor failed validation"};
+
+// Fills in strides and scale. Lines that would overlap are refused.
+bool check_strides(descriptor& d, size_t rank) {
+  if (d.stride[0] == 0) d.stride[0] = 1;
+  if (d.data_scale == 0) d.data_scale = 1;
+  if (rank < 2) return true;
+  const auto line = checked_mul(d.stride[0], d.size[0]);
+  if (line && d.stride[1] == 0) d.stride[1] = *line;
+  return (line && d.stride[1] >= *line) ||
+         refuse_layer("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
+}
+
+bool check_vector(descriptor& d, size_t batch_count, const vector_messages& messages) {
+  if (d.layout == VELTDataLayoutImageCHW) {
+    flatten_chw_descriptor(d);
+    if (d.layout == VELTDataLayoutImageCHW) return refuse_layer(messages.image);
+  } else if (d.layout == 0 || d.layout == VELTDataLayout1DFirstMajor) {
+    d.layout = VELTDataLayoutVector;
+  }
+  if (d.layout != VELTDataLayoutVector) return refuse_layer(messages.layout);
+  if (batch_count != 0) d.size[1] = batch_count;
+  return check_strides(d, d.size[1] < 2 ? 1 : 2) || refuse_layer(messages.strides);
+}
+
+// Other layouts, sparse ones among them, pass here and are refused by `check_types`.
+bool check_weights(layer_parameters& layer) {
+  descriptor& w = layer.w_desc;
+  const size_t inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
+  if (w.layout == 0) w.layout = VELTDataLayoutRowMajorMatrix;
+  constexpr VELTDataLayout opaque = 1889390821;
+  if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return true;
+  if (w.layout == VELTDataLayoutRowMajorMatrix) {
+    if (w.size[0] != inputs)
+      return refuse_layer(
+          "VELT Fully Connected Init: weights descriptor row major size[0] doesn't match input vector size");
+    if (w.size[1] != outputs)
+      return refuse_layer(
+          "VELT Fully Connected Init: weights descriptor row major size[1] doesn't match output vector size");
+  } else if (w.layout == VELTDataLayoutColumnMajorMatrix) {
+    if (w.size[0] != outputs)
+      return refuse_layer(
+          "VELT Fully Connected Init: weights descriptor column major size[0] doesn't match output vector size");
+    if (w.size[1] != inputs)
+      return refuse_layer(
+          "VELT Fully Connected Init: weights descriptor column major size[1] doesn't match input vector size");
+  } else {
+    return refuse_layer("VELT Fully Connected Init: weights descriptor isn't set properly");
+  }
+  if (!check_strides(w, 2)) return refuse_layer("VELT Fully Connected Init: weights descriptor failed validation");
+  if (!w.data) return refuse_layer("VELT Fully Connected: Pointer to weight data must be non-NULL");
+  if (layer.bias.stride[0] == 0) layer.bias.stride[0] = 1;
+  if (layer.bias.data_scale == 0) layer.bias.data_scale = 1;
+  return true;
+}
+
+// The type that weights are computed in: small integers count as bytes, indices as what they lead to.
+VELTDataType effective_type(const descriptor& weights, VELTDataType input) {
+  const VELTDataType type = weights.data_type;
+  if (type & 0x80000) return weights.table_data_type;
+  const element_info* element = find_element(type);
+  const bool is_small = element && (element->bits() <= 2 || element->bits() == 4);
+  if (is_small && (element->kind == element_class::signed_integer || input == VELTDataTypeInt8))
+    return VELTDataTypeInt8;
+  return type;
+}
+
+bool fits_in_memory(uint64_t inputs, uint64_t outputs, uint64_t bits) {
+  const auto elements = checked_mul(outputs, inputs);
+  const auto size = elements ? checked_mul(*elements, bits) : std::nullopt;
+  return size && checked_add(*size, uint64_t{7}) && checked_mul(outputs, uint64_t{32}) && checked_mul(inputs, bits) &&
+         checked_mul(outputs, bits);
+}
+
+bool check_types(const layer_parameters& layer) {
+  const auto refuse_descriptor = [](const char* message) { return refuse_with_errno(message, false); };
+  const auto is_sound = [](descriptor vector) {
+    vector.size[1] = 0;
+    return validate_ndarray_descriptor(vector) == 0;
+  };
+  const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
+  if (!is_sound(x)) return refuse_descriptor("VELT Fully Connected: input descriptor is illegal");
+  if (!is_sound(y)) return refuse_descriptor("VELT Fully Connected: output descriptor is illegal");
+  if (w.layout != VELTDataLayoutRowMajorMatrix && w.layout != VELTDataLayoutColumnMajorMatrix)
+    return refuse_descriptor("VELT Fully Connected: weights must be a 2D array\n");
+  if (validate_ndarray_descriptor(w) != 0)
+    return refuse_descriptor("VELT Fully Connected: weights descriptor is illegal");
+  if (!is_float(y.data_type))
+    return refuse_layer(
+        "VELT Fully Connected: Output data types supported in this version: Float32, Float16, BFloat16");
+  if (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32)
+    return refuse_layer("VELT Fully Connected: Bias data types supported in this version: Float32");
+  if (y.data_type == VELTDataTypeFloat16 &&
+      (layer.bias.data || layer.activation.function != VELTActivationFunctionIdentity))
+    return refuse_layer("VELT Fully Connected: Float16 output isn't supported with bias or activation function");
+  if (!is_float(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16)
+    return refuse_layer("VELT Fully Connected: Input/Weight data types supported in this version: "
+                        "Float32, Float16, BFloat16, Int8, Int16");
+  const VELTDataType weights = effective_type(w, x.data_type);
+  if (weights != x.data_type && !is_float(weights) && !is_float(x.data_type))
+    return refuse_layer("VELT Fully Connected: Data type of weights and input should match");
+  if (!fits_in_memory(x.size[0], y.size[0], element_bits(w.data_type)))
+    return refuse_layer(
+        text<128>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", x.size[0], y.size[0]).c_str());
+  return true;
+}
+
+// Small fp32 layers without bias and activation call their kernel directly.
+bool is_tiny(const layer_parameters& layer, size_t rows) {
+  const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
+  const bool is_plain = x.data_type == VELTDataTypeFloat32 && w.data_type == VELTDataTypeFloat32 &&
+                        y.data_type == VELTDataTypeFloat32 && !layer.bias.data && layer.activation.function == 0 &&
+                        x.stride[0] == 1 && w.stride[0] == 1 && y.stride[0] == 1 &&
+                        (w.layout == VELTDataLayoutRowMajorMatrix || w.layout == VELTDataLayoutColumnMajorMatrix);
+  constexpr size_t most = 3072;
+  const size_t inputs = x.size[0], outputs = y.size[0];
+  return is_plain && inputs <= most && outputs <= most && rows <= most &&
+         std::max<size_t>(rows, 1) * inputs * outputs <= most;
+}
+
+// Brings a description into the form that the filter keeps. A batch count of 0 leaves those of the descriptors.
+bool check_layer(layer_parameters& layer, size_t batch_count) {
+  if (!check_vector(layer.i_desc, batch_count, input_messages) ||
+      !check_vector(layer.o_desc, batch_count, output_messages) || !check_weights(layer))
+    return false;
+  return is_tiny(layer, layer.i_desc.size[1]) || check_types(layer) ||
+         refuse_layer("VELT Fully Connected Init: failed to create context");
+}
+
+// --- Copies of weights and bias ---------------------------------------------------------------------
+
+uint64_t table_bytes(const descriptor& d) {
+  return d.data_type & 0x80000 && d.table_data
+             ? (uint64_t{1} << element_bits(d.data_type)) * element_bytes(d.table_data_type)
+             : 0;
+}
+
+struct copy_sizes {
+  uint64_t weights = 0, bias = 0;
+  explicit copy_sizes(const layer_parameters& layer) : weights(ndarray_data_size(layer.w_desc)) {
+    // The size of a vector leaves out its stride.
+    const descriptor& b = layer.bias;
+    if (b.data && layer.o_desc.size[0] > 0)
+      bias = ((layer.o_desc.size[0] - 1) * b.stride[0] + 1) * element_bytes(b.data_type);
+  }
+  uint64_t total(const layer_parameters& layer) const {
+    return align_up(weights, uint64_t{128}) + align_up(table_bytes(layer.w_desc), uint64_t{64}) +
+           align_up(bias, uint64_t{64});
+  }
+};
+
+void copy_operands(layer_parameters& layer, const copy_sizes& sizes, std::byte* to) {
+  const auto take = [&](auto*& data, uint64_t bytes, uint64_t alignment) {
+    if (bytes == 0) return;
+    data = std::memcpy(to, data, bytes);
+    to += align_up(bytes, alignment);
+  };
+  take(layer.w_desc.data, sizes.weights, 128);
+  take(layer.w_desc.table_data, table_bytes(layer.w_desc), 64);
+  take(layer.bias.data, sizes.bias, 64);
+}
+
+bool reads_weights_in_place(const filter_parameters& parameters) {
+  return (parameters.flags & VELTFlagsUseClientPtr) && !std::getenv("SOLVANE_DB267B4233C11");
+}
+
+// --- Applying ---------------------------------------------------------------------------------------
+
+void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_t x_stride, void* y, size_t y_stride) {
+  const descriptor& w = layer.w_desc;
+  const bool has_dots = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
+  const fully_connected_kernels& kernels = for_this_processor(sse::fully_connected_table, avx::fully_connected_table);
+  (has_dots ? kernels.tiny_dots : kernels.tiny_lines)({.neurons = layer.o_desc.size[0],
+                                                       .k = layer.i_desc.size[0],
+                                                       .rows = rows,
+                                                       .w = static_cast<const float*>(w.data),
+                                                       .w_step = w.stride[1],
+                                                       .x = static_cast<const float*>(x),
+                                                       .x_step = x_stride,
+                                                       .y = static_cast<float*>(y),
+                                                       .y_step = y_stride});
+}
+
+// Claims what callers have measured: column-major weights once needed a transposed copy. False: only measured.
+class scratch_claim {
+ public:
+  scratch_claim(const preallocated_filter_parameters& parameters, const descriptor& w) {
+    if (!(parameters.flags & preallocated_memory) || parameters.arena_count < 2) return;
+    arena_ = parameters.arenas + 1;
+    if (w.layout == VELTDataLayoutColumnMajorMatrix)
+      size_ = align_up((w.size[0] * w.size[1] * element_bits(w.data_type) + 7) / 8, uint64_t{4096});
+    memory_ = prealloc_claim_scratch(size_, *arena_);
+  }
+  ~scratch_claim() {
+    if (memory_) prealloc_release_scratch(*arena_, memory_, size_);
+  }
+  scratch_claim(const scratch_claim&) = delete;
+  bool only_measures() const { return arena_ && arena_->measure_only; }
+  bool failed() const { return size_ != 0 && !memory_ && !only_measures(); }
+
+ private:
+  prealloc_arena* arena_ = nullptr;
+  uint64_t size_ = 0;
+  void* memory_ = nullptr;
+};
+
+int apply(const layer_parameters& layer, const preallocated_filter_parameters& parameters, bool as_tiny, size_t rows,
+          const void* x, size_t x_stride, void* y, size_t y_stride) {
+  if (rows == 0) return 0;
+  const scratch_claim scratch(parameters, layer.w_desc);
+  if (scratch.only_measures()) return 0;
+  if (scratch.failed()) return -1;
+  if (as_tiny) {
+    apply_tiny(layer, rows, x, x_stride, y, y_stride);
+    return 0;
+  }
+  return fully_connected(vector_rows(layer.i_desc, x, rows, x_stride), weights_view(layer.w_desc),
+                         vector_rows(layer.bias, layer.bias.data, 1, 0), vector_rows(layer.o_desc, y, rows, y_stride),
+                         layer.activation, parameters.thread_count);
+}
+
+}  // namespace
+
+void flatten_chw_descriptor(descriptor& d) {
+  if (d.layout != VELTDataLayoutImageCHW) return;
+  size_t longest = 0;
+  for (size_t k = 1; k < 3; ++k)
+    if (d.size[k] != 1) longest = k;
+  for (size_t k = 0; k < 3; ++k) {
+    const size_t packed = k <= longest ? 1 : d.size[longest];
+    if ((k != longest && d.size[k] != 1) || (d.stride[k] != 0 && d.stride[k] != packed)) return;
+  }
+  d.layout = VELTDataLayoutVector;
+  d.size[0] = d.size[longest];
+  d.size[1] = d.size[2] = 0;
+  d.stride[0] = d.stride[1] = d.stride[2] = 0;
+}
+
+view vector_rows(const descriptor& d, const void* data, size_t rows, size_t stride) {
+  view v;
+  v.rank = 2;
+  v.size[0] = d.size[0];
+  v.size[1] = rows;
+  v.stride[0] = static_cast<ptrdiff_t>(std::max<size_t>(d.stride[0], 1));
+  v.stride[1] = static_cast<ptrdiff_t>(stride);
+  v.data = const_cast<void*>(data);
+  v.data_type = d.data_type;
+  v.table_data = d.table_data;
+  v.table_data_type = d.table_data_type;
+  v.data_scale = d.data_scale == 0 ? 1 : d.data_scale;
+  v.data_bias = d.data_bias;
+  return v;
+}
+
+view weights_view(const descriptor& w) {
+  view v = vector_rows(w, w.data, w.size[1], w.stride[1]);
+  if (w.layout == VELTDataLayoutColumnMajorMatrix) {
+    std::swap(v.size[0], v.size[1]);
+    std::swap(v.stride[0], v.stride[1]);
+  }
+  return v;
+}
+
+fully_connected_filter* fully_connected_filter_create(const layer_parameters& description,
+                                                      const filter_parameters* parameters, size_t batch_count) {
+  fully_connected_filter filter{
+      {filter_type::fully_connected}, copy_filter_parameters(parameters), description, nullptr};
+  const bool is_preallocated = filter.parameters.flags & preallocated_memory;
+  if (is_preallocated && filter.parameters.arena_count == 0)
+    return refuse<fully_connected_filter*>(failed_allocation, nullptr);
+  layer_parameters& layer = filter.layer;
+  if (!check_layer(layer, is_preallocated ? 0 : batch_count))
+    return refuse<fully_connected_filter*>("VELT Fully Connected Create: failed to create layer context", nullptr);
+  const bool as_tiny = is_tiny(layer, layer.i_desc.size[1]);
+  if (as_tiny) filter.type = filter_type::tiny_fully_connected;
+
+  const copy_sizes sizes(layer);
+  const bool has_copies = !reads_weights_in_place(filter.parameters);
+  const uint64_t copies = has_copies ? sizes.total(layer) : 0, record = sizeof filter + alignof(fully_connected_filter);
+  const auto allocate = [&](uint64_t bytes) {
+    return static_cast<std::byte*>(is_preallocated ? prealloc_claim_persistent(bytes, *filter.parameters.arenas)
+                                                   : filter_alloc(&filter.parameters, bytes));
+  };
+  // Callers who measured their arenas expect two claims for all but the tiny layers, the first in whole pages.
+  std::byte* memory = nullptr;
+  if (is_preallocated && !as_tiny) {
+    memory = allocate(align_up(copies + record, uint64_t{4096}));
+    filter.memory = allocate(record);
+  } else {
+    filter.memory = memory = allocate(copies + record);
+  }
+  if (is_preallocated && filter.parameters.arenas->measure_only) return nullptr;
+  if (!memory || !filter.memory) return refuse<fully_connected_filter*>(failed_allocation, nullptr);
+  if (has_copies) copy_operands(layer, sizes, memory);
+  const auto after = reinterpret_cast<uintptr_t>(filter.memory == memory ? memory + copies : filter.memory);
+  return new (reinterpret_cast<void*>(align_up(after, uintptr_t{alignof(fully_connected_filter)})))
+      fully_connected_filter(filter);
+}
+
+void fully_connected_filter_destroy(fully_connected_filter* filter) {
+  if (!filter || filter->parameters.flags & preallocated_memory) return;
+  const filter_parameters parameters = filter->parameters;       // they are freed with the filter
+  filter_free(&parameters, filter->memory);
+}
+
+int fully_connected_filter_apply_batch(const fully_connected_filter& filter, size_t rows, const void* x,
+                                       size_t x_stride, void* y, size_t y_stride) {
+  const layer_parameters& layer = filter.layer;
+  descriptor in = layer.i_desc, out = layer.o_desc;
+  in.size[1] = out.size[1] = rows;
+  in.stride[1] = x_stride;
+  out.stride[1] = y_stride;
+  // Rows of input may overlap, rows of output may not.
+  const size_t rank = rows < 2 ? 1 : 2;
+  if (x_stride == 0) check_strides(in, rank);
+  if (!check_strides(out, rank)) return -1;
+  const bool was_tiny = filter.type == filter_type::tiny_fully_connected;
+  const bool as_tiny =
+      was_tiny ? rows <= 4096 && (rows == 1 || rows * in.size[0] * out.size[0] <= 4096) : is_tiny(layer, rows);
+  return apply(layer, filter.parameters, as_tiny, rows, x, in.stride[1], y, out.stride[1]);
+}
+
+int fully_connected_direct_apply(const layer_parameters& description, const filter_parameters* parameters) {
+  if (!description.i_desc.data) return refuse("VELT Fully Connected Direct Apply: input pointer is NULL");
+  if (!description.o_desc.data) return refuse("VELT Fully Connected Direct Apply: output pointer is NULL");
+  layer_parameters layer = description;
+  if (!check_layer(layer, 0)) return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
+  // An image has no room for a batch count: it is one row.
+  const size_t rows = description.i_desc.layout == VELTDataLayoutImageCHW ? 1 : layer.i_desc.size[1];
+  preallocated_filter_parameters own = copy_filter_parameters(parameters);
+  return apply(layer, own, is_tiny(layer, rows), rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data,
+               layer.o_desc.stride[1]);
+}
+
+}  // namespace velt
+
+// --- Entry points -------------------------------------------------------------------------------------
+
+using namespace velt;
+
+VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_parameters* layer,
+                                               const filter_parameters* parameters) {
+  return VELTFilterCreateBatchLayerFullyConnected(layer, parameters, 0);
+}
+
+VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
+                                                    const filter_parameters* parameters, size_t batch_count) {
+  return fully_connected_filter_create(*layer, parameters, batch_count);
+}
+
+int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
+                                       const filter_parameters* parameters) {
+  return fully_connected_direct_apply(*layer, parameters);
+}
+
+VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, const vector_descriptor* output,
+                                               const fully_connected_legacy_parameters* legacy,
+                                               const filter_parameters* parameters) {
+  const auto vector = [](const vector_descriptor& v) {
+    VELTNDArrayDescriptor d{};
+    d.layout = VELTDataLayoutVector;
+    d.size[0] = v.size;
+    d.data_type = v.data_type;
+    d.data_scale = v.data_scale;
+    d.data_bias = v.data_bias;
+    return d;
+  };
+  const auto operand = [&](const layer_data& data, size_t size) {
+    VELTNDArrayDescriptor d = vector({size, data.data_type, data.data_scale, data.data_bias});
+    d.data = const_cast<void*>(data.data);
+    d.table_data = const_cast<float*>(data.data_table);
+    d.table_data_type = VELTDataTypeFloat32;
+    return d;
+  };
+  fully_connected_layer_parameters layer{vector(*input), operand(legacy->weights, legacy->in_size), vector(*output),
+                                         operand(legacy->bias, legacy->out_size), legacy->activation};
+  layer.w_desc.layout = VELTDataLayoutRowMajorMatrix;
+  layer.w_desc.size[1] = legacy->out_size;
+  return VELTFilterCreateLayerFullyConnected(&layer, parameters);
+}

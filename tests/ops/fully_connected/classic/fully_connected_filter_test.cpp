@@ -1,0 +1,297 @@
+#include "ops/fully_connected/classic/fully_connected_filter.h"
+
+#include "foundation/element.h"
+#include "tests/support/messages.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <numeric>
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+VELTNDArrayDescriptor vector_of(size_t size, const void* data = nullptr, size_t rows = 0) {
+  VELTNDArrayDescriptor d{};
+  d.layout = VELTDataLayoutVector;
+  d.size[0] = size;
+  d.size[1] = rows;
+  d.data = const_cast<void*>(data);
+  d.data_type = VELTDataTypeFloat32;
+  return d;
+}
+
+VELTNDArrayDescriptor matrix_of(size_t first, size_t second, const void* data,
+                                VELTDataLayout layout = VELTDataLayoutRowMajorMatrix) {
+  VELTNDArrayDescriptor d = vector_of(first, data, second);
+  d.layout = layout;
+  return d;
+}
+
+struct filter_owner {
+  fully_connected_filter* filter;
+  ~filter_owner() { fully_connected_filter_destroy(filter); }
+  explicit operator bool() const { return filter; }
+};
+
+std::vector<float> random_values(size_t n, unsigned seed) {
+  std::mt19937 random(seed);
+  std::uniform_real_distribution<float> value(-1, 1);
+  std::vector<float> values(n);
+  for (float& v : values) v = value(random);
+  return values;
+}
+
+TEST(FullyConnectedFilter, ComputesFromItsOwnCopies) {
+  std::vector<float> w = {1, 0, 1, 0, 1, 1}, bias = {1, 1};
+  const float x[] = {1, 2, 3, 4, 5, 6};
+  for (const bool has_bias : {false, true}) {
+    fully_connected_layer_parameters layer{
+        vector_of(3), matrix_of(3, 2, w.data()), vector_of(2), vector_of(2, has_bias ? bias.data() : nullptr), {}};
+    filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
+    ASSERT_TRUE(own);
+    EXPECT_EQ(own.filter->type, has_bias ? filter_type::fully_connected : filter_type::tiny_fully_connected);
+    w.assign(6, NAN);
+    float y[5] = {};
+    ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, 2, x, 3, y, 2), 0);
+    const float b = has_bias;
+    EXPECT_EQ((std::array{y[0], y[1], y[2], y[3], y[4]}), (std::array{4 + b, 5 + b, 10 + b, 11 + b, 0.f}));
+    w = {1, 0, 1, 0, 1, 1};
+  }
+}
+
+// Tiny and ordinary layers, both weight layouts, and the call without a filter agree with plain sums.
+TEST(FullyConnectedFilter, EveryRoad) {
+  for (const auto [inputs, outputs, rows] :
+       {std::array<size_t, 3>{48, 64, 1}, {48, 64, 2}, {49, 64, 3}, {100, 30, 1}, {7, 3, 5}, {300, 1, 2}})
+    for (const bool by_columns : {false, true}) {
+      const auto x = random_values(inputs * rows, 1), w = random_values(inputs * outputs, 2);
+      fully_connected_layer_parameters layer{vector_of(inputs),
+                                             by_columns
+                                                 ? matrix_of(outputs, inputs, w.data(), VELTDataLayoutColumnMajorMatrix)
+                                                 : matrix_of(inputs, outputs, w.data()),
+                                             vector_of(outputs),
+                                             {},
+                                             {}};
+      filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
+      ASSERT_TRUE(own);
+      EXPECT_EQ(own.filter->type == filter_type::tiny_fully_connected, inputs * outputs <= 3072);
+      std::vector<float> y(outputs * rows), direct(outputs * rows);
+      ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, rows, x.data(), 0, y.data(), 0), 0);
+      layer.i_desc = vector_of(inputs, x.data(), rows);
+      layer.o_desc = vector_of(outputs, direct.data(), rows);
+      ASSERT_EQ(VELTDirectApplyFullyConnectedBatch(&layer, nullptr), 0);
+      for (size_t r = 0; r < rows; ++r)
+        for (size_t o = 0; o < outputs; ++o) {
+          double sum = 0;
+          for (size_t i = 0; i < inputs; ++i)
+            sum += double{x[r * inputs + i]} * w[by_columns ? i * outputs + o : o * inputs + i];
+          ASSERT_NEAR(y[r * outputs + o], sum, 1e-4);
+          ASSERT_NEAR(direct[r * outputs + o], sum, 1e-4);
+        }
+    }
+}
+
+TEST(FullyConnectedFilter, RefusesWithAMessage) {
+  test::LogCapture log;
+  const float w[12] = {};
+  const auto image = [](size_t width, size_t height, size_t channels) {
+    VELTNDArrayDescriptor d = vector_of(width);
+    d.layout = VELTDataLayoutImageCHW;
+    d.size[1] = height;
+    d.size[2] = channels;
+    return d;
+  };
+  using layer_parameters = fully_connected_layer_parameters;
+  const struct { std::function<void(layer_parameters&)> change; const char* message;
+  } cases[] = {
+      {[&](auto& l) { l.i_desc = image(3, 1, 2); }, "input descriptor CHW layout isn't set properly"},
+      {[](auto& l) { l.i_desc.layout = VELTDataLayout2DLastMajor; }, "input descriptor isn't set properly"},
+      {[](auto& l) {
+         l.i_desc.size[1] = 2;
+         l.i_desc.stride[1] = 2;
+       },
+       "stride[1] is too small"},
+      {[](auto& l) {
+         l.i_desc.size[1] = 2;
+         l.i_desc.stride[0] = ~size_t{0} / 2;
+       },
+       "input descriptor failed validation"},
+      {[](auto& l) { l.o_desc.layout = 7; }, "output descriptor isn't set properly"},
+      {[](auto& l) { std::swap(l.w_desc.size[0], l.w_desc.size[1]); }, "row major size[0] doesn't match"},
+      {[](auto& l) { l.w_desc.size[1] = 9; }, "row major size[1] doesn't match"},
+      {[](auto& l) { l.w_desc.layout = VELTDataLayoutColumnMajorMatrix; }, "column major size[0] doesn't match"},
+      {[](auto& l) { l.w_desc.stride[1] = 2; }, "weights descriptor failed validation"},
+      {[](auto& l) { l.w_desc.data = nullptr; }, "Pointer to weight data must be non-NULL"},
+      {[](auto& l) { l.w_desc.layout = VELTDataLayoutFullyConnectedSparse; }, "weights must be a 2D array"},
+      {[](auto& l) { l.o_desc.data_type = VELTDataTypeInt8; }, "Output data types supported"},
+      {[&](auto& l) {
+         l.bias = vector_of(4, w);
+         l.bias.data_type = VELTDataTypeFloat16;
+       },
+       "Bias data types supported"},
+      {[&](auto& l) {
+         l.bias = vector_of(4, w);
+         l.o_desc.data_type = VELTDataTypeFloat16;
+       },
+       "Float16 output isn't supported with bias"},
+      {[](auto& l) { l.i_desc.data_type = VELTDataTypeInt32; }, "Input/Weight data types supported"},
+      {[](auto& l) {
+         l.i_desc.data_type = VELTDataTypeInt8;
+         l.w_desc.data_type = VELTDataTypeInt16;
+       },
+       "type of weights and input should match"},
+      {[](auto& l) { l.i_desc.size[0] = l.w_desc.size[0] = size_t{1} << 62; }, "wraparound"},
+  };
+  for (const auto& [change, message] : cases) {
+    layer_parameters layer{vector_of(3), matrix_of(3, 4, w), vector_of(4), {}, {}};
+    change(layer);
+    EXPECT_EQ(VELTFilterCreateLayerFullyConnected(&layer, nullptr), nullptr) << message;
+    const std::string text = log.take();
+    EXPECT_NE(text.find(message), std::string::npos) << message << " in " << text;
+    EXPECT_NE(text.find("VELT Fully Connected Create: failed to create layer context"), std::string::npos);
+  }
+  layer_parameters layer{vector_of(3, w, 1), matrix_of(3, 4, w), vector_of(4), {}, {}};
+  EXPECT_EQ(VELTDirectApplyFullyConnectedBatch(&layer, nullptr), -1);
+  EXPECT_EQ(log.take(), "VELT Fully Connected Direct Apply: output pointer is NULL");
+}
+
+TEST(FullyConnectedFilter, ImagesOfOneLineAreVectors) {
+  const auto w = random_values(64 * 5, 3), x = random_values(64, 4);
+  float y[5];
+  VELTNDArrayDescriptor image = vector_of(1, x.data());
+  image.layout = VELTDataLayoutImageCHW;
+  image.size[1] = 1;
+  image.size[2] = 64;
+  const fully_connected_layer_parameters layer{image, matrix_of(64, 5, w.data()), vector_of(5, y), {}, {}};
+  ASSERT_EQ(fully_connected_direct_apply(layer, nullptr), 0);
+  EXPECT_NEAR(y[4], std::inner_product(x.begin(), x.end(), w.begin() + 4 * 64, 0.0), 1e-5);
+}
+
+TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
+  const auto w = random_values(200 * 100, 5), x = random_values(200, 6);
+  const fully_connected_layer_parameters layer{
+      vector_of(200), matrix_of(100, 200, w.data(), VELTDataLayoutColumnMajorMatrix), vector_of(100), {}, {}};
+  prealloc_arena arenas[2];
+  arenas[0].measure_only = arenas[1].measure_only = true;
+  preallocated_filter_parameters parameters;
+  parameters.flags = preallocated_memory;
+  parameters.arena_count = 2;
+  parameters.arenas = arenas;
+  EXPECT_EQ(fully_connected_filter_create(layer, &parameters, 0), nullptr);
+  EXPECT_GE(arenas[0].used, 200 * 100 * sizeof(float));
+
+  std::vector<std::byte> memory(arenas[0].used), scratch(1 << 20);
+  arenas[0].base = memory.data();
+  arenas[0].capacity = memory.size();
+  arenas[0].used = 0;
+  arenas[0].measure_only = false;
+  fully_connected_filter* filter = fully_connected_filter_create(layer, &parameters, 0);
+  ASSERT_TRUE(filter);
+  std::vector<float> y(100, 7);
+  EXPECT_EQ(fully_connected_filter_apply_batch(*filter, 1, x.data(), 0, y.data(), 0), 0);
+  EXPECT_EQ(y[0], 7);                                        // the second arena still measures
+  EXPECT_EQ(arenas[1].used, (200 * 100 * sizeof(float) + 4095) / 4096 * 4096);
+  arenas[1].base = scratch.data();
+  arenas[1].capacity = scratch.size();
+  arenas[1].measure_only = false;
+  EXPECT_EQ(fully_connected_filter_apply_batch(*filter, 1, x.data(), 0, y.data(), 0), 0);
+  EXPECT_NE(y[0], 7);
+  EXPECT_FALSE(arenas[1].busy);
+}
+
+// The loss is the sum of out_delta * y; each gradient must tell how it changes.
+TEST(FullyConnectedFilter, GradientsEqualFiniteDifferences) {
+  const size_t inputs = 9, outputs = 5, rows = 4;
+  for (const VELTActivationFunction function :
+       {VELTActivationFunctionIdentity, VELTActivationFunctionTanh, VELTActivationFunctionSoftmax})
+    for (const bool by_columns : {false, true}) {
+      auto x = random_values(inputs * rows, 1), w = random_values(inputs * outputs, 2),
+           bias = random_values(outputs, 3);
+      const auto dy = random_values(outputs * rows, 4);
+      std::vector<float> y(outputs * rows);
+      const auto layer = [&] {
+        return fully_connected_layer_parameters{
+            vector_of(inputs, x.data(), rows),
+            by_columns ? matrix_of(outputs, inputs, w.data(), VELTDataLayoutColumnMajorMatrix)
+                       : matrix_of(inputs, outputs, w.data()),
+            vector_of(outputs, y.data(), rows),
+            vector_of(outputs, bias.data()),
+            {function, 0, 0, {}}};
+      };
+      const auto loss = [&] {
+        EXPECT_EQ(fully_connected_direct_apply(layer(), nullptr), 0);
+        return std::inner_product(y.begin(), y.end(), dy.begin(), 0.0);
+      };
+      filter_owner own{fully_connected_filter_create(layer(), nullptr, rows)};
+      ASSERT_TRUE(own);
+      loss();
+      const auto forward = y;
+      std::vector<float> dx(x.size(), 1), dw(w.size()), db(bias.size(), 2);
+      VELTNDArrayDescriptor out_delta = vector_of(outputs, dy.data()), in_delta = vector_of(inputs, dx.data());
+      VELTNDArrayDescriptor weights_delta = layer().w_desc, bias_delta = vector_of(outputs, db.data());
+      weights_delta.data = dw.data();
+      in_delta.flags = bias_delta.flags = VELTNDArrayFlagBackpropAccumulate;
+      ASSERT_EQ(
+          fully_connected_apply_backward(own.filter, rows, x.data(), inputs, forward.data(), outputs,
+                                         {&out_delta, outputs}, {{&in_delta, inputs}, &weights_delta, &bias_delta}),
+          0);
+      const auto compare = [&](std::vector<float>& values, const std::vector<float>& gradient, float already) {
+        for (size_t i = 0; i < values.size(); ++i) {
+          const float old = values[i], step = 1 / 64.f;
+          values[i] = old + step;
+          const double above = loss();
+          values[i] = old - step;
+          const double below = loss();
+          values[i] = old;
+          ASSERT_NEAR(gradient[i] - already, (above - below) / (2 * step), 2e-3) << function << " " << i;
+        }
+      };
+      compare(x, dx, 1);
+      compare(w, dw, 0);
+      compare(bias, db, 2);
+    }
+}
+
+TEST(FullyConnectedFilter, BackwardRefuses) {
+  test::LogCapture log;
+  const float w[6] = {}, data[6] = {};
+  float out[6] = {5, 5, 5};
+  fully_connected_layer_parameters layer{vector_of(3), matrix_of(3, 2, w), vector_of(2), vector_of(2), {}};
+  filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
+  VELTNDArrayDescriptor delta = vector_of(2, data), gradient = vector_of(2, out), half_delta = delta,
+                        dw = matrix_of(3, 2, out);
+  half_delta.data_type = VELTDataTypeFloat16;
+  const auto backward = [&](batch_rows out_delta, const fully_connected_gradients& wanted) {
+    return fully_connected_apply_backward(own.filter, 1, nullptr, 0, nullptr, 0, out_delta, wanted);
+  };
+  EXPECT_EQ(backward({}, {}), -1);
+  EXPECT_EQ(log.take(), "VELT Fully Connected Backward: output delta is NULL");
+  EXPECT_EQ(backward({&half_delta, 0}, {.bias_delta = &gradient}), -1);
+  EXPECT_EQ(log.take(), "VELT Fully Connected Backward: only float32 or bfloat16 output delta are supported");
+  EXPECT_EQ(backward({&delta, 0}, {.weights_delta = &dw}), 1);
+  EXPECT_EQ(log.take(),
+            "VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
+  EXPECT_EQ(backward({&delta, 0}, {.bias_delta = &gradient}), 0);      // no bias: its gradient is cleared
+  EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 5.f}));
+}
+
+TEST(FullyConnectedFilter, FirstGeneration) {
+  const float w[] = {1, 2, 3, 4}, bias[] = {10, 20}, x[] = {1, 1};
+  const vector_descriptor two{2, VELTDataTypeFloat32, 1, 0};
+  const fully_connected_legacy_parameters layer{
+      2, 2, {w, VELTDataTypeFloat32, 1, 0, nullptr}, {bias, VELTDataTypeFloat32, 1, 0, nullptr}, {}};
+  filter_owner own{
+      static_cast<fully_connected_filter*>(VELTFilterCreateFullyConnectedLayer(&two, &two, &layer, nullptr))};
+  ASSERT_TRUE(own);
+  float y[2];
+  ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, 1, x, 2, y, 2), 0);
+  EXPECT_EQ((std::array{y[0], y[1]}), (std::array{13.f, 27.f}));
+}
+
+}  // namespace
+}  // namespace velt
