@@ -272,31 +272,14 @@ class piece {
 
   void finish() {
     const size_t n = place_.height();
-    const float* bias = nullptr;
-    if (of_.bias.data) {
-      pack(of_.bias, {.in = of_.bias.at(place_.rows.begin, 0),
-                      .u_step = 0,
-                      .v_step = of_.bias.stride[0],
-                      .u = 1,
-                      .v = n,
-                      .out = panels_.bias});
-      bias = panels_.bias;
-    }
+    const float* bias = of_.bias.data ? panels_.bias : nullptr;
+    if (bias) read_column(of_.bias, place_.rows.begin, 0, n, panels_.bias);
     for (size_t row = 0; row < place_.width(); ++row) {
       float* line = sums_ + row * column_;
       kernels_.scale_and_bias(line, of_.scale, bias, n);
       if (!is_softmax(of_.activation)) apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, n, 0);
-      store(line, row + place_.columns.begin, n);
+      write_column(of_.y, place_.rows.begin, place_.columns.begin + row, n, line);
     }
-  }
-
-  void store(const float* line, size_t row, size_t n) {
-    const matrix& y = of_.y;
-    const auto narrow = gemm_.of[y.type].narrow;
-    if (y.stride[0] == 1) return narrow(y.at(place_.rows.begin, row), line, n);
-    char* rounded = reinterpret_cast<char*>(panels_.x[0]);
-    narrow(rounded, line, n);
-    for (size_t i = 0; i < n; ++i) std::memcpy(y.at(place_.rows.begin + i, row), rounded + i * y.bytes, y.bytes);
   }
 
   const gemm_kernels& gemm_ = for_this_processor(sse::gemm_table, avx::gemm_table);

@@ -6,7 +6,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 namespace velt {
@@ -73,18 +72,11 @@ class piece {
   }
 
   void store(float* line, size_t column) {
-    const matrix& to = of_.result;
-    const size_t n = place_.height();
     if (of_.accumulate) {
-      gemm_.of[to.type].pack(
-          {.in = to.at(place_.rows.begin, column), .v_step = to.stride[0], .u = 1, .v = n, .out = panels_.old});
-      kernels_.scale_and_bias(line, 1, panels_.old, n);
+      read_column(of_.result, place_.rows.begin, column, place_.height(), panels_.old);
+      kernels_.scale_and_bias(line, 1, panels_.old, place_.height());
     }
-    const auto narrow = gemm_.of[to.type].narrow;
-    if (to.stride[0] == 1) return narrow(to.at(place_.rows.begin, column), line, n);
-    narrow(panels_.old, line, n);
-    for (size_t i = 0; i < n; ++i)
-      std::memcpy(to.at(place_.rows.begin + i, column), reinterpret_cast<char*>(panels_.old) + i * to.bytes, to.bytes);
+    write_column(of_.result, place_.rows.begin, column, place_.height(), line);
   }
 
   const gemm_kernels& gemm_ = for_this_processor(sse::gemm_table, avx::gemm_table);

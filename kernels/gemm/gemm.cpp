@@ -7,29 +7,9 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <new>
 
 namespace velt {
-
-void* thread_memory(size_t bytes) {
-  struct memory {
-    void* data = nullptr;
-    size_t size = 0;
-    ~memory() { std::free(data); }
-  };
-  thread_local memory own;
-  if (own.size < bytes) {
-    std::free(own.data);
-    own.size = round_up(bytes, 4096);
-    own.data = std::aligned_alloc(4096, own.size);
-    if (!own.data) {
-      own.size = 0;
-      throw std::bad_alloc();
-    }
-  }
-  return own.data;
-}
 
 namespace {
 
@@ -62,13 +42,7 @@ class piece {
 
   void compute() {
     open_target();
-    if (of_.bias.data) {
-      pack(of_.bias, {.in = of_.bias.at(place_.rows.begin, 0),
-                      .v_step = of_.bias.stride[0],
-                      .u = 1,
-                      .v = place_.height(),
-                      .out = panels_.bias});
-    }
+    if (of_.bias.data) read_column(of_.bias, place_.rows.begin, 0, place_.height(), panels_.bias);
     if (is_thin(of_)) {
       const size_t whole = place_.height() / 8 * 8;
       multiply_thin(whole);
@@ -114,10 +88,8 @@ class piece {
   }
 
   void close_target() const {
-    if (!is_copied_) return;
-    for (size_t j = 0; j < place_.width(); ++j)
-      kernels_.of[of_.c.type].narrow(of_.c.at(place_.rows.begin, place_.columns.begin + j),
-                                     panels_.c + j * target_.column, place_.height());
+    for (size_t j = 0; is_copied_ && j < place_.width(); ++j)
+      write_column(of_.c, place_.rows.begin, place_.columns.begin + j, place_.height(), panels_.c + j * target_.column);
   }
 
   // What rows from i on (counted within the piece) do with their sums of values p of k.

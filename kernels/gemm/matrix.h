@@ -54,6 +54,10 @@ inline gemm_ahead memory_of(const matrix& of, const area& part) {
   return {};
 }
 
+// n values of a column from `row` on, as fp32 (values are written up to the next multiple of 8), and back, rounded.
+void read_column(const matrix& from, size_t row, size_t column, size_t n, float* values);
+void write_column(const matrix& to, size_t row, size_t column, size_t n, const float* values);
+
 // The calling thread's memory for a T, made at first use and kept; what it held may be lost when the thread asks
 // for another type. Nothing that uses it may start a parallel loop, whose other work could need it. Throws
 // std::bad_alloc.

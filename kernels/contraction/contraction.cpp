@@ -1,0 +1,253 @@
+#include "kernels/contraction/contraction.h"
+
+#include "foundation/config.h"
+#include "foundation/message.h"
+#include "kernels/contraction/contraction_kernels.h"
+#include "kernels/fully_connected/fully_connected_kernels.h"
+#include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <new>
+
+namespace velt {
+namespace {
+
+// A dimension of the results, with its strides. `none` stands still.
+struct dimension {
+  size_t size = 1;
+  ptrdiff_t out = 0, a = 0, b = 0;
+};
+
+// Summed positions that are packed at a time: one register less than a panel holds, because packing writes whole
+// registers.
+constexpr size_t panel_depth = gemm_depth - 8;
+constexpr size_t most_rows = 256, most_columns = 128;            // of results that are computed at once
+
+struct panels {
+  static constexpr size_t column = most_rows + 16;             // no power of two, for the reason that slivers have
+
+  alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
+  alignas(64) float b[most_rows * gemm_depth];
+  alignas(64) float sums[most_columns * column];
+  alignas(64) float old[most_rows];
+};
+
+// How the results are computed. With `is_product`, only a moves along `rows` and only b along `columns`: every element
+// that is read serves many results. Else `rows` are neighbouring results, and there is one column.
+struct plan {
+  contraction_terms terms;
+  bool is_product = false;
+  dimension rows, columns;
+  loop_nest<3> others;                       // results apart from each other
+  loop_nest<3> repeated;                     // positions that add to the same results
+
+  explicit plan(const contraction_terms& of) : terms(of) {
+    drop_units(terms.kept);
+    merge(terms.kept);
+    drop_units(terms.summed);
+    merge(terms.summed);
+    std::array<dimension, loop_nest<3>::capacity> free;
+    size_t count = 0;
+    for (size_t k = 0; k < terms.kept.rank; ++k) {
+      const dimension d{terms.kept.size[k], terms.kept.stride[0][k], terms.kept.stride[1][k], terms.kept.stride[2][k]};
+      if (d.out == 0) repeated.add(d.size, {0, d.a, d.b});
+      else free[count++] = d;
+    }
+    const auto largest = [&](auto&& serves) {
+      size_t best = count;
+      for (size_t k = 0; k < count; ++k)
+        if (serves(free[k]) && (best == count || free[k].size > free[best].size)) best = k;
+      return best;
+    };
+    size_t row = largest([](const dimension& d) { return d.a != 0 && d.b == 0; });
+    size_t column = largest([](const dimension& d) { return d.b != 0 && d.a == 0; });
+    const bool has_row = row < count, has_column = column < count;
+    is_product = !terms.half_sums && ((has_row && has_column) || ((has_row || has_column) && terms.summed.rows() >= 8));
+    if (is_product) {
+      // Results are written along the rows.
+      if (!has_row || (has_column && free[column].out == 1)) {
+        std::swap(row, column);
+        exchange_operands();
+        for (dimension& d : free) std::swap(d.a, d.b);
+      }
+    } else {
+      row = largest([](const dimension& d) { return d.out == 1; });
+      if (row == count) row = largest([](const dimension&) { return true; });
+      column = count;
+    }
+    for (size_t k = 0; k < count; ++k) {
+      if (k == row) rows = free[k];
+      else if (k == column) columns = free[k];
+      else others.add(free[k].size, {free[k].out, free[k].a, free[k].b});
+    }
+  }
+
+  bool is_exchanged = false;
+
+ private:
+  void exchange_operands() {
+    is_exchanged = true;
+    std::swap(terms.a_type, terms.b_type);
+    std::swap(terms.summed.stride[0], terms.summed.stride[1]);
+    std::swap(repeated.stride[1], repeated.stride[2]);
+  }
+};
+
+using offsets = std::array<ptrdiff_t, 3>;
+
+class piece {
+ public:
+  piece(const plan& of, const matrix& out, const matrix& a, const matrix& b, const area& place)
+      : of_(of), out_(out), a_(a), b_(b), place_(place) {}
+
+  void compute() {
+    bool accumulate = of_.terms.accumulate;
+    for_each_run(of_.repeated, all_rows(of_.repeated), [&](const offsets& at, size_t) {
+      std::fill_n(panels_.sums, place_.width() * panels::column, 0.0f);
+      sum(at[1], at[2]);
+      store(accumulate);
+      accumulate = true;
+    });
+  }
+
+ private:
+  // Takes the summed positions in blocks. Dimension 0 is walked in strides, the others by the odometer.
+  void sum(ptrdiff_t a, ptrdiff_t b) {
+    loop_nest<2> outer = of_.terms.summed;
+    const size_t length = outer.rank > 0 ? outer.size[0] : outer.run;
+    const ptrdiff_t a_step = outer.stride[0][0], b_step = outer.stride[1][0];
+    if (outer.rank > 0) outer.remove(0);
+    size_t depth = 0;
+    for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
+      for (size_t p = 0; p < length;) {
+        const size_t n = std::min(length - p, panel_depth - depth);
+        const ptrdiff_t first = static_cast<ptrdiff_t>(p);
+        take(depth, n, a + at[0] + first * a_step, a_step, b + at[1] + first * b_step, b_step);
+        p += n;
+        depth += n;
+        if (depth == panel_depth) add(depth), depth = 0;
+      }
+    });
+    if (depth > 0) add(depth);
+  }
+
+  void pack(const matrix& from, ptrdiff_t offset, gemm_packing packing) const {
+    packing.in = from.data + offset * static_cast<ptrdiff_t>(from.bytes);
+    gemm_.of[from.type].pack(packing);
+  }
+
+  // Packs n summed positions behind `depth` others.
+  void take(size_t depth, size_t n, ptrdiff_t a, ptrdiff_t a_step, ptrdiff_t b, ptrdiff_t b_step) {
+    a += static_cast<ptrdiff_t>(place_.rows.begin) * of_.rows.a;
+    b += static_cast<ptrdiff_t>(place_.columns.begin) * of_.columns.b;
+    const size_t rows = place_.height();
+    if (!of_.is_product) {
+      b += static_cast<ptrdiff_t>(place_.rows.begin) * of_.rows.b;
+      const size_t step = most_rows;
+      pack(a_, a,
+           {.u_step = a_step,
+            .v_step = of_.rows.a,
+            .u = n,
+            .v = rows,
+            .out = panels_.a + depth * step,
+            .out_step = step});
+      pack(b_, b,
+           {.u_step = b_step,
+            .v_step = of_.rows.b,
+            .u = n,
+            .v = rows,
+            .out = panels_.b + depth * step,
+            .out_step = step});
+      return;
+    }
+    pack(a_, a, {.u_step = a_step, .v_step = of_.rows.a, .u = n, .v = rows, .out = panels_.a + depth * gemm_sliver,
+                 .out_step = gemm_sliver, .out_group = gemm_sliver_size});
+    pack(b_, b,
+         {.u_step = of_.columns.b,
+          .v_step = b_step,
+          .u = place_.width(),
+          .v = n,
+          .out = panels_.b + depth,
+          .out_step = gemm_depth});
+  }
+
+  void add(size_t depth) {
+    if (of_.is_product) {
+      gemm_.accumulate({.m = round_up(place_.height(), 8),
+                        .n = place_.width(),
+                        .depth = depth,
+                        .a = panels_.a,
+                        .a_rows = nullptr,
+                        .b = panels_.b,
+                        .to = {.c = panels_.sums, .column = panels::column, .keep = true},
+                        .ahead = {}});
+      return;
+    }
+    const auto add_products = of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products;
+    add_products(panels_.sums, panels_.a, panels_.b, depth, most_rows, place_.height());
+  }
+
+  void store(bool accumulate) {
+    const float alpha = of_.terms.half_sums ? to_float(to_half(of_.terms.alpha)) : of_.terms.alpha;
+    const size_t n = place_.height(), row = place_.rows.begin;
+    for (size_t j = 0; j < place_.width(); ++j) {
+      const size_t column = place_.columns.begin + j;
+      float* line = panels_.sums + j * panels::column;
+      if (accumulate) read_column(out_, row, column, n, panels_.old);
+      end_.scale_and_bias(line, alpha, accumulate ? panels_.old : nullptr, n);
+      write_column(out_, row, column, n, line);
+    }
+  }
+
+  const gemm_kernels& gemm_ = for_this_processor(sse::gemm_table, avx::gemm_table);
+  const contraction_kernels& kernels_ = for_this_processor(sse::contraction_table, avx::contraction_table);
+  const fully_connected_kernels& end_ = for_this_processor(sse::fully_connected_table, avx::fully_connected_table);
+  panels& panels_ = thread_memory<panels>();
+  const plan& of_;
+  const matrix &out_, &a_, &b_;
+  const area place_;
+};
+
+matrix moved(const void* data, VELTDataType type, ptrdiff_t offset, ptrdiff_t rows, ptrdiff_t columns) {
+  view v;
+  v.data = const_cast<void*>(data);
+  v.data_type = type;
+  return matrix(v, rows, columns, offset);
+}
+
+}  // namespace
+
+int contract(const contraction_terms& terms, void* out, const void* a, const void* b, size_t threads) {
+  for (const VELTDataType type : {terms.out_type, terms.a_type, terms.b_type})
+    if (!is_gemm_float(gemm_type(type))) return -1;
+  if (terms.kept.rows() == 0) return 0;
+  const plan of(terms);
+  if (of.is_exchanged) std::swap(a, b);
+
+  const size_t rows = std::min(of.rows.size, most_rows), columns = std::min(of.columns.size, most_columns);
+  const size_t in_column = pieces_of(of.rows.size, rows), in_result = in_column * pieces_of(of.columns.size, columns);
+  const auto compute = [&](size_t index, size_t) {
+    const size_t i = index % in_column * rows, j = index % in_result / in_column * columns, other = index / in_result;
+    const area place = {{i, std::min(i + rows, of.rows.size)}, {j, std::min(j + columns, of.columns.size)}};
+    for_each_run(of.others, {other, other + 1}, [&](const offsets& at, size_t) {
+      piece(of, moved(out, terms.out_type, at[0], of.rows.out, of.columns.out), moved(a, of.terms.a_type, at[1], 0, 0),
+            moved(b, of.terms.b_type, at[2], 0, 0), place).compute();
+    });
+  };
+  const size_t pieces = in_result * of.others.rows();
+  const size_t products = terms.kept.rows() * std::max<size_t>(terms.summed.rows(), 1);
+  constexpr size_t least_products = 1 << 16;                   // fewer are not worth a thread's start
+  if (threads == 0) threads = get_global_config().default_thread_count;
+  try {
+    if (threads == 1 || pieces == 1 || products < least_products)
+      for (size_t index = 0; index < pieces; ++index) compute(index, 0);
+    else
+      parallel_apply(pieces, threads, compute);
+  } catch (const std::bad_alloc&) {
+    return refuse("VELT Tensor Contraction: no memory for panels");
+  }
+  return 0;
+}
+
+}  // namespace velt

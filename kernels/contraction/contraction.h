@@ -1,0 +1,26 @@
+// Products of two tensors, summed over some of their dimensions: contractions, einsum, dot products.
+#pragma once
+
+#include "foundation/loop_nest.h"
+
+#include <velt/types.h>
+
+namespace velt {
+
+// out = alpha * (sum of a * b) + (accumulate ? out : 0) for every position of `kept`. Elements are fp32, fp16 or
+// bf16 in any mix. A sum is fp32, begins with 0 and follows `summed`, dimension 0 fastest; the result is rounded
+// once. Where `kept` does not move the output, its positions add to one element, each with a result of its own.
+struct contraction_terms {
+  loop_nest<3> kept;                         // strides of out, a and b; the run is 1
+  loop_nest<2> summed;                       // strides of a and b; without dimensions it is one product
+  VELTDataType out_type = 0, a_type = 0, b_type = 0;
+  float alpha = 1;
+  bool accumulate = false;
+  bool half_sums = false;                    // alpha, and the sum after every addition, are rounded to fp16
+};
+
+// Uses up to `threads` threads, 0 for all cores; results do not depend on them. 0; -1 for another type, or, with a
+// message, for no memory.
+int contract(const contraction_terms& terms, void* out, const void* a, const void* b, size_t threads = 0);
+
+}  // namespace velt

@@ -1,0 +1,17 @@
+// The sums of neighbouring results that share no factor; those that do are matrix products.
+#pragma once
+
+#include <cstddef>
+
+namespace velt {
+
+// sums[i] = sums[i] + x[p * step + i] * y[p * step + i] for every p in order; n counts in eights.
+using add_products_kernel = void (*)(float* sums, const float* x, const float* y, size_t depth, size_t step, size_t n);
+struct contraction_kernels {
+  add_products_kernel add_products, add_half_products;         // the second rounds every sum to fp16
+};
+
+namespace sse { extern const contraction_kernels contraction_table; }
+namespace avx { extern const contraction_kernels contraction_table; }
+
+}  // namespace velt

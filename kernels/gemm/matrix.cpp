@@ -1,0 +1,53 @@
+#include "kernels/gemm/matrix.h"
+
+#include "foundation/config.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+namespace velt {
+namespace {
+
+const gemm_element_kernels& kernels_of(const matrix& m) {
+  return for_this_processor(sse::gemm_table, avx::gemm_table).of[m.type];
+}
+
+}  // namespace
+
+void read_column(const matrix& from, size_t row, size_t column, size_t n, float* values) {
+  kernels_of(from).pack({.in = from.at(row, column), .v_step = from.stride[0], .u = 1, .v = n, .out = values});
+}
+
+void write_column(const matrix& to, size_t row, size_t column, size_t n, const float* values) {
+  const auto narrow = kernels_of(to).narrow;
+  if (to.stride[0] == 1) return narrow(to.at(row, column), values, n);
+  char rounded[256 * sizeof(float)];
+  for (size_t done = 0; done < n; done += 256) {
+    const size_t count = std::min<size_t>(256, n - done);
+    narrow(rounded, values + done, count);
+    for (size_t i = 0; i < count; ++i) std::memcpy(to.at(row + done + i, column), rounded + i * to.bytes, to.bytes);
+  }
+}
+
+void* thread_memory(size_t bytes) {
+  struct memory {
+    void* data = nullptr;
+    size_t size = 0;
+    ~memory() { std::free(data); }
+  };
+  thread_local memory own;
+  if (own.size < bytes) {
+    std::free(own.data);
+    own.size = round_up(bytes, 4096);
+    own.data = std::aligned_alloc(4096, own.size);
+    if (!own.data) {
+      own.size = 0;
+      throw std::bad_alloc();
+    }
+  }
+  return own.data;
+}
+
+}  // namespace velt

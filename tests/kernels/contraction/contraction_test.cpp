@@ -1,0 +1,119 @@
+#include "kernels/contraction/contraction.h"
+
+#include "foundation/element.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+// Elements of any of the three types, kept as such.
+struct elements {
+  VELTDataType type;
+  std::vector<char> bytes;
+  elements(VELTDataType t, size_t n) : type(t), bytes(n * element_bytes(t)) {}
+  float get(ptrdiff_t i) const {
+    float x = 0;
+    with_type(type, [&]<class T>(std::type_identity<T>) { x = to_float(reinterpret_cast<const T*>(bytes.data())[i]); });
+    return x;
+  }
+  void set(ptrdiff_t i, float x) {
+    if (type == VELTDataTypeFloat16) reinterpret_cast<half*>(bytes.data())[i] = to_half(x);
+    else if (type == VELTDataTypeBFloat16) reinterpret_cast<bf16*>(bytes.data())[i] = to_bf16(x);
+    else reinterpret_cast<float*>(bytes.data())[i] = x;
+  }
+  void fill(std::mt19937& random) {
+    for (size_t i = 0; i < bytes.size() / element_bytes(type); ++i)
+      set(static_cast<ptrdiff_t>(i), static_cast<float>(random() % 2001) / 1000 - 1);
+  }
+};
+
+// The definition, position by position.
+void reference(const contraction_terms& t, elements& out, const elements& a, const elements& b) {
+  for_each_run(t.kept, all_rows(t.kept), [&](const auto& at, size_t) {
+    float sum = 0;
+    for_each_run(t.summed, all_rows(t.summed), [&](const auto& from, size_t) {
+      sum += a.get(at[1] + from[0]) * b.get(at[2] + from[1]);
+      if (t.half_sums) sum = to_float(to_half(sum));
+    });
+    const float alpha = t.half_sums ? to_float(to_half(t.alpha)) : t.alpha;
+    out.set(at[0], sum * alpha + (t.accumulate ? out.get(at[0]) : 0.0f));
+  });
+}
+
+// Random index sets: every index is in some of the three tensors, with strides of a random order of dimensions.
+TEST(Contraction, EqualsItsDefinition) {
+  std::mt19937 random(21);
+  const VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16};
+  for (int round = 0; round < 400; ++round) {
+    contraction_terms terms;
+    terms.half_sums = random() % 8 == 0;
+    for (VELTDataType* type : {&terms.out_type, &terms.a_type, &terms.b_type})
+      *type = terms.half_sums ? types[1] : types[random() % 3];
+    terms.alpha = random() % 2 ? 1.0f : 0.3f;
+    terms.accumulate = random() % 2;
+    struct index { size_t size; bool in[3]; ptrdiff_t stride[3]; };
+    std::vector<index> indices;
+    for (size_t k = 0; k < 1 + random() % 5; ++k) {
+      index i{
+          1 + random() % (random() % 3 == 0 ? 40 : 5), {random() % 3 != 0, random() % 3 != 0, random() % 3 != 0}, {}};
+      if (!i.in[1] && !i.in[2]) i.in[1] = true;
+      indices.push_back(i);
+    }
+    size_t total[3] = {1, 1, 1};
+    for (size_t t = 0; t < 3; ++t) {
+      std::vector<size_t> order(indices.size());
+      for (size_t k = 0; k < order.size(); ++k) order[k] = k;
+      std::shuffle(order.begin(), order.end(), random);
+      for (const size_t k : order)
+        if (indices[k].in[t]) indices[k].stride[t] = static_cast<ptrdiff_t>(total[t]), total[t] *= indices[k].size;
+    }
+    for (const index& i : indices)
+      if (i.in[0]) terms.kept.add(i.size, {i.stride[0], i.stride[1], i.stride[2]});
+      else terms.summed.add(i.size, {i.stride[1], i.stride[2]});
+    elements out(terms.out_type, total[0]), a(terms.a_type, total[1]), b(terms.b_type, total[2]);
+    for (elements* each : {&out, &a, &b}) each->fill(random);
+    elements expected = out;
+    reference(terms, expected, a, b);
+    for (const size_t threads : {1, 5}) {
+      elements result = out;
+      ASSERT_EQ(contract(terms, result.bytes.data(), a.bytes.data(), b.bytes.data(), threads), 0);
+      for (size_t i = 0; i < total[0]; ++i)
+        ASSERT_EQ(result.get(i), expected.get(i)) << "round " << round << " element " << i;
+    }
+  }
+}
+
+TEST(Contraction, PositionsThatShareAResultAddUp) {
+  std::mt19937 random(2);
+  contraction_terms terms;
+  terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
+  terms.kept.add(4, {0, 1, 0});
+  terms.kept.add(3, {1, 4, 1});
+  const std::vector<float> a = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, b = {1, 10, 100};
+  for (const bool accumulate : {false, true}) {
+    std::vector<float> out = {7, 7, 7};
+    terms.accumulate = accumulate;
+    ASSERT_EQ(contract(terms, out.data(), a.data(), b.data()), 0);
+    const float old = accumulate ? 7 : 0;
+    EXPECT_EQ(out, (std::vector<float>{10 + old, 260 + old, 4200 + old}));
+  }
+}
+
+TEST(Contraction, NothingToSum) {
+  contraction_terms terms;
+  terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
+  terms.kept.add(2, {1, 1, 1});
+  terms.summed.add(0, {1, 1});
+  float out[] = {3, 3, 3};
+  ASSERT_EQ(contract(terms, out, nullptr, nullptr), 0);
+  EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 3.f}));
+  terms.a_type = VELTDataTypeInt8;
+  EXPECT_EQ(contract(terms, out, nullptr, nullptr), -1);
+}
+
+}  // namespace
+}  // namespace velt
