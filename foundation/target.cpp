@@ -10,7 +10,9 @@ struct target_row {
   target_hardware record;
 };
 
-constexpr target_hardware host(uint64_t features) { return {false, true, 0, 0, 0, 0x800000, 0x400000, 8, 0, 1, 0, features}; }
+constexpr target_hardware host(uint64_t features) {
+  return {false, true, 0, 0, 0, 0x800000, 0x400000, 8, 0, 1, 0, features};
+}
 
 struct counts { uint64_t performance_cores, efficiency_cores, performance_clusters, efficiency_clusters; };
 constexpr target_hardware device(int32_t generation, uint64_t first_cache, uint64_t second_cache, counts n,

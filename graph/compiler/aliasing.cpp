@@ -73,8 +73,10 @@ class storage_sharing {
 
   step place_input(Operation* op, int kind, Tensor* input, Tensor* output) {
     const step otherwise = kind == either_way ? step::reverse : step::stop;
-    if (is_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable()) return otherwise;
-    if (const auto other = proposals_.find(input); other != proposals_.end() && elements(output) <= elements(other->second.target))
+    if (is_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
+      return otherwise;
+    if (const auto other = proposals_.find(input);
+        other != proposals_.end() && elements(output) <= elements(other->second.target))
       return kind == either_way ? step::reverse : step::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
     proposals_[input] = {output, op};
@@ -85,7 +87,8 @@ class storage_sharing {
     if (storage_root(output)->is_function_output || output->is_constant() || output->is_view()) return step::stop;
     // A state that is written again would change under its view.
     if (const MutableTensor* state = storage_root(input)->as_mutable(); state && state->next()) return step::stop;
-    if (const auto other = proposals_.find(output); other != proposals_.end() && elements(input) <= elements(other->second.target))
+    if (const auto other = proposals_.find(output);
+        other != proposals_.end() && elements(input) <= elements(other->second.target))
       return step::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
     proposals_[output] = {input, op};
@@ -122,7 +125,8 @@ class storage_sharing {
     if (!view) return nullptr;
     if (!view->is_contiguous()) {
       const std::vector<Operation*> others = function_.bound_by(tensor);
-      if (!std::all_of(others.begin(), others.end(), [&](Operation* other) { return other == op || other->can_use_view(*tensor, *view); }))
+      if (!std::all_of(others.begin(), others.end(),
+                       [&](Operation* other) { return other == op || other->can_use_view(*tensor, *view); }))
         return nullptr;
     }
     Subgraph& block = *op->owner;
@@ -157,7 +161,8 @@ class storage_sharing {
     while (!open.empty()) {
       const visit next = open.back();
       open.pop_back();
-      if (passed_tainted.contains(next.op) || !(next.tainted ? passed_tainted : passed).insert(next.op).second) continue;
+      if (passed_tainted.contains(next.op) || !(next.tainted ? passed_tainted : passed).insert(next.op).second)
+        continue;
       for (const auto& [name, output] : next.op->outputs()) {
         if (next.tainted && output == target) return true;
         follow(output, next.tainted);

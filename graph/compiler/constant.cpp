@@ -36,7 +36,8 @@ ConstantDescriptor ConstantDescriptor::of(const Tensor& tensor) {
 
 uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor) {
   if (descriptor.byte_size) return descriptor.byte_size;
-  const uint64_t elements = descriptor.shape.empty() ? 1 : uint64_t(descriptor.shape[0]) * uint64_t(descriptor.strides[0]);
+  const uint64_t elements =
+      descriptor.shape.empty() ? 1 : uint64_t(descriptor.shape[0]) * uint64_t(descriptor.strides[0]);
   return (elements * element_bits(descriptor.data_type) + 7) / 8;
 }
 
@@ -131,7 +132,8 @@ bool ConstantSource::read_into(std::span<std::byte> destination) const {
     return true;
   }
   const generator& self = std::get<generator>(origin_);
-  const std::vector<const ConstantSource*> order = self.data.empty() ? missing_below() : std::vector<const ConstantSource*>{};
+  const std::vector<const ConstantSource*> order =
+      self.data.empty() ? missing_below() : std::vector<const ConstantSource*>{};
   std::vector<ConstantDescriptor> inputs;
   bool succeeded = true;
   for (const ConstantSource* source : order) {
@@ -140,7 +142,8 @@ bool ConstantSource::read_into(std::span<std::byte> destination) const {
     for (const pointer& input : made.inputs) {
       const stored* memory = std::get_if<stored>(&input->origin_);
       inputs.push_back(input->layout_);
-      inputs.back().data = memory ? const_cast<std::byte*>(memory->data.get()) : std::get<generator>(input->origin_).data.data();
+      inputs.back().data =
+          memory ? const_cast<std::byte*>(memory->data.get()) : std::get<generator>(input->origin_).data.data();
     }
     // The result itself needs no memory here unless others are computed from it, or only its beginning is wanted.
     ConstantDescriptor output = source->layout_;
@@ -162,7 +165,8 @@ std::vector<std::byte> ConstantSource::materialize() const {
 }
 
 bool ConstantSource::same_apart_from_inputs(const ConstantSource& other) const {
-  if (hash_ != other.hash_ || origin_.index() != other.origin_.index() || byte_size() != other.byte_size()) return false;
+  if (hash_ != other.hash_ || origin_.index() != other.origin_.index() || byte_size() != other.byte_size())
+    return false;
   if (const stored* a = std::get_if<stored>(&origin_)) {
     const stored& b = std::get<stored>(other.origin_);
     return a->data == b.data || (a->file && a->file == b.file);

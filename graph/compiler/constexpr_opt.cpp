@@ -22,7 +22,8 @@ namespace {
 
 class folding {
  public:
-  explicit folding(Function& function) : function_(function), small_graph_(function.options()->optimization_preference == 1) {}
+  explicit folding(Function& function)
+      : function_(function), small_graph_(function.options()->optimization_preference == 1) {}
 
   bool run() {
     function_.visit_operations([&](Operation* op) { return consider(op), 0; });
@@ -56,7 +57,9 @@ class folding {
       for (const auto& [name, tensor] : group[i]->inputs()) {
         if (!constants.insert(tensor).second) continue;
         const OperationList& users = function_.users_of(tensor);
-        const auto folds = [&](const Operation* user) { return members.contains(user) || accepted_.contains(user) || can_fold(*user); };
+        const auto folds = [&](const Operation* user) {
+          return members.contains(user) || accepted_.contains(user) || can_fold(*user);
+        };
         if (!std::all_of(users.begin(), users.end(), folds)) continue;
         saved += tensor->data_size_in_bytes();
         for (Operation* user : users)

@@ -65,7 +65,8 @@ bool works_in_place(const Operation& op, const Tensor* input, const Tensor* outp
 }
 
 int order_overwrite(Function& function, Tensor* input, Tensor* output) {
-  const OperationSet readers = collect_input_readers(input, function), writers = collect_output_writers(output, function);
+  const OperationSet readers = collect_input_readers(input, function),
+                     writers = collect_output_writers(output, function);
   for (Operation* reader : readers)
     for (Operation* writer : writers) {
       if (reader != writer) {
@@ -91,7 +92,8 @@ int reorder_for_io_overwrites(Program& program) {
       if (input && output && order_overwrite(*function, input, output) < 0) return -1;
     }
     if (!function->dag.has_no_cycle()) {
-      function->report_message(error, "", "Cycle introduced when attempting to share data pointers for function " + function->name,
+      function->report_message(error, "",
+                               "Cycle introduced when attempting to share data pointers for function " + function->name,
                                ~uint64_t{0});
       return -1;
     }

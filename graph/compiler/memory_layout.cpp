@@ -70,7 +70,8 @@ int workspace_layout_pass(Program& program) {
         plan_subgraph_workspace(graph, record.top_subgraph, uint32_t(program.options()->workspace_planning_mode));
     if (record.workspace_size == IR::none) {
       program.functions[k]->report_message(error, "func " + program.functions[k]->name,
-                                           "the memory for intermediate results does not fit into 63 bits", ~uint64_t{0});
+                                           "the memory for intermediate results does not fit into 63 bits",
+                                           ~uint64_t{0});
       return -1;
     }
   }

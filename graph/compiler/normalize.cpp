@@ -10,7 +10,8 @@ int Function::normalize() {
 
   // The constants come back from the program, which owns outputs.
   for (std::unique_ptr<Tensor>& output : program()->output_tensors)
-    if (output->owner == this && output->is_function_output && output->is_constant()) tensors[output->id] = std::move(output);
+    if (output->owner == this && output->is_function_output && output->is_constant())
+      tensors[output->id] = std::move(output);
   std::erase(program()->output_tensors, nullptr);
 
   int changed = 0;

@@ -178,13 +178,15 @@ int32_t target_of(const Operation& op);
 // debug texts are filled in. Adjust what differs, then hand it to `builder.add_operation`. The short form lists
 // all operands in the order of their names.
 IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
-                             std::initializer_list<std::string_view> outputs, std::initializer_list<std::string_view> inputs);
+                             std::initializer_list<std::string_view> outputs,
+                             std::initializer_list<std::string_view> inputs);
 IR::gen::Operation make_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id);
 
 // The whole of most `generate_ir`: one call with a parameter record and nothing special.
 template <class Record>
-int emit(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel_id, const Record& record,
-         std::initializer_list<std::string_view> outputs, std::initializer_list<std::string_view> inputs) {
+int emit(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
+         const Record& record, std::initializer_list<std::string_view> outputs,
+         std::initializer_list<std::string_view> inputs) {
   IR::gen::Operation call = make_call(op, tensors, kernel_id, outputs, inputs);
   call.set_parameters(record);
   builder.add_operation(std::move(call));

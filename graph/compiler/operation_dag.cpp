@@ -69,7 +69,8 @@ template <class F> void OperationDAG::for_each_producer_before(const Operation* 
 // Extra scheduling dependencies too.
 template <class F> void OperationDAG::for_each_before(Operation* op, F&& f) const {
   for_each_producer_before(op, f);
-  if (const auto found = owner_.extra_scheduling_predecessors.find(op); found != owner_.extra_scheduling_predecessors.end())
+  if (const auto found = owner_.extra_scheduling_predecessors.find(op);
+      found != owner_.extra_scheduling_predecessors.end())
     for (Operation* before : found->second) f(before);
 }
 
@@ -117,9 +118,12 @@ struct by_output_size {
   Operation* op;
   uint64_t size;
   explicit by_output_size(Operation* op) : op(op), size(0) {
-    for (const auto& [name, tensor] : op->outputs()) size = std::max(size, uint64_t(tensor->base()->data_size_in_bytes()));
+    for (const auto& [name, tensor] : op->outputs())
+      size = std::max(size, uint64_t(tensor->base()->data_size_in_bytes()));
   }
-  bool operator<(const by_output_size& other) const { return size != other.size ? size > other.size : op->id > other.op->id; }
+  bool operator<(const by_output_size& other) const {
+    return size != other.size ? size > other.size : op->id > other.op->id;
+  }
 };
 }  // namespace
 
@@ -153,7 +157,8 @@ std::vector<Operation*> OperationDAG::schedule_order() const {
 }
 
 const Operation* OperationDAG::find_cycle() const {
-  if (owner_.extra_scheduling_predecessors.empty() && dependency_order().size() == owner_.owned_.size()) return order_cycle_;
+  if (owner_.extra_scheduling_predecessors.empty() && dependency_order().size() == owner_.owned_.size())
+    return order_cycle_;
   const walk now = begin_walk();
   const Operation* found = nullptr;
   std::vector<Operation*> stack;

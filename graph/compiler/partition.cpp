@@ -56,15 +56,17 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
 
 class partition {
  public:
-  partition(Subgraph& block, const std::vector<Tensor*>& inputs) : block_(block), part_(&block), state_{{inputs.begin(), inputs.end()}, {}, {}} {}
+  partition(Subgraph& block, const std::vector<Tensor*>& inputs)
+      : block_(block), part_(&block), state_{{inputs.begin(), inputs.end()}, {}, {}} {}
 
   partition_result run() {
     for (;;) {
       if (!choose_operations()) return {-1, result_.partitioned};
       if (deferred_.empty()) break;
       if (!part_->extra_scheduling_successors.empty())
-        return refuse("VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
-                      "to share input/output pointers?");
+        return refuse(
+            "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
+            "to share input/output pointers?");
       // Even without an operation a part helps the next one, when values that it has seen are known there.
       if (deferred_.size() == part_->operation_count() && state_.known.size() == state_.available.size())
         return refuse("VELT cannot find an order in which the shapes of this function are known");
@@ -95,7 +97,8 @@ class partition {
       shape_values_.clear();
       accepted_.clear();
       decide_again_ = false;
-      if (part_->visit_operations([&](Operation* op) { return deferred_.contains(op) ? 0 : decide(op); }) < 0) return false;
+      if (part_->visit_operations([&](Operation* op) { return deferred_.contains(op) ? 0 : decide(op); }) < 0)
+        return false;
     } while (decide_again_);
     for (Tensor* tensor : shape_values_) {
       tensor->base()->in_shape_workspace = true;
@@ -118,7 +121,8 @@ class partition {
     }
     if (!partition_blocks(*op)) return -1;
     for (Tensor* tensor : shape_inputs)
-      if (!tensor->is_constant() && (!state_.known.contains(tensor) || newly_known_.contains(tensor))) plan_inputs_.insert(tensor);
+      if (!tensor->is_constant() && (!state_.known.contains(tensor) || newly_known_.contains(tensor)))
+        plan_inputs_.insert(tensor);
     if (!part_->is_control_flow_body && part_->parent)
       for (const auto& [name, tensor] : op->inputs())
         if (!tensor->is_constant() && is_from_dynamic_loop(*part_->parent, tensor)) plan_inputs_.insert(tensor);
@@ -127,7 +131,8 @@ class partition {
 
   bool is_available(const Tensor* tensor) const {
     // A view that nobody produces is there as soon as its memory is.
-    while (tensor->is_view() && !state_.available.contains(tensor) && part_->producers_of(tensor).empty()) tensor = tensor->base();
+    while (tensor->is_view() && !state_.available.contains(tensor) && part_->producers_of(tensor).empty())
+      tensor = tensor->base();
     return state_.available.contains(tensor) || tensor->is_constant();
   }
 
@@ -137,7 +142,8 @@ class partition {
     });
     // A loop whose variables change their shapes runs alone, before everything else in its part.
     if (!shapes_known || (dynamic_loop(&op) && part_->dag.dependency_order().front() != &op)) return false;
-    return all_needed(op, [&](const Tensor* tensor) { return is_available(tensor) && !is_from_dynamic_loop(*op.owner, tensor); });
+    return all_needed(
+        op, [&](const Tensor* tensor) { return is_available(tensor) && !is_from_dynamic_loop(*op.owner, tensor); });
   }
 
   // Whether shape deduction can compute the results: small values, from what it knows.
@@ -148,7 +154,8 @@ class partition {
              !storage_root(output)->as_mutable();
     };
     return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
-           (dynamic_cast<const op::shape*>(&op) || all_needed(op, [&](Tensor* tensor) { return state_.known.contains(tensor); }));
+           (dynamic_cast<const op::shape*>(&op) ||
+            all_needed(op, [&](Tensor* tensor) { return state_.known.contains(tensor); }));
   }
 
   bool partition_blocks(const Operation& op) {
@@ -198,7 +205,8 @@ class partition {
     for (Tensor* input : next->captured_tensors(false))
       if (!next->outputs.contains(input)) invocation->set_input("input" + std::to_string(count++), input);
 
-    Tensor* plan = part_->add_tensor(std::make_unique<Tensor>("dynamic_subgraph_plan(" + std::to_string(part_->id) + ")"));
+    Tensor* plan =
+        part_->add_tensor(std::make_unique<Tensor>("dynamic_subgraph_plan(" + std::to_string(part_->id) + ")"));
     invocation->set_input("plan", plan);
     part_->add_operation(std::move(invocation));
     // The current part is complete now, and with it what it reads from outside.
@@ -208,7 +216,7 @@ class partition {
   }
 
   struct knowledge {
-    std::unordered_set<const Tensor*> available, known;                 // computed; its value known when the part is planned
+    std::unordered_set<const Tensor*> available, known;  // computed; its value known when the part is planned
     std::unordered_map<const Tensor*, size_t> producers_seen;           // of those that shape deduction computes
   };
 
@@ -225,7 +233,9 @@ class partition {
   partition_result result_{0, false};
 };
 
-partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs) { return partition(block, inputs).run(); }
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs) {
+  return partition(block, inputs).run();
+}
 
 }  // namespace
 

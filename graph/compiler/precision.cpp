@@ -23,12 +23,16 @@ class precision_change {
 
   int run() {
     if (to_ != VELTDataTypeFloat16 && to_ != VELTDataTypeFloat32 && to_ != VELTDataTypeBFloat16) {
-      function_.report_message(error, "func " + function_.name, "Precision can only change to fp16, bf16 or fp32", ~uint64_t{0});
+      function_.report_message(error, "func " + function_.name, "Precision can only change to fp16, bf16 or fp32",
+                               ~uint64_t{0});
       return -1;
     }
     find_boundary();
-    const auto is_both = [](const Tensor* t) { return storage_root(t)->is_function_input && storage_root(t)->is_function_output; };
-    if (std::any_of(inputs_.begin(), inputs_.end(), is_both) || std::any_of(outputs_.begin(), outputs_.end(), is_both)) return 0;
+    const auto is_both = [](const Tensor* t) {
+      return storage_root(t)->is_function_input && storage_root(t)->is_function_output;
+    };
+    if (std::any_of(inputs_.begin(), inputs_.end(), is_both) || std::any_of(outputs_.begin(), outputs_.end(), is_both))
+      return 0;
 
     post_order(function_, [&](Subgraph& block) {
       block.visit_operations([&](Operation* op) { return convert(block, *op), 0; });
@@ -74,8 +78,9 @@ class precision_change {
     }
   }
   bool keeps_type(Tensor* tensor) const {
-    return !(mode_ & convert_arguments) && (storage_root(tensor)->is_function_output || storage_root(tensor)->as_mutable() ||
-                                            inputs_.contains(tensor) || outputs_.contains(tensor));
+    return !(mode_ & convert_arguments) &&
+           (storage_root(tensor)->is_function_output || storage_root(tensor)->as_mutable() ||
+            inputs_.contains(tensor) || outputs_.contains(tensor));
   }
 
   void convert(Subgraph& block, Operation& op) {
@@ -153,8 +158,8 @@ int Function::transform_precision() {
   if (down == 0 && up == 0) return 0;
   if ((down & ~compute_in_fp32) == VELTDataTypeBFloat16 && hardware.matrix_unit_generation < 3) return 0;
   if (down == 0 && (hardware.features & target_hardware::full_record)) {
-    report_message(error, "func " + name, "Upconversion to fp32 is only allowed when targeting devices without fp16 support",
-                   ~uint64_t{0});
+    report_message(error, "func " + name,
+                   "Upconversion to fp32 is only allowed when targeting devices without fp16 support", ~uint64_t{0});
     return -1;
   }
   return precision_change(*this, down ? down : up, down != 0).run();

@@ -9,7 +9,8 @@ namespace velt::graph_compiler {
 
 Operation* sole_user(const Tensor* tensor, std::string_view kind) {
   const Subgraph* block = tensor->owner;
-  if (!block || storage_root(tensor)->is_function_output || block->outputs.contains(const_cast<Tensor*>(tensor))) return nullptr;
+  if (!block || storage_root(tensor)->is_function_output || block->outputs.contains(const_cast<Tensor*>(tensor)))
+    return nullptr;
   const OperationList& users = block->users_of(tensor);
   return users.size() == 1 && (kind.empty() || users.front()->kind == kind) ? users.front() : nullptr;
 }

@@ -18,8 +18,10 @@ accelerator choose_accelerator(const target_hardware& hardware, const std::vecto
     only_vxa |= supported.mask == SupportedUnits::VXA;
     any_sme |= (supported.mask & SupportedUnits::SME) != 0;
   }
-  const bool use_sme = hardware.matrix_extension != 0 && ((any_sme && !only_vxa) || hardware.matrix_unit_generation == 0);
-  return use_sme ? accelerator{TargetUnit::SME, SupportedUnits::SME} : accelerator{TargetUnit::VXA, SupportedUnits::VXA};
+  const bool use_sme =
+      hardware.matrix_extension != 0 && ((any_sme && !only_vxa) || hardware.matrix_unit_generation == 0);
+  return use_sme ? accelerator{TargetUnit::SME, SupportedUnits::SME}
+                 : accelerator{TargetUnit::VXA, SupportedUnits::VXA};
 }
 
 // Operations that can run on both units follow their neighbours where that costs no more than it saves: every

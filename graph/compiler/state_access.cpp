@@ -75,7 +75,8 @@ class state_accesses {
     if (read_by_others) {
       place(insert_copy(function_, {"read_state", "internal.read_state", location}, next, value));
       if (next->next())
-        for (Operation* overwriting : function_.producers_of(next->next()).snapshot()) overwriting->add_order_after(value);
+        for (Operation* overwriting : function_.producers_of(next->next()).snapshot())
+          overwriting->add_order_after(value);
     }
     writers_[next] = std::move(writers);
     changed_ = true;
@@ -89,7 +90,8 @@ class state_accesses {
   // Readers of a snapshot read the version itself when they can run before the next one is written. A snapshot that
   // nobody needs any more goes away; one that has to stay must not become a view of the state.
   void read_directly(MutableTensor* version) {
-    const std::vector<Operation*> overwriting = version->next() ? writers_of(version->next()) : std::vector<Operation*>{};
+    const std::vector<Operation*> overwriting =
+        version->next() ? writers_of(version->next()) : std::vector<Operation*>{};
     for (Operation* reader : function_.users_of(version).snapshot()) {
       op::copy* copy = reader->reads(version) ? plain_copy(reader) : nullptr;
       Tensor* snapshot = copy ? copy->output("output") : nullptr;
@@ -106,7 +108,8 @@ class state_accesses {
     }
   }
 
-  bool read_instead(Operation* user, Tensor* snapshot, MutableTensor* version, const std::vector<Operation*>& overwriting) {
+  bool read_instead(Operation* user, Tensor* snapshot, MutableTensor* version,
+                    const std::vector<Operation*>& overwriting) {
     if (has_blocks(*user) || !(version->is_contiguous() || user->can_use_view(*snapshot, *version))) return false;
     for (Operation* writer : overwriting)
       if (!order_.demand(user, writer)) return false;

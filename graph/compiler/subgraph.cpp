@@ -133,7 +133,8 @@ void Subgraph::move_operations(const OperationSet& ops) {
 
 void Subgraph::adopt_block(Subgraph* block) {
   auto& siblings = block->parent->children;
-  const auto found = std::find_if(siblings.begin(), siblings.end(), [&](const auto& child) { return child.get() == block; });
+  const auto found =
+      std::find_if(siblings.begin(), siblings.end(), [&](const auto& child) { return child.get() == block; });
   children.push_back(std::move(*found));
   siblings.erase(found);
   block->parent = this;
@@ -222,7 +223,8 @@ std::vector<Tensor*> Subgraph::collect_constants(bool recursive) const {
   pre_order(*this, [&](const Subgraph& block) {
     for (const Operation* op : block.operations)
       for (const auto& [name, tensor] : op->inputs())
-        if (Tensor* base = tensor->base(); base->is_constant() && std::exchange(base->mark_, mark) != mark) constants.push_back(base);
+        if (Tensor* base = tensor->base(); base->is_constant() && std::exchange(base->mark_, mark) != mark)
+          constants.push_back(base);
     return recursive;
   });
   return constants;
@@ -264,7 +266,8 @@ TargetUnit Subgraph::target_unit_of(const Operation* op) const {
   return op->target_unit;
 }
 
-void Subgraph::report_message(uint32_t level, const std::string& location, const std::string& text, uint64_t qef_op_id) const {
+void Subgraph::report_message(uint32_t level, const std::string& location, const std::string& text,
+                              uint64_t qef_op_id) const {
   if (program_->validation_mode && qef_op_id != ~uint64_t{0} && (level == unsupported || level == error)) {
     op_messages[qef_op_id] += text;
     return;

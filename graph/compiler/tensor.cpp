@@ -46,8 +46,12 @@ void Tensor::set_shape(std::vector<int64_t> sizes) {
   }
 }
 
-bool Tensor::has_dynamic_shape() const { return std::any_of(shape.begin(), shape.end(), [](int64_t n) { return n < 0; }); }
-bool Tensor::has_dynamic_strides() const { return std::any_of(strides.begin(), strides.end(), [](int64_t n) { return n < 0; }); }
+bool Tensor::has_dynamic_shape() const {
+  return std::any_of(shape.begin(), shape.end(), [](int64_t n) { return n < 0; });
+}
+bool Tensor::has_dynamic_strides() const {
+  return std::any_of(strides.begin(), strides.end(), [](int64_t n) { return n < 0; });
+}
 
 int64_t Tensor::contiguous_extent(bool whole) const {
   int64_t extent = 1;
@@ -90,7 +94,9 @@ uint32_t Tensor::required_alignment(bool compact) const {
   return std::max<uint32_t>(1, uint32_t(element_bytes(data_type)));
 }
 
-bool Tensor::is_same_as(const Tensor& other) const { return this == &other || (other.is_view() && other.is_same_as(*this)); }
+bool Tensor::is_same_as(const Tensor& other) const {
+  return this == &other || (other.is_view() && other.is_same_as(*this));
+}
 
 std::unique_ptr<Tensor> Tensor::to_mutable_tensor() const { return std::make_unique<MutableTensor>(*this); }
 
@@ -178,7 +184,8 @@ bool TensorView::is_same_as(const Tensor& other) const {
   if (this == &other) return true;
   if (other.base() != viewed || other.num_elements() != num_elements()) return false;
   if (!other.is_view()) return byte_offset == 0;
-  return static_cast<const TensorView&>(other).byte_offset == byte_offset && other.shape == shape && other.strides == strides;
+  return static_cast<const TensorView&>(other).byte_offset == byte_offset && other.shape == shape &&
+         other.strides == strides;
 }
 
 std::unique_ptr<Tensor> TensorView::to_mutable_tensor() const {
@@ -205,7 +212,9 @@ TensorConstant::TensorConstant(const Tensor& like) : Tensor(like) {
   sd_available = true;
 }
 
-TensorConstant::TensorConstant(const TensorConstant& other) : Tensor(other), source(other.source) { sd_available = true; }
+TensorConstant::TensorConstant(const TensorConstant& other) : Tensor(other), source(other.source) {
+  sd_available = true;
+}
 
 void TensorConstant::set_generator(generate_fn generate, std::vector<ConstantSource::pointer> inputs,
                                    std::shared_ptr<const GeneratorRecord> record) {

@@ -30,7 +30,8 @@ IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, bool 
   IR::gen::Tensor ir = describe(tensor, compact);
   ir.strides = ir_strides(tensor.strides);
   ir.dynamic_layout = layout.has_dynamic_layout;
-  if (layout.is_interleaved()) ir.interleave_factors.assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
+  if (layout.is_interleaved())
+    ir.interleave_factors.assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
   return ir;
 }
 

@@ -26,7 +26,8 @@ template <class F> int visit_all(const Subgraph& root, F&& f) {
 }
 
 // No function is reached twice on the calls that start at `function`, and all exist.
-bool every_call_has_at_most_one_instance(const Program& program, const Function& function, std::set<std::string>& in_use) {
+bool every_call_has_at_most_one_instance(const Program& program, const Function& function,
+                                         std::set<std::string>& in_use) {
   return !visit_all(function, [&](const Operation* op) {
     const std::string* name = op->called_function();
     if (!name) return 0;
@@ -88,7 +89,8 @@ int streaming_detection_pass(Program& program) {
     }
     for (Tensor* input : function->inputs)
       if (const MutableTensor* state = input->as_mutable(); state && state->first()->streaming_advance_by == 0) {
-        function->report_message(error, "", "Failed to determine streaming size for state " + input->name(), ~uint64_t{0});
+        function->report_message(error, "", "Failed to determine streaming size for state " + input->name(),
+                                 ~uint64_t{0});
         return -1;
       }
   }

@@ -145,7 +145,8 @@ class packing {
       left -= std::min(left, c.size);
     }
     interval taken = always;
-    for (const chunk& c : g.chunks) taken = intersection(taken, c.size == 0 ? always : c.lives.empty() ? never : c.longest);
+    for (const chunk& c : g.chunks)
+      taken = intersection(taken, c.size == 0 ? always : c.lives.empty() ? never : c.longest);
     size_t node = position + leaves_;
     busy_[node] = taken;
     while (node /= 2) busy_[node] = intersection(busy_[2 * node], busy_[2 * node + 1]);
@@ -194,7 +195,8 @@ std::optional<control_flow> control_flow_of(const GraphInternal& graph, const IR
   if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) {
     const auto& loop = *reinterpret_cast<const while_params*>(get_op_params(graph, op));
     // A loop with a subgraph of its own is planned when it runs.
-    if (loop.own_subgraph == while_params::none) return control_flow{{loop.cond_block, loop.body_block}, loop.workspace()};
+    if (loop.own_subgraph == while_params::none)
+      return control_flow{{loop.cond_block, loop.body_block}, loop.workspace()};
   }
   return {};
 }
@@ -274,8 +276,8 @@ class planner {
         const storage memory = storage_of(graph_, get_tensor(graph_, operands[k]));
         if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != b.subgraph) continue;
         auto use = memory.direct ? uint8_t(uses[k]) : uint8_t(IR::in_use_throughout);
-        if (use == IR::in_use_by_size &&
-            runtime_tensor_bytes(graph_, *memory.tensor) == runtime_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
+        if (use == IR::in_use_by_size && runtime_tensor_bytes(graph_, *memory.tensor) ==
+                                             runtime_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
           use = IR::in_use_during;
         lives.push_back({memory.tensor->id.index(),
                          {use & IR::in_use_during ? step : step + 1, use & IR::in_use_after ? step + 1 : step}});

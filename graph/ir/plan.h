@@ -15,7 +15,9 @@ namespace velt {
 uint64_t plan_subgraph_workspace(GraphInternal& graph, uint32_t subgraph, uint32_t mode);
 
 // What planning took once, for a function of n tensors and a subgraph of w; graphs still state it as scratch memory.
-constexpr uint64_t dynamic_plan_table_bytes(uint64_t n, uint64_t w, uint32_t mode) { return mode == 2 ? n * 16 + w * 216 : 0; }
+constexpr uint64_t dynamic_plan_table_bytes(uint64_t n, uint64_t w, uint32_t mode) {
+  return mode == 2 ? n * 16 + w * 216 : 0;
+}
 
 // Sizes the workspace tensor of a loop for the larger of its two blocks, which it plans. 0 or -1.
 int plan_while_workspace(GraphInternal& graph, const IR::SerializedOperationV3& op, uint32_t mode);

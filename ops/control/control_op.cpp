@@ -24,7 +24,8 @@ std::vector<Tensor*> tensors_of(const Operation::Bindings& bindings) {
 // "output0", "output1", ... by number: in the order of names, 10 comes before 2.
 std::vector<Tensor*> numbered(const Operation::Bindings& bindings, const std::string& prefix) {
   std::vector<Tensor*> tensors;
-  for (auto found = bindings.find(prefix + "0"); found != bindings.end(); found = bindings.find(prefix + std::to_string(tensors.size())))
+  for (auto found = bindings.find(prefix + "0"); found != bindings.end();
+       found = bindings.find(prefix + std::to_string(tensors.size())))
     tensors.push_back(found->second);
   return tensors;
 }
@@ -58,7 +59,8 @@ void append(std::vector<IR::gen::Tensor*>& operands, const TensorMap& map, const
 }
 
 template <class Record>
-int emit_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& map, uint32_t kernel_id, const Record& record) {
+int emit_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& map, uint32_t kernel_id,
+                           const Record& record) {
   IR::gen::Operation description = make_call(op, map, kernel_id);
   description.scratch_size = op.get_scratch_size(op.target_unit);
   description.set_parameters(record);
@@ -70,7 +72,9 @@ int emit_with_all_operands(const Operation& op, IR::gen::Builder& builder, const
 
 // --- cond -------------------------------------------------------------------------------------------
 
-std::string cond::to_string() const { return "{" + names_of(tensors_of(outputs())) + "} = cond(pred=" + input("pred")->name() + ")"; }
+std::string cond::to_string() const {
+  return "{" + names_of(tensors_of(outputs())) + "} = cond(pred=" + input("pred")->name() + ")";
+}
 
 namespace {
 
@@ -78,7 +82,8 @@ namespace {
 Tensor* copied_value(const Subgraph& branch) {
   Tensor *first = nullptr, *last = nullptr;
   const int other = branch.visit_operations([&](const Operation* op) {
-    if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op) || (last && op->input("input") != last)) return 1;
+    if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op) || (last && op->input("input") != last))
+      return 1;
     if (!first) first = op->input("input");
     last = op->output("output");
     return 0;
@@ -111,7 +116,9 @@ bool cond::apply_fusion() {
 }
 
 int cond::validate() {
-  return input("pred")->data_type == VELTDataTypeBoolean ? 0 : refuse(*this, error, "cond op only supports predicates of type bool");
+  return input("pred")->data_type == VELTDataTypeBoolean
+             ? 0
+             : refuse(*this, error, "cond op only supports predicates of type bool");
 }
 
 std::vector<Operation::Carried> cond::carried_tensors() const {
@@ -137,11 +144,13 @@ int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
 // --- while_loop -------------------------------------------------------------------------------------
 
 std::string while_loop::to_string() const {
-  return "{" + names_of(numbered(outputs(), "output")) + "} = while(loop_vars={" + names_of(numbered(inputs(), "loop_var")) + "})";
+  return "{" + names_of(numbered(outputs(), "output")) + "} = while(loop_vars={" +
+         names_of(numbered(inputs(), "loop_var")) + "})";
 }
 
 bool while_loop::has_dynamic_loop_vars() const {
-  return std::any_of(outputs().begin(), outputs().end(), [](const auto& entry) { return entry.second->has_dynamic_shape(); });
+  return std::any_of(outputs().begin(), outputs().end(),
+                     [](const auto& entry) { return entry.second->has_dynamic_shape(); });
 }
 
 TensorSet while_loop::shape_input_names() const {
@@ -161,8 +170,9 @@ int while_loop::finalize_kernel(TargetUnit) {
   const std::string name = "workspace(for: while op_id=" + std::to_string(id) + ")";
   workspace_ = add_workspace(own_subgraph ? *own_subgraph : *owner, name, 0);
   if (has_dynamic_loop_vars())
-    set_output("layout_workspace", add_workspace(*owner, "layout_" + name,
-                                                 int64_t(std::max(plan_table_bytes(*cond_block), plan_table_bytes(*body_block)))));
+    set_output("layout_workspace",
+               add_workspace(*owner, "layout_" + name,
+                             int64_t(std::max(plan_table_bytes(*cond_block), plan_table_bytes(*body_block)))));
   return 0;
 }
 
@@ -175,8 +185,12 @@ int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors,
   append(call.inputs, tensors, numbered(inputs(), "loop_var"));
   for (const auto& [name, tensor] : inputs())
     if (!name.starts_with("loop_var")) call.inputs.push_back(tensors.at(tensor));
-  call.set_parameters(while_params{uint32_t(body_results.size()), cond_block->ir_index, body_block->ir_index,
-                                   own_subgraph ? own_subgraph->ir_index : while_params::none, is_single_threaded(*this), {}});
+  call.set_parameters(while_params{uint32_t(body_results.size()),
+                                   cond_block->ir_index,
+                                   body_block->ir_index,
+                                   own_subgraph ? own_subgraph->ir_index : while_params::none,
+                                   is_single_threaded(*this),
+                                   {}});
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -211,7 +225,8 @@ int subgraph_invocation::generate_ir(IR::gen::Builder& builder, const TensorMap&
 uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return plan_table_bytes(*subgraph); }
 
 int subgraph_dynamic_plan::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{subgraph->ir_index});
+  return emit_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING,
+                                subgraph_params{subgraph->ir_index});
 }
 
 // --- subgraph_outputs_sink ----------------------------------------------------------------------------

@@ -8,7 +8,9 @@ namespace velt::graph_compiler::op {
 std::string shape::to_string() const { return output("output")->name() + " = shape(" + input("input")->name() + ")"; }
 
 int shape::validate() {
-  return output("output")->data_type == VELTDataTypeInt32 ? 0 : refuse(*this, unsupported, "shape only supports int32 outputs");
+  return output("output")->data_type == VELTDataTypeInt32
+             ? 0
+             : refuse(*this, unsupported, "shape only supports int32 outputs");
 }
 
 bool shape::can_constexpr_replace() const {

@@ -16,11 +16,10 @@ class working : public plain_op {
   bool can_constexpr_replace() const override { return true; }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override {
     auto folded = std::make_unique<TensorConstant>(*output("output"));
-    folded->set_generator(
-        [](const ConstantDescriptor& output, std::span<const ConstantDescriptor>, const GeneratorRecord*) {
-          return std::fill_n(output.data, 16, std::byte{1}), true;
-        },
-        {static_cast<const TensorConstant*>(input("input0"))->source, static_cast<const TensorConstant*>(input("input1"))->source});
+    folded->set_generator([](const ConstantDescriptor& output, std::span<const ConstantDescriptor>,
+                             const GeneratorRecord*) { return std::fill_n(output.data, 16, std::byte{1}), true; },
+                          {static_cast<const TensorConstant*>(input("input0"))->source,
+                           static_cast<const TensorConstant*>(input("input1"))->source});
     std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> result;
     result.emplace(output("output"), std::move(folded));
     return result;
@@ -96,10 +95,11 @@ void Compile(benchmark::State& state, filling fill) {
     graph g;
     g.program.function_names = {"main"};
     g.function->add_output(fill(g, int(state.range(0))));
-    if (!run_passes(g.program, compiler_passes())) state.SkipWithError(g.messages.empty() ? "failed" : g.messages[0].text.c_str());
+    if (!run_passes(g.program, compiler_passes()))
+      state.SkipWithError(g.messages.empty() ? "failed" : g.messages[0].text.c_str());
   }
-  state.counters["per_operation"] =
-      benchmark::Counter(double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+  state.counters["per_operation"] = benchmark::Counter(
+      double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 #define VELT_GRAPH(name) BENCHMARK_CAPTURE(Compile, name, name)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)
 VELT_GRAPH(chain);

@@ -96,7 +96,8 @@ struct state_model : graph_builder {
   }
   void write(Tensor* state, Tensor* value) {
     Tensor* before = state->as_mutable()->newest();
-    Operation* copy = insert_copy(*function, {"write_state", "write_state", "at " + value->name()}, value, before->as_mutable()->add_version());
+    Operation* copy = insert_copy(*function, {"write_state", "write_state", "at " + value->name()}, value,
+                                  before->as_mutable()->add_version());
     copy->add_order_after(before);
     for (Operation* user : function->users_of(before))
       if (user != copy) copy->add_order_after(user->outputs().begin()->second);
@@ -120,7 +121,8 @@ struct state_model : graph_builder {
     for (int repeat = 0; repeat < 2; ++repeat) {
       machine.run(*function);
       for (const std::vector<Tensor*>* list : {&function->output_list, &states})
-        for (const Tensor* tensor : *list) all.emplace_back(machine.elements(tensor).begin(), machine.elements(tensor).end());
+        for (const Tensor* tensor : *list)
+          all.emplace_back(machine.elements(tensor).begin(), machine.elements(tensor).end());
     }
     return all;
   }
@@ -136,45 +138,63 @@ std::string compare(const build& fill) {
   fill(plain);
   fill(optimized);
   const auto expected = plain.results(false);
-  EXPECT_EQ(expected, optimized.results(true)) << listing(*plain.function) << "became\n" << listing(*optimized.function);
+  EXPECT_EQ(expected, optimized.results(true)) << listing(*plain.function) << "became\n"
+                                               << listing(*optimized.function);
   return listing(*optimized.function);
 }
 
 TEST(States, EqualTheRunWithoutThePass) {
   struct row { const char* name; build fill; int copies; };
   for (const row& r : std::vector<row>{
-           {"s + x", [](state_model& m) { Tensor* s = m.state("s"); m.write(s, m.work("sum", {m.read(s, "r"), m.input("x")})); }, 1},
+           {"s + x",
+            [](state_model& m) {
+              Tensor* s = m.state("s");
+              m.write(s, m.work("sum", {m.read(s, "r"), m.input("x")}));
+            },
+            1},
            {"set without reading", [](state_model& m) { m.write(m.state("s"), m.work("t", {m.input("x")})); }, 0},
-           {"read before and after a write", [](state_model& m) {
+           {"read before and after a write",
+            [](state_model& m) {
               Tensor *s = m.state("s"), *before = m.work("before", {m.read(s, "r")});
               m.write(s, m.work("t", {m.input("x")}));
               m.function->add_output(before);
               m.function->add_output(m.work("after", {m.read(s, "q")}));
-            }, 0},
-           {"the value is a result too", [](state_model& m) {
+            },
+            0},
+           {"the value is a result too",
+            [](state_model& m) {
               Tensor *s = m.state("s"), *t = m.work("t", {m.input("x")}), *r = m.read(s, "r");
               m.function->add_output(t);
               m.function->add_output(r);
               m.write(s, t);
-            }, 2},
-           {"sliding window", [](state_model& m) {
-              Tensor *s = m.state("s", 8), *old = m.tensor("old", {6}), *x = m.work("x2", {m.input("x", {2})}), *all = m.tensor("all", {8});
+            },
+            2},
+           {"sliding window",
+            [](state_model& m) {
+              Tensor *s = m.state("s", 8), *old = m.tensor("old", {6}), *x = m.work("x2", {m.input("x", {2})}),
+                     *all = m.tensor("all", {8});
               m.op<taking>(old, {m.read(s, "r")});
               m.op<joining>(all, {old, x});
               m.write(s, all);
-            }, 1},
-           {"two writes with a computation between", [](state_model& m) {
+            },
+            1},
+           {"two writes with a computation between",
+            [](state_model& m) {
               Tensor* s = m.state("s");
               m.write(s, m.work("a", {m.read(s, "r"), m.input("x")}));
               m.write(s, m.work("b", {m.read(s, "q")}));
-            }, 2},
-           {"the second value is needed for the first", [](state_model& m) {
+            },
+            2},
+           {"the second value is needed for the first",
+            [](state_model& m) {
               Tensor *s = m.state("s"), *late = m.work("late", {m.input("x")}), *early = m.work("early", {late});
               m.write(s, early);
               m.write(s, late);
               m.function->add_output(m.work("z", {early}));
-            }, 1},
-           {"read in a branch", [](state_model& m) {
+            },
+            1},
+           {"read in a branch",
+            [](state_model& m) {
               Tensor *s = m.state("s"), *r = m.read(s, "r"), *z = m.tensor("z"), *x = m.input("x");
               Subgraph* block = m.block();
               block->outputs.insert(z);
@@ -182,17 +202,22 @@ TEST(States, EqualTheRunWithoutThePass) {
               m.op<branching>(z, {r, s, x}, block);
               m.write(s, m.work("t", {x, z}));
               m.function->add_output(z);
-            }, 2},
-           {"part of a state", [](state_model& m) {
+            },
+            2},
+           {"part of a state",
+            [](state_model& m) {
               Tensor *s = m.state("s", 8), *all = m.tensor("all", {8}), *part = m.work("part", {m.input("x", {2})});
               m.op<updating>(all, {m.read(s, "r"), part});
               m.write(s, all);
-            }, 0},
-           {"written from one state into another", [](state_model& m) {
+            },
+            0},
+           {"written from one state into another",
+            [](state_model& m) {
               Tensor *s = m.state("s"), *u = m.state("u"), *a = m.read(s, "a"), *b = m.read(u, "b");
               m.write(s, b);
               m.write(u, a);
-            }, 3}}) {
+            },
+            3}}) {
     const std::string operations = compare(r.fill);
     size_t copies = 0;
     for (size_t at = 0; (at = operations.find(" = copy(", at)) != std::string::npos; ++at) ++copies;
@@ -262,7 +287,8 @@ TEST(States, RandomProgramsEqualTheRunWithoutThePass) {
 
 TEST(Sharing, ArrangingOperationsDisappear) {
   state_model m;
-  Tensor *x = m.input("x"), *a = m.work("a", {x}), *b = m.work("b", {x}), *all = m.tensor("all", {8}), *z = m.tensor("z", {8});
+  Tensor *x = m.input("x"), *a = m.work("a", {x}), *b = m.work("b", {x}), *all = m.tensor("all", {8}),
+         *z = m.tensor("z", {8});
   m.op<joining>(all, {a, b});
   insert_copy(*m.function, {"identity", "identity", ""}, all, z);
   m.function->add_output(z);
@@ -284,7 +310,9 @@ class shaping : public plain_op {
   shaping() : plain_op("shape") {}
   int alias_kind() const override { return 3; }
   TensorSet shape_input_names() const override { return {input("input1")}; }
-  std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override { return TensorView::make_view_of(*tensor, target); }
+  std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
+    return TensorView::make_view_of(*tensor, target);
+  }
 };
 
 TEST(Sharing, NothingLiesInMemoryWhoseSizeDependsOnIt) {

@@ -23,7 +23,8 @@ struct dynamic_model : graph_builder {
     op<reshaping>(result, {data, shape});
     return result;
   }
-  Tensor* work(const std::string& name, Tensor* from, std::vector<int64_t> shape, VELTDataType type = VELTDataTypeFloat32) {
+  Tensor* work(const std::string& name, Tensor* from, std::vector<int64_t> shape,
+               VELTDataType type = VELTDataTypeFloat32) {
     Tensor* result = tensor(name, std::move(shape), type);
     op(result, {from}, "work");
     return result;
@@ -73,7 +74,8 @@ TEST(Partition, EveryComputedShapeBeginsAPart) {
 
 TEST(Partition, ShapeDeductionNeedsNoPart) {
   dynamic_model m;
-  Tensor *x = m.input("x", {-1}), *y = m.input("y", {-1}), *sizes = m.shape_of(y), *doubled = m.work("doubled", sizes, {1}, VELTDataTypeInt32);
+  Tensor *x = m.input("x", {-1}), *y = m.input("y", {-1}), *sizes = m.shape_of(y),
+         *doubled = m.work("doubled", sizes, {1}, VELTDataTypeInt32);
   m.function->add_output(m.reshape("z", x, doubled));
   EXPECT_EQ(m.run(), 0);
   EXPECT_FALSE(m.function->has_dynamic_partition);

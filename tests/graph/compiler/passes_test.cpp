@@ -24,7 +24,8 @@ TEST(Pipeline, GroupsSweepUntilNothingChangesAndFailuresEndIt) {
                                                       {[&](Program&) { return ++sweeps, 0; }, "count"}});
   EXPECT_EQ(group.pass(g.program), 0);
   EXPECT_EQ(sweeps, 4);
-  EXPECT_FALSE(run_passes(g.program, {group, {[](Program&) { return -1; }, "fail"}, {[&](Program&) { return ++left; }, "never"}}));
+  EXPECT_FALSE(run_passes(g.program,
+                          {group, {[](Program&) { return -1; }, "fail"}, {[&](Program&) { return ++left; }, "never"}}));
   EXPECT_EQ(left, 0);
   EXPECT_THAT(compiler_passes(), SizeIs(17));
 }
@@ -83,23 +84,26 @@ TEST(Validation, NamesWhatItRefuses) {
     (where ? where : g.function)->outputs.insert(b);
     g.function->outputs.insert(a);
   };
-  for (const row& r : std::vector<row>{
-           {"no", "at z", [](auto& g, auto* x, auto* z) { g.template op<unsound>(z, {x}, "bad"); }},
-           {"the size of huge does not fit into 63 bits", "at huge", [](auto& g, auto* x, auto* z) {
-              Tensor* huge = g.tensor("huge", {int64_t{1} << 40, int64_t{1} << 40});
-              g.op(huge, {x}, "make");
-              g.op(z, {huge}, "take");
-            }},
-           {"operation depends on its own result", "at z", [](auto& g, auto* x, auto* z) {
-              Tensor* a = g.tensor("a");
-              g.op(a, {x, z}, "one");
-              g.op(z, {a}, "two");
-            }},
-           {"QEF program calls function other multiple times. This is not yet supported", "at b",
-            [&](auto& g, auto*, auto*) { call_twice(g, "other", "other", nullptr); }},
-           {"QEF program calls function main multiple times. This is not yet supported", "at b",
-            [&](auto& g, auto*, auto*) { call_twice(g, "other", "main", g.block()); }},
-           {"Could not find missing in program!", "at a", [&](auto& g, auto*, auto*) { call_twice(g, "missing", "other", nullptr); }}}) {
+  for (const row& r :
+       std::vector<row>{{"no", "at z", [](auto&g, auto*x, auto*z) { g.template op<unsound>(z, {x}, "bad"); }},
+                        {"the size of huge does not fit into 63 bits", "at huge",
+                         [](auto&g, auto*x, auto*z) {
+                           Tensor* huge = g.tensor("huge", {int64_t{1} << 40, int64_t{1} << 40});
+                           g.op(huge, {x}, "make");
+                           g.op(z, {huge}, "take");
+                         }},
+                        {"operation depends on its own result", "at z",
+                         [](auto&g, auto*x, auto*z) {
+                           Tensor* a = g.tensor("a");
+                           g.op(a, {x, z}, "one");
+                           g.op(z, {a}, "two");
+                         }},
+                        {"QEF program calls function other multiple times. This is not yet supported", "at b",
+                         [&](auto&g, auto*, auto*) { call_twice(g, "other", "other", nullptr); }},
+                        {"QEF program calls function main multiple times. This is not yet supported", "at b",
+                         [&](auto&g, auto*, auto*) { call_twice(g, "other", "main", g.block()); }},
+                        {"Could not find missing in program!", "at a",
+                         [&](auto&g, auto*, auto*) { call_twice(g, "missing", "other", nullptr); }}}) {
     graph_builder g;
     Tensor *x = g.input("x"), *z = g.tensor("z");
     r.fill(g, x, z);
@@ -201,7 +205,9 @@ TEST(Folding, FunctionOutputsAreCopiedFromTheConstant) {
 class shape_keeping : public plain_op {
  public:
   using plain_op::plain_op;
-  ShapeCompanion make_shape_deduce_op() const override { return {std::make_unique<plain_op>("companion"), {{"input0", "sizes"}}}; }
+  ShapeCompanion make_shape_deduce_op() const override {
+    return {std::make_unique<plain_op>("companion"), {{"input0", "sizes"}}};
+  }
 };
 
 TEST(ShapeOperations, MoveBackToTheInputs) {
@@ -248,7 +254,8 @@ TEST(SharedPointers, ReadersRunBeforeTheWriter) {
 
 TEST(SharedPointers, OnlyOperationsMadeForItOverwriteTheirInput) {
   struct row { bool accepted, able; std::vector<int> inputs; };
-  for (const row& r : {row{true, true, {0, 1}}, row{false, true, {0, 0}}, row{false, true, {2, 1}}, row{false, false, {0, 1}}}) {
+  for (const row& r :
+       {row{true, true, {0, 1}}, row{false, true, {0, 0}}, row{false, true, {2, 1}}, row{false, false, {0, 1}}}) {
     graph_builder g;
     Tensor* inputs[] = {g.input("x"), g.input("y"), g.input("row", {1})};
     Tensor* z = g.tensor("z");

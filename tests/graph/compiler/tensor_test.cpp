@@ -7,20 +7,31 @@ namespace {
 
 using ::testing::ElementsAre;
 
-Tensor* shaped(graph_builder& g, std::vector<int64_t> shape, VELTDataType type) { return g.tensor("t", std::move(shape), type); }
+Tensor* shaped(graph_builder& g, std::vector<int64_t> shape, VELTDataType type) {
+  return g.tensor("t", std::move(shape), type);
+}
 
 TEST(Tensor, SizesAndAlignment) {
   graph_builder g;
-  struct row { std::vector<int64_t> shape, strides; VELTDataType type; int64_t elements, bytes, extent; uint32_t compact; };
-  for (const row& r : std::vector<row>{
-           {{2, -1, 4}, {-1, 4, 1}, VELTDataTypeFloat32, -1, -1, -1, 4},
-           {{3, 4}, {4, 1}, VELTDataTypeFloat16, 12, 24, 12, 2},
-           {{10}, {1}, VELTDataTypeBoolean, 10, 10, 10, 1},
-           {{5}, {1}, VELTDataTypeInt4, 5, 3, 5, 1},
-           {{}, {}, VELTDataTypeFloat32, 1, 4, 1, 4},
-           {{0, 7}, {7, 1}, VELTDataTypeFloat32, 0, 0, 0, 4},
-           {{int64_t{1} << 40, int64_t{1} << 40}, {int64_t{1} << 40, 1}, VELTDataTypeFloat32, size_overflow, size_overflow,
-            size_overflow, 4}}) {
+  struct row {
+    std::vector<int64_t> shape, strides;
+    VELTDataType type;
+    int64_t elements, bytes, extent;
+    uint32_t compact;
+  };
+  for (const row& r : std::vector<row>{{{2, -1, 4}, {-1, 4, 1}, VELTDataTypeFloat32, -1, -1, -1, 4},
+                                       {{3, 4}, {4, 1}, VELTDataTypeFloat16, 12, 24, 12, 2},
+                                       {{10}, {1}, VELTDataTypeBoolean, 10, 10, 10, 1},
+                                       {{5}, {1}, VELTDataTypeInt4, 5, 3, 5, 1},
+                                       {{}, {}, VELTDataTypeFloat32, 1, 4, 1, 4},
+                                       {{0, 7}, {7, 1}, VELTDataTypeFloat32, 0, 0, 0, 4},
+                                       {{int64_t{1} << 40, int64_t{1} << 40},
+                                        {int64_t{1} << 40, 1},
+                                        VELTDataTypeFloat32,
+                                        size_overflow,
+                                        size_overflow,
+                                        size_overflow,
+                                        4}}) {
     const Tensor* t = shaped(g, r.shape, r.type);
     EXPECT_EQ(t->strides, r.strides);
     EXPECT_EQ(t->num_elements(), r.elements);
@@ -99,7 +110,8 @@ TEST(Constant, ValuesOfWeightFilesAreKnownByTheirPlace) {
   const auto c = TensorConstant::make_fp32("c", std::vector<float>{1, 2, 3});
   const auto in_file = [&](uint64_t offset, uint64_t size) {
     const std::shared_ptr<const std::byte[]> data(new std::byte[size]());
-    return ConstantSource::bytes(data, {VELTDataTypeUInt8, {int64_t(size)}, {1}, nullptr, size}, WeightFilePosition{"w.bin", offset});
+    return ConstantSource::bytes(data, {VELTDataTypeUInt8, {int64_t(size)}, {1}, nullptr, size},
+                                 WeightFilePosition{"w.bin", offset});
   };
   EXPECT_TRUE(in_file(64, 12)->equals(*in_file(64, 12)));
   EXPECT_FALSE(in_file(64, 12)->equals(*in_file(64, 16)));

@@ -79,7 +79,8 @@ void fill(model& m, unsigned seed) {
     switch (random() % 6) {
       case 0: made = m.tensor(name), insert_copy(*m.function, {"read_state", "", name}, newest, made); break;
       case 1: {
-        Operation* write = insert_copy(*m.function, {"write_state", "", name}, any(), newest->as_mutable()->add_version());
+        Operation* write =
+            insert_copy(*m.function, {"write_state", "", name}, any(), newest->as_mutable()->add_version());
         write->add_order_after(newest);
         for (const Operation* user : m.function->users_of(newest))
           if (user != write) write->add_order_after(user->outputs().begin()->second);
@@ -164,9 +165,11 @@ TEST(Compiled, BranchesKeepTheirMemoryApart) {
   for (const int32_t mode : {0, int32_t(VELTDataTypeFloat16)}) {
     model m;
     m.options.downconvert_mode = mode;
-    Tensor *x = m.input("x"), *pred = m.input("pred", {}, VELTDataTypeBoolean), *inner_pred = m.input("inner", {}, VELTDataTypeBoolean);
+    Tensor *x = m.input("x"), *pred = m.input("pred", {}, VELTDataTypeBoolean),
+           *inner_pred = m.input("inner", {}, VELTDataTypeBoolean);
     // result = before + (flag ? inside() : x + x), where `before` has to survive the branch.
-    const auto conditional = [&](Subgraph* block, Tensor* flag, const std::string& name, const std::function<Tensor*(Subgraph*)>& inside) {
+    const auto conditional = [&](Subgraph* block, Tensor* flag, const std::string& name,
+                                 const std::function<Tensor*(Subgraph*)>& inside) {
       const auto add = [&](const std::string& what, Tensor* a, Tensor* b, Subgraph* where) {
         return m.kernel(ADD, name + what, {a, b}, {4}, VELTDataTypeFloat32, where);
       };
@@ -188,12 +191,14 @@ TEST(Compiled, BranchesKeepTheirMemoryApart) {
       block->add(std::move(cond));
       return add("result", before, chosen, block);
     };
-    m.function->add_output(conditional(m.function, pred, "outer", [&](Subgraph* branch) { return conditional(branch, inner_pred, "inner", {}); }));
+    m.function->add_output(conditional(m.function, pred, "outer",
+                                       [&](Subgraph* branch) { return conditional(branch, inner_pred, "inner", {}); }));
     running program(m.compile());
     for (const bool outer : {true, false}) {
       values z(4), in{1, 2, 3, 4};
       std::vector<uint8_t> flags{outer}, inner{1};
-      ASSERT_EQ(program.context().run({bytes_of(z), bytes_of(in), bytes_of(flags), bytes_of(inner)}), 0) << program.context().last_message;
+      ASSERT_EQ(program.context().run({bytes_of(z), bytes_of(in), bytes_of(flags), bytes_of(inner)}), 0)
+          << program.context().last_message;
       const float factor = outer ? 2 + 2 + 3 : 2 + 3;
       EXPECT_EQ(z, (values{factor, 2 * factor, 3 * factor, 4 * factor}));
     }
@@ -225,7 +230,8 @@ TEST(Compiled, LoopsWhoseVariableGrows) {
   for (const size_t length : {1, 3}) {
     uint64_t sizes[] = {0, length, 1};
     velt_graph_shape_t shapes[] = {{1, &sizes[0]}, {1, &sizes[1]}, {1, &sizes[2]}};
-    ASSERT_GE(VELTGraphContextSetDynamicShapes_v2(program.context(), "main", 3, shapes), 0) << program.context().last_message;
+    ASSERT_GE(VELTGraphContextSetDynamicShapes_v2(program.context(), "main", 3, shapes), 0)
+        << program.context().last_message;
     values in(length, 9), last{5}, out(9, -1);
     ASSERT_EQ(program.run({&out, &in, &last}), 0) << program.context().last_message;
     values expected(length, 9);
