@@ -15,6 +15,11 @@ struct target_hardware {
   uint64_t first_cache_size = 0x800000, second_cache_size = 0x400000;
   uint64_t performance_cores = 0, efficiency_cores = 0, performance_clusters = 0, efficiency_clusters = 0;
   uint64_t features = 0;
+
+  // How records name the matrix extension; 255 for one that no record knows.
+  constexpr uint8_t extension_class() const {
+    return matrix_extension == 0 ? 0 : matrix_extension == 0x20000000 ? 2 : matrix_extension == 0x21000000 ? 3 : 255;
+  }
 };
 
 // 10 is the machine the library runs on, 1 and 2 are hosts in general, all others device classes. Unknown ones

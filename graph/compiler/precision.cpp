@@ -4,7 +4,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/passes.h"
 #include "graph/compiler/rewrite.h"
-#include "ops/data_movement/copy_op.h"
+#include "ops/data_movement/static_copy.h"
 
 #include <algorithm>
 
@@ -95,10 +95,11 @@ class precision_change {
   }
 
   void convert_constant(Subgraph& block, Tensor* old) const {
+    const auto* source = static_cast<const TensorConstant*>(old);
     auto converted = std::make_unique<TensorConstant>(*old);
     converted->set_name(verb() + "(" + old->name() + ")");
     converted->data_type = to_;
-    converted->set_generator(copy_constant_generate, {static_cast<const TensorConstant*>(old)->source});
+    set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}});
     block.replace_tensor(old, block.add_tensor(std::move(converted)), true);
   }
 

@@ -30,6 +30,22 @@ std::optional<float> scalar_constant(const Tensor* tensor) {
   }
 }
 
+std::optional<std::vector<int64_t>> constant_ints(const Tensor* tensor) {
+  const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
+  if (!constant || !constant->source || !constant->is_contiguous() || constant->num_elements() > 64) return {};
+  const auto read = [&]<class T>(T) -> std::optional<std::vector<int64_t>> {
+    std::vector<T> values(size_t(constant->num_elements()));
+    if (!constant->source->read_into(std::as_writable_bytes(std::span(values)))) return {};
+    return std::vector<int64_t>(values.begin(), values.end());
+  };
+  switch (constant->data_type) {
+    case VELTDataTypeInt8: return read(int8_t{});
+    case VELTDataTypeInt16: return read(int16_t{});
+    case VELTDataTypeInt32: return read(int32_t{});
+    default: return {};
+  }
+}
+
 bool reachable(const Tensor* from, const Tensor* to) {
   const Subgraph* block = from->owner;
   std::vector<const Tensor*> open{from};
@@ -56,6 +72,15 @@ Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, 
   Operation* added = block.add_operation(std::move(op));
   block.take_over_output(output, added, output_name);
   return added;
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(const Operation& op,
+                                                                      std::unique_ptr<TensorConstant> constant) {
+  op.owner->report_message(information, op.location, "Replaced op " + op.to_string() + " with constexpr result",
+                           op.qef_op_id);
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replacement;
+  replacement.emplace(op.output("output"), std::move(constant));
+  return replacement;
 }
 
 Tensor* add_clone(Subgraph& subgraph, const Tensor& like, std::string name, VELTDataType type) {

@@ -14,12 +14,19 @@ Operation* sole_user(const Tensor* tensor, std::string_view kind = {});
 // The value of a one-element constant of fp32, fp16 or bf16.
 std::optional<float> scalar_constant(const Tensor* tensor);
 
+// The elements of a small constant of int8, int16 or int32, in the order of their indices.
+std::optional<std::vector<int64_t>> constant_ints(const Tensor* tensor);
+
 // Whether a path of operations leads from one tensor to another.
 bool reachable(const Tensor* from, const Tensor* to);
 
 // `op` produces `output` from now on, in place of the operation that did; that one is dropped when it has no
 // other output in use. `op` goes to that operation's subgraph.
 Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output);
+
+// What `constexpr_replace_op` answers when a constant takes the place of "output"; a message tells of it.
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replaced_by(const Operation& op,
+                                                                      std::unique_ptr<TensorConstant> constant);
 
 // A tensor shaped like another, added to the subgraph as an ordinary intermediate one; another name and type
 // when they are given.

@@ -41,8 +41,7 @@ bool ShapeCall::has_values(size_t i) const {
   }
 }
 
-bool ShapeCall::ints(size_t i, std::span<int64_t> values) const {
-  const IR::SerializedTensor& tensor = input(i);
+bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {
   if (has_unknown_size(context, tensor)) return false;
   const view elements = make_tensor_view(context, tensor);
   if (!elements.data || element_count(elements) < values.size()) return false;

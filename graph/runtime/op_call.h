@@ -31,6 +31,9 @@ template <class Record> const Record& op_params(const GraphInternal& context, co
 }
 template <class Record> const Record& op_params(const OpCall& call) { return op_params<Record>(call.context, call.op); }
 
+// The first n integers of a tensor, of any integer type; false when it holds fewer or has no data.
+bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);
+
 // Writes the current sizes of one output. Strides follow when it goes out of scope.
 class OutputSizes {
  public:
@@ -66,10 +69,13 @@ struct ShapeCall {
   // Whether the values of an input are there already: constants, what shape deduction computes itself, results of
   // an earlier part of the function, and everything once the operation runs.
   bool has_values(size_t input) const;
-  // The first n integers of such an input (any integer type); false when it holds fewer or has no data.
-  bool ints(size_t input, std::span<int64_t> values) const;
+  // `read_ints` of such an input.
+  bool ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
   int fail(uint32_t level, const char* text) const { return log_graph_message(context, level, text, &op), -1; }
 };
-template <class Record> const Record& op_params(const ShapeCall& call) { return op_params<Record>(call.context, call.op); }
+template <class Record>
+const Record& op_params(const ShapeCall& call) {
+  return op_params<Record>(call.context, call.op);
+}
 
 }  // namespace velt

@@ -39,4 +39,26 @@ int deduce_broadcast_shape(const ShapeCall& call) {
   return 0;
 }
 
+QEF::shape input_sizes(const ShapeCall& call, size_t input) {
+  const TensorShape shape = get_tensor_shape(call.context, call.input(input));
+  return QEF::shape::of(std::span(shape.sizes, shape.rank));
+}
+
+int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::shape& result, size_t output) {
+  if (!complaint.empty()) return call.fail(8, complaint.c_str());
+  OutputSizes sizes = call.sizes(output);
+  bool fits = result.rank == sizes.rank();
+  for (size_t k = 0; fits && k < sizes.rank(); ++k) {
+    sizes.set(k, result[k] < 0 ? IR::dynamic_size : result[k]);
+    fits = result[k] < 0 || sizes[k] == result[k];
+  }
+  return fits ? 0 : call.fail(8, "the result has another shape than the model says");
+}
+
+int leave_open(const ShapeCall& call, size_t output) {
+  OutputSizes sizes = call.sizes(output);
+  for (size_t k = 0; k < sizes.rank(); ++k) sizes.set(k, IR::dynamic_size);
+  return 2;
+}
+
 }  // namespace velt

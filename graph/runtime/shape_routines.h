@@ -2,6 +2,9 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
+#include "platform/qef/shape.h"
+
+#include <string>
 
 namespace velt {
 
@@ -13,5 +16,17 @@ int deduce_leading_dimension(const ShapeCall& call);
 
 // The one output has the shape to which all inputs broadcast.
 int deduce_broadcast_shape(const ShapeCall& call);
+
+// --- For routines that ask a shape rule ---
+
+// The current sizes of an input, as shape rules take them.
+QEF::shape input_sizes(const ShapeCall& call, size_t input = 0);
+
+// Writes what a rule found into the open sizes of an output, and compares the others. Answers 0; -1, after a message,
+// when the rule had a complaint or the sizes differ.
+int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::shape& result, size_t output = 0);
+
+// For sizes that only the run can tell: leaves all open ones unknown and answers 2.
+int leave_open(const ShapeCall& call, size_t output = 0);
 
 }  // namespace velt

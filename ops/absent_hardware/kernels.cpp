@@ -1,19 +1,24 @@
 // Kernels for matrix hardware and model blocks that this library does not have. A graph that was compiled for them
 // fails cleanly at the first such operation.
 #include "graph/ir/kernel_row.h"
-#include "graph/runtime/op_call.h"
+#include "ops/absent_hardware/absent.h"
 #include "graph/runtime/shape_routines.h"
 
 namespace velt {
-namespace {
 
-int execute_unsupported_code_path_op(const OpCall& call) { return call.fail(8, "VELT: code path not supported on this device."); }
 int execute_for_absent_hardware(const OpCall& call) {
   return call.fail(8, "VELT: Model was compiled for hardware not available on this device");
 }
+
+namespace {
+
+int execute_unsupported_code_path_op(const OpCall& call) {
+  return call.fail(8, "VELT: code path not supported on this device.");
+}
 int execute_kernel_pool_op(const OpCall&) { return -1; }     // without a word
 
-constexpr kernel_row absent(uint32_t id, const char* name, int (*execute)(const OpCall&), int (*shapes)(const ShapeCall&) = nullptr) {
+constexpr kernel_row absent(uint32_t id, const char* name, int (*execute)(const OpCall&),
+                            int (*shapes)(const ShapeCall&) = nullptr) {
   return plain_kernel(id, name, 0, 0, execute, shapes);
 }
 

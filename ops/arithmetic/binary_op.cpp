@@ -37,15 +37,6 @@ bool is_arithmetic(VELTDataType type) {
   return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16 || type == VELTDataTypeInt32;
 }
 
-uint8_t sme_class(const target_hardware& hardware) {
-  switch (hardware.matrix_extension) {
-    case 0: return 0;
-    case 0x20000000: return 2;
-    case 0x21000000: return 3;
-    default: return 255;
-  }
-}
-
 uint32_t dynamic_kernel_id(TargetUnit unit, int generation, uint8_t sme) {
   if (unit == TargetUnit::VXA && generation >= 2) return generation == 2 ? 0x100001f : 0x1000020;
   return unit == TargetUnit::SME && sme == 2 ? 0x10000c : 0x102;
@@ -98,16 +89,16 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
   const bool single_thread = is_single_threaded(*this);
   IR::gen::Operation call = elementwise_call(tensors, 0, {"input0", "input1"});
   if (any_operand_dynamic(*this)) {
-    call.kernel_id = dynamic_kernel_id(unit, hardware.matrix_unit_generation, sme_class(hardware));
+    call.kernel_id = dynamic_kernel_id(unit, hardware.matrix_unit_generation, hardware.extension_class());
     call.set_parameters(velt_graph_arithmetic_binary_dynamic_params{
-        type, function, single_thread, static_cast<uint8_t>(hardware.matrix_unit_generation), sme_class(hardware), 0});
+        type, function, single_thread, static_cast<uint8_t>(hardware.matrix_unit_generation), hardware.extension_class(), 0});
   } else {
     const run_plan<3> plan =
         plan_elementwise<3>(shapes<3>({output("output"), input("input0"), input("input1")}), PlanForm::stored,
                             is_transcendental_arithmetic_function(function), single_thread);
     const bool scalar0 = plan.nest.run == 0 || plan.fixed[1], scalar1 = plan.nest.run == 0 || plan.fixed[2];
     call.kernel_id = mixed_precision ? 0x108
-                                     : arithmetic_binary_device_kernel_id(hardware.matrix_unit_generation, sme_class(hardware),
+                                     : arithmetic_binary_device_kernel_id(hardware.matrix_unit_generation, hardware.extension_class(),
                                                                           function, plan.nest.run, scalar0, scalar1, type,
                                                                           static_cast<uint32_t>(unit));
     call.set_parameters(velt_graph_arithmetic_binary_params{type, function, {scalar0, scalar1}, {}, store_runs(plan)});

@@ -1,5 +1,6 @@
 #include "ops/arithmetic/elementwise_op.h"
 
+#include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 
 #include <utility>
@@ -75,17 +76,13 @@ IR::gen::Operation elementwise_op::elementwise_call(const TensorMap& tensors, ui
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> folding_op::fold(const std::string& name, generate_fn generate,
                                                                            std::initializer_list<std::string_view> inputs,
                                                                            std::shared_ptr<const GeneratorRecord> record) const {
-  Tensor* old = output("output");
-  auto constant = std::make_unique<TensorConstant>(*old);
+  auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->set_name(name);
   std::vector<ConstantSource::pointer> sources;
   for (const std::string_view input_name : inputs)
     sources.push_back(static_cast<const TensorConstant*>(input(input_name))->source);
   constant->set_generator(generate, std::move(sources), std::move(record));
-  owner->report_message(MessageLevel::information, location, "Replaced op " + to_string() + " with constexpr result", qef_op_id);
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> replacement;
-  replacement.emplace(old, std::move(constant));
-  return replacement;
+  return replaced_by(*this, std::move(constant));
 }
 
 }  // namespace velt::graph_compiler::op

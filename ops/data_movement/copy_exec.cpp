@@ -1,67 +1,109 @@
 #include "ops/data_movement/copy_exec.h"
 
-#include "ops/data_movement/copy_plan.h"
 #include "ops/data_movement/records.h"
-
-#include <algorithm>
-#include <vector>
 
 namespace velt {
 namespace {
 
-// Calls f(output dimension, input dimension) for dimensions that belong together. The two shapes differ by dimensions
-// of size 1 at most: -1 stands for one that the input lacks.
-void pair_dimensions(size_t output_rank, size_t input_rank, auto&& output_size, auto&& input_size, auto&& f) {
-  size_t i = 0, j = 0;
-  for (; i < output_rank; ++i) {
-    while (input_rank > output_rank && j < input_rank && input_size(j) == 1 && output_size(i) != 1) ++j;
-    const bool inserted = input_rank <= output_rank && output_size(i) == 1 && (j >= input_rank || input_size(j) != 1);
-    f(i, inserted || j >= input_rank ? -1 : int(j++));
-  }
+constexpr auto as_they_are = [](const view& to, const view& from) { return plan_copy(to, from); };
+
+// Runs a record that was checked when the graph was opened.
+int run_record(const OpCall& call, const loop_nest<2>& nest, bool single_thread, VELTDataType to_type,
+               VELTDataType from_type) {
+  if (nest.rows() == 0) return 0;
+  void* const to = get_tensor_data(call.context, resolve_version(call.context, call.output()));
+  const void* const from = get_tensor_data(call.context, resolve_version(call.context, call.input()));
+  return to && from ? run_copy(nest, single_thread, to, to_type, from, from_type) : -1;
 }
 
-int copy(const OpCall& call, bool single_thread) {
+// Where neither side is packed, the elements go through the scratch tensor that is the second output.
+int reshape(const OpCall& call, bool single_thread) {
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
-  if (!to.data || !from.data) return get_tensor_byte_size(call.context, call.output()) == 0 ? 0 : -1;
-  std::vector<axis> axes;
-  bool fits = element_count(to) == element_count(from);
-  pair_dimensions(to.rank, from.rank, [&](size_t i) { return to.size[i]; }, [&](size_t j) { return from.size[j]; },
-                  [&](size_t i, int j) {
-                    fits &= to.size[i] == (j < 0 ? 1 : from.size[j]);
-                    axes.push_back({to.size[i], to.stride[i], j < 0 ? 0 : from.stride[j]});
-                  });
-  if (!fits) return -1;
-  return run_copy(plan_copy(axes), single_thread, to.data, to.data_type, from.data, from.data_type);
-}
-
-// The output takes the sizes of the input; as a view of it, the strides too.
-int deduce(const ShapeCall& call, bool alias) {
-  const TensorShape output = get_tensor_declared_shape(call.context, call.output());
-  const TensorShape input = get_tensor_declared_shape(call.context, call.input());
-  const view now = make_tensor_shape_view(call.context, call.input());
-  const int64_t* sizes = get_tensor_sizes(call.context, call.input());
-  std::vector<int64_t> strides(output.rank, 1);
-  {
-    OutputSizes result = call.sizes();
-    pair_dimensions(output.rank, input.rank, [&](size_t i) { return output.sizes[i]; }, [&](size_t j) { return input.sizes[j]; },
-                    [&](size_t i, int j) {
-                      if (j < 0) return;
-                      result.set(i, sizes[j]);
-                      strides[i] = now.stride[j];
-                    });
-  }
-  if (const int64_t* written = get_tensor_strides(call.context, call.output()); alias && written)
-    std::copy(strides.begin(), strides.end(), const_cast<int64_t*>(written));
+  const auto copy = [&](const view& destination, const view& source) {
+    const auto nest = plan_reshape(destination, source);
+    return nest && destination.data && source.data
+               ? run_copy(*nest, single_thread, destination.data, destination.data_type, source.data, source.data_type)
+               : -1;
+  };
+  if (is_packed(to) || is_packed(from)) return copy(to, from);
+  if (call.output_count() < 2)
+    return call.fail(8, "Dynamic Reshape: Found no scratch space, which is necessary for non-contiguous outputs.");
+  const view scratch = make_tensor_view(call.context, call.output(1));
+  if (copy(scratch, from) != 0 || copy(to, scratch) != 0)
+    return call.fail(
+        8, "Dynamic Reshape: An error occurred while copying from non-contiguous input to contiguous scratch.");
   return 0;
 }
 
 }  // namespace
 
-int execute_copy_dynamic_op(const OpCall& call) { return copy(call, op_params<copy_dynamic_params>(call).single_thread); }
-int execute_cast_dynamic_op(const OpCall& call) { return copy(call, op_params<cast_dynamic_params>(call).single_thread); }
-int execute_copy_alias_op(const OpCall&) { return 0; }
+int execute_copy_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_copy_params>(call);
+  return run_record(call, copy_nest(record), !record.use_dispatch, record.dest_type ? record.dest_type : record.type,
+                    record.type);
+}
 
-int deduce_copy_shape(const ShapeCall& call) { return deduce(call, false); }
-int deduce_copy_alias_shape(const ShapeCall& call) { return deduce(call, true); }
+int execute_copy_dynamic_op(const OpCall& call) {
+  return copy_input(call, op_params<copy_dynamic_params>(call).single_thread, as_they_are);
+}
+int execute_cast_dynamic_op(const OpCall& call) {
+  return copy_input(call, op_params<cast_dynamic_params>(call).single_thread, as_they_are);
+}
+
+int execute_transpose2d_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_transpose_params>(call);
+  loop_nest<2> nest = copy_nest(record);
+  drop_units(nest);                    // a matrix with one row or column is a plain copy
+  take_run(nest, false);
+  return run_record(call, nest, !record.use_dispatch, record.data_type, record.data_type);
+}
+
+int execute_permute_dynamic_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_permute_params>(call);
+  return copy_input(call, record.single_thread, [&](const view& to, view& from) {
+    permute(from, record.output_axis);
+    return plan_copy(to, from);
+  });
+}
+
+int execute_reshape_dynamic_op(const OpCall& call) {
+  return reshape(call, op_params<copy_dynamic_params>(call).single_thread);
+}
+int execute_flatten2d_dynamic_op(const OpCall& call) { return reshape(call, true); }
+
+int execute_reverse_op(const OpCall& call) {
+  const uint32_t axes = op_params<reverse_params>(call).axes;
+  return copy_input(call, true, [&](const view& to, view& from) {
+    advance(from, reverse(from, axes));
+    return plan_copy(to, from);
+  });
+}
+
+int execute_concat_dynamic_op(const OpCall& call) {
+  const auto& record = op_params<concat_dynamic_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const view whole = make_tensor_view(call.context, call.output());
+  if (!whole.data || record.axis >= whole.rank) return -1;
+  const size_t length = whole.size[record.axis];
+  size_t position = 0;
+  for (size_t i = 0; i < call.input_count(); ++i) {
+    const view from = make_tensor_view(call.context, call.input(i));
+    if (from.rank != whole.rank || from.size[record.axis] > length - position) return -1;
+    view part = whole;
+    part.size[record.axis] = from.size[record.axis];
+    advance(part, static_cast<ptrdiff_t>(position) * whole.stride[record.axis]);
+    position += from.size[record.axis];
+    if (element_count(from) == 0 || (record.in_place && record.marks()[i])) continue;
+    const auto nest = from.data ? plan_copy(part, from) : std::nullopt;
+    if (!nest || run_copy(*nest, record.single_thread, part.data, part.data_type, from.data, from.data_type) != 0)
+      return call.fail(8, "error while executing dynamic concat.");
+  }
+  return position == length ? 0 : -1;
+}
+
+int execute_alias_op(const OpCall&) { return 0; }
 
 }  // namespace velt

@@ -1,11 +1,13 @@
 #include "ops/data_movement/copy_op.h"
 
-#include "graph/compiler/subgraph.h"
-#include "kernels/conversion/conversion.h"
-#include "ops/data_movement/records.h"
+#include "foundation/target.h"
+#include "graph/compiler/passes.h"
+#include "graph/compiler/rewrite.h"
+#include "graph/compiler/shape_check.h"
+#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/static_copy.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace velt::graph_compiler {
 
@@ -14,6 +16,7 @@ bool input_output_tensors_match(const Operation& op) {
   return input->data_type == output->data_type && input->shape == output->shape;
 }
 
+namespace op {
 namespace {
 
 bool is_floating(VELTDataType type) {
@@ -21,21 +24,6 @@ bool is_floating(VELTDataType type) {
 }
 
 }  // namespace
-
-bool copy_constant_generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                            const GeneratorRecord*) {
-  const ConstantDescriptor& input = inputs[0];
-  const uint64_t to = tensor_storage_byte_size(output), from = tensor_storage_byte_size(input);
-  if (output.data_type == input.data_type) {
-    if (from) std::memcpy(output.data, input.data, std::min(to, from));
-    return true;
-  }
-  const size_t to_size = element_bytes(output.data_type), from_size = element_bytes(input.data_type);
-  return to_size && from_size && convert_elements(std::min(to / to_size, from / from_size), input.data_type, input.data,
-                                                  output.data_type, output.data) == 0;
-}
-
-namespace op {
 
 std::string copy::to_string() const {
   return output("output")->name() + " = copy(from=" + input("input")->name() + ")" +
@@ -48,7 +36,9 @@ int copy::validate() {
       VELTDataTypeUInt2, VELTDataTypeUInt3, VELTDataTypeUInt4, VELTDataTypeInt4, VELTDataTypeUInt6, VELTDataTypeUInt8,
       VELTDataTypeInt8, VELTDataTypeUInt16, VELTDataTypeInt16, VELTDataTypeUInt32, VELTDataTypeInt32};
   const Tensor *from = input("input"), *to = output("output");
-  const auto knows = [](VELTDataType type) { return std::find(std::begin(types), std::end(types), type) != std::end(types); };
+  const auto knows = [](VELTDataType type) {
+    return std::find(std::begin(types), std::end(types), type) != std::end(types);
+  };
   const bool packed = element_bytes(from->data_type) == 0 || element_bytes(to->data_type) == 0;
   const bool both_half = is_cast() && element_bits(from->data_type) == 16 && element_bits(to->data_type) == 16 &&
                          is_floating(from->data_type) && is_floating(to->data_type);
@@ -57,23 +47,83 @@ int copy::validate() {
                                           std::string(element_name(to->data_type)) + " is not supported"), -1;
   if (packed && !(from->is_contiguous() && to->is_contiguous()))
     return refuse(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
-  return 0;
+
+  std::optional<QEF::shape> sizes = shape_of(*from), declared = shape_of(*to);
+  if (!sizes || !declared) return refuse(*this, error, "copy: more than 8 dimensions"), -1;
+  const std::string verdict = QEF::shape_rules::squeeze(*sizes, {}, *declared);
+  return check_shape(*this, verdict, *declared, *to) ? -1 : 0;
 }
 
+// --- Rewrites ------------------------------------------------------------------------------------------------------
+
+// A slice that alone reads the result of a cast: it had better come first, so that less is converted.
+Operation* copy::slice_behind_cast() const {
+  const Tensor *from = input("input"), *to = output("output");
+  if (!is_cast() || from->shape != to->shape) return nullptr;
+  auto* user = dynamic_cast<slice*>(sole_user(to));
+  return user && user->input("input") == to ? user : nullptr;
+}
+
+// The operation whose whole result this one copies, when it can write that into the copy's output itself.
+Operation* copy::producer_that_can_write_output() const {
+  Tensor *from = input("input"), *to = output("output");
+  if (no_alias || owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return nullptr;
+  if (!input_output_tensors_match(*this) || storage_root(from)->as_mutable() || storage_root(to)->as_mutable())
+    return nullptr;
+  if (from->is_view() || from->is_buffer() || to->is_buffer() || sole_user(from) != this) return nullptr;
+  Operation* producer = owner->sole_producer_of(from);
+  const bool can =
+      producer && producer->carried_tensors().empty() && producer->can_use_view(*from, TensorView(*to, to));
+  return can && !can_fold(*producer) ? producer : nullptr;       // a constant is better than a result in place
+}
+
+// The cast back to fp16 of what was fp16 before.
+copy* copy::cast_back() const {
+  if (input("input")->data_type != VELTDataTypeFloat16 || output("output")->data_type != VELTDataTypeFloat32)
+    return nullptr;
+  auto* user = dynamic_cast<copy*>(sole_user(output("output")));
+  return user && user->output("output")->data_type == VELTDataTypeFloat16 ? user : nullptr;
+}
+
+bool copy::find_fusion() { return slice_behind_cast() || producer_that_can_write_output() || cast_back(); }
+
+bool copy::apply_fusion() {
+  Tensor *from = input("input"), *to = output("output");
+  if (Operation* slice = slice_behind_cast()) {
+    Tensor* result = slice->output("output");
+    Tensor* narrow = add_clone(*owner, *result, "cast_input_slice(" + from->name() + ")", from->data_type);
+    narrow->qef_name = from->name();
+    slice->set_input("input", from);
+    slice->set_output("output", narrow);
+    set_input("input", narrow);
+    set_output("output", result);
+  } else if (Operation* producer = producer_that_can_write_output()) {
+    owner->drop_operation(this);
+    producer->rebind_outputs(from, to);
+  } else if (copy* back = cast_back()) {
+    back->set_input("input", from);
+    owner->drop_operation(this);
+  } else {
+    return false;
+  }
+  return true;
+}
+
+// --- Constants -----------------------------------------------------------------------------------------------------
+
 bool copy::can_constexpr_replace() const {
-  return is_cast() || !storage_root(output("output"))->is_function_output;
+  return !output("output")->has_dynamic_shape() && (is_cast() || !storage_root(output("output"))->is_function_output);
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> copy::constexpr_replace_op() const {
-  Tensor* to = output("output");
-  auto constant = std::make_unique<TensorConstant>(*to);
-  constant->set_name("cast_literal(of:" + to->name() + ")");
-  constant->set_generator(copy_constant_generate, {static_cast<const TensorConstant*>(input("input"))->source});
-  owner->report_message(information, location, "Replaced op " + to_string() + " with constexpr result", qef_op_id);
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> result;
-  result.emplace(to, std::move(constant));
-  return result;
+  const auto* source = static_cast<const TensorConstant*>(input("input"));
+  auto constant = std::make_unique<TensorConstant>(*output("output"));
+  constant->set_name("cast_literal(of:" + constant->name() + ")");
+  set_copies(*constant, {{source, copy_between(view_of(*constant), view_of(*source))}});
+  return replaced_by(*this, std::move(constant));
 }
+
+// --- Sharing memory ------------------------------------------------------------------------------------------------
 
 int copy::alias_kind() const {
   if (no_alias || is_cast()) return 0;
@@ -103,13 +153,59 @@ void copy::commit_alias(Tensor*, Tensor*, TensorView*) {
   if (!dynamic_alias_only) owner->drop_operation(this);
 }
 
-int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const uint8_t single_thread = is_single_threaded(*this);
-  const VELTDataType from = input("input")->data_type, to = output("output")->data_type;
-  if (is_cast()) return emit(builder, *this, tensors, KERNEL_CAST_DYNAMIC, cast_dynamic_params{single_thread, {}, from, to},
-                             {"output"}, {"input"});
-  return emit(builder, *this, tensors, dynamic_alias_only ? KERNEL_COPY_ALIAS_DYNAMIC : KERNEL_COPY_DYNAMIC,
-              copy_dynamic_params{single_thread, 0, 0, 0, to}, {"output"}, {"input"});
+// --- Code ----------------------------------------------------------------------------------------------------------
+
+SupportedUnits copy::supported_target_units() const {
+  const Tensor *from = input("input"), *to = output("output");
+  const target_hardware hardware = get_target_hardware(target_of(*this));
+  const uint32_t units = accelerators_of(*this);
+  if (!units) return {};
+  if (to->has_dynamic_shape())
+    return {hardware.matrix_unit_generation > 0 ? SupportedUnits::VXA | SupportedUnits::SME | SupportedUnits::Default
+                                                : SupportedUnits::Default,
+            true};
+  if (element_bytes(from->data_type) == 0 || element_bytes(to->data_type) == 0 || any_operand_dynamic(*this)) return {};
+  if (copy_between(view_of(*to), view_of(*from)).run < 128) return {};
+  if (is_cast() && !(is_floating(from->data_type) && is_floating(to->data_type))) return {};
+  if (is_cast() && to->data_type == VELTDataTypeFloat16 && !hardware.matrix_extension &&
+      hardware.matrix_unit_generation <= 2)
+    return {};
+  return pays_on_accelerator(*this, static_cast<uint64_t>(to->data_size_in_bytes())) ? SupportedUnits{units, true}
+                                                                                     : SupportedUnits{};
+}
+
+int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const Tensor *input_tensor = input("input"), *output_tensor = output("output");
+  const VELTDataType from = input_tensor->data_type, to = output_tensor->data_type;
+  const bool single_thread = is_single_threaded(*this);
+  IR::gen::Operation call = make_call(*this, tensors, 0, {"output"}, {"input"});
+  // The output may lie on the input: exactly there, a copy has nothing to do, and a cast to smaller elements reads
+  // ahead of what it writes.
+  const bool in_place = !is_cast() || (single_thread && element_bytes(from) >= element_bytes(to));
+  if (in_place && !input_tensor->is_buffer() && !output_tensor->is_buffer())
+    call.layout_flags = {{tensors.at(output_tensor), IR::in_use_after}, {tensors.at(input_tensor), IR::in_use_during}};
+
+  if (dynamic_alias_only || any_operand_dynamic(*this)) {
+    const target_hardware hardware = get_target_hardware(target_of(*this));
+    call.kernel_id = is_cast()            ? KERNEL_CAST_DYNAMIC
+                     : dynamic_alias_only ? KERNEL_COPY_ALIAS_DYNAMIC
+                                          : KERNEL_COPY_DYNAMIC;
+    if (is_cast()) call.set_parameters(cast_dynamic_params{single_thread, {}, from, to});
+    else
+      call.set_parameters(copy_dynamic_params{single_thread, uint8_t(hardware.matrix_unit_generation),
+                                              hardware.extension_class(), 0, to});
+  } else {
+    const loop_nest<2> nest = copy_between(view_of(*output_tensor), view_of(*input_tensor));
+    const bool widens = from == VELTDataTypeFloat16 && to == VELTDataTypeFloat32;
+    const bool narrows = from == VELTDataTypeFloat32 && to == VELTDataTypeFloat16 &&
+                         (unit == TargetUnit::SME || get_target_hardware(target_of(*this)).matrix_unit_generation > 2);
+    call.kernel_id = !is_cast() ? kernel_for(*this, unit, copy_kernels, builder)
+                     : widens || narrows ? kernel_for(*this, unit, cast_kernels, builder) : cast_kernels.generic;
+    call.set_parameters(is_cast() ? cast_make_params(nest, single_thread, from, to)
+                                  : copy_make_params(nest, single_thread, to));
+  }
+  builder.add_operation(std::move(call));
+  return 0;
 }
 
 }  // namespace op

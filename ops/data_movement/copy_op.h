@@ -8,10 +8,6 @@ namespace velt::graph_compiler {
 // Same type and same sizes at "input" and "output".
 bool input_output_tensors_match(const Operation& op);
 
-// Generates a constant from another one of the same shape, converted to the type of the output.
-bool copy_constant_generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                            const GeneratorRecord*);
-
 namespace op {
 
 // Reads "input", writes "output". The shapes differ by dimensions of size 1 at most.
@@ -28,6 +24,9 @@ class copy : public Operation {
   bool is_elementwise() const override { return input("input")->rank() == output("output")->rank(); }
   bool has_same_attributes(const Operation&) const override { return true; }
 
+  bool find_fusion() override;
+  bool apply_fusion() override;
+
   bool can_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
 
@@ -35,7 +34,13 @@ class copy : public Operation {
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;
   void commit_alias(Tensor* tensor, Tensor* target, TensorView* view) override;
 
+  SupportedUnits supported_target_units() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+ private:
+  Operation* slice_behind_cast() const;
+  Operation* producer_that_can_write_output() const;
+  copy* cast_back() const;
 };
 
 }  // namespace op

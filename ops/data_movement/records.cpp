@@ -70,7 +70,8 @@ velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_th
   return record;
 }
 
-velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type, VELTDataType dest_type) {
+velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
+                                        VELTDataType dest_type) {
   velt_graph_copy_params record = make_params(nest, type, dest_type);
   split(record, single_thread);
   return record;
@@ -103,8 +104,11 @@ void dump_copy_params(const std::byte* record, std::FILE* out) {
     for (uint64_t k = 0; k < r.non_contig_rank; ++k) std::fprintf(out, "%s%llu", k == 0 ? "" : ",", number(values[k]));
   };
   std::fprintf(out, "  params = {\n");
-  std::fprintf(out, "    .use_dispatch = %c, .num_contiguous_regions = %llu, .regions_per_block = %llu, .elements_per_block = %llu\n",
-               r.use_dispatch ? 'T' : 'F', number(r.num_contiguous_regions), number(r.regions_per_block), number(r.elements_per_block));
+  std::fprintf(
+      out,
+      "    .use_dispatch = %c, .num_contiguous_regions = %llu, .regions_per_block = %llu, .elements_per_block = %llu\n",
+      r.use_dispatch ? 'T' : 'F', number(r.num_contiguous_regions), number(r.regions_per_block),
+      number(r.elements_per_block));
   std::fprintf(out, "    .type = %s, .contig_size = %llu, .non_contig_rank = %llu,\n", element_name(r.type).data(),
                number(r.contig_size), number(r.non_contig_rank));
   list("    .non_contig_size", r.non_contig_size);
@@ -128,7 +132,8 @@ loop_nest<2> copy_nest(const velt_graph_transpose_params& r) {
   nest.add(r.cols, {1, static_cast<ptrdiff_t>(r.src_col_stride)});
   nest.add(r.rows, {static_cast<ptrdiff_t>(r.dst_row_stride), 1});
   for (size_t k = 0; k < r.batch_rank; ++k)
-    nest.add(r.batch_sizes[k], {static_cast<ptrdiff_t>(r.dst_batch_strides[k]), static_cast<ptrdiff_t>(r.src_batch_strides[k])});
+    nest.add(r.batch_sizes[k],
+             {static_cast<ptrdiff_t>(r.dst_batch_strides[k]), static_cast<ptrdiff_t>(r.src_batch_strides[k])});
   return nest;
 }
 

@@ -7,10 +7,50 @@
 namespace velt {
 
 enum DataMovementKernel : uint32_t {
-  KERNEL_COPY_DYNAMIC = 0x204,
+  KERNEL_COPY_GENERIC = 0x200,
+  KERNEL_COPY_VXA1,
+  KERNEL_COPY_VXA2,
+  KERNEL_COPY_VXA3,
+  KERNEL_COPY_DYNAMIC,
+  KERNEL_COPY_PERMUTE_DYNAMIC,
+  KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC,
+  KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC,
+  KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON,
+  KERNEL_COPY_RESHAPE_DYNAMIC,
   KERNEL_COPY_ALIAS_DYNAMIC = 0x20f,
-  KERNEL_CAST_DYNAMIC = 0x304,
-  KERNEL_MISC_SHAPE = 0x1500
+  KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC,
+  KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC,
+  KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC,
+  KERNEL_COPY_FLATTEN2D_DYNAMIC = 0x217,
+  KERNEL_COPY_SLICE_UPDATE = 0x21a,
+  KERNEL_COPY_SLICE_UPDATE_VXA1,
+  KERNEL_COPY_SLICE_UPDATE_VXA2,
+  KERNEL_COPY_SLICE_UPDATE_VXA3,
+  KERNEL_COPY_SLICE_UPDATE_DYNAMIC,
+  KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC,
+  KERNEL_COPY_SME2_0,
+  KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON,
+  KERNEL_COPY_SLICE_UPDATE_SME2_0,
+  KERNEL_CAST_GENERIC = 0x300,
+  KERNEL_CAST_VXA1,
+  KERNEL_CAST_VXA2,
+  KERNEL_CAST_VXA3,
+  KERNEL_CAST_DYNAMIC,
+  KERNEL_CAST_SME2_0,
+  KERNEL_TRANSPOSE2D_GENERIC = 0x400,
+  KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC,
+  KERNEL_TRANSPOSE2D_SME2,
+  KERNEL_TRANSPOSE2D_SME2_DYNAMIC,
+  KERNEL_TRANSPOSE2D_VXA1,
+  KERNEL_TRANSPOSE2D_VXA1_DYNAMIC,
+  KERNEL_TRANSPOSE2D_VXA2,
+  KERNEL_TRANSPOSE2D_VXA2_DYNAMIC,
+  KERNEL_TRANSPOSE2D_VXA3,
+  KERNEL_TRANSPOSE2D_VXA3_DYNAMIC,
+  KERNEL_MISC_SHAPE = 0x1500,
+  KERNEL_REVERSE = 0x1c00,
+  KERNEL_SHAPE_DEDUCE_RESHAPE = 0x3000,
+  KERNEL_SHAPE_DEDUCE_CONCAT
 };
 
 // A copy, or a cast when it has a destination type: runs of `contig_size` elements at the positions of up to 8
@@ -28,7 +68,8 @@ static_assert(sizeof(velt_graph_copy_params) == 248 && offsetof(velt_graph_copy_
 
 // The record of a planned copy (at most 8 dimensions), and the way back.
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type);
-velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type, VELTDataType dest_type);
+velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
+                                        VELTDataType dest_type);
 loop_nest<2> copy_nest(const velt_graph_copy_params& record);
 
 bool verify(const velt_graph_copy_params& record, const Operands& operands);
@@ -65,5 +106,43 @@ struct cast_dynamic_params {
   VELTDataType src_type, dest_type;
 };
 static_assert(sizeof(cast_dynamic_params) == 12);
+
+struct flatten2d_params { int32_t axis; };
+
+struct velt_graph_permute_params {
+  uint8_t single_thread, padding[7];
+  uint64_t output_axis[8];                       // of each input dimension
+};
+static_assert(sizeof(velt_graph_permute_params) == 72);
+
+struct reverse_params { uint32_t axes; };        // bit k: dimension k
+
+// With `in_place`, a byte per input follows: 1 when the input is a view of its place in the output.
+struct concat_dynamic_params {
+  uint32_t axis;
+  uint8_t padding, single_thread, matrix_unit_generation, in_place;
+  const uint8_t* marks() const { return reinterpret_cast<const uint8_t*>(this + 1); }
+};
+static_assert(sizeof(concat_dynamic_params) == 8);
+
+struct shape_concat_params { uint32_t axis; };
+
+// Bounds that are no constants come from further inputs, in the order of these fields.
+struct velt_graph_slice_by_index_params {
+  uint8_t single_thread;
+  uint8_t begin_is_constant, end_is_constant, stride_is_constant, begin_mask_is_constant, end_mask_is_constant;
+  uint8_t begin_mask[8], end_mask[8], squeeze_mask[8];
+  uint8_t padding[2];
+  int32_t begin[8], end[8], stride[8];
+  int32_t split_axis, split_index, split_count;  // one of equal pieces along an axis; -1, -1, 0 for none
+};
+static_assert(sizeof(velt_graph_slice_by_index_params) == 140 &&
+              offsetof(velt_graph_slice_by_index_params, begin) == 32);
+
+struct velt_graph_slice_by_size_params {
+  uint8_t single_thread, begin_is_constant, size_is_constant, matrix_unit_generation;
+  int32_t begin[8], size[8];                     // a size of -1: to the end
+};
+static_assert(sizeof(velt_graph_slice_by_size_params) == 68);
 
 }  // namespace velt

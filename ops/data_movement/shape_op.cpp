@@ -1,6 +1,6 @@
 #include "ops/data_movement/shape_op.h"
 
-#include "graph/compiler/subgraph.h"
+#include "graph/compiler/rewrite.h"
 #include "ops/data_movement/records.h"
 
 namespace velt::graph_compiler::op {
@@ -21,14 +21,10 @@ bool shape::can_constexpr_replace() const {
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> shape::constexpr_replace_op() const {
   const std::vector<int64_t>& sizes = input("input")->shape;
   const std::vector<int32_t> values(sizes.begin(), sizes.end());
-  Tensor* sizes_tensor = output("output");
-  auto constant = std::make_unique<TensorConstant>(*sizes_tensor);
-  constant->set_name("constexpr_replaced(" + sizes_tensor->name() + ")");
+  auto constant = std::make_unique<TensorConstant>(*output("output"));
+  constant->set_name("constexpr_replaced(" + constant->name() + ")");
   constant->set_constant_from_bytes(std::as_bytes(std::span(values)));
-  owner->report_message(information, location, "Replaced op " + to_string() + " with constexpr result", qef_op_id);
-  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> result;
-  result.emplace(sizes_tensor, std::move(constant));
-  return result;
+  return replaced_by(*this, std::move(constant));
 }
 
 int shape::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -9,6 +9,7 @@ ReaderRows activation_readers();
 ReaderRows arithmetic_readers();
 ReaderRows constant_readers();
 ReaderRows control_readers();
-ReaderRows copy_readers();
+ReaderRows movement_readers();
+ReaderRows slice_readers();
 
 }  // namespace velt::graph_compiler

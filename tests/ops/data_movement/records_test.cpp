@@ -55,7 +55,7 @@ class Verified : public testing::Test {
   Verified() {
     auto* z = graph_.output("z", VELTDataTypeFloat32, {4, 6});
     auto* x = graph_.input("x", VELTDataTypeFloat32, {6, 4});
-    graph_.call(0x200, {z}, {x});
+    graph_.call(KERNEL_COPY_VXA1, {z}, {x});           // nobody looks at its record
     init_graph_view(view_, graph_.image().data, graph_.image().size);
   }
   bool accepts(const auto& record) { return verify(record, Operands{view_, view_.operations[0], 0, nullptr}); }

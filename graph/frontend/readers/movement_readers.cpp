@@ -1,0 +1,123 @@
+// Operators that copy, join and arrange tensors.
+#include "graph/frontend/readers/readers.h"
+#include "ops/data_movement/concat_op.h"
+#include "ops/data_movement/copy_op.h"
+#include "ops/data_movement/permute_op.h"
+#include "ops/data_movement/reshape_op.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace velt::graph_compiler {
+namespace {
+
+// The sizes come from the result's type; where any is unknown, the run has to be told.
+void read_shape(Reading<op::reshape>& reading) {
+  if (any_operand_dynamic(*reading.op)) reading.input("shape", "shape");
+}
+
+void read_perm(Reading<op::permute>& reading) {
+  reading->perm = reading.ints("perm");
+  for (int64_t& axis : reading->perm)
+    if (axis < 0) axis += int64_t(reading->perm.size());
+}
+
+void read_axes(Reading<op::reverse>& reading) {
+  const auto rank = int32_t(reading->input("input")->rank());
+  if (reading.value("axes")) {
+    for (const int64_t axis : reading.ints("axes")) reading->axes.push_back(int32_t(axis < 0 ? axis + rank : axis));
+  } else {
+    reading->axes.resize(size_t(rank));
+    std::iota(reading->axes.begin(), reading->axes.end(), 0);
+  }
+}
+
+// --- concat ---
+
+Tensor* add_like(ParserSubgraphContext& context, const Tensor& like, std::string name, std::vector<int64_t> sizes) {
+  auto tensor = std::make_unique<Tensor>(std::move(name));
+  tensor->data_type = like.data_type;
+  tensor->set_shape(std::move(sizes));
+  return context.add_tensor(std::move(tensor));
+}
+
+template <class Op>
+void add_between(ParserSubgraphContext& context, const Operation& by, const char* kind, Tensor* from, Tensor* to,
+                 Tensor* shape = nullptr) {
+  auto added = std::make_unique<Op>();
+  added->kind = kind;
+  added->type = std::string("internal.") + kind;
+  added->location = by.location;
+  added->set_input("input", from);
+  if (shape) added->set_input("shape", shape);
+  added->set_output("output", to);
+  context.subgraph().add_operation(std::move(added));
+}
+
+// Elements of the inputs alternate along the axis: they are joined along a new dimension behind it, which then merges.
+void join_alternating(Reading<op::concat>& reading, std::vector<Tensor*> values, int64_t axis) {
+  ParserSubgraphContext& context = reading.context;
+  const auto with = [&](std::vector<int64_t> sizes, int64_t behind_axis) {
+    sizes.insert(sizes.begin() + axis + 1, behind_axis);
+    return sizes;
+  };
+  const std::vector<int64_t> sizes = values[0]->shape;
+  for (size_t i = 0; i < values.size(); ++i) {
+    Tensor* expanded = add_like(context, *values[i], "expand_dims(of:" + values[i]->name() + ")", with(sizes, 1));
+    add_between<op::copy>(context, *reading.op, "expand_dims", values[i], expanded);
+    reading->set_input(op::concat::input_name(i, values.size()), expanded);
+  }
+  reading->axis = axis + 1;
+  Tensor* result = reading.output_now("output", 0);
+  Tensor* joined = add_like(context, *result, "concat(of:" + result->name() + ")", with(sizes, int64_t(values.size())));
+  reading->set_output("output", joined);
+
+  Tensor* shape = nullptr;
+  if (joined->has_dynamic_shape() || result->has_dynamic_shape()) {
+    // All sizes stay, but for the two that merge. A 0 keeps the size that stands as far from the end, and the result
+    // has one dimension less than what is reshaped: so the merged tensor gets a dimension of size 1 first.
+    std::vector<int32_t> target(joined->rank(), 0);
+    target[size_t(axis)] = -1;
+    target[size_t(axis) + 1] = 1;
+    shape = context.add_tensor(TensorConstant::make_int32("shape of( " + result->name() + " )", target));
+    Tensor* merged = add_like(context, *result, "reshape(of" + result->name() + ")", [&] {
+      std::vector<int64_t> merged_sizes = result->shape;
+      merged_sizes.insert(merged_sizes.begin() + axis + 1, 1);
+      return merged_sizes;
+    }());
+    add_between<op::reshape>(context, *reading.op, "reshape", joined, merged, shape);
+    add_between<op::copy>(context, *reading.op, "squeeze", merged, result);
+  } else {
+    add_between<op::reshape>(context, *reading.op, "reshape", joined, result);
+  }
+}
+
+void read_values(Reading<op::concat>& reading) {
+  std::vector<Tensor*> values;
+  for (size_t i = 0; i < std::max<size_t>(1, reading.source.GetArgumentCount("values")); ++i) {
+    values.push_back(read_tensor_argument(reading.context, reading.source, "values", i));
+    if (!values.back()) reading.fail("Failed to parse x argument");
+  }
+  const int64_t axis = reading.axis("axis", values[0]->rank(), 0);
+  reading->interleave = reading.constant<bool>("interleave", false);
+  if (reading->interleave && values[0]->rank() > 0) return join_alternating(reading, std::move(values), axis);
+  reading->axis = axis;
+  for (size_t i = 0; i < values.size(); ++i) reading->set_input(op::concat::input_name(i, values.size()), values[i]);
+  reading.output("output");
+}
+
+}  // namespace
+
+ReaderRows movement_readers() {
+  ReaderRows rows;
+  // The type and shape of the result say what each of these does.
+  add_rows(rows, {"cast", "expand_dims", "identity", "squeeze"}, reads<op::copy>(in("input", "x"), out()));
+  add_rows(rows, {"concat"}, reads<op::concat>(read_values));
+  add_rows(rows, {"flatten2d"}, reads<op::flatten2d>(in("input", "x"), number(&op::flatten2d::axis, "axis", 1), out()));
+  add_rows(rows, {"reshape"}, reads<op::reshape>(in("input", "x"), out(), read_shape));
+  add_rows(rows, {"reverse"}, reads<op::reverse>(in("input", "x"), read_axes, out()));
+  add_rows(rows, {"transpose"}, reads<op::permute>(in("input", "x"), read_perm, out()));
+  return rows;
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,37 @@
+// Operations that only arrange elements see their input another way and copy it: a part of it, its dimensions in
+// another order, or from the last element to the first. The compiler asks these functions with the sizes that it
+// knows, the executors with those of the run.
+#pragma once
+
+#include "foundation/view.h"
+#include "ops/data_movement/copy_plan.h"
+
+#include <optional>
+#include <span>
+
+namespace velt {
+
+// What a slice takes of one dimension; a squeezed one vanishes.
+struct axis_slice { int64_t first = 0, count = 1, step = 1; bool squeezed = false; };
+
+// These change what a view shows, and answer how many elements behind its first one that now begins.
+ptrdiff_t cut(view& tensor, std::span<const axis_slice> slices);         // one per dimension, inside it
+ptrdiff_t reverse(view& tensor, uint32_t axes);                          // bit k: dimension k
+
+// Dimension k becomes dimension order[k].
+void permute(view& tensor, std::span<const uint64_t> order);
+
+// Moves the data by a number of elements.
+void advance(view& tensor, ptrdiff_t elements);
+
+// Whether the elements follow each other without gaps in the order of their indices.
+bool is_packed(const view& tensor);
+
+// The copy between tensors whose shapes differ by dimensions of size 1 at most; nothing for others.
+std::optional<loop_nest<2>> plan_copy(const view& to, const view& from);
+
+// The copy of as many elements in the order of their indices, whatever the shapes; nothing when the numbers differ
+// or neither side is packed.
+std::optional<loop_nest<2>> plan_reshape(const view& to, const view& from);
+
+}  // namespace velt

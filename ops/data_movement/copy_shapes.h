@@ -1,0 +1,25 @@
+// Shapes at run time of operations that move whole tensors, and the places of tensors that are views of others.
+#pragma once
+
+#include "foundation/view.h"
+#include "graph/runtime/op_call.h"
+
+namespace velt {
+
+int deduce_copy_shape(const ShapeCall& call);
+int deduce_copy_alias_shape(const ShapeCall& call);
+int deduce_permute_shape(const ShapeCall& call);
+int deduce_reshape_shape(const ShapeCall& call);
+int deduce_reshape_alias_shape(const ShapeCall& call);
+int deduce_flatten2d_shape(const ShapeCall& call);
+int deduce_concat_shape(const ShapeCall& call);
+
+// Executors that compute the shape of a result from the shapes of the operands, as int32 vectors.
+int execute_shape_deduce_reshape_op(const OpCall& call);
+int execute_shape_deduce_concat_op(const OpCall& call);
+
+// Gives a view, whose sizes are final, the strides of `seen` and a first element that lies `offset` elements behind
+// that of the tensor it looks into. 0, or -1 when it would leave that tensor.
+int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& seen, ptrdiff_t offset);
+
+}  // namespace velt

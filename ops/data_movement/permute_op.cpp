@@ -1,0 +1,197 @@
+#include "ops/data_movement/permute_op.h"
+
+#include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
+#include "graph/compiler/shape_check.h"
+#include "ops/data_movement/static_copy.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+std::string list(const auto& numbers) {
+  std::string text;
+  for (const auto n : numbers) text += (text.empty() ? "" : ", ") + std::to_string(n);
+  return "[" + text + "]";
+}
+
+// Results inside the graph, of known shape.
+bool can_fold_to(const Operation& op) {
+  const Tensor *from = op.input("input"), *to = op.output("output");
+  return !storage_root(to)->is_function_output && !from->has_dynamic_shape() && !to->has_dynamic_shape();
+}
+
+std::unique_ptr<TensorConstant> folded(const Operation& op, const loop_nest<2>& nest, ptrdiff_t offset) {
+  auto constant = std::make_unique<TensorConstant>(*op.output("output"));
+  constant->set_name("constexpr_replaced(" + constant->name() + ")");
+  set_copies(*constant, {{static_cast<const TensorConstant*>(op.input("input")), nest, 0, offset}});
+  return constant;
+}
+
+}  // namespace
+
+// --- permute -------------------------------------------------------------------------------------------------------
+
+std::string permute::to_string() const {
+  return output("output")->name() + " = permute(" + input("input")->name() + ", " + list(perm) + ")";
+}
+
+int permute::validate() {
+  const Tensor *from = input("input"), *to = output("output");
+  if (!is_arranged_type(to->data_type)) return refuse(*this, unsupported, "operand type not supported by permute");
+  if (from->data_type != to->data_type)
+    return refuse(*this, unsupported, "permute requires input and output types to match");
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes) return refuse(*this, error, "permute: more than 8 dimensions");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::transpose(*sizes, {perm.data(), perm.size()}, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+std::vector<uint64_t> permute::output_axes() const {
+  std::vector<uint64_t> order(perm.size());
+  for (size_t k = 0; k < perm.size(); ++k) order[size_t(perm[k])] = k;
+  return order;
+}
+
+bool permute::can_constexpr_replace() const { return can_fold_to(*this); }
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> permute::constexpr_replace_op() const {
+  view from = view_of(*input("input"));
+  velt::permute(from, output_axes());
+  return replaced_by(*this, folded(*this, copy_between(view_of(*output("output")), from), 0));
+}
+
+SupportedUnits permute::supported_target_units() const {
+  const Tensor *from = input("input"), *to = output("output");
+  const target_hardware hardware = get_target_hardware(target_of(*this));
+  if (!accelerators_of(*this)) return {};
+  uint32_t mask = hardware.matrix_extension && !keeps_last_axis() ? SupportedUnits::SME : 0u;
+  if (hardware.matrix_unit_generation > 0) {
+    const size_t last = perm.size() - 1;
+    const auto is_large = [&] {
+      const int64_t k = perm.back();
+      return from->has_dynamic_shape() ||
+             ((from->shape[size_t(k)] - 1) * from->strides[size_t(k)] + from->shape[last]) *
+                     element_bits(to->data_type) >=
+                 512;
+    };
+    const auto has_aligned_rows = [&] {
+      const int64_t stride = to->strides[output_axes()[last]];
+      return to->has_dynamic_shape() || (stride >= 0 && stride % 64 == 0);
+    };
+    const unsigned bits = element_bits(to->data_type);
+    if (keeps_last_axis() ||
+        (is_large() && (bits >= 16 || (bits == 8 && hardware.matrix_unit_generation != 1 && has_aligned_rows()))))
+      mask |= SupportedUnits::VXA;
+  }
+  const bool is_small = !from->has_dynamic_shape() && from->num_elements() < 8192;
+  if (hardware.matrix_extension || mask == 0 || is_small) mask |= SupportedUnits::Default;
+  return {mask, true};
+}
+
+// The matrix lies between the input's last dimension and the one that becomes the output's last; all others are batches.
+int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) const {
+  const Tensor *from = input("input"), *to = output("output");
+  const std::vector<uint64_t> order = output_axes();
+  const size_t last = perm.size() - 1, column = size_t(perm.back());
+  std::vector<axis> batches;
+  for (size_t k = 0; k < last; ++k)
+    if (k != column) batches.push_back({size_t(from->shape[k]), to->strides[order[k]], from->strides[k]});
+  const loop_nest<2> nest = plan_copy(batches);
+  if (nest.run != 1) return 1;
+  velt_graph_transpose_params record{};
+  record.data_type = to->data_type;
+  record.rows = size_t(from->shape[last]);
+  record.cols = size_t(from->shape[column]);
+  record.dst_row_stride = size_t(to->strides[order[last]]);
+  record.src_col_stride = size_t(from->strides[column]);
+  record.batch_rank = nest.rank;
+  for (size_t k = 0; k < nest.rank; ++k) {
+    record.batch_sizes[k] = nest.size[k];
+    record.dst_batch_strides[k] = size_t(nest.stride[0][k]);
+    record.src_batch_strides[k] = size_t(nest.stride[1][k]);
+  }
+  const uint32_t kernel = kernel_for(*this, unit, transpose_kernels, builder);
+  split_transpose_work(record, kernel != transpose_kernels.generic || is_single_threaded(*this));
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"input"});
+  call.set_parameters(record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const Tensor *from = input("input"), *to = output("output");
+  if (!any_operand_dynamic(*this)) {
+    if (!keeps_last_axis() && generate_transpose(builder, tensors, unit) == 0) return 0;
+    view seen = view_of(*from);
+    velt::permute(seen, output_axes());
+    const loop_nest<2> nest = copy_between(view_of(*to), seen);
+    emit_copy(builder, *this, unit, nest, to->data_type, tensors.at(to), tensors.at(from), nest.run >= accelerator_run);
+    return 0;
+  }
+  const uint32_t kernel =
+      keeps_last_axis() ? KERNEL_COPY_PERMUTE_DYNAMIC : kernel_for(*this, unit, dynamic_transpose_kernels, builder);
+  const bool for_matrix_unit = kernel != KERNEL_COPY_PERMUTE_DYNAMIC && kernel != dynamic_transpose_kernels.generic;
+  if (for_matrix_unit && unit == TargetUnit::VXA && element_bits(to->data_type) == 8) tensors.at(to)->placement = true;
+  velt_graph_permute_params record{};
+  record.single_thread = for_matrix_unit || is_single_threaded(*this);
+  std::ranges::copy(output_axes(), record.output_axis);
+  return emit(builder, *this, tensors, kernel, record, {"output"}, {"input"});
+}
+
+// --- reverse -------------------------------------------------------------------------------------------------------
+
+std::string reverse::to_string() const {
+  return output("output")->name() + " = reverse(x = " + input("input")->name() + ", axes = " + list(axes) + ")";
+}
+
+int reverse::validate() {
+  const Tensor *from = input("input"), *to = output("output");
+  if (from->data_type != to->data_type || !is_arranged_type(to->data_type) || to->data_type == VELTDataTypeBFloat16)
+    return refuse(*this, unsupported, "reverse op only supports int8, uint8, int16, uint16, fp32, fp16, int32, bool");
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes) return refuse(*this, error, "reverse: more than 8 dimensions");
+  if (!std::ranges::all_of(axes, [&](int32_t axis) { return axis >= 0 && axis < int32_t(sizes->rank); }))
+    return refuse(*this, error, "reverse: an axis lies outside the " + std::to_string(sizes->rank) + " dimensions");
+  return check_shape(*this, {}, *sizes, *to);
+}
+
+bool reverse::apply_fusion() {
+  if (!axes.empty()) return false;
+  Tensor *from = input("input"), *to = output("output");
+  owner->drop_operation(this);
+  insert_copy(*owner, {"identity", "internal.identity_replacing_reverse", location}, from, to)->attributes = attributes;
+  return true;
+}
+
+uint32_t reverse::mask() const {
+  uint32_t mask = 0;
+  for (const int32_t axis : axes) mask |= 1u << axis;
+  return mask;
+}
+
+bool reverse::can_constexpr_replace() const { return can_fold_to(*this); }
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reverse::constexpr_replace_op() const {
+  view from = view_of(*input("input"));
+  const ptrdiff_t offset = velt::reverse(from, mask());
+  return replaced_by(*this, folded(*this, copy_between(view_of(*output("output")), from), offset));
+}
+
+int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  return emit(builder, *this, tensors, KERNEL_REVERSE, reverse_params{mask()}, {"output"}, {"input"});
+}
+
+Operation* insert_reverse(Subgraph& subgraph, std::vector<int32_t> axes, Tensor* from, Tensor* to) {
+  auto added = std::make_unique<reverse>();
+  added->kind = "reverse";
+  added->type = "internal.reverse";
+  added->axes = std::move(axes);
+  added->set_input("input", from);
+  added->set_output("output", to);
+  return subgraph.add_operation(std::move(added));
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,212 @@
+#include "ops/data_movement/reshape_op.h"
+
+#include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
+#include "graph/compiler/shape_check.h"
+#include "ops/data_movement/static_copy.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+loop_nest<2> reshape_between(const Tensor& to, const Tensor& from) {
+  return plan_reshape(view_of(to), view_of(from)).value();
+}
+
+}  // namespace
+
+int reshape_base::validate() {
+  const Tensor *from = input("input"), *to = output("output");
+  if (!is_arranged_type(to->data_type)) return refuse(*this, unsupported, type_complaints().types);
+  if (from->data_type != to->data_type) return refuse(*this, unsupported, type_complaints().match);
+  if (!shape_of(*from) || !shape_of(*to)) return refuse(*this, error, kind + ": more than 8 dimensions");
+  return check_sizes();
+}
+
+// --- Constants -----------------------------------------------------------------------------------------------------
+
+bool reshape_base::can_constexpr_replace() const {
+  const Tensor *from = input("input"), *to = output("output");
+  return !storage_root(to)->is_function_output && !from->has_dynamic_shape() && !to->has_dynamic_shape() &&
+         from->is_contiguous() && to->is_contiguous();
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reshape_base::constexpr_replace_op() const {
+  const auto* source = static_cast<const TensorConstant*>(input("input"));
+  auto constant = std::make_unique<TensorConstant>(*output("output"));
+  constant->set_name("constexpr_replaced(" + constant->name() + ")");
+  set_copies(*constant, {{source, reshape_between(*constant, *source)}});
+  return replaced_by(*this, std::move(constant));
+}
+
+// --- Sharing memory ------------------------------------------------------------------------------------------------
+
+int reshape_base::alias_kind() const { return output("output")->has_dynamic_shape() ? 3 : 2; }
+
+std::unique_ptr<TensorView> reshape_base::make_alias_view(Tensor* tensor, Tensor* target) {
+  if (tensor->data_size_in_bytes() != target->data_size_in_bytes() || !target->is_contiguous()) return nullptr;
+  return TensorView::make_view_of(*tensor, target);
+}
+
+void reshape_base::commit_alias(Tensor*, Tensor*, TensorView*) {
+  dynamic_alias_only = input("input")->has_dynamic_shape() || output("output")->has_dynamic_shape();
+  if (!dynamic_alias_only) owner->drop_operation(this);
+}
+
+TensorSet reshape_base::shape_input_names() const {
+  Tensor* shape = find_input("shape");
+  return shape ? TensorSet{shape} : TensorSet{};
+}
+
+// --- Code ----------------------------------------------------------------------------------------------------------
+
+SupportedUnits reshape_base::supported_target_units() const {
+  const Tensor *from = input("input"), *to = output("output"), *scratch = find_output("scratch");
+  if (any_operand_dynamic(*this)) return {SupportedUnits::Default, true};
+  const bool direct = !scratch || from->is_contiguous() || to->is_contiguous();
+  const size_t run = direct ? reshape_between(*to, *from).run
+                            : std::max(reshape_between(*scratch, *from).run, reshape_between(*to, *scratch).run);
+  return {units_for_run(*this, run).mask, true};
+}
+
+int reshape_base::finalize_kernel(TargetUnit) {
+  const Tensor *from = input("input"), *to = output("output");
+  if (!to->has_dynamic_shape() && (from->is_contiguous() || to->is_contiguous())) return 0;
+  auto scratch = std::make_unique<Tensor>("contiguous_scratch(for:" + to->name() + ")");
+  scratch->data_type = from->data_type;
+  scratch->set_shape({from->num_elements()});
+  set_output("scratch", owner->add_tensor(std::move(scratch)));
+  return 0;
+}
+
+int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const Tensor *from = input("input"), *to = output("output"), *scratch = find_output("scratch");
+  if (dynamic_alias_only || any_operand_dynamic(*this)) return generate_dynamic_ir(builder, tensors);
+  const auto copy = [&](const Tensor& destination, const Tensor& source) {
+    const loop_nest<2> nest = reshape_between(destination, source);
+    emit_copy(builder, *this, unit, nest, to->data_type, tensors.at(&destination), tensors.at(&source),
+              nest.run >= accelerator_run);
+  };
+  if (from->is_contiguous() || to->is_contiguous()) return copy(*to, *from), 0;
+  if (!scratch)
+    return refuse(*this, error,
+                  "An error occurred while generating ir for reshapes with non-contiguous inputs and outputs."),
+           -1;
+  copy(*scratch, *from);
+  copy(*to, *scratch);
+  return 0;
+}
+
+IR::gen::Operation reshape_base::dynamic_call(const TensorMap& tensors, uint32_t kernel,
+                                              std::initializer_list<std::string_view> inputs) const {
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, inputs);
+  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
+  return call;
+}
+
+// --- reshape -------------------------------------------------------------------------------------------------------
+
+std::string reshape::to_string() const {
+  return output("output")->name() + " = reshape(from=" + input("input")->name() + ")" +
+         (dynamic_alias_only ? " DYNAMIC_ALIAS_ONLY" : "");
+}
+
+reshape_base::complaints reshape::type_complaints() const {
+  return {"reshape only supports fp16, bf16, fp32, bool, int16, int8, uint16, uint8 and int32 operands",
+          "reshape requires input and output types to match"};
+}
+
+int reshape::check_sizes() {
+  const Tensor *to = output("output"), *shape = find_input("shape");
+  if (shape && shape->num_elements() != int64_t(to->rank()))
+    return refuse(*this, unsupported, "reshape: shape vector and output shape don't match.");
+  if (!shape && any_operand_dynamic(*this))
+    return refuse(*this, error, "reshape of a tensor of unknown size needs a shape");
+  QEF::shape declared = *shape_of(*to);
+  const std::string verdict = QEF::shape_rules::reshape_like(*shape_of(*input("input")), declared);
+  return to->has_dynamic_shape() ? 0 : check_shape(*this, verdict, declared, *to);
+}
+
+// One reshape behind another does the work of both, unless it takes sizes from the tensor between them.
+reshape* reshape::reshape_before() const {
+  Tensor* middle = input("input");
+  auto* before = sole_user(middle) == this ? dynamic_cast<reshape*>(owner->sole_producer_of(middle)) : nullptr;
+  if (!before) return nullptr;
+  if (const Tensor* shape = find_input("shape")) {
+    const auto sizes = constant_ints(shape);
+    return sizes && std::ranges::count(*sizes, 0) == 0 ? before : nullptr;
+  }
+  return before->find_input("shape") ? nullptr : before;
+}
+
+bool reshape::find_fusion() { return reshape_before(); }
+
+bool reshape::apply_fusion() {
+  reshape* before = reshape_before();
+  if (!before) return false;
+  set_input("input", before->input("input"));
+  owner->drop_operation(before);
+  return true;
+}
+
+Operation::ShapeCompanion reshape::make_shape_deduce_op() const {
+  Tensor* shape = find_input("shape");
+  if (!shape) return {};
+  auto companion = std::make_unique<shape_deduce_reshape>();
+  companion->set_input("shape", shape);
+  return {std::move(companion), {{"input", "shape_of_input"}}};
+}
+
+int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
+  const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).matrix_unit_generation);
+  IR::gen::Operation call =
+      dynamic_call(tensors, dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
+                   {"input", "shape"});
+  call.set_parameters(copy_dynamic_params{is_single_threaded(*this), generation, 0, 0, output("output")->data_type});
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- flatten2d -----------------------------------------------------------------------------------------------------
+
+std::string flatten2d::to_string() const {
+  return output("output")->name() + " = " + input("input")->name() + ".flatten2d(axis = " + std::to_string(axis) + ")";
+}
+
+reshape_base::complaints flatten2d::type_complaints() const {
+  return {"unsupported type for flatten2d", "flatten2d requires input and output types to match"};
+}
+
+int flatten2d::check_sizes() {
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::flatten2d(*shape_of(*input("input")), axis, result);
+  return check_shape(*this, verdict, result, *output("output"));
+}
+
+int flatten2d::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
+  IR::gen::Operation call = dynamic_call(tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, {"input"});
+  call.set_parameters(flatten2d_params{axis});
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- Companion -----------------------------------------------------------------------------------------------------
+
+shape_deduce_reshape::shape_deduce_reshape() {
+  kind = "shape_deduce_reshape";
+  type = "internal.shape_deduce_reshape";
+}
+
+std::string shape_deduce_reshape::to_string() const {
+  return output("output")->name() + " = shape_deduce_reshape(shape = " + input("shape")->name() +
+         ", old_shape = " + input("shape_of_input")->name() + ")";
+}
+
+int shape_deduce_reshape::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  builder.add_operation(
+      make_call(*this, tensors, KERNEL_SHAPE_DEDUCE_RESHAPE, {"output"}, {"shape_of_input", "shape"}));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,80 @@
+// Operations that give a tensor other sizes and keep the order of its elements.
+#pragma once
+
+#include "graph/compiler/operation.h"
+
+namespace velt::graph_compiler::op {
+
+// Reads "input", writes "output". Costs nothing where one can be a view of the other; else the elements are copied,
+// in two steps through a second output "scratch" where both have gaps.
+class reshape_base : public Operation {
+ public:
+  bool dynamic_alias_only = false;   // shares memory at run time, when the shapes are known
+
+  int validate() override;
+  bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
+
+  bool can_constexpr_replace() const override;
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+
+  int alias_kind() const override;
+  std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;
+  void commit_alias(Tensor* tensor, Tensor* target, TensorView* view) override;
+
+  TensorSet shape_input_names() const override;
+
+  SupportedUnits supported_target_units() const override;
+  int finalize_kernel(TargetUnit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+ protected:
+  // Messages for types that are not supported, and for types that differ.
+  struct complaints { const char *types, *match; };
+  virtual complaints type_complaints() const = 0;
+  virtual int check_sizes() = 0;                 // 0, or 1 after a message
+  virtual int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) = 0;
+
+  IR::gen::Operation dynamic_call(const TensorMap& tensors, uint32_t kernel,
+                                  std::initializer_list<std::string_view> inputs) const;
+};
+
+// To the sizes of the output, or to those in the int32 vector "shape" at run time: 0 keeps a size, counted from the
+// last one, -1 takes what is left.
+class reshape : public reshape_base {
+ public:
+  std::string to_string() const override;
+  bool find_fusion() override;
+  bool apply_fusion() override;
+  ShapeCompanion make_shape_deduce_op() const override;
+
+ protected:
+  complaints type_complaints() const override;
+  int check_sizes() override;
+  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
+
+ private:
+  reshape* reshape_before() const;
+};
+
+// To a matrix: the dimensions before `axis`, and those from it on.
+class flatten2d : public reshape_base {
+ public:
+  int32_t axis = 1;
+  std::string to_string() const override;
+
+ protected:
+  complaints type_complaints() const override;
+  int check_sizes() override;
+  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
+};
+
+// The sizes that a reshape gives to a tensor of the sizes "shape_of_input", as an int32 vector.
+class shape_deduce_reshape : public Operation {
+ public:
+  shape_deduce_reshape();
+  std::string to_string() const override;
+  int validate() override { return 0; }
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op

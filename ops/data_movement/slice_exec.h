@@ -1,0 +1,16 @@
+// Slices whose bounds or shapes are known at run time only.
+#pragma once
+
+#include "graph/runtime/op_call.h"
+
+namespace velt {
+
+int execute_slice_by_index_dynamic_op(const OpCall& call);
+int execute_slice_by_size_dynamic_op(const OpCall& call);
+
+int deduce_slice_by_index_shape(const ShapeCall& call);
+int deduce_slice_by_index_alias_shape(const ShapeCall& call);
+int deduce_slice_by_size_shape(const ShapeCall& call);
+int deduce_slice_by_size_alias_shape(const ShapeCall& call);
+
+}  // namespace velt

@@ -1,0 +1,129 @@
+#include "ops/data_movement/static_copy.h"
+
+#include "foundation/target.h"
+#include "graph/compiler/subgraph.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler {
+
+view view_of(const Tensor& tensor) {
+  view result;
+  result.data_type = tensor.data_type;
+  result.rank = tensor.rank();
+  if (result.rank > max_rank) throw std::length_error("more than 8 dimensions");
+  std::copy(tensor.shape.begin(), tensor.shape.end(), result.size);
+  std::copy(tensor.strides.begin(), tensor.strides.end(), result.stride);
+  return result;
+}
+
+loop_nest<2> copy_between(const view& to, const view& from) { return plan_copy(to, from).value(); }
+
+bool is_arranged_type(VELTDataType type) {
+  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16,
+                                           VELTDataTypeBoolean, VELTDataTypeInt8,    VELTDataTypeInt16,
+                                           VELTDataTypeInt32,   VELTDataTypeUInt8,   VELTDataTypeUInt16};
+  return std::ranges::count(types, type) != 0;
+}
+
+// --- Kernels -----------------------------------------------------------------------------------------------------
+
+uint32_t kernel_for(const Operation& op, TargetUnit unit, const device_kernels& kernels, IR::gen::Builder& builder) {
+  const target_hardware hardware = get_target_hardware(target_of(op));
+  if (unit == TargetUnit::SME && hardware.matrix_extension) return kernels.sme;
+  if (unit != TargetUnit::VXA || hardware.matrix_unit_generation < 1) return kernels.generic;
+  const int generation = std::min(hardware.matrix_unit_generation, 3);
+  if (kernels.noted)
+    builder.add_function_attribute(
+        IR::FunctionAttribute(uint32_t(IR::FunctionAttribute::arm64) + uint32_t(generation)));
+  return kernels.vxa[generation - 1];
+}
+
+uint32_t accelerators_of(const Operation& op) {
+  const target_hardware hardware = get_target_hardware(target_of(op));
+  return (hardware.matrix_unit_generation > 0 ? SupportedUnits::VXA : 0u) |
+         (hardware.matrix_extension ? SupportedUnits::SME : 0u);
+}
+
+bool pays_on_accelerator(const Operation& op, uint64_t bytes) {
+  const int shift = get_target_hardware(target_of(op)).matrix_unit_generation >= 2 ? 7 : 6;
+  return static_cast<double>(bytes >> 5) > static_cast<double>((bytes >> shift) + 910) * 1.2;
+}
+
+SupportedUnits units_for_run(const Operation& op, size_t run) {
+  const uint32_t units = accelerators_of(op);
+  return run < accelerator_run || !units ? SupportedUnits{} : SupportedUnits{units, true};
+}
+
+// --- Records -----------------------------------------------------------------------------------------------------
+
+void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, const loop_nest<2>& nest,
+               VELTDataType type, IR::gen::Tensor* to, IR::gen::Tensor* from, bool to_accelerator) {
+  const uint32_t kernel = to_accelerator ? kernel_for(op, unit, copy_kernels, builder) : copy_kernels.generic;
+  IR::gen::Operation call = make_call(op, {}, kernel, {}, {});
+  call.outputs = {to};
+  call.inputs = {from};
+  call.set_parameters(copy_make_params(nest, is_single_threaded(op), type));
+  builder.add_operation(std::move(call));
+}
+
+IR::gen::Tensor* add_part(IR::gen::Builder& builder, const TensorMap& tensors, const Tensor& whole, const view& part,
+                          ptrdiff_t offset, std::string name) {
+  IR::gen::Tensor ir;
+  ir.storage = IR::Storage::view;
+  ir.name = std::move(name);
+  ir.data_type = whole.data_type;
+  ir.sizes.assign(part.size, part.size + part.rank);
+  ir.strides.assign(part.stride, part.stride + part.rank);
+  const auto* view = dynamic_cast<const TensorView*>(&whole);
+  ir.sd_available = whole.sd_available;
+  ir.target = tensors.at(view ? view->viewed : &whole);
+  ir.view_offset = (view ? view->byte_offset : 0) + static_cast<uint64_t>(offset) * element_bytes(whole.data_type);
+  return builder.add_tensor(std::move(ir));
+}
+
+// --- Constants ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct copy_generator final : GeneratorRecord {
+  struct copy {
+    loop_nest<2> nest;
+    ptrdiff_t to, from;
+    friend bool operator==(const copy&, const copy&) = default;
+  };
+  std::vector<copy> copies;              // of each input
+  bool equals(const GeneratorRecord& other) const override {
+    return copies == static_cast<const copy_generator&>(other).copies;
+  }
+  uint64_t hash() const override {
+    return copies.empty() ? 0 : copies[0].nest.run * 31 + static_cast<uint64_t>(copies[0].from);
+  }
+};
+
+bool generate_copies(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                     const GeneratorRecord* record) {
+  const auto at = [](const ConstantDescriptor& constant, ptrdiff_t offset) {
+    return constant.data + offset * static_cast<ptrdiff_t>(element_bytes(constant.data_type));
+  };
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    const auto& [nest, to, from] = static_cast<const copy_generator*>(record)->copies[i];
+    if (run_copy(nest, false, at(output, to), output.data_type, at(inputs[i], from), inputs[i].data_type) != 0)
+      return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+void set_copies(TensorConstant& constant, const std::vector<constant_copy>& copies) {
+  auto record = std::make_shared<copy_generator>();
+  std::vector<ConstantSource::pointer> sources;
+  for (const constant_copy& copy : copies) {
+    record->copies.push_back({copy.nest, copy.to, copy.from});
+    sources.push_back(copy.source->source);
+  }
+  constant.set_generator(generate_copies, std::move(sources), std::move(record));
+}
+
+}  // namespace velt::graph_compiler
