@@ -58,7 +58,7 @@ template <class F> void measure(benchmark::State& state, const shape& s, F&& app
 }
 
 void velt_layer(benchmark::State& state, const shape& s, size_t threads) {
-  const VELTDataType input = s.type == VELTDataTypeInt8 ? s.type : VELTDataTypeFloat32;
+  const VELTDataType input = s.type == VELTDataTypeInt8 ? s.type : VELTDataType{VELTDataTypeFloat32};
   measure(state, s, [&](auto& x, auto& w, auto& y) {
     fully_connected(matrix_of(x, s.k, s.rows, input), matrix_of(w, s.k, s.neurons, s.type, s.neurons_are_neighbours),
                     {}, matrix_of(y, s.neurons, s.rows, VELTDataTypeFloat32), {}, threads);

@@ -1,0 +1,110 @@
+// Models altered at random are refused with a message, or they compile and run without harm.
+#include "graph/frontend/driver.h"
+#include "platform/qef/library_opsets.h"
+#include "platform/qef/qef.h"
+#include "tests/support/messages.h"
+#include "tests/support/mutation.h"
+
+#include <gtest/gtest.h>
+#include <velt/velt.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace velt {
+namespace {
+
+struct Sample { std::string path, text; };
+
+std::vector<Sample> read_samples() {
+  std::vector<Sample> samples;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(VELT_SOURCE_DIR "/tests/models"))
+    if (entry.path().extension() == ".qef") {
+      std::ostringstream text;
+      text << std::ifstream(entry.path()).rdbuf();
+      samples.push_back({entry.path(), text.str()});
+    }
+  std::sort(samples.begin(), samples.end(), [](const Sample& a, const Sample& b) { return a.path < b.path; });
+  return samples;
+}
+
+velt_graph_t compile(const std::shared_ptr<QEF::QEFContext>& context, const Sample& sample, const std::string& text) {
+  const auto parser = QEF::ParserOptions::Make();
+  parser->SetPath(sample.path);
+  std::unique_ptr<QEF::IRProgram> program = QEF::Text::ParseProgram(context, *parser, text);
+  if (!program) return {};
+  GraphOptionsInternal options;
+  try {
+    return graph_compiler::compile_graph_buffer(std::move(program), nullptr, options);
+  } catch (const std::exception&) {
+    return {};                                            // as the entry points do
+  }
+}
+
+// Runs every function on ones, unless it wants more memory than a test should take.
+bool run(velt_graph_t graph) {
+  constexpr int64_t small = 1 << 20;
+  const velt_graph_context_t context = VELTGraphContextMake(graph);
+  if (!context.data) return false;
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+  std::vector<const char*> functions(VELTGraphGetFunctionCount(graph));
+  VELTGraphGetFunctionNames(graph, functions.size(), functions.data());
+  bool ran = true;
+  for (const char* function : functions) {
+    const uint64_t count = VELTGraphGetArgumentCount(graph, function), outputs = VELTGraphGetOutputCount(graph, function);
+    std::vector<const char*> names(count);
+    VELTGraphGetArgumentNames(graph, function, count, names.data());
+    std::vector<VELTTensor> tensors(count);
+    std::vector<std::vector<std::byte>> data(count);
+    std::vector<velt_graph_argument_t> arguments(count);
+    bool fits = true;
+    for (uint64_t i = 0; i < count; ++i) {
+      VELTTensor& tensor = tensors[i];
+      VELTGraphGetTensor(graph, function, names[i], false, &tensor);
+      arguments[i] = {&tensor, sizeof tensor};
+      int64_t elements = 1;
+      for (size_t k = tensor.rank; k-- > 0;) {
+        if (tensor.size[k] < 0) tensor.size[k] = 2;
+        tensor.stride[k] = elements;
+        if (__builtin_mul_overflow(elements, tensor.size[k], &elements) || elements > small) elements = small + 1;
+      }
+      fits &= elements <= small;
+      if (i < outputs || !fits) continue;
+      data[i].assign(static_cast<size_t>(elements) * 8, std::byte{1});
+      tensor.data = data[i].data();
+      tensor.data_size_in_bytes = data[i].size();
+    }
+    ran &= fits && VELTGraphContextExecute_v2(context, function, count, arguments.data(), 0, nullptr) == 0;
+  }
+  VELTGraphContextDestroy_v2(context);
+  return ran;
+}
+
+TEST(Models, AlteredAtRandom) {
+  const auto context = QEF::QEFContext::Make();
+  RegisterOpsets(*context);
+  const std::vector<Sample> samples = read_samples();
+  velt::testing::Mutator mutate;
+  test::LogCapture log;
+  size_t compiled = 0, ran = 0;
+  for (size_t budget = testing::mutation_budget(3000); budget > 0; --budget) {
+    const Sample &sample = samples[mutate.below(samples.size())], &other = samples[mutate.below(samples.size())];
+    const std::string text = mutate.text(sample.text, other.text);
+    const velt_graph_t graph = compile(context, sample, text);
+    log.take();
+    if (!graph.data) continue;
+    ++compiled;
+    // An altered loop may never end, and rightly so.
+    if (text.find("while_loop") == std::string::npos) ran += run(graph);
+    std::free(const_cast<void*>(graph.data));
+    log.take();
+  }
+  EXPECT_GT(compiled, 0u);
+  EXPECT_GT(ran, 0u);
+  RecordProperty("compiled", static_cast<int>(compiled));
+  RecordProperty("ran", static_cast<int>(ran));
+}
+
+}  // namespace
+}  // namespace velt
