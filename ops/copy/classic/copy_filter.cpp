@@ -4,6 +4,7 @@
 #include "foundation/layout.h"
 #include "foundation/memory.h"
 #include "foundation/message.h"
+#include "ops/copy/classic/index_strings.h"
 #include "ops/copy/classic/summed_copy.h"
 #include "ops/data_movement/copy_plan.h"
 
@@ -39,28 +40,9 @@ bool copysum_pair_supported(VELTDataType input, VELTDataType output, bool copy_o
   return pairs[from][to] == 'S' || (copy_only && pairs[from][to] == 'C');
 }
 
-template <class... T> bool complain(const char* format, T... values) {
-  return refuse_with_errno(text<256>(format, values...).c_str(), false);
-}
-
 // --- Index strings -------------------------------------------------------------------------------------------
 
-// One side of the copy: its view, and an index for each dimension.
-struct side {
-  std::string_view written;
-  view tensor;
-  unsigned char index[max_rank] = {};
-
-  bool starts_open() const { return !written.empty() && written.front() == '*'; }
-  bool ends_open() const { return !written.empty() && written.back() == '*'; }
-  size_t find(unsigned char symbol) const { return static_cast<size_t>(std::find(index, index + tensor.rank, symbol) - index); }
-};
-
-bool check_wildcard_position(const char* name, std::string_view indices) {
-  const size_t position = indices.substr(0, indices.empty() ? 0 : indices.size() - 1).find('*', 1);
-  return position == indices.npos ||
-         complain("VELT Tensor Contraction: Wildcard index '*' can only appear as first or last index of \"%s_%s\"", name, indices.data());
-}
+using side = indexed_tensor;
 
 bool check_wildcard_pair(const char* name, const side& input, const side& output) {
   bool first[] = {input.starts_open(), output.starts_open()}, last[] = {input.ends_open(), output.ends_open()};
@@ -76,41 +58,7 @@ bool check_wildcard_pair(const char* name, const side& input, const side& output
   return true;
 }
 
-bool check_count(const char* name, const side& s, const char* format) {
-  const size_t n = s.written.size(), rank = s.tensor.rank;
-  const bool open = s.starts_open() || s.ends_open();
-  return n == rank || (open && n - 1 <= rank) || (n == 0 && rank == 1 && s.tensor.size[0] == 1) || complain(format, n, rank, name);
-}
-
-// Gives every dimension its index. Those behind a wildcard get the numbers 1 to `open`, the most that a side has there:
-// they belong together from the written indices outwards.
-void expand_indices(side& s, size_t open) {
-  const size_t rank = std::min(s.tensor.rank, max_rank), shown = s.written.size() - (s.starts_open() || s.ends_open());
-  const size_t hidden = rank - shown, skipped = s.starts_open() ? hidden : 0;
-  for (size_t k = 0; k < rank; ++k) {
-    const bool is_shown = k >= skipped && k - skipped < shown;
-    const size_t number = s.starts_open() ? open - hidden + k + 1 : k - shown + 1;
-    s.index[k] = static_cast<unsigned char>(is_shown ? s.written[k - skipped + s.starts_open()] : number);
-  }
-}
-
 // --- Dimensions ----------------------------------------------------------------------------------------------
-
-// At most as many as a tensor and a batch have.
-template <class T> class short_list {
- public:
-  void push_back(const T& item) { items_[size_++] = item; }
-  T* begin() { return items_; }
-  T* end() { return items_ + size_; }
-  const T* begin() const { return items_; }
-  const T* end() const { return items_ + size_; }
-  size_t size() const { return size_; }
-  void cut(const T* end) { size_ = static_cast<size_t>(end - items_); }
-
- private:
-  T items_[max_rank + 1] = {};
-  size_t size_ = 0;
-};
 
 struct dimension {
   unsigned char index;
@@ -217,8 +165,7 @@ bool fill_record(copysum_filter& filter, const char* input_name, const char* out
     return false;
   for (side* each : {&input, &output})
     if (each->written.empty()) each->tensor.rank = 0;      // a single element
-  const auto open = [](const side& s) { return s.tensor.rank + 1 - std::min(s.written.size(), s.tensor.rank + 1); };
-  const size_t most = std::max(open(input), open(output));
+  const size_t most = std::max(input.open_count(), output.open_count());
   expand_indices(input, most);
   expand_indices(output, most);
 
