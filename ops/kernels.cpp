@@ -8,7 +8,8 @@
 
 namespace velt {
 
-extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels;
+extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels,
+    control_kernels, data_movement_kernels;
 
 namespace {
 
@@ -29,13 +30,6 @@ constexpr kernel_row names_only[] = {
     {0x216, "KERNEL_COPY_APPEND_SLICE_KORV_V1"},
     {0x218, "KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC"},
     {0x219, "KERNEL_COPY_INTERLEAVE_DYNAMIC"},
-    {0x21a, "KERNEL_COPY_SLICE_UPDATE"},
-    {0x21b, "KERNEL_COPY_SLICE_UPDATE_VXA1"},
-    {0x21c, "KERNEL_COPY_SLICE_UPDATE_VXA2"},
-    {0x21d, "KERNEL_COPY_SLICE_UPDATE_VXA3"},
-    {0x21e, "KERNEL_COPY_SLICE_UPDATE_DYNAMIC"},
-    {0x21f, "KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC"},
-    {0x222, "KERNEL_COPY_SLICE_UPDATE_SME2_0"},
     // Casts
     {0x301, "KERNEL_CAST_VXA1"},
     {0x302, "KERNEL_CAST_VXA2"},

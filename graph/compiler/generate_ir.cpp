@@ -114,7 +114,7 @@ class FunctionWriter {
   void add_inputs() {
     for (const Tensor* input : function_.inputs) {
       const Storage storage = input->as_mutable() ? Storage::user_in_out : Storage::user_input;
-      builder_.inputs.push_back({input->name(), add(*input, storage, &function_)});
+      builder_.inputs.push_back({input->own_name(), add(*input, storage, &function_)});
       ++builder_.functions.back().input_count;
     }
   }

@@ -22,7 +22,9 @@ int Subgraph::dead_code_elimination() {
   int changed = 0;
   post_order(*this, [&](Subgraph& block) {
     for (Operation* op : block.dag.unreachable_operations()) {
+      const std::vector<Operation::Carried> blocks = op->carried_tensors();
       block.drop_operation(op);
+      for (const Operation::Carried& carried : blocks) block.remove_child(carried.subgraph);
       changed = 1;
     }
     return true;

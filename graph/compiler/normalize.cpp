@@ -1,4 +1,5 @@
-// The first pass: written states become outputs, and constant outputs get a copy that writes them.
+// The first pass: written states become outputs, what nobody needs goes, and constant outputs get a copy that writes
+// them.
 #include "graph/compiler/rewrite.h"
 
 namespace velt::graph_compiler {
@@ -14,7 +15,8 @@ int Function::normalize() {
       tensors[output->id] = std::move(output);
   std::erase(program()->output_tensors, nullptr);
 
-  int changed = 0;
+  // What nobody needs is not looked at from now on, but the blocks of an operation would be.
+  int changed = dead_code_elimination();
   for (Tensor*& output : output_list) {
     if (!output->is_constant()) continue;
     Tensor* constant = output;

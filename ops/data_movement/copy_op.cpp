@@ -48,8 +48,10 @@ int copy::validate() {
   if (packed && !(from->is_contiguous() && to->is_contiguous()))
     return refuse(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
 
-  std::optional<QEF::shape> sizes = shape_of(*from), declared = shape_of(*to);
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  std::optional<QEF::shape> declared = shape_of(*to);
   if (!sizes || !declared) return refuse(*this, error, "copy: more than 8 dimensions"), -1;
+  if (any_operand_dynamic(*this)) return 0;      // the run compares
   const std::string verdict = QEF::shape_rules::squeeze(*sizes, {}, *declared);
   return check_shape(*this, verdict, *declared, *to) ? -1 : 0;
 }
@@ -193,7 +195,7 @@ int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
     if (is_cast()) call.set_parameters(cast_dynamic_params{single_thread, {}, from, to});
     else
       call.set_parameters(copy_dynamic_params{single_thread, uint8_t(hardware.matrix_unit_generation),
-                                              hardware.extension_class(), 0, to});
+                                              hardware.extension_class(), dropped, to});
   } else {
     const loop_nest<2> nest = copy_between(view_of(*output_tensor), view_of(*input_tensor));
     const bool widens = from == VELTDataTypeFloat16 && to == VELTDataTypeFloat32;

@@ -88,31 +88,39 @@ int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const 
 namespace {
 
 // Calls f(output dimension, input dimension) for dimensions that belong together. The declared shapes differ by
-// dimensions of size 1 at most: an inserted one has no partner.
-void pair_dimensions(const ShapeCall& call, auto&& f) {
+// dimensions of size 1 at most, of which an inserted one has no partner, and by those that the record drops.
+void pair_dimensions(const ShapeCall& call, uint8_t dropped, auto&& f) {
   const TensorShape output = get_tensor_declared_shape(call.context, call.output());
   const TensorShape input = get_tensor_declared_shape(call.context, call.input());
+  const auto vanishes = [&](size_t i, size_t j) {
+    return dropped ? dropped >> j & 1 : input.rank > output.rank && input.sizes[j] == 1 && output.sizes[i] != 1;
+  };
   for (size_t i = 0, j = 0; i < output.rank; ++i) {
-    while (input.rank > output.rank && j < input.rank && input.sizes[j] == 1 && output.sizes[i] != 1) ++j;
-    const bool inserted = input.rank <= output.rank && output.sizes[i] == 1 && (j >= input.rank || input.sizes[j] != 1);
+    while (j < input.rank && vanishes(i, j)) ++j;
+    const bool inserted =
+        input.rank <= output.rank && output.sizes[i] == 1 && (j >= input.rank || input.sizes[j] != 1);
     if (!inserted && j < input.rank) f(i, j++);
   }
 }
 
-}  // namespace
-
-int deduce_copy_shape(const ShapeCall& call) {
+int deduce(const ShapeCall& call, uint8_t dropped) {
   const int64_t* from = get_tensor_sizes(call.context, call.input());
   OutputSizes sizes = call.sizes();
-  pair_dimensions(call, [&](size_t i, size_t j) { sizes.set(i, from[j]); });
+  pair_dimensions(call, dropped, [&](size_t i, size_t j) { sizes.set(i, from[j]); });
   return 0;
 }
 
+}  // namespace
+
+int deduce_copy_shape(const ShapeCall& call) { return deduce(call, op_params<copy_dynamic_params>(call).dropped); }
+int deduce_cast_shape(const ShapeCall& call) { return deduce(call, 0); }
+
 int deduce_copy_alias_shape(const ShapeCall& call) {
-  deduce_copy_shape(call);
+  const uint8_t dropped = op_params<copy_dynamic_params>(call).dropped;
+  deduce(call, dropped);
   const view from = make_tensor_shape_view(call.context, call.input());
   view seen = make_tensor_shape_view(call.context, call.output());
-  pair_dimensions(call, [&](size_t i, size_t j) { seen.stride[i] = from.stride[j]; });
+  pair_dimensions(call, dropped, [&](size_t i, size_t j) { seen.stride[i] = from.stride[j]; });
   return place_view(call, call.output(), seen, 0);
 }
 

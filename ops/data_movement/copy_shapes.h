@@ -7,6 +7,7 @@
 namespace velt {
 
 int deduce_copy_shape(const ShapeCall& call);
+int deduce_cast_shape(const ShapeCall& call);
 int deduce_copy_alias_shape(const ShapeCall& call);
 int deduce_permute_shape(const ShapeCall& call);
 int deduce_reshape_shape(const ShapeCall& call);

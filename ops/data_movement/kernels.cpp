@@ -26,9 +26,15 @@ bool places_output(const Operands& operands) {
   return !alias || is_placed_in(operands, operands.output(), operands.input());
 }
 
+// Whether there is an input for every list of bounds that is no constant.
 bool has_bounds(const Operands& operands, size_t fixed_inputs, std::initializer_list<uint8_t> constant) {
   const auto missing = static_cast<size_t>(std::count(constant.begin(), constant.end(), uint8_t{0}));
   return operands.inputs() >= fixed_inputs + missing;
+}
+bool has_bounds(const Operands& operands, size_t fixed_inputs, const velt_graph_slice_by_index_params& record) {
+  return has_bounds(operands, fixed_inputs,
+                    {record.begin_is_constant, record.end_is_constant, record.stride_is_constant,
+                     record.begin_mask_is_constant, record.end_mask_is_constant});
 }
 
 }  // namespace
@@ -56,11 +62,15 @@ bool verify(const concat_dynamic_params& record, const Operands& operands) {
 }
 
 bool verify(const velt_graph_slice_by_index_params& record, const Operands& operands) {
-  const auto constant = {record.begin_is_constant, record.end_is_constant, record.stride_is_constant,
-                         record.begin_mask_is_constant, record.end_mask_is_constant};
-  if (!has_bounds(operands, 1, constant) || !places_output(operands)) return false;
+  if (!has_bounds(operands, 1, record) || !places_output(operands)) return false;
   return record.split_axis < 0 ||
          (record.split_count > 0 && record.split_index >= 0 && record.split_index < record.split_count);
+}
+
+bool verify(const velt_graph_slice_update_dynamic_params& record, const Operands& operands) {
+  const bool alias = operands.op.kernel_id == KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC;
+  return has_bounds(operands, 2, record.bounds) && record.bounds.split_axis < 0 &&
+         (!alias || is_placed_in(operands, operands.input(1), operands.output()));
 }
 
 bool verify(const velt_graph_slice_by_size_params& record, const Operands& operands) {
@@ -73,6 +83,10 @@ constexpr kernel_row copy_record(uint32_t id, const char* name) {
   kernel_row row = kernel<velt_graph_copy_params>(id, name, 1, 1, execute_copy_op);
   row.dump = dump_copy_params;
   return row;
+}
+
+constexpr kernel_row slice_update_record(uint32_t id, const char* name) {
+  return kernel<velt_graph_slice_update_params>(id, name, 1, 2, execute_slice_update_op);
 }
 
 constexpr kernel_row transpose_of_absent_hardware(uint32_t id, const char* name) {
@@ -92,7 +106,7 @@ constexpr kernel_row rows[] = {
     kernel<copy_dynamic_params>(KERNEL_COPY_ALIAS_DYNAMIC, "KERNEL_COPY_ALIAS_DYNAMIC", 1, 1, execute_alias_op,
                                 deduce_copy_alias_shape),
     kernel<cast_dynamic_params>(KERNEL_CAST_DYNAMIC, "KERNEL_CAST_DYNAMIC", 1, 1, execute_cast_dynamic_op,
-                                deduce_copy_shape),
+                                deduce_cast_shape),
 
     kernel<copy_dynamic_params>(KERNEL_COPY_RESHAPE_DYNAMIC, "KERNEL_COPY_RESHAPE_DYNAMIC", 1, 2,
                                 execute_reshape_dynamic_op, deduce_reshape_shape),
@@ -133,6 +147,17 @@ constexpr kernel_row rows[] = {
     kernel<velt_graph_slice_by_size_params>(KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC,
                                             "KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC", 1, 1, execute_alias_op,
                                             deduce_slice_by_size_alias_shape),
+
+    slice_update_record(KERNEL_COPY_SLICE_UPDATE, "KERNEL_COPY_SLICE_UPDATE"),
+    slice_update_record(KERNEL_COPY_SLICE_UPDATE_VXA1, "KERNEL_COPY_SLICE_UPDATE_VXA1"),
+    slice_update_record(KERNEL_COPY_SLICE_UPDATE_VXA2, "KERNEL_COPY_SLICE_UPDATE_VXA2"),
+    slice_update_record(KERNEL_COPY_SLICE_UPDATE_VXA3, "KERNEL_COPY_SLICE_UPDATE_VXA3"),
+    slice_update_record(KERNEL_COPY_SLICE_UPDATE_SME2_0, "KERNEL_COPY_SLICE_UPDATE_SME2_0"),
+    kernel<velt_graph_slice_update_dynamic_params>(KERNEL_COPY_SLICE_UPDATE_DYNAMIC, "KERNEL_COPY_SLICE_UPDATE_DYNAMIC",
+                                                   1, 2, execute_slice_update_dynamic_op, deduce_same_shape),
+    kernel<velt_graph_slice_update_dynamic_params>(KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC,
+                                                   "KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC", 1, 2, execute_alias_op,
+                                                   deduce_slice_update_alias_shape),
 
     plain_kernel(KERNEL_SHAPE_DEDUCE_RESHAPE, "KERNEL_SHAPE_DEDUCE_RESHAPE", 1, 2, execute_shape_deduce_reshape_op),
     kernel<shape_concat_params>(KERNEL_SHAPE_DEDUCE_CONCAT, "KERNEL_SHAPE_DEDUCE_CONCAT", 1, 1,

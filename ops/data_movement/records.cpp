@@ -55,11 +55,6 @@ bool stays_inside(const loop_nest<2>& nest, size_t side, unsigned bits, uint64_t
   return end && *end / 8 + (*end % 8 != 0) <= bytes;
 }
 
-bool stays_inside(const loop_nest<2>& nest, VELTDataType output, VELTDataType input, const Operands& operands) {
-  return stays_inside(nest, 0, element_bits(output), operands.reachable_bytes(operands.output())) &&
-         stays_inside(nest, 1, element_bits(input), operands.reachable_bytes(operands.input()));
-}
-
 bool is_element(VELTDataType type) { return type == 1 || find_element(type); }
 
 }  // namespace
@@ -86,14 +81,38 @@ loop_nest<2> copy_nest(const velt_graph_copy_params& record) {
   return nest;
 }
 
-bool verify(const velt_graph_copy_params& r, const Operands& operands) {
-  const VELTDataType dest_type = r.dest_type == 0 ? r.type : r.dest_type;
+// A copy into so many bytes from so many.
+static bool verify_copy(const velt_graph_copy_params& r, VELTDataType dest_type, uint64_t output_bytes,
+                        uint64_t input_bytes) {
   if (r.non_contig_rank > 8 || !is_element(r.type) || !is_element(dest_type)) return false;
   const loop_nest<2> nest = copy_nest(r);
   if (count_runs(nest) != r.num_contiguous_regions) return false;
   if (nest.rows() == 0) return true;
   return (!r.use_dispatch || (r.regions_per_block != 0 && r.elements_per_block != 0)) &&
-         stays_inside(nest, dest_type, r.type, operands);
+         stays_inside(nest, 0, element_bits(dest_type), output_bytes) &&
+         stays_inside(nest, 1, element_bits(r.type), input_bytes);
+}
+
+bool verify(const velt_graph_copy_params& r, const Operands& operands) {
+  return verify_copy(r, r.dest_type == 0 ? r.type : r.dest_type, operands.reachable_bytes(operands.output()),
+                     operands.reachable_bytes(operands.input()));
+}
+
+bool fits_output(const velt_graph_slice_update_params& r, uint64_t offset, uint64_t output_bytes) {
+  const loop_nest<2> nest = copy_nest(r.update_copy);
+  const auto begin = checked_mul<uint64_t>(offset, element_bytes(r.update_copy.type));
+  return nest.rows() == 0 || (begin && *begin <= output_bytes &&
+                              stays_inside(nest, 0, element_bits(r.update_copy.type), output_bytes - *begin));
+}
+
+// With a third input the offset is known only when the operation runs.
+bool verify(const velt_graph_slice_update_params& r, const Operands& operands) {
+  const VELTDataType type = r.update_copy.type;
+  const uint64_t output_bytes = operands.reachable_bytes(operands.output());
+  return type == r.input_copy.type && element_bytes(type) != 0 &&
+         verify_copy(r.input_copy, type, output_bytes, operands.reachable_bytes(operands.input(0))) &&
+         verify_copy(r.update_copy, type, output_bytes, operands.reachable_bytes(operands.input(1))) &&
+         fits_output(r, operands.inputs() < 3 ? r.update_copy.dest_type : 0, output_bytes);
 }
 
 void dump_copy_params(const std::byte* record, std::FILE* out) {
@@ -145,7 +164,8 @@ bool verify(const velt_graph_transpose_params& r, const Operands& operands) {
   if (*runs == 0) return true;
   return r.batch_count == *runs / (r.rows * r.cols) &&
          (!r.use_dispatch || (r.batches_per_block != 0 && r.tile_rows != 0 && r.tile_cols != 0)) &&
-         stays_inside(nest, r.data_type, r.data_type, operands);
+         stays_inside(nest, 0, element_bits(r.data_type), operands.reachable_bytes(operands.output())) &&
+         stays_inside(nest, 1, element_bits(r.data_type), operands.reachable_bytes(operands.input()));
 }
 
 }  // namespace velt

@@ -96,7 +96,8 @@ bool verify(const velt_graph_transpose_params& record, const Operands& operands)
 
 // Sizes and strides are those of the operands when the operation runs.
 struct copy_dynamic_params {
-  uint8_t single_thread, matrix_unit_generation, sme_kind, padding;
+  uint8_t single_thread, matrix_unit_generation, sme_kind;
+  uint8_t dropped; // copies: bit k for dimension k of the input, of unknown size, that goes
   VELTDataType type;
 };
 static_assert(sizeof(copy_dynamic_params) == 8);
@@ -138,6 +139,20 @@ struct velt_graph_slice_by_index_params {
 };
 static_assert(sizeof(velt_graph_slice_by_index_params) == 140 &&
               offsetof(velt_graph_slice_by_index_params, begin) == 32);
+
+// The first copy goes to a part of the output: where that begins stands in its `dest_type`, in elements.
+struct velt_graph_slice_update_params { velt_graph_copy_params update_copy, input_copy; };
+static_assert(sizeof(velt_graph_slice_update_params) == 496);
+bool verify(const velt_graph_slice_update_params& record, const Operands& operands);
+// Whether the first copy stays inside the output from another offset.
+bool fits_output(const velt_graph_slice_update_params& record, uint64_t offset, uint64_t output_bytes);
+
+struct velt_graph_slice_update_dynamic_params {
+  velt_graph_slice_by_index_params bounds;
+  uint8_t single_thread, padding[3];
+  VELTDataType type;
+};
+static_assert(sizeof(velt_graph_slice_update_dynamic_params) == 148);
 
 struct velt_graph_slice_by_size_params {
   uint8_t single_thread, begin_is_constant, size_is_constant, matrix_unit_generation;

@@ -1,5 +1,6 @@
 #include "ops/data_movement/slice_exec.h"
 
+#include "foundation/element.h"
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_exec.h"
@@ -52,10 +53,79 @@ template <class Record> int deduce(const ShapeCall& call, bool alias) {
   return bounds.provisional ? 2 : 0;
 }
 
+// Copies what a record says, from the first byte of a tensor.
+int run_record(const OpCall& call, const velt_graph_copy_params& record, void* to, const IR::SerializedTensor& from) {
+  const loop_nest<2> nest = copy_nest(record);
+  if (nest.rows() == 0) return 0;
+  const void* data = get_tensor_data(call.context, resolve_version(call.context, from));
+  return data ? run_copy(nest, !record.use_dispatch, to, record.type, data, record.type) : -1;
+}
+
 }  // namespace
 
 int execute_slice_by_index_dynamic_op(const OpCall& call) { return execute<velt_graph_slice_by_index_params>(call); }
 int execute_slice_by_size_dynamic_op(const OpCall& call) { return execute<velt_graph_slice_by_size_params>(call); }
+
+// --- Updates -------------------------------------------------------------------------------------------------------
+
+int execute_slice_update_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_slice_update_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  auto* to = static_cast<std::byte*>(get_tensor_data(call.context, resolve_version(call.context, call.output())));
+  const void* from = get_tensor_data(call.context, resolve_version(call.context, call.input()));
+  if (!to || !from) return -1;
+  int64_t offset = record.update_copy.dest_type;
+  if (call.input_count() > 2 &&
+      (!read_ints(call.context, call.input(2), {&offset, 1}) || offset < 0 ||
+       !fits_output(record, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
+    return -1;
+  if (to != from && run_record(call, record.input_copy, to, call.input()) != 0) return -1;
+  return run_record(call, record.update_copy,
+                    to + offset * static_cast<int64_t>(element_bytes(record.update_copy.type)), call.input(1));
+}
+
+int execute_slice_update_dynamic_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  view to = make_tensor_view(call.context, call.output());
+  const view from = make_tensor_view(call.context, call.input()),
+             update = make_tensor_view(call.context, call.input(1));
+  if (!to.data || !from.data) return -1;
+  if (update.data_type != to.data_type)
+    return call.fail(8, "Slice update: update data type must match output data type.");
+  if (from.data_type != to.data_type) return call.fail(8, "Slice update: input data type must match output data type.");
+
+  // Everything is checked before anything is written.
+  const auto whole = plan_copy(to, from);
+  slice_bounds bounds;
+  const view output = to;
+  if (const int failure = read_bounds(call, record.bounds, current_sizes(call.context, call.input()), 2, bounds))
+    return failure;
+  advance(to, cut(to, bounds.all()));
+  const auto part = plan_copy(to, update);
+  if (!whole || !part) return call.fail(8, "Slice Update: the sizes of input, update and output don't fit each other");
+  if (output.data != from.data &&
+      run_copy(*whole, record.single_thread, output.data, output.data_type, from.data, from.data_type) != 0)
+    return -1;
+  if (part->rows() == 0) return 0;
+  return update.data ? run_copy(*part, record.single_thread, to.data, to.data_type, update.data, update.data_type) : -1;
+}
+
+int deduce_slice_update_alias_shape(const ShapeCall& call) {
+  const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
+  slice_bounds bounds;
+  if (has_unknown_size(call.context, call.output())) return 0;
+  if (const int failure = read_bounds(call, record.bounds, current_sizes(call.context, call.output()), 2, bounds))
+    return failure;
+  view seen = make_tensor_shape_view(call.context, call.output());
+  const ptrdiff_t offset = cut(seen, bounds.all());
+  if (seen.rank != call.input(1).rank || place_view(call, call.input(1), seen, offset) != 0) return -1;
+  return bounds.provisional ? 2 : 0;
+}
+
+// --- Shapes --------------------------------------------------------------------------------------------------------
 
 int deduce_slice_by_index_shape(const ShapeCall& call) { return deduce<velt_graph_slice_by_index_params>(call, false); }
 int deduce_slice_by_index_alias_shape(const ShapeCall& call) {

@@ -1,4 +1,4 @@
-// Slices whose bounds or shapes are known at run time only.
+// Executors and shape routines of slices: taken from a tensor, and replaced in one.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -8,9 +8,14 @@ namespace velt {
 int execute_slice_by_index_dynamic_op(const OpCall& call);
 int execute_slice_by_size_dynamic_op(const OpCall& call);
 
+int execute_slice_update_op(const OpCall& call);
+int execute_slice_update_dynamic_op(const OpCall& call);
+
 int deduce_slice_by_index_shape(const ShapeCall& call);
 int deduce_slice_by_index_alias_shape(const ShapeCall& call);
 int deduce_slice_by_size_shape(const ShapeCall& call);
 int deduce_slice_by_size_alias_shape(const ShapeCall& call);
+
+int deduce_slice_update_alias_shape(const ShapeCall& call);      // places the update in the output
 
 }  // namespace velt

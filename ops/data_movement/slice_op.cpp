@@ -56,9 +56,13 @@ void slice_base::normalize_bounds() {
   if (ascending && all_are(begin, 0)) make_constant("begin_mask", begin_mask);
   if (ascending && end == x->shape && !x->has_dynamic_shape()) make_constant("end_mask", end_mask);
 
+  int32_t kept = 0;                                  // dimensions of the part so far
   if (is_dynamic()) {
-    for (size_t k = 0; k < stride.size(); ++k)
-      if (stride[k] < 0 && stride[k] != at_run_time && !squeeze_mask[k]) reverse_axes.push_back(int32_t(k));
+    for (size_t k = 0; k < stride.size(); ++k) {
+      if (squeeze_mask[k]) continue;
+      if (stride[k] < 0 && stride[k] != at_run_time) reverse_axes.push_back(kept);
+      ++kept;
+    }
     return;
   }
   // What cannot be resolved stays as it is: validation tells why.
@@ -73,7 +77,8 @@ void slice_base::normalize_bounds() {
     end[k] = taken->count == 0 ? taken->first : taken->first + (taken->count - 1) * taken->step + 1;
     stride[k] = taken->step;
     begin_mask[k] = end_mask[k] = 0;
-    if (taken->reversed) reverse_axes.push_back(int32_t(k));
+    if (taken->reversed) reverse_axes.push_back(kept);
+    if (!squeeze_mask[k]) ++kept;
   }
   size.clear();
 }

@@ -16,7 +16,7 @@ class slice_base : public Operation {
   list begin, end, stride;                       // stride: 1 or more where everything is known
   list begin_mask, end_mask, squeeze_mask;       // 1: from the first element, to the last, without the dimension
   list size;                                     // in place of `end`, -1 for the rest; else empty
-  std::vector<int32_t> reverse_axes;             // taken in ascending order: somebody has to turn them round
+  std::vector<int32_t> reverse_axes; // of the part: taken in ascending order, somebody has to turn them round
   int32_t split_axis = -1, split_index = -1, split_count = 0;   // one of equal pieces of an unknown size
   bool dynamic_alias_only = false;               // a view that is placed at run time
 

@@ -1,12 +1,13 @@
 // Runs every model of this folder that says what it should answer. The cases stand in the model's own comments:
 //
 //   #> x [2, 2] 1 2 3 4        an input: name, sizes (none for a scalar), values; one value fills the tensor
-//   #= y [2] 3 7               an output that is expected; nan and inf are written so
+//   #= y [2] 3 7               an output that is expected, or a state; nan and inf are written so
 //   #~ 1e-3                    how far values may be off, relative to 1 + their size (1e-6 when left out)
 //   #~16 1e-2                  the same when the model computes in fp16 and in bf16; without it, it is not tried
 //
 // The lines of one case follow each other without a break. All cases of a model run in one context, one after another,
-// and they run "main" until a line "#: name" names another function.
+// and they run "main" until a line "#: name" names another function. An input that a case leaves out is the state that
+// the case before has left.
 #include "foundation/element.h"
 
 #include <gtest/gtest.h>
@@ -73,7 +74,9 @@ std::vector<Case> read_cases(const std::filesystem::path& path) {
     inside = belongs;
     if (mark == "#>") cases.back().inputs.insert(read_value(rest));
     if (mark == "#=") cases.back().outputs.insert(read_value(rest));
-    if (mark == "#~") (rest.starts_with("16 ") ? cases.back().half_tolerance : cases.back().tolerance) = std::stod(rest.substr(rest.find(' ')));
+    if (mark == "#~")
+      (rest.starts_with("16 ") ? cases.back().half_tolerance : cases.back().tolerance) =
+          std::stod(rest.substr(rest.find(' ')));
   }
   return cases;
 }
@@ -151,15 +154,21 @@ class CompiledModel {
       ASSERT_EQ(VELTGraphGetTensor(graph_, function, names[i], false, &tensors[i]), 0) << names[i];
       arguments[i] = {&tensors[i], sizeof tensors[i]};
       if (i >= outputs) {
-        ASSERT_TRUE(test.inputs.contains(names[i])) << names[i];
-        bind(tensors[i], test.inputs.at(names[i]), data[i]);
+        const auto& given = test.inputs.contains(names[i]) ? test.inputs : left_;
+        ASSERT_TRUE(given.contains(names[i])) << names[i];
+        bind(tensors[i], given.at(names[i]), data[i]);
       }
     }
     ASSERT_EQ(VELTGraphContextExecute_v2(context_, function, count, arguments.data(), 0, nullptr), 0);
-    for (size_t i = 0; i < outputs; ++i)
+    for (size_t i = 0; i < count; ++i) {
       if (test.outputs.contains(names[i])) expect(names[i], tensors[i], test.outputs.at(names[i]), test.tolerance);
+      if (i < outputs) continue;
+      Value& left = left_[names[i]];
+      left.sizes.assign(tensors[i].size, tensors[i].size + tensors[i].rank);
+      left.numbers = decode_all(tensors[i], left.count());
+    }
     for (const auto& [name, value] : test.outputs)
-      EXPECT_TRUE(std::find(names.begin(), names.begin() + outputs, name) != names.begin() + outputs) << "no output " << name;
+      EXPECT_TRUE(std::find(names.begin(), names.end(), name) != names.end()) << "no output " << name;
   }
 
  private:
@@ -185,6 +194,7 @@ class CompiledModel {
 
   velt_graph_t graph_{};
   velt_graph_context_t context_{};
+  std::map<std::string, Value> left_;              // the inputs as the last case has left them
 };
 
 std::vector<std::string> model_names() {

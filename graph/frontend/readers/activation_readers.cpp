@@ -48,8 +48,9 @@ void read_parameters(Reading<op::elementwise_activation>& reading) {
 
 ReaderRows activation_readers() {
   ReaderRows rows;
-  add_rows(rows, {"clamped_relu", "elu", "erf", "gelu", "leaky_relu", "linear_activation", "relu", "relu6", "scaled_tanh",
-                  "sigmoid", "sigmoid_hard", "silu", "softplus", "softsign", "thresholded_relu"},
+  add_rows(rows,
+           {"clamped_relu", "elu", "erf", "gelu", "leaky_relu", "linear_activation", "relu", "relu6", "scaled_tanh",
+            "sigmoid", "sigmoid_hard", "silu", "softplus", "softsign", "thresholded_relu"},
            reads<op::elementwise_activation>(in("input", "x"), read_parameters, out()));
   add_rows(rows, {"prelu"}, reads<op::channelwise_activation>(in("input", "x"), in("alpha", "alpha"), out()));
   add_rows(rows, {"softplus_parametric"},

@@ -13,7 +13,8 @@ void read_constants(Reading<op::unary_arithmetic>& reading) {
   if (op.function >= VELTArithmeticInverseWithEps && op.function <= VELTArithmeticLogWithEps)
     op.epsilon = reading.weight_scalar("epsilon", 0);
   if (op.function == VELTArithmeticClip) op.beta = reading.weight_scalar("beta", 0);
-  if (op.function == VELTArithmeticClip || op.function == VELTArithmeticThreshold) op.alpha = reading.weight_scalar("alpha", 0);
+  if (op.function == VELTArithmeticClip || op.function == VELTArithmeticThreshold)
+    op.alpha = reading.weight_scalar("alpha", 0);
 }
 
 auto required(const char* name, const char* parameter) {
@@ -28,12 +29,14 @@ ReaderRows arithmetic_readers() {
   ReaderRows rows;
   add_rows(rows, {"add", "floor_div", "maximum", "minimum", "mod", "mul", "pow", "real_div", "sub"},
            reads<op::binary_arithmetic>(in("input0", "x"), in("input1", "y"), out()));
-  add_rows(rows, {"equal", "greater", "greater_equal", "less", "less_equal", "logical_and", "logical_nand", "logical_nor",
-                  "logical_or", "logical_xor", "not_equal"},
+  add_rows(rows,
+           {"equal", "greater", "greater_equal", "less", "less_equal", "logical_and", "logical_nand", "logical_nor",
+            "logical_or", "logical_xor", "not_equal"},
            reads<op::binary_relational>(in("input0", "x"), in("input1", "y"), out()));
   add_rows(rows, {"logical_not"}, reads<op::binary_relational>(in("input0", "x"), in("input1", "x"), out()));
-  add_rows(rows, {"abs", "acos", "acosh", "asin", "asinh", "atan", "atanh", "ceil", "clip", "cos", "cosh", "exp", "exp2",
-                  "floor", "inverse", "log", "round", "rsqrt", "sign", "sin", "sinh", "sqrt", "square", "tan", "tanh", "threshold"},
+  add_rows(rows, {"abs",  "acos", "acosh", "asin", "asinh",  "atan",    "atanh", "ceil",     "clip",
+                  "cos",  "cosh", "exp",   "exp2", "floor",  "inverse", "log",   "round",    "rsqrt",
+                  "sign", "sin",  "sinh",  "sqrt", "square", "tan",     "tanh",  "threshold"},
            reads<op::unary_arithmetic>(in("input", "x"), read_constants, out()));
   add_rows(rows, {"select"}, reads<op::ternary_arithmetic>(required("input0", "cond"), required("input1", "a"),
                                                            required("input2", "b"), out()));

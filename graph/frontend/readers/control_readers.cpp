@@ -17,7 +17,8 @@ void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*>
       if (!op.reads(tensor)) op.set_input(numbered("input", count++), tensor);
 }
 
-void add_copy(Subgraph& block, const char* kind, const char* type, const std::string& location, Tensor* from, Tensor* to) {
+void add_copy(Subgraph& block, const char* kind, const char* type, const std::string& location, Tensor* from,
+              Tensor* to) {
   auto copy = std::make_unique<op::copy>();
   copy->kind = kind;
   copy->type = type;
@@ -30,7 +31,8 @@ void add_copy(Subgraph& block, const char* kind, const char* type, const std::st
 // --- cond ---
 
 // Has the branch write its result into the operation's output.
-void deliver_result(ParserSubgraphContext& branch, const QEF::IRBlock& block, size_t i, Tensor* output, const std::string& location) {
+void deliver_result(ParserSubgraphContext& branch, const QEF::IRBlock& block, size_t i, Tensor* output,
+                    const std::string& location) {
   if (i >= block.GetOutputs().size()) throw ReadFailure{MessageLevel::error, "a branch returns too few values"};
   Tensor* result = branch.find_tensor(block.GetOutputs()[i].GetName());
   add_copy(branch.subgraph(), "copy", "internal::copy", location, result, output);
@@ -76,7 +78,8 @@ struct LoopBlock {
     for (size_t i = 0; i < count; ++i) {
       if (i >= source.GetInputs().size()) reading.fail(std::string("too few inputs of the ") + block_name);
       const QEF::IRNamedValueType& input = source.GetInputs()[i];
-      auto tensor = read_value_type(input.GetName(), input.GetType(), reading.source.GetLocation(), context.get_options());
+      auto tensor =
+          read_value_type(input.GetName(), input.GetType(), reading.source.GetLocation(), context.get_options());
       if (!tensor) reading.fail("Failed to parse argument '" + std::string(input.GetName()) + "' to " + block_name);
       inputs.push_back(context.add_tensor(std::move(tensor)));
     }
@@ -86,7 +89,8 @@ struct LoopBlock {
   // to be written by the block itself, into memory of its own: one that comes from outside (a variable handed on
   // unchanged, or swapped with another), a constant, or one returned twice gets a copy.
   void own_results() {
-    for (const QEF::IRNamedValueType& output : source.GetOutputs()) results.push_back(context.find_tensor(output.GetName()));
+    for (const QEF::IRNamedValueType& output : source.GetOutputs())
+      results.push_back(context.find_tensor(output.GetName()));
     for (size_t i = 0; i < results.size(); ++i) {
       const bool repeated = std::find(results.begin(), results.begin() + i, results[i]) != results.begin() + i;
       const bool produced = !subgraph().producers_of(results[i]).empty();
@@ -138,8 +142,8 @@ int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& sou
       reading.input(numbered("loop_var", i), "loop_vars", i,
                     "Failed to find loop_var '" + std::string(source.GetArgumentName("loop_vars", i)) + "'");
     if (source.GetOutputs().size() != n)
-      reading.fail("while_loop has " + std::to_string(source.GetOutputs().size()) + " outputs, but loop_var only contains " +
-                   std::to_string(n) + " tensors");
+      reading.fail("while_loop has " + std::to_string(source.GetOutputs().size()) +
+                   " outputs, but loop_var only contains " + std::to_string(n) + " tensors");
     if (source.GetBlocks().size() != 2) reading.fail("while_loop expected exactly two attached blocks");
 
     LoopBlock condition{context.make_child_context(), *source.GetBlocks()[0], {}, {}};
@@ -151,14 +155,16 @@ int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& sou
       block->own_results();
       block->subgraph().is_control_flow_body = true;
     }
-    if (condition.results.empty() || body.results.size() < n) reading.fail("a block of while_loop returns too few values");
+    if (condition.results.empty() || body.results.size() < n)
+      reading.fail("a block of while_loop returns too few values");
     reading->cond_block = &condition.subgraph();
     reading->body_block = &body.subgraph();
     bind_captured_tensors(*reading.op, {reading->cond_block, reading->body_block});
 
     // The variables live in the operation's own outputs; both blocks read them there.
     for (size_t i = 0; i < n; ++i) {
-      Tensor* variable = condition.context.hand_tensor_to_parent(condition.inputs[i], std::string(source.GetOutputs()[i].GetName()));
+      Tensor* variable =
+          condition.context.hand_tensor_to_parent(condition.inputs[i], std::string(source.GetOutputs()[i].GetName()));
       reading->set_output(numbered("output", i), variable);
       body.subgraph().replace_tensor(body.inputs[i], variable, true);
       reading->body_results.push_back(
@@ -179,7 +185,8 @@ int parse_call(ParserSubgraphContext& context, const QEF::IROperation& source, c
   return attempt(context, source, [&] {
     Reading<op::call> reading(context, source, names);
     reading->function_name = source.GetAttribute("function").GetScalar<std::string>();
-    for (const QEF::IRParameterArguments& parameter : source.GetParameters()) reading.input(parameter.name, parameter.name);
+    for (const QEF::IRParameterArguments& parameter : source.GetParameters())
+      reading.input(parameter.name, parameter.name);
     for (size_t i = 0; i < source.GetOutputs().size(); ++i) {
       reading->results.emplace_back(source.GetOutputs()[i].GetName());
       reading.output(reading->results.back(), i);

@@ -11,6 +11,19 @@
 namespace velt::graph_compiler {
 namespace {
 
+// The result's type says which dimensions are gone, as long as their size is known to be 1.
+void read_squeezed_axes(Reading<op::copy>& reading) {
+  const std::vector<int64_t>& sizes = reading->input("input")->shape;
+  uint8_t squeezed = 0;
+  bool any_open = false;
+  for (int64_t axis : reading.ints("axes")) {
+    if (axis < 0) axis += int64_t(sizes.size());
+    squeezed |= uint8_t(1u << axis);
+    any_open |= sizes[size_t(axis)] < 0;
+  }
+  if (any_open) reading->dropped = squeezed;
+}
+
 // The sizes come from the result's type; where any is unknown, the run has to be told.
 void read_shape(Reading<op::reshape>& reading) {
   if (any_operand_dynamic(*reading.op)) reading.input("shape", "shape");
@@ -111,7 +124,8 @@ void read_values(Reading<op::concat>& reading) {
 ReaderRows movement_readers() {
   ReaderRows rows;
   // The type and shape of the result say what each of these does.
-  add_rows(rows, {"cast", "expand_dims", "identity", "squeeze"}, reads<op::copy>(in("input", "x"), out()));
+  add_rows(rows, {"cast", "expand_dims", "identity"}, reads<op::copy>(in("input", "x"), out()));
+  add_rows(rows, {"squeeze"}, reads<op::copy>(in("input", "x"), read_squeezed_axes, out()));
   add_rows(rows, {"concat"}, reads<op::concat>(read_values));
   add_rows(rows, {"flatten2d"}, reads<op::flatten2d>(in("input", "x"), number(&op::flatten2d::axis, "axis", 1), out()));
   add_rows(rows, {"reshape"}, reads<op::reshape>(in("input", "x"), out(), read_shape));

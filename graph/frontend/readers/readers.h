@@ -11,5 +11,6 @@ ReaderRows constant_readers();
 ReaderRows control_readers();
 ReaderRows movement_readers();
 ReaderRows slice_readers();
+ReaderRows state_readers();
 
 }  // namespace velt::graph_compiler

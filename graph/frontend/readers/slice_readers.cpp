@@ -1,8 +1,8 @@
-// Operators that take a part of a tensor.
+// Operators that take or replace a part of a tensor.
 #include "graph/compiler/rewrite.h"
 #include "graph/frontend/readers/readers.h"
 #include "ops/data_movement/permute_op.h"
-#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/slice_update_op.h"
 #include "platform/qef/shape_rules.h"
 
 namespace velt::graph_compiler {
@@ -65,6 +65,21 @@ void read_slice_by_index(Reading<op::slice>& reading) {
   reading->set_output("output", ascending);
 }
 
+void read_slice_update(Reading<op::slice_update>& reading) {
+  reading.input("input", "x");
+  Tensor& update = reading.input("update", "update");
+  read_index_bounds(reading);
+  reading->normalize_bounds();
+  if (!reading->reverse_axes.empty()) {
+    // The part is written in ascending order.
+    Subgraph& block = reading.context.subgraph();
+    Tensor* ascending = add_clone(block, update, "pre_reverse(of:" + update.name() + ")");
+    op::insert_reverse(block, reading->reverse_axes, &update, ascending);
+    reading->set_input("update", ascending);
+  }
+  reading.output("output");
+}
+
 void read_slice_by_size(Reading<op::slice>& reading) {
   const size_t rank = reading.input("input", "x").rank();
   use_no_masks(*reading.op, rank);
@@ -113,6 +128,7 @@ int parse_split(ParserSubgraphContext& context, const QEF::IROperation& source, 
 ReaderRows slice_readers() {
   return {{"slice_by_index", reads<op::slice>(read_slice_by_index)},
           {"slice_by_size", reads<op::slice>(read_slice_by_size)},
+          {"slice_update", reads<op::slice_update>(read_slice_update)},
           {"split", parse_split}};
 }
 

@@ -1,0 +1,62 @@
+// A state that moves on by itself: every run adds new elements at its end.
+#include "tests/support/text_model.h"
+
+#include <gmock/gmock.h>
+
+namespace velt::test {
+namespace {
+
+// Three weights over the elements from the third last on, for two new elements at a time.
+constexpr const char* weighted = R"(
+    a = slice_by_index(x: all, begin: [0], end: [-2])
+    b = slice_by_index(x: all, begin: [1], end: [-1])
+    c = slice_by_index(x: all, begin: [2], end: [0], end_mask: [true])
+    c2 = mul(x: c, y: 100.0)
+    b2 = mul(x: b, y: 10.0)
+    ab = add(x: a, y: b2)
+    y = add(x: ab, y: c2)
+    return y
+}
+)";
+
+TEST(Streaming, EqualsTheWholeSequence) {
+  const std::string text = std::string(R"(
+function step(x: fp32[2], s: state(fp32[4])) opset tza18 with (VELTOptions: dict("StateMode": "Streaming")) {
+    old = read_state(input: s)
+    new = slice_update(x: old, update: x, begin: [2], end: [4])
+    write_state(input: s, data: new)
+    all = read_state(input: s)
+)") + weighted + "function whole(all: fp32[?]) opset tza18 {" + weighted;
+  model_settings settings;
+  settings.streaming = "step";
+  text_model stream(text, settings), model(text);
+  ASSERT_TRUE(stream.ready() && model.ready()) << stream.error;
+
+  fp32_tensor sequence{{202}, std::vector<float>(202)};
+  for (size_t i = 2; i < 202; ++i) sequence.values[i] = float(i * i % 17);
+  const fp32_tensor expected = model.run({{"all", sequence}}, "whole").at("y");
+  for (size_t i = 0; i < 200; i += 2) {
+    const fp32_tensor x{{2}, {sequence.values[i + 2], sequence.values[i + 3]}};
+    const auto results = stream.run({{"x", x}}, "step");
+    ASSERT_FALSE(results.empty()) << stream.error;
+    ASSERT_THAT(results.at("y").values, testing::ElementsAre(expected.values[i], expected.values[i + 1])) << i;
+  }
+}
+
+TEST(Streaming, IsRefusedWhereTheStepIsNotClear) {
+  const auto error_of = [](const std::string& state, const std::string& update, const std::string& rest) {
+    return text_model("function main(x: " + update + ", s: state(" + state + ")) opset tza18 " +
+                      "with (VELTOptions: dict(\"StateMode\": \"Streaming\")) { old = read_state(input: s)\n" + rest +
+                      "\nreturn old }").error;
+  };
+  using testing::HasSubstr;
+  const std::string write = "write_state(input: s, data: new)";
+  EXPECT_THAT(error_of("fp32[4, 4]", "fp32[2, 2]",
+                       "new = slice_update(x: old, update: x, begin: [0, 0], end: [2, 2])\n" + write),
+              HasSubstr("StateMode=Streaming cannot determine streaming size and/or axis"));
+  EXPECT_THAT(error_of("fp32[4]", "fp32[4]", "new = add(x: old, y: x)\n" + write),
+              HasSubstr("Failed to determine streaming size for state s"));
+}
+
+}  // namespace
+}  // namespace velt::test

@@ -1,0 +1,109 @@
+// Models written into a test: compiled with all passes, or without some of them, and run by the names of their arguments.
+//
+//   text_model model("function main(x: fp32[?, 2]) opset tza18 { y = abs(x: x) return y }");
+//   fp32_tensor y = model.run({{"x", {{1, 2}, {-1, 2}}}}).at("y");
+#pragma once
+
+#include "graph/compiler/passes.h"
+#include "graph/frontend/parse_program.h"
+#include "graph/ir/output_image.h"
+#include "tests/platform/qef/parsing.h"
+
+#include <velt/context.h>
+
+#include <map>
+#include <numeric>
+#include <set>
+
+namespace velt::test {
+
+struct fp32_tensor {
+  std::vector<int64_t> sizes;
+  std::vector<float> values;
+  friend bool operator==(const fp32_tensor&, const fp32_tensor&) = default;
+};
+
+struct model_settings {
+  std::set<std::string> skipped_passes;
+  int32_t downconvert_mode = 0, planning_mode = 2;
+  std::string streaming;                         // a function whose states stream
+};
+
+class text_model {
+ public:
+  using arguments = std::map<std::string, fp32_tensor>;
+
+  explicit text_model(const std::string& text, const model_settings& wanted = {}) {
+    using namespace graph_compiler;
+    QEF::Parsed parsed = QEF::parse("qef 1\n" + text);
+    error = parsed.error;
+    if (!parsed.program) return;
+    GraphOptionsInternal options;
+    options.downconvert_mode = wanted.downconvert_mode;
+    options.workspace_planning_mode = wanted.planning_mode;
+    options.message_user_data = &error;
+    options.message_callback = [](uint32_t, const char* message, const char*, void* sink) {
+      *static_cast<std::string*>(sink) += std::string(message) + "\n";
+    };
+    program_ = parse_program(*parsed.program, options, "");
+    if (!program_) return;
+    std::vector<compiler_pass> passes = compiler_passes();
+    std::erase_if(passes, [&](const compiler_pass& pass) { return wanted.skipped_passes.contains(pass.name); });
+    if (!run_passes(*program_, passes) || !IR::seal_outputs(*program_->image, nullptr)) return;
+    program_->functions.clear();                 // they refer to the values and the options
+    program_->output_tensors.clear();
+    graph_ = {program_->image->data(), program_->image->size()};
+    context_ = wanted.streaming.empty() ? VELTGraphContextMake(graph_)
+                                        : VELTGraphContextMakeStreaming(graph_, wanted.streaming.c_str(), 0, nullptr);
+    VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
+    VELTGraphContextSetMessageLogCallback(context_, [](uint32_t, const char* message, const char*, void* sink) {
+      *static_cast<std::string*>(sink) += std::string(message) + "\n";
+    }, &error);
+  }
+  ~text_model() { if (context_.data) VELTGraphContextDestroy_v2(context_); }
+  text_model(const text_model&) = delete;
+
+  bool ready() const { return context_.data; }
+  velt_graph_t graph() const { return graph_; }
+
+  // The outputs, and the states as the run left them; nothing when it failed. States that are not given are the
+  // library's own.
+  arguments run(arguments inputs, const char* function = "main") {
+    const uint64_t count = VELTGraphGetArgumentCount(graph_, function),
+                   outputs = VELTGraphGetOutputCount(graph_, function);
+    std::vector<const char*> names(count);
+    VELTGraphGetArgumentNames(graph_, function, count, names.data());
+    std::vector<VELTTensor> tensors(count);
+    std::vector<velt_graph_argument_t> bound(count);
+    for (size_t i = 0; i < count; ++i) {
+      VELTGraphGetTensor(graph_, function, names[i], false, &tensors[i]);
+      bound[i] = {&tensors[i], sizeof tensors[i]};
+      const auto given = inputs.find(names[i]);
+      if (i < outputs || given == inputs.end()) continue;
+      std::copy(given->second.sizes.begin(), given->second.sizes.end(), tensors[i].size);
+      int64_t stride = 1;
+      for (size_t k = tensors[i].rank; k-- > 0; stride *= tensors[i].size[k]) tensors[i].stride[k] = stride;
+      given->second.values.reserve(1);           // an empty tensor has data too
+      tensors[i].data = given->second.values.data();
+      tensors[i].data_size_in_bytes = given->second.values.size() * sizeof(float);
+    }
+    if (VELTGraphContextExecute_v2(context_, function, count, bound.data(), 0, nullptr) != 0) return {};
+    for (size_t i = 0; i < outputs; ++i) {
+      fp32_tensor& result = inputs[names[i]];
+      result.sizes.assign(tensors[i].size, tensors[i].size + tensors[i].rank);
+      const auto size = std::accumulate(result.sizes.begin(), result.sizes.end(), int64_t{1}, std::multiplies<>());
+      const auto* data = static_cast<const float*>(tensors[i].data);
+      result.values.assign(data, data + size);
+    }
+    return inputs;
+  }
+
+  std::string error;                             // messages of the parser, the compiler and the run
+
+ private:
+  std::unique_ptr<graph_compiler::Program> program_;
+  velt_graph_t graph_{};
+  velt_graph_context_t context_{};
+};
+
+}  // namespace velt::test
