@@ -63,11 +63,12 @@ class piece {
 
   // --- C as fp32 ------------------------------------------------------------------------------------
 
-  // Sums go to C itself, unless it is no fp32, or many sums go where its columns compete for the same places of
-  // the cache.
+  // Sums go to C itself, unless it is no fp32, or many sums go where its columns compete for the same places of the
+  // cache or lie across its lines.
   void open_target() {
     const matrix& c = of_.c;
-    is_copied_ = c.type != 0 || (of_.k > 2 * gemm_depth && of_.n >= 8 && c.stride[1] % 256 == 0);
+    const bool is_unhandy = c.stride[1] % 256 == 0 || c.stride[1] % 8 != 0;
+    is_copied_ = c.type != 0 || (is_unhandy && of_.k > 2 * gemm_depth && of_.n >= 8);
     target_.keep = of_.beta != 0;
     target_.beta = of_.k == 0 ? 1 : of_.beta;
     if (!is_copied_) {

@@ -1,0 +1,97 @@
+// The SSE and the AVX build of the kernels give the same bits.
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "kernels/fully_connected/fully_connected_kernels.h"
+#include "kernels/gemm/gemm_kernels.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+class BothBuilds : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!get_global_config().half_conversion) GTEST_SKIP() << "this processor runs the SSE build only";
+  }
+  std::vector<float> values(size_t n) {
+    std::vector<float> v(n);
+    for (float& x : v) x = static_cast<float>(random_() % 2001) / 1000 - 1;
+    return v;
+  }
+  // Runs a kernel of each build on an output of its own.
+  template <class Run> void compare(const std::vector<float>& old, Run&& run) {
+    std::vector<float> with_sse = old, with_avx = old;
+    run(sse::gemm_table, sse::fully_connected_table, with_sse.data());
+    run(avx::gemm_table, avx::fully_connected_table, with_avx.data());
+    ASSERT_EQ(with_sse, with_avx);
+  }
+
+ private:
+  std::mt19937 random_{17};
+};
+
+TEST_F(BothBuilds, Products) {
+  const auto a = values(5 * gemm_sliver_size), a_rows = values(8 * gemm_depth), b = values(32 * gemm_depth),
+             old = values(80 * 32), bias = values(80);
+  for (const size_t depth : {1, 7, 66, 128})
+    for (const size_t m : {8, 24, 67})
+      for (const size_t n : {1, 8, 29})
+        for (const bool keep : {false, true})
+          compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
+            gemm_block block{.m = m,
+                             .n = n,
+                             .depth = depth,
+                             .a = a.data(),
+                             .a_rows = a_rows.data(),
+                             .b = b.data(),
+                             .to = {.c = c, .column = 80, .keep = keep, .beta = 0.7f, .bias = bias.data()},
+                             .ahead = {}};
+            gemm.multiply(block);
+            block.m = m / 8 * 8;
+            gemm.accumulate(block);
+          });
+}
+
+TEST_F(BothBuilds, ThinProducts) {
+  const size_t m = 40, k = 331;
+  const auto numbers = values(m * k + 8), b = values(7 * k), old = values(m * 7);
+  std::vector<half> halves;
+  for (const float x : numbers) halves.push_back(to_half(x));
+  std::vector<float> parts(8 * 3 * m);
+  for (const size_t type : {0, 1}) {
+    const void* const a = type == 0 ? static_cast<const void*>(numbers.data()) : halves.data();
+    for (const bool by_rows : {false, true}) {
+      compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
+        (by_rows ? gemm.of[type].thin_rows
+                 : gemm.of[type].thin_dots)({.m = m,
+                                             .n = 3,
+                                             .k = k,
+                                             .a = a,
+                                             .a_step = static_cast<ptrdiff_t>(by_rows ? m : k),
+                                             .b = b.data(),
+                                             .b_column = k,
+                                             .to = {.c = c, .column = m},
+                                             .sums = parts.data()});
+      });
+      compare(old, [&](const auto&, const fully_connected_kernels& kernels, float* y) {
+        (by_rows ? kernels.of[type].rows : kernels.of[type].dots)({.w = a,
+                                                                   .w_step = static_cast<ptrdiff_t>(by_rows ? m : k),
+                                                                   .neurons = m - 3,
+                                                                   .k = k,
+                                                                   .rows = 3,
+                                                                   .x = b.data(),
+                                                                   .x_step = static_cast<ptrdiff_t>(k),
+                                                                   .out = y,
+                                                                   .out_step = m,
+                                                                   .parts = parts.data()});
+      });
+    }
+  }
+}
+
+}  // namespace
+}  // namespace velt
