@@ -1,6 +1,7 @@
 #include "kernels/fully_connected/fully_connected_kernels.h"
 
 #include "kernels/simd/each_block.h"
+#include "kernels/simd/read_ahead.h"
 #include "kernels/simd/shuffle.h"
 
 #include <type_traits>
@@ -41,10 +42,12 @@ template <class Element, size_t Rows> void four_dots(const thin_layer& g, size_t
       const float begin[8] = {products(r, n, 0, first, 0)};
       parts[r][n] = lanes::load(begin);
     }
+  const read_ahead ahead(g.k, 4, g.w_step);
   for (size_t k = first; k < end; k += 8) {
     lanes row[Rows];
     for (size_t r = 0; r < Rows; ++r) row[r] = lanes::load(x[r] + k);
     for (size_t n = 0; n < 4; ++n) {
+      ahead.fetch(w[n], k);
       const lanes weights = Element::load(w[n] + k);
       for (size_t r = 0; r < Rows; ++r) parts[r][n] = parts[r][n] + weights * row[r];
     }
@@ -83,9 +86,11 @@ void dots_of_bytes(const thin_layer& g) {
         w[n] = static_cast<const int8_t*>(g.w) + static_cast<ptrdiff_t>(row) * g.w_step;
         sums[n] = _mm_setzero_si128();
       }
+      const read_ahead ahead(g.k, 4, g.w_step);
       size_t k = 0;
       for (; g.k - k >= 16; k += 16) {
         const __m128i row = sixteen(x + k);
+        for (size_t n = 0; n < 4; ++n) ahead.fetch(w[n], k);
         for (size_t n = 0; n < 4; ++n) sums[n] = _mm_add_epi32(sums[n], byte_products(sixteen(w[n] + k), row));
       }
       if (k < g.k) {
