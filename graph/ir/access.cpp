@@ -199,6 +199,12 @@ int64_t shape_byte_size(const TensorShape& shape) {
   return total ? *total / 8 : -1;
 }
 
+bool view_fits(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const int64_t bytes = get_tensor_byte_size(context, tensor);
+  const int64_t room = get_tensor_byte_size(context, get_tensor(context, tensor.target()));
+  return bytes >= 0 && bytes <= room && tensor.data_offset <= static_cast<uint64_t>(room - bytes);
+}
+
 std::optional<int64_t> get_streaming_advance(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (tensor.id.storage() != IR::Storage::user_in_out ||
       !function_is_streaming(context, get_subgraph_function(context, tensor.subgraph)))
@@ -245,6 +251,8 @@ void* get_other_tensor_data(const GraphInternal& context, const IR::SerializedTe
       return section ? const_cast<std::byte*>(section + tensor.data_offset) : nullptr;
     }
     case IR::Storage::view: {
+      // Views whose sizes only the run knows could not be checked when the graph was opened.
+      if (!context.tensor_capacities.empty() && !view_fits(context, tensor)) return nullptr;
       auto* target = static_cast<std::byte*>(get_tensor_data(context, get_tensor(context, tensor.target())));
       return target ? target + tensor.data_offset : nullptr;
     }

@@ -129,6 +129,9 @@ inline int64_t get_tensor_byte_size(const GraphInternal& context, const IR::Seri
   return shape_byte_size(get_tensor_shape(context, tensor));
 }
 
+// Whether a view, with the current sizes, stays inside the tensor that it looks into.
+bool view_fits(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
 // After new current sizes were written: recomputes the strides that depend on them.
 void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor);
 

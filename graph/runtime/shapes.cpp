@@ -41,7 +41,8 @@ void apply_default_shape_hints(GraphInternal& context) {
   }
 }
 
-std::span<const IR::SerializedTensor> arguments_of(const GraphInternal& context, const IR::SerializedFunction& function) {
+std::span<const IR::SerializedTensor> arguments_of(const GraphInternal& context,
+                                                   const IR::SerializedFunction& function) {
   return context.tensors.subspan(function.first_tensor, function.output_count + function.input_count);
 }
 
@@ -53,7 +54,8 @@ void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFu
 }
 
 // 0, or -1 after a message.
-int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position, const velt_graph_shape_t& given) {
+int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position,
+                     const velt_graph_shape_t& given) {
   const int64_t* declared = get_tensor_declared_sizes(context, input);
   if (given.rank == 0 || !given.shape) {
     if (std::none_of(declared, declared + input.rank, is_open)) return 0;
@@ -61,7 +63,9 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
   }
   for (size_t k = 0; k < input.rank; ++k)
     if (!is_open(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))
-      return refuse(text<256>("VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size", position, k).c_str());
+      return refuse(
+          text<256>("VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size", position, k)
+              .c_str());
   set_open_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(given.shape[k]); });
   return 0;
 }
@@ -73,26 +77,31 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& 
   if (context.function_workspace_sizes[function.position] == IR::none) return false;
   if (context.workspace_addresses_resolved[function.position] == addresses_moved) return false;
   const auto [begin, end] = get_function_op_range(context, function);
-  return std::all_of(&context.operations[begin], &context.operations[begin] + (end - begin), [&](const IR::SerializedOperationV3& op) {
-    return std::ranges::all_of(outputs_of(context, op), [&](IR::TensorId id) {
-      if (id.storage() != Storage::workspace) return true;
-      const uint64_t capacity = context.tensor_capacities[id.index()];
-      return capacity != IR::none && get_tensor_byte_size(context, get_tensor(context, id)) <= static_cast<int64_t>(capacity);
-    });
-  });
+  return std::all_of(
+      &context.operations[begin], &context.operations[begin] + (end - begin), [&](const IR::SerializedOperationV3& op) {
+        return std::ranges::all_of(outputs_of(context, op), [&](IR::TensorId id) {
+          if (id.storage() != Storage::workspace) return true;
+          const uint64_t capacity = context.tensor_capacities[id.index()];
+          return capacity != IR::none &&
+                 get_tensor_byte_size(context, get_tensor(context, id)) <= static_cast<int64_t>(capacity);
+        });
+      });
 }
 
 uint32_t planning_mode(const GraphInternal& context) {
   struct { uint32_t operator()(const ContextSettings& settings) const { return settings.workspace_planning_mode; }
-           uint32_t operator()(const GraphOptionsInternal* options) const { return uint32_t(options->workspace_planning_mode); } } mode;
+    uint32_t operator()(const GraphOptionsInternal* options) const {
+      return uint32_t(options->workspace_planning_mode);
+    }
+  } mode;
   return std::visit(mode, context.settings);
 }
 
 // Operations whose outputs are other tensors' memory have shapes to deduce even where none is open; so have those
 // that run others, for what is inside.
 bool is_always_deduced(uint32_t kernel) {
-  return (kernel >= 0x20f && kernel <= 0x212) || kernel == 0x21f || kernel == KERNEL_CALL || kernel == KERNEL_SUBGRAPH_COND ||
-         kernel == KERNEL_SUBGRAPH_WHILE;
+  return (kernel >= 0x20f && kernel <= 0x212) || kernel == 0x21f || kernel == KERNEL_CALL ||
+         kernel == KERNEL_SUBGRAPH_COND || kernel == KERNEL_SUBGRAPH_WHILE;
 }
 
 bool is_pool_kernel(uint32_t kernel) { return kernel >= 0x10000 && kernel <= 0xfffff; }
@@ -105,7 +114,8 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
   apply_default_shape_hints(context);
 }
 
-int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
+int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
+                       std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = arguments_of(context, function);
   if (shapes.size() > arguments.size()) return refuse("Provided too many shapes to set");
   reset_unbounded_output_sizes(context, function);
@@ -118,7 +128,8 @@ int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& fun
   for (size_t i = 0; i < std::min<size_t>(shapes.size(), function.output_count); ++i) {
     if (shapes[i].rank == 0 || !shapes[i].shape) continue;
     const int64_t* sizes = get_tensor_sizes(context, arguments[i]);
-    std::transform(sizes, sizes + arguments[i].rank, shapes[i].shape, [](int64_t size) { return std::max<int64_t>(size, 0); });
+    std::transform(sizes, sizes + arguments[i].rank, shapes[i].shape,
+                   [](int64_t size) { return std::max<int64_t>(size, 0); });
   }
   return result;
 }
@@ -131,8 +142,9 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
     const int64_t* current = get_tensor_sizes(context, argument);
     set_open_sizes(context, argument, [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current[k]; });
     if (argument.rank > 1 && std::any_of(declared + 1, declared + argument.rank, is_open)) {
-      const text<256> message("VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
-                              position);
+      const text<256> message(
+          "VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
+          position);
       return log_graph_message(context, 8, message.c_str()), -1;
     }
     ++position;
@@ -154,7 +166,8 @@ int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool e
   if (fits_last_plan(context, function)) return result;
 
   context.workspace_addresses_resolved[function.position] = offsets;
-  std::ranges::fill(context.tensor_capacities.subspan(function.first_tensor, function.tensor_end - function.first_tensor), IR::none);
+  std::ranges::fill(
+      context.tensor_capacities.subspan(function.first_tensor, function.tensor_end - function.first_tensor), IR::none);
   const uint64_t size = plan_subgraph_workspace(context, top_subgraph, planning_mode(context));
   context.function_workspace_sizes[function.position] = size;
   return size == IR::none ? -1 : result;
@@ -209,15 +222,13 @@ bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& versi
   if (bytes < 0) return false;
   const uint64_t capacity = context.tensor_capacities[tensor.id.index()];
   switch (tensor.id.storage()) {
-    case Storage::view: {
-      const IR::SerializedTensor& target = get_tensor(context, tensor.target());
-      return tensor_fits(context, target) && static_cast<int64_t>(tensor.data_offset) + bytes <= get_tensor_byte_size(context, target);
-    }
+    case Storage::view: return view_fits(context, tensor) && tensor_fits(context, get_tensor(context, tensor.target()));
     case Storage::workspace: return capacity != IR::none && static_cast<uint64_t>(bytes) <= capacity;
     case Storage::user_output: {
       // The library's memory has a size; the caller's is checked when the data is asked for.
       const uint64_t position = tensor.id.index() - get_subgraph_function(context, tensor.subgraph).first_tensor;
-      return !context.outputs_to_allocate[position] || (capacity != IR::none && static_cast<uint64_t>(bytes) <= capacity);
+      return !context.outputs_to_allocate[position] ||
+             (capacity != IR::none && static_cast<uint64_t>(bytes) <= capacity);
     }
     default: return true;
   }
@@ -231,7 +242,8 @@ bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& 
                              [&](IR::TensorId id) { return tensor_fits(context, get_tensor(context, id)); });
 }
 
-void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source, const IR::SerializedTensor& destination) {
+void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,
+                             const IR::SerializedTensor& destination) {
   const int64_t* sizes = get_tensor_sizes(context, source);
   set_open_sizes(context, destination, [&](size_t k) { return k < source.rank ? sizes[k] : IR::dynamic_size; });
 }

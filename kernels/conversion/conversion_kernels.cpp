@@ -66,7 +66,7 @@ template <class S, class D> void convert(void* to, const void* from, size_t n, q
 }
 
 template <size_t Size> void move(void* to, const void* from, size_t n, quantization) {
-  if (to != from && n != 0) std::memcpy(to, from, n * Size);
+  if (to != from && n != 0) std::memmove(to, from, n * Size);    // damaged graphs name operands that overlap
 }
 
 // Pairs that come to the same bits share a function: integers up to 16 bits of either sign as destinations, and

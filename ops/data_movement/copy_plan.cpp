@@ -13,7 +13,9 @@ namespace {
 // Results of this size would drive everything else from the caches and not stay there themselves.
 constexpr size_t beyond_caches = size_t{16} << 20;
 
-std::byte* at(void* data, ptrdiff_t offset, size_t size) { return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(size); }
+std::byte* at(void* data, ptrdiff_t offset, size_t size) {
+  return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(size);
+}
 const std::byte* at(const void* data, ptrdiff_t offset, size_t size) {
   return static_cast<const std::byte*>(data) + offset * static_cast<ptrdiff_t>(size);
 }
@@ -52,18 +54,22 @@ std::optional<turned_nest> find_matrix(const loop_nest<2>& nest) {
   return turned;
 }
 
-void turn_matrices(const turned_nest& turned, size_t threads, void* to, const void* from, const element_conversion& conversion) {
+void turn_matrices(const turned_nest& turned, size_t threads, void* to, const void* from,
+                   const element_conversion& conversion) {
   const size_t batches = turned.batches.rows();
   tile_split split = split_tiles(batches, turned.width, turned.height, threads == 1);
   keep_together(split.batches_per_block, shared_rows(turned.batches));
   const bool streaming = batches * turned.width * turned.height * conversion.destination_size() >= beyond_caches;
   const auto turn = [&](range rows, size_t x, size_t y) {
-    const size_t width = std::min(split.tile_rows, turned.width - x), height = std::min(split.tile_cols, turned.height - y);
+    const size_t width = std::min(split.tile_rows, turned.width - x),
+                 height = std::min(split.tile_cols, turned.height - y);
     for_each_run(turned.batches, rows, [&](const auto& offset, size_t) {
-      conversion.tile(width, height, at(from, offset[1] + static_cast<ptrdiff_t>(y * turned.source_stride + x), conversion.source_size()),
-                      turned.source_stride,
-                      at(to, offset[0] + static_cast<ptrdiff_t>(x * turned.destination_stride + y), conversion.destination_size()),
-                      turned.destination_stride, streaming);
+      conversion.tile(
+          width, height,
+          at(from, offset[1] + static_cast<ptrdiff_t>(y * turned.source_stride + x), conversion.source_size()),
+          turned.source_stride,
+          at(to, offset[0] + static_cast<ptrdiff_t>(x * turned.destination_stride + y), conversion.destination_size()),
+          turned.destination_stride, streaming);
     });
   };
   if (!split.parallel) return turn({0, batches}, 0, 0);
@@ -71,20 +77,22 @@ void turn_matrices(const turned_nest& turned, size_t threads, void* to, const vo
   const size_t tiles = across * ((turned.height - 1) / split.tile_cols + 1);
   parallel_apply(tiles * ((batches - 1) / split.batches_per_block + 1), threads, [&](size_t piece, size_t) {
     const size_t first = piece / tiles * split.batches_per_block, tile = piece % tiles;
-    turn({first, std::min(batches, first + split.batches_per_block)}, tile % across * split.tile_rows, tile / across * split.tile_cols);
+    turn({first, std::min(batches, first + split.batches_per_block)}, tile % across * split.tile_rows,
+         tile / across * split.tile_cols);
   });
 }
 
 // --- Short runs: whole lines of them at once ----------------------------------------------------------------
 
 // Converts `count` runs of `run` elements through packed buffers.
-void convert_line(size_t run, size_t count, const std::byte* from, ptrdiff_t from_stride, std::byte* to, ptrdiff_t to_stride,
-                  const element_conversion& conversion) {
+void convert_line(size_t run, size_t count, const std::byte* from, ptrdiff_t from_stride, std::byte* to,
+                  ptrdiff_t to_stride, const element_conversion& conversion) {
   constexpr size_t capacity = 512;
   alignas(64) std::byte source[capacity * sizeof(uint64_t)], result[capacity * sizeof(uint64_t)];
   const size_t from_size = conversion.source_size(), to_size = conversion.destination_size();
   const auto from_run = static_cast<ptrdiff_t>(run * from_size), to_run = static_cast<ptrdiff_t>(run * to_size);
-  const ptrdiff_t from_step = from_stride * static_cast<ptrdiff_t>(from_size), to_step = to_stride * static_cast<ptrdiff_t>(to_size);
+  const ptrdiff_t from_step = from_stride * static_cast<ptrdiff_t>(from_size),
+                  to_step = to_stride * static_cast<ptrdiff_t>(to_size);
   for (size_t done = 0; done < count;) {
     const size_t n = std::min(capacity / run, count - done);
     const std::byte* const in = from + static_cast<ptrdiff_t>(done) * from_step;
@@ -129,14 +137,16 @@ loop_nest<2> plan_copy(std::span<const axis> axes) {
   return shared;
 }
 
-void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from, const element_conversion& conversion) {
+void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from,
+              const element_conversion& conversion) {
   const size_t rows = nest.rows();
   if (rows == 0) return;
   loop_nest<2> joined = nest;
   if (const auto words = join_elements(joined, conversion)) return run_copy(joined, threads, to, from, *words);
   if (const auto matrices = find_matrix(nest)) return turn_matrices(*matrices, threads, to, from, conversion);
 
-  const size_t shared = shared_rows(nest), from_size = conversion.source_size(), to_size = conversion.destination_size();
+  const size_t shared = shared_rows(nest), from_size = conversion.source_size(),
+               to_size = conversion.destination_size();
   work_split split = split_runs(rows, nest.run, threads == 1);
   keep_together(split.rows_per_piece, shared);
   constexpr size_t short_run = 64;               // bytes
@@ -148,7 +158,8 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
     for_each_line(nest, piece, [&](const auto& offset, size_t count) {
       const std::byte* const source = at(from, offset[1], from_size);
       std::byte* const destination = at(to, offset[0], to_size);
-      if (!conversion.moves_bytes()) return convert_line(nest.run, count, source, nest.stride[1][0], destination, nest.stride[0][0], conversion);
+      if (!conversion.moves_bytes())
+        return convert_line(nest.run, count, source, nest.stride[1][0], destination, nest.stride[0][0], conversion);
       const auto size = static_cast<ptrdiff_t>(from_size);
       move_line(nest.run * from_size, count, source, nest.stride[1][0] * size, destination, nest.stride[0][0] * size);
     });

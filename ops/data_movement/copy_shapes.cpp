@@ -74,13 +74,11 @@ int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const 
   if (current.strides) std::copy_n(seen.stride, tensor.rank, current.strides);
   else if (!is_packed(seen)) return -1;
   if (has_unknown_size(call.context, tensor)) return 0;
-  const int64_t room = get_tensor_byte_size(call.context, get_tensor(call.context, tensor.target()));
-  const int64_t bytes = get_tensor_byte_size(call.context, tensor);
-  if (bytes < 0) return -1;
-  const auto first = bytes == 0 ? 0 : checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(seen.data_type)));
-  if (!first || *first < 0 || bytes > room || *first > room - bytes) return -1;
+  const bool is_empty = get_tensor_byte_size(call.context, tensor) == 0;
+  const auto first = is_empty ? 0 : checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(seen.data_type)));
+  if (!first || *first < 0) return -1;
   call.context.tensors[tensor.id.index()].data_offset = static_cast<uint64_t>(*first);
-  return 0;
+  return view_fits(call.context, tensor) ? 0 : -1;
 }
 
 // --- Copies: dimensions of size 1 come and go -----------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include "tests/graph/runtime/test_kernels.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
+#include "tests/support/small_memory.h"
 
 #include <gtest/gtest.h>
 
@@ -48,27 +49,12 @@ void fill(HandMadeGraph& graph) {
   graph.call(ADD, {d}, {c, c});
 }
 
-// Every block is exactly as large as it was asked for, so that the sanitizer sees the first byte too far.
-struct SmallMemory {
-  std::vector<void*> blocks;
-  static int reallocate(void* context, size_t, void** address, size_t alignment, size_t size) {
-    void* block = nullptr;
-    if (size > 1 << 20 || posix_memalign(&block, alignment, size) != 0) return -1;
-    static_cast<SmallMemory*>(context)->blocks.push_back(*address = block);
-    return 0;
-  }
-  static void release(void* context, size_t) {
-    for (void* block : static_cast<SmallMemory*>(context)->blocks) std::free(block);
-  }
-};
-
 // -1 when there is no context.
 int run(velt_graph_t image) {
   const velt_graph_context_t context = VELTGraphContextMakeWithLogging(image, nullptr, nullptr);
   if (!context.data) return -1;
   SmallMemory memory;
-  VELTGraphContextSetWorkspaceAllocationCallback_v2(context, SmallMemory::reallocate, SmallMemory::release, 0, &memory);
-  VELTGraphContextSetOutputAllocationCallback_v2(context, SmallMemory::reallocate, SmallMemory::release, 0, &memory);
+  memory.serve(context);
   int ran = 0;
   for (uint64_t batch = 1; batch < 4; ++batch) {
     std::vector<float> x(3 * batch, 1);

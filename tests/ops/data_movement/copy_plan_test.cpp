@@ -22,7 +22,8 @@ struct strided_copy {
 
 void for_each_position(const std::vector<axis>& axes, auto&& f, size_t k = 0, ptrdiff_t to = 0, ptrdiff_t from = 0) {
   if (k == axes.size()) return f(to, from);
-  for (size_t i = 0; i < axes[k].size; ++i, to += axes[k].to, from += axes[k].from) for_each_position(axes, f, k + 1, to, from);
+  for (size_t i = 0; i < axes[k].size; ++i, to += axes[k].to, from += axes[k].from)
+    for_each_position(axes, f, k + 1, to, from);
 }
 
 // Both sides in an order of their own, packed or with gaps; the source may step back, skip elements or stand still.
@@ -70,7 +71,8 @@ void expect_copied(std::mt19937& random, const std::vector<size_t>& sizes, eleme
   bytes out = random_bytes(random, copy.to_extent * to_size), expected = out;
   const uint8_t* const start = in.data() + copy.first * static_cast<ptrdiff_t>(from_size);
   for_each_position(copy.axes, [&](ptrdiff_t to, ptrdiff_t from) {
-    convert_elements(1, types.source, start + from * static_cast<ptrdiff_t>(from_size), types.destination, &expected[to * to_size]);
+    convert_elements(1, types.source, start + from * static_cast<ptrdiff_t>(from_size), types.destination,
+                     &expected[to * to_size]);
   });
   ASSERT_EQ(run_copy(plan_copy(copy.axes), single_thread, out.data(), types.destination, start, types.source), 0);
   ASSERT_TRUE(out == expected) << testing::PrintToString(sizes) << " of " << element_name(types.source) << " to "
@@ -78,8 +80,9 @@ void expect_copied(std::mt19937& random, const std::vector<size_t>& sizes, eleme
 }
 
 constexpr element_types pairs[] = {
-    {VELTDataTypeFloat32, VELTDataTypeFloat32}, {VELTDataTypeFloat16, VELTDataTypeFloat16}, {VELTDataTypeInt8, VELTDataTypeInt8},
-    {VELTDataTypeInt64, VELTDataTypeInt64},     {VELTDataTypeFloat32, VELTDataTypeFloat16}, {VELTDataTypeUInt8, VELTDataTypeFloat32},
+    {VELTDataTypeFloat32, VELTDataTypeFloat32}, {VELTDataTypeFloat16, VELTDataTypeFloat16},
+    {VELTDataTypeInt8, VELTDataTypeInt8},       {VELTDataTypeInt64, VELTDataTypeInt64},
+    {VELTDataTypeFloat32, VELTDataTypeFloat16}, {VELTDataTypeUInt8, VELTDataTypeFloat32},
     {VELTDataTypeInt32, VELTDataTypeInt8},      {VELTDataTypeBoolean, VELTDataTypeUInt64}};
 
 TEST(CopyPlan, RandomShapesStridesAndTypes) {
@@ -96,7 +99,8 @@ TEST(CopyPlan, RandomShapesStridesAndTypes) {
 // Large enough for every kind of split.
 TEST(CopyPlan, LargeCopies) {
   std::mt19937 random(8);
-  const std::vector<size_t> shapes[] = {{1000, 700}, {3, 200, 1000}, {60, 50, 40, 5}, {700000}, {2, 333, 1, 777}, {130, 70, 70}};
+  const std::vector<size_t> shapes[] = {{1000, 700}, {3, 200, 1000},   {60, 50, 40, 5},
+                                        {700000},    {2, 333, 1, 777}, {130, 70, 70}};
   for (const auto& sizes : shapes)
     for (const element_types types : pairs) {
       expect_copied(random, sizes, types, false);

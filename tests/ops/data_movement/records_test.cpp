@@ -16,9 +16,10 @@ velt_graph_copy_params record_of(size_t runs, size_t run, VELTDataType type = VE
 }
 
 TEST(CopyRecord, Splits) {
-  const struct { size_t runs, run; bool parallel; uint64_t runs_per_block, elements_per_block; } cases[] = {
-      {1000, 100, true, 164, 100}, {200, 256, true, 64, 256}, {200, 257, false, 200, 257}, {1, 0xa0000, true, 1, 0xa0000 / 3 + 1},
-      {1, 0x60000, false, 1, 0x60000}, {2, 0x40000, true, 1, 0x40000}};
+  const struct { size_t runs, run; bool parallel; uint64_t runs_per_block, elements_per_block;
+  } cases[] = {{1000, 100, true, 164, 100},     {200, 256, true, 64, 256},
+               {200, 257, false, 200, 257},     {1, 0xa0000, true, 1, 0xa0000 / 3 + 1},
+               {1, 0x60000, false, 1, 0x60000}, {2, 0x40000, true, 1, 0x40000}};
   for (const auto& [runs, run, parallel, runs_per_block, elements_per_block] : cases) {
     SCOPED_TRACE(testing::Message() << runs << " runs of " << run);
     const velt_graph_copy_params record = record_of(runs, run);

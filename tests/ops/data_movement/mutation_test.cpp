@@ -1,0 +1,108 @@
+// Damaged graphs of these operations are refused or fail; they never touch memory that isn't theirs.
+#include "tests/support/messages.h"
+#include "tests/support/mutation.h"
+#include "tests/support/small_memory.h"
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+namespace velt::test {
+namespace {
+
+// Every kernel of the family, once with sizes that are known and once without.
+std::string model_text(const std::string& rows) {
+  const std::string x = "fp32[" + rows + ", 4]";
+  return "function main(x: " + x +
+         ", s: state(fp32[3, 4]), place: int32[2], to: int32[2], shape: int32[2]) opset tza18 {" + R"(
+    a = abs(x: x)
+    turned = transpose(x: a, perm: [1, 0])
+    b = reshape(x: a, shape: [-1, 2])
+    matrix = flatten2d(x: b)
+    any = reshape(x: matrix, shape: shape)
+    wide = expand_dims(x: a, axes: [1])
+    moved = transpose(x: wide, perm: [1, 0, 2])
+    narrow = squeeze(x: moved, axes: [0])
+    small: int8[)" +
+         rows + R"(, 4] = cast(x: narrow)
+    c: fp32[)" +
+         rows + R"(, 4] = cast(x: small)
+    d = reverse(x: c, axes: [0])
+    e = slice_by_index(x: d, begin: [0, 1], end: [3, 4], stride: [2, 1])
+    f = slice_by_index(x: a, begin: place, end: to)
+    g = slice_by_size(x: a, begin: place, size: [1, -1])
+    h, i = split(x: b, axis: 0, num_splits: 2)
+    j = concat(values: (h, i, b), axis: 0)
+    old = read_state(input: s)
+    k = slice_update(x: old, update: g, begin: place, end: to)
+    new = slice_update(x: k, update: e, begin: [1, 0], end: [3, 3])
+    write_state(input: s, data: new)
+    l = slice_update(x: a, update: e, begin: [0, 0], end: [2, 3])
+    m = concat(values: (l, a), axis: 1)
+    return turned, any, f, j, m
+})";
+}
+
+// How many runs succeeded.
+int run(velt_graph_t graph, int64_t rows) {
+  const velt_graph_context_t context = VELTGraphContextMakeWithLogging(graph, nullptr, nullptr);
+  if (!context.data) return 0;
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+  SmallMemory memory;
+  memory.serve(context);
+  int ran = 0;
+  for (int repeat = 0; repeat < 2; ++repeat) {
+    std::vector<float> x(size_t(rows * 4), 1), state(12, 2);
+    std::vector<int32_t> place{1, 0}, shape{4, -1}, to{2, 4};
+    VELTTensor tensors[10] = {};
+    const auto set = [&](size_t i, auto& values, VELTDataType type, std::vector<int64_t> sizes) {
+      tensors[i].data_type = type;
+      tensors[i].rank = uint8_t(sizes.size());
+      std::ranges::copy(sizes, tensors[i].size);
+      tensors[i].data = values.data();
+      tensors[i].data_size_in_bytes = values.size() * sizeof values[0];
+    };
+    set(5, place, VELTDataTypeInt32, {2});
+    set(6, state, VELTDataTypeFloat32, {3, 4});
+    set(7, shape, VELTDataTypeInt32, {2});
+    set(8, to, VELTDataTypeInt32, {2});
+    set(9, x, VELTDataTypeFloat32, {rows, 4});
+    velt_graph_argument_t arguments[10];
+    for (size_t i = 0; i < 10; ++i) arguments[i] = {&tensors[i], sizeof tensors[i]};
+    ran += VELTGraphContextExecute_v2(context, "main", 10, arguments, 0, nullptr) == 0;
+  }
+  VELTGraphContextDestroy_v2(context);
+  return ran;
+}
+
+TEST(Mutation, DamagedRecordsDoNoHarm) {
+  for (const std::string rows : {"4", "?"}) {
+    text_model model(model_text(rows));
+    ASSERT_TRUE(model.ready()) << model.error;
+    const auto* data = static_cast<const std::byte*>(model.graph().data);
+    const std::vector original(data, data + model.graph().size);
+    ASSERT_EQ(run(model.graph(), 4), 2);
+    const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(original.data());
+    uint64_t records_end = header.operation_param_section_offset;
+    const auto* operations =
+        reinterpret_cast<const IR::SerializedOperationV3*>(original.data() + header.operation_offset);
+    for (const auto& op : std::span(operations, header.operation_count))
+      records_end = std::max(records_end, header.operation_param_section_offset + op.param_offset + op.param_size);
+    const size_t rounds = velt::testing::mutation_budget(4000);
+    velt::testing::Mutator mutator;
+    LogCapture log;
+    size_t completed = 0;
+    for (size_t round = 0; round < rounds; ++round) {
+      std::vector<std::byte> image = original;
+      // Records of tensors and operations, or the parameters behind them.
+      const size_t begin = round % 2 ? header.operation_param_section_offset : header.operation_offset;
+      const size_t end = round % 2 ? records_end : header.operation_param_section_offset;
+      mutator.words(std::span(image).subspan(begin, end - begin), end - begin);
+      completed += run({image.data(), image.size()}, 4) > 0;
+      log.take();
+    }
+    EXPECT_GT(completed, rounds / 100) << "too few graphs run to say much";
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
