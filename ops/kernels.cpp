@@ -396,7 +396,8 @@ struct kernel_index {
   std::array<const kernel_row*, direct_ids> direct{};
   std::vector<const kernel_row*> others;              // by id
 
-  kernel_index() {
+  // Out of line: every operation that runs comes through `find_kernel`, only the first one through here.
+  [[gnu::noinline]] kernel_index() {
     for (const std::span<const kernel_row> table : tables)
       for (const kernel_row& row : table) {
         if (row.id < direct_ids) direct[row.id] = &row;
@@ -404,15 +405,18 @@ struct kernel_index {
       }
     std::ranges::sort(others, {}, &kernel_row::id);
   }
+
+  [[gnu::noinline]] const kernel_row* search(uint32_t id) const {
+    const auto found = std::ranges::lower_bound(others, id, {}, &kernel_row::id);
+    return found != others.end() && (*found)->id == id ? *found : nullptr;
+  }
 };
 
 }  // namespace
 
 const kernel_row* find_kernel(uint32_t id) {
   static const kernel_index index;
-  if (id < direct_ids) return index.direct[id];
-  const auto found = std::ranges::lower_bound(index.others, id, {}, &kernel_row::id);
-  return found != index.others.end() && (*found)->id == id ? *found : nullptr;
+  return id < direct_ids ? index.direct[id] : index.search(id);
 }
 
 const char* get_kernel_name(uint32_t id) {

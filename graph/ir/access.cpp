@@ -107,6 +107,34 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
   return context.shape_workspace.data() + tensor.data_offset;
 }
 
+// Of data with gaps, which has known sizes and elements. Sums and products that do not fit end in nothing.
+[[gnu::noinline]] int64_t spread_byte_size(const TensorShape& shape) {
+  const std::span<const int64_t> sizes{shape.sizes, shape.rank};
+  std::optional<int64_t> elements = 1;
+  const auto times = [](std::optional<int64_t> a, int64_t b) { return a ? checked_mul(*a, b) : a; };
+  const auto plus = [](std::optional<int64_t> a, std::optional<int64_t> b) {
+    return a && b ? checked_add(*a, *b) : std::nullopt;
+  };
+
+  if (shape.stripe_width) {
+    const uint32_t rank = shape.rank;
+    const auto block = striped_storage_bytes(shape.storage(), uint64_t(sizes[rank - 1]), uint64_t(sizes[rank - 2]));
+    if (!block || *block > INT64_MAX) return -1;
+    elements = static_cast<int64_t>(*block);
+    for (uint32_t i = 0; i + 2 < rank; ++i) elements = times(elements, sizes[i]);
+    return elements.value_or(-1);
+  }
+  if (shape.factors)
+    for (uint32_t i = 0; i < shape.rank; ++i) elements = times(elements, shape.factors[i]);
+  for (uint32_t i = 0; i < shape.rank; ++i) {
+    if (shape.strides[i] < 0) return -1;
+    const int64_t steps = (sizes[i] - 1) / (shape.factors ? shape.factors[i] : 1);
+    elements = plus(elements, checked_mul(steps, shape.strides[i]));
+  }
+  const auto total = plus(times(elements, static_cast<int64_t>(storage_bits(shape.data_type))), 7);
+  return total ? *total / 8 : -1;
+}
+
 }  // namespace
 
 // --- Records ----------------------------------------------------------------------------------------
@@ -158,45 +186,19 @@ bool has_unknown_size(const GraphInternal& context, const IR::SerializedTensor& 
 }
 
 int64_t shape_byte_size(const TensorShape& shape) {
-  const std::span<const int64_t> sizes{shape.sizes, shape.rank};
   int64_t count = 1;
   bool is_empty = false, overflows = false;
-  for (const int64_t size : sizes) {
+  for (uint32_t i = 0; i < shape.rank; ++i) {
+    const int64_t size = shape.sizes[i];
     if (size < 0) return -1;
     is_empty |= size == 0;
     overflows |= __builtin_mul_overflow(count, size, &count);
   }
   if (is_empty) return 0;
-  const auto bits = static_cast<int64_t>(storage_bits(shape.data_type));
-  if (!shape.strides && !shape.stripe_width)
-    return overflows || __builtin_mul_overflow(count, bits, &count) || __builtin_add_overflow(count, 7, &count)
-               ? -1
-               : count / 8;
-
-  // Sums and products that do not fit end in `none`, and `none` stays.
-  std::optional<int64_t> elements = 1;
-  const auto times = [](std::optional<int64_t> a, int64_t b) { return a ? checked_mul(*a, b) : a; };
-  const auto plus = [](std::optional<int64_t> a, std::optional<int64_t> b) {
-    return a && b ? checked_add(*a, *b) : std::nullopt;
-  };
-
-  if (shape.stripe_width) {
-    const uint32_t rank = shape.rank;
-    const auto block = striped_storage_bytes(shape.storage(), uint64_t(sizes[rank - 1]), uint64_t(sizes[rank - 2]));
-    if (!block || *block > INT64_MAX) return -1;
-    elements = static_cast<int64_t>(*block);
-    for (uint32_t i = 0; i + 2 < rank; ++i) elements = times(elements, sizes[i]);
-    return elements.value_or(-1);
-  }
-  if (shape.factors)
-    for (uint32_t i = 0; i < shape.rank; ++i) elements = times(elements, shape.factors[i]);
-  for (uint32_t i = 0; i < shape.rank; ++i) {
-    if (shape.strides[i] < 0) return -1;
-    const int64_t steps = (sizes[i] - 1) / (shape.factors ? shape.factors[i] : 1);
-    elements = plus(elements, checked_mul(steps, shape.strides[i]));
-  }
-  const auto total = plus(times(elements, bits), 7);
-  return total ? *total / 8 : -1;
+  if (shape.strides || shape.stripe_width) return spread_byte_size(shape);
+  overflows |= __builtin_mul_overflow(count, static_cast<int64_t>(storage_bits(shape.data_type)), &count) ||
+               __builtin_add_overflow(count, 7, &count);
+  return overflows ? -1 : count / 8;
 }
 
 bool view_fits(const GraphInternal& context, const IR::SerializedTensor& tensor) {

@@ -116,7 +116,9 @@ inline const uint16_t* get_tensor_interleave_factors(const GraphInternal& contex
   return get_tensor_shape(context, tensor).factors;
 }
 inline VELTDataType get_tensor_data_type(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return get_tensor_declared_shape(context, tensor).data_type;
+  // Every block but that of a version begins with it.
+  const uint64_t offset = resolve_version(context, tensor).shape_offset;
+  return static_cast<VELTDataType>(*reinterpret_cast<const uint64_t*>(context.declared_shape_area.data() + offset));
 }
 // The same for whoever writes current shapes.
 struct CurrentShape { int64_t* sizes; int64_t* strides; };

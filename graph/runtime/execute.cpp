@@ -94,8 +94,9 @@ int GraphExecute(GraphInternal& context, task_runner& runner, uint32_t subgraph,
   return run_operations(context, runner, subgraph, NoHooks());
 }
 
-int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op, task_runner& runner, std::span<std::byte> scratch) {
-  if (const kernel_row* row = find_kernel(op.kernel_id); row && row->execute) return row->execute({context, op, runner, scratch});
+int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op, task_runner& runner, std::span<std::byte> scratch,
+               std::byte* workspace) {
+  if (const kernel_row* row = find_kernel(op.kernel_id); row && row->execute) return row->execute({context, op, runner, scratch, workspace});
   // Kernels compiled for hardware that this library does not serve fail without a word.
   if (op.kernel_id >= 0x10000 && op.kernel_id <= 0xfffff) return -1;
   log_graph_message(context, 8, text<256>("VELT Graph Execute: Unrecognized kernel id %u", op.kernel_id).c_str(), &op);

@@ -16,9 +16,16 @@ struct OpCall {
   const IR::SerializedOperationV3& op;
   task_runner& runner;
   std::span<std::byte> scratch;
+  std::byte* workspace = nullptr;      // where the function's tensors lie, when their places are final; or null
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
+  // `get_tensor_data` of an operand, outputs first: the short way for operations that run in nanoseconds.
+  void* data(size_t operand) const {
+    const IR::SerializedTensor& tensor = get_op_tensor(context, op, operand);
+    if (workspace && tensor.id.storage() == IR::Storage::workspace) return workspace + tensor.data_offset;
+    return get_tensor_data(context, tensor);
+  }
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
   int fail(uint32_t level, const char* text) const { return log_graph_message(context, level, text, &op), -1; }

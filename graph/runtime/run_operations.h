@@ -20,6 +20,9 @@ template <class Hooks> int run_operations(GraphInternal& context, task_runner& r
   const bool deduce = !context.shape_deduction_needed.empty() && context.shape_deduction_needed[function.position];
   const bool skip_shape_pass = !deduce && function.has_dynamic_sizes();
 
+  // Only run-time shapes move tensors.
+  std::byte* const workspace = function.has_dynamic_sizes() ? nullptr : get_workspace_binding(context, function).address;
+
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
@@ -33,7 +36,7 @@ template <class Hooks> int run_operations(GraphInternal& context, task_runner& r
       hooks.skip(op);
     } else {
       hooks.run(op);
-      if (const int result = execute_op(context, op, runner, scratch)) return result;
+      if (const int result = execute_op(context, op, runner, scratch, workspace)) return result;
     }
     hooks.end(op);
   }

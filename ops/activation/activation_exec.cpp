@@ -20,7 +20,8 @@ float element_as_float(const void* data, VELTDataType type, size_t i) {
   }
 }
 
-void run_activation(VELTDataType type, const VELTActivation& activation, const run_plan<2>& plan, void* out, void* in) {
+template <class Plan>
+void run_activation(VELTDataType type, const VELTActivation& activation, const Plan& plan, void* out, void* in) {
   const size_t size = element_bytes(type);
   run_pieces(plan, [&](const auto& offset, size_t n) {
     apply_bias_and_activation(type, at(out, offset[0], size), at(in, offset[1], size), activation, n, 0);
@@ -113,9 +114,9 @@ int run_softmax(const velt_graph_softmax_params& record, VELTDataType type, void
 int execute_elementwise_activation_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  void *out = get_tensor_data(call.context, call.output()), *in = get_tensor_data(call.context, call.input());
+  void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
-  run_activation(record.data_type, activation_of(call, record), load_runs(record.runs), out, in);
+  run_activation(record.data_type, activation_of(call, record), stored_plan<2>{record.runs}, out, in);
   return 0;
 }
 
@@ -131,13 +132,13 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
 
 int execute_channelwise_activation_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
-  const run_plan<2> plan = load_runs(record.runs);
+  const run_plan<2> plan = stored_plan<2>{record.runs}.load();
   loop_nest<2> channels;
   for (const size_t entry : {plan.nest.rank + 1, plan.nest.rank})
     channels.add(record.runs.non_contig_size[entry], {static_cast<ptrdiff_t>(record.runs.non_contig_stride[0][entry]),
                                                       static_cast<ptrdiff_t>(record.runs.non_contig_stride[1][entry])});
   if (plan.nest.run == 0 || channels.rows() == 0) return 0;
-  void *out = get_tensor_data(call.context, call.output()), *in = get_tensor_data(call.context, call.input());
+  void *out = call.data(0), *in = call.data(1);
   return out && in ? run_channels(call, record, plan, channels, out, in) : -1;
 }
 
@@ -157,7 +158,7 @@ int execute_channelwise_activation_dynamic_op(const OpCall& call) {
 int execute_softmax_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_softmax_params>(call);
   if (record.outer_size == 0 || record.inner_size == 0) return 0;
-  void *out = get_tensor_data(call.context, call.output()), *in = get_tensor_data(call.context, call.input());
+  void *out = call.data(0), *in = call.data(1);
   return out && in ? run_softmax(record, get_tensor_data_type(call.context, call.output()), out, in) : -1;
 }
 

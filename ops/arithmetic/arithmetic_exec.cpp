@@ -1,13 +1,18 @@
 #include "ops/arithmetic/arithmetic_exec.h"
 
-#include "foundation/element.h"
-#include "ops/arithmetic/records.h"
 
 namespace velt {
 namespace {
 
+// Finds where the operands lie; false when one has no data.
+template <size_t N> bool find_data(const OpCall& call, kernel_operands<N>& operands) {
+  for (size_t i = 0; i < N; ++i)
+    if (!(operands.data[i] = call.data(i))) return false;
+  return true;
+}
+
 template <size_t N> struct run_time_operands {
-  std::array<kernel_operand, N> data{};
+  kernel_operands<N> kernel{};
   std::array<operand_shape, N> shape{};
   std::array<view, N> views;
   std::array<std::array<int64_t, max_rank>, N> size, stride;
@@ -27,22 +32,8 @@ template <size_t N> bool load_operands(const OpCall& call, run_time_operands<N>&
   if (!broadcasts(operands.shape)) return false;
   operands.empty = element_count(operands.views[0]) == 0;
   if (operands.empty) return true;
-  for (size_t i = 0; i < N; ++i) {
-    operands.data[i] = {get_tensor_data(call.context, get_op_tensor(call.context, call.op, i)),
-                        element_bytes(operands.views[i].data_type)};
-    if (!operands.data[i].data) return false;
-  }
-  return true;
-}
-
-// The operands of an operation whose plan is stored; false when one has no data.
-template <size_t N> bool load_operands(const OpCall& call, std::array<kernel_operand, N>& operands) {
-  for (size_t i = 0; i < N; ++i) {
-    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
-    operands[i] = {get_tensor_data(call.context, tensor), element_bytes(get_tensor_data_type(call.context, tensor))};
-    if (!operands[i].data) return false;
-  }
-  return true;
+  for (size_t i = 0; i < N; ++i) operands.kernel.type[i] = operands.views[i].data_type;
+  return find_data(call, operands.kernel);
 }
 
 template <size_t N> run_plan<N> plan_now(const run_time_operands<N>& operands, uint32_t function, bool single_thread) {
@@ -64,8 +55,8 @@ float first_element(const OpCall& call, size_t input, float otherwise) {
 }
 
 // Runs a function with the constants of its record, or of the inputs that stand for them.
-template <class Record>
-int run_unary(const OpCall& call, const Record& record, const run_plan<2>& plan, const std::array<kernel_operand, 2>& operands) {
+template <class Record, class Plan>
+int run_unary(const OpCall& call, const Record& record, const Plan& plan, const kernel_operands<2>& operands) {
   if (record.function < VELTArithmeticInverseWithEps) {
     const arithmetic_kernel* kernel = get_unary_arithmetic_kernel(record.data_type, record.function);
     if (!kernel) return -1;
@@ -79,11 +70,8 @@ int run_unary(const OpCall& call, const Record& record, const run_plan<2>& plan,
       to_element(record.data_type, first_element(call, 1, with_epsilon ? record.epsilon : record.alpha)),
       to_element(record.data_type, first_element(call, 2, record.beta))};
   run_pieces(plan, [&](const auto& offset, size_t n) {
-    const auto place = [&](size_t i) {
-      return static_cast<std::byte*>(operands[i].data) + offset[i] * static_cast<ptrdiff_t>(operands[i].element_size);
-    };
-    const void* in[3] = {place(1), &constants[0], &constants[1]};
-    kernel->run[0](place(0), in, n);
+    const void* in[3] = {operands.at(1, offset), &constants[0], &constants[1]};
+    kernel->run[0](operands.at(0, offset), in, n);
   });
   return 0;
 }
@@ -96,12 +84,16 @@ const arithmetic_kernel* binary_kernel(const OpCall& call, VELTDataType type, ui
   return kernel;
 }
 
+stored_plan<3> plan_of(const velt_graph_arithmetic_binary_params& record) {
+  return {record.runs, {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0}};
+}
+
 // Comparisons come out the same for any runs, so they take the longest ones.
 int run_comparison(const run_time_operands<3>& operands, uint32_t comparison, bool single_thread) {
   if (operands.empty) return 0;
   const arithmetic_kernel* kernel = get_comparison_kernel(operands.views[1].data_type, comparison);
   if (!kernel) return -1;
-  run_kernel(*kernel, plan_elementwise(operands.shape, PlanForm::stored, false, single_thread), operands.data);
+  run_kernel(*kernel, plan_elementwise(operands.shape, PlanForm::stored, false, single_thread), operands.kernel);
   return 0;
 }
 
@@ -110,8 +102,9 @@ int run_comparison(const run_time_operands<3>& operands, uint32_t comparison, bo
 int execute_arithmetic_unary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  std::array<kernel_operand, 2> operands;
-  return load_operands(call, operands) ? run_unary(call, record, load_runs(record.runs), operands) : -1;
+  kernel_operands<2> operands{{record.data_type, record.data_type}, {}};
+  if (!find_data(call, operands)) return -1;
+  return run_unary(call, record, stored_plan<2>{record.runs}, operands);
 }
 
 int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
@@ -121,20 +114,18 @@ int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   if (operands.empty) return 0;
   for (size_t k = 0; k < operands.views[0].rank; ++k)
     if (operands.views[1].rank != operands.views[0].rank || operands.views[1].size[k] != operands.views[0].size[k]) return -1;
-  return run_unary(call, record, plan_now(operands, record.function, record.single_thread), operands.data);
+  return run_unary(call, record, plan_now(operands, record.function, record.single_thread), operands.kernel);
 }
 
 int execute_arithmetic_binary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  std::array<kernel_operand, 3> operands;
-  if (!load_operands(call, operands))
+  kernel_operands<3> operands{{record.data_type, record.data_type, record.data_type}, {}};
+  if (!find_data(call, operands))
     return call.fail(8, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
   const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
   if (!kernel) return -1;
-  run_plan<3> plan = load_runs(record.runs);
-  plan.fixed = {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0};
-  run_kernel(*kernel, plan, operands);
+  run_kernel(*kernel, plan_of(record), operands);
   return 0;
 }
 
@@ -151,21 +142,20 @@ int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
   if (id != 0x101) return execute_arithmetic_binary_sme2_op(call);
   const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
   if (!kernel) return -1;
-  run_kernel(*kernel, plan, operands.data);
+  run_kernel(*kernel, plan, operands.kernel);
   return 0;
 }
 
 int execute_arithmetic_upconvert_add_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  std::array<kernel_operand, 3> operands;
-  if (!load_operands(call, operands)) return -1;
-  const auto type = [&](size_t i) { return get_tensor_data_type(call.context, get_op_tensor(call.context, call.op, i)); };
-  const arithmetic_kernel* kernel = get_mixed_add_kernel(type(0), type(1), type(2));
+  kernel_operands<3> operands;
+  auto& type = operands.type;
+  for (size_t i = 0; i < 3; ++i) type[i] = get_tensor_data_type(call.context, get_op_tensor(call.context, call.op, i));
+  if (!find_data(call, operands)) return -1;
+  const arithmetic_kernel* kernel = get_mixed_add_kernel(type[0], type[1], type[2]);
   if (!kernel) return -1;
-  run_plan<3> plan = load_runs(record.runs);
-  plan.fixed = {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0};
-  run_kernel(*kernel, plan, operands);
+  run_kernel(*kernel, plan_of(record), operands);
   return 0;
 }
 
@@ -185,14 +175,13 @@ int execute_arithmetic_binary_sme2_op(const OpCall& call) {
 int execute_arithmetic_ternary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_ternary_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  std::array<kernel_operand, 4> operands;
-  if (!load_operands(call, operands)) return -1;
+  kernel_operands<4> operands{{record.data_type, VELTDataTypeBoolean, record.data_type, record.data_type}, {}};
+  if (!find_data(call, operands)) return -1;
   if (record.function != VELTArithmeticSelect) return call.fail(8, "Ternary function not implemented in VELTGraph.");
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
   if (!kernel) return -1;
-  run_plan<4> plan = load_runs(record.runs);
-  for (size_t i = 0; i < 3; ++i) plan.fixed[i + 1] = record.input_is_scalar[i] != 0;
-  run_kernel(*kernel, plan, operands);
+  const auto& is_scalar = record.input_is_scalar;
+  run_kernel(*kernel, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0, is_scalar[2] != 0}}, operands);
   return 0;
 }
 
@@ -205,7 +194,7 @@ int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
   if (!kernel) return -1;
   // Which runs are taken makes no difference to a choice.
-  run_kernel(*kernel, plan_elementwise(operands.shape, PlanForm::stored, false, record.single_thread), operands.data);
+  run_kernel(*kernel, plan_elementwise(operands.shape, PlanForm::stored, false, record.single_thread), operands.kernel);
   return 0;
 }
 

@@ -1,9 +1,10 @@
 // Executors of elementwise operations.
 #pragma once
 
+#include "foundation/element.h"
 #include "graph/runtime/op_call.h"
 #include "kernels/arithmetic/arithmetic.h"
-#include "ops/arithmetic/plan.h"
+#include "ops/arithmetic/records.h"
 
 namespace velt {
 
@@ -19,26 +20,36 @@ int execute_arithmetic_ternary_dynamic_op(const OpCall& call);
 int execute_relational_op(const OpCall& call);
 int execute_relational_dynamic_op(const OpCall& call);
 
-// One operand of a kernel: its first element, and bytes per element.
-struct kernel_operand { void* data; size_t element_size; };
+// The operands of a kernel, the output first: where each begins, and the type of its elements.
+template <size_t N> struct kernel_operands {
+  std::array<VELTDataType, N> type;
+  std::array<void*, N> data;
 
-// Runs a kernel over a plan, operand 0 being the output. Runs of one element, which a transposed operand gives,
+  void* at(size_t i, const std::array<ptrdiff_t, N>& offset) const {
+    return static_cast<std::byte*>(data[i]) + offset[i] * static_cast<ptrdiff_t>(element_bytes(type[i]));
+  }
+};
+
+// Which of a kernel's forms takes these inputs: bit i says that input i stands still.
+template <size_t N> unsigned form_of(const std::array<bool, N>& fixed) {
+  unsigned form = 0;
+  for (size_t i = 1; i < N; ++i) form |= unsigned{fixed[i]} << (i - 1);
+  return form;
+}
+
+// Runs a kernel over a plan. Runs of one element, which a transposed operand gives,
 // are taken a whole dimension at a time.
 template <size_t N>
-void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const std::array<kernel_operand, N>& operands) {
+void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const kernel_operands<N>& operands) {
   const auto at = [&](const auto& offset, auto&& f) {
     const void* in[N - 1];
-    for (size_t i = 1; i < N; ++i) {
-      const ptrdiff_t bytes = offset[i] * static_cast<ptrdiff_t>(operands[i].element_size);
-      in[i - 1] = static_cast<const std::byte*>(operands[i].data) + bytes;
-    }
-    f(static_cast<std::byte*>(operands[0].data) + offset[0] * static_cast<ptrdiff_t>(operands[0].element_size), in);
+    for (size_t i = 1; i < N; ++i) in[i - 1] = operands.at(i, offset);
+    f(operands.at(0, offset), in);
   };
   if (plan.nest.run != 1 || plan.nest.rank == 0) {
-    unsigned fixed = 0;
-    for (size_t i = 1; i < N; ++i) fixed |= unsigned{plan.fixed[i]} << (i - 1);
+    const auto run = kernel.run[form_of(plan.fixed)];
     run_pieces(plan, [&](const auto& offset, size_t n) {
-      at(offset, [&](void* out, const void* const* in) { kernel.run[fixed](out, in, n); });
+      at(offset, [&](void* out, const void* const* in) { run(out, in, n); });
     });
     return;
   }
@@ -53,6 +64,12 @@ void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const 
   run_pieces(rows, [&](const auto& offset, size_t) {
     at(offset, [&](void* out, const void* const* in) { kernel.singles(out, in, n, strides); });
   });
+}
+
+template <size_t N>
+void run_kernel(const arithmetic_kernel& kernel, const stored_plan<N>& plan, const kernel_operands<N>& operands) {
+  if (plan.is_single_run()) kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], plan.runs.contig_size);
+  else run_kernel(kernel, plan.load(), operands);
 }
 
 }  // namespace velt

@@ -34,14 +34,27 @@ template <size_t N> elementwise_runs<N> store_runs(const run_plan<N>& plan) {
   return runs;
 }
 
-template <size_t N> run_plan<N> load_runs(const elementwise_runs<N>& runs) {
-  run_plan<N> plan;
-  plan.nest.run = runs.contig_size;
-  plan.nest.rank = runs.non_contig_rank;
-  std::copy_n(runs.non_contig_size, plan.nest.rank, plan.nest.size.begin());
-  for (size_t i = 0; i < N; ++i) std::copy_n(runs.non_contig_stride[i], plan.nest.rank, plan.nest.stride[i].begin());
-  plan.split = {runs.use_dispatch != 0, runs.num_contiguous_regions, runs.regions_per_block, runs.elements_per_block};
-  return plan;
+// A plan that stays where it is stored. Most operations are a single run: for these there is nothing to load and to walk.
+template <size_t N> struct stored_plan {
+  const elementwise_runs<N>& runs;
+  std::array<bool, N> fixed{};
+
+  bool is_single_run() const { return runs.non_contig_rank == 0 && !runs.use_dispatch; }
+  run_plan<N> load() const {
+    run_plan<N> plan;
+    plan.nest.run = runs.contig_size;
+    plan.nest.rank = runs.non_contig_rank;
+    std::copy_n(runs.non_contig_size, plan.nest.rank, plan.nest.size.begin());
+    for (size_t i = 0; i < N; ++i) std::copy_n(runs.non_contig_stride[i], plan.nest.rank, plan.nest.stride[i].begin());
+    plan.fixed = fixed;
+    plan.split = {runs.use_dispatch != 0, runs.num_contiguous_regions, runs.regions_per_block, runs.elements_per_block};
+    return plan;
+  }
+};
+
+template <size_t N, class F> void run_pieces(const stored_plan<N>& plan, F&& f) {
+  if (plan.is_single_run()) f(std::array<ptrdiff_t, N>{}, size_t{plan.runs.contig_size});
+  else run_pieces(plan.load(), f);
 }
 
 // Whether the runs can be walked at all, and end inside every operand. `element_size` and `fixed` per operand.

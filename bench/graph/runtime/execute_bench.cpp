@@ -1,7 +1,7 @@
 // What an execution costs beside its kernels. Graphs of 1000 operations; times are per operation.
 #include "graph/ir/control_flow.h"
 #include "kernels/arithmetic/arithmetic.h"
-#include "ops/arithmetic/records.h"
+#include "ops/activation/records.h"
 #include "tests/support/hand_made_graph.h"
 
 #include <velt/context.h>
@@ -12,6 +12,27 @@ namespace velt {
 namespace {
 
 constexpr int64_t operations = 1000, elements = 64;
+
+template <size_t N> elementwise_runs<N> one_run() {
+  run_plan<N> plan;
+  plan.nest.run = elements;
+  plan.split = undivided(1, elements);
+  return store_runs(plan);
+}
+
+// relu(relu(...))
+struct Activations : test::HandMadeGraph {
+  Activations() {
+    const velt_graph_activation_params record{VELTDataTypeFloat32, VELTActivationFunctionReLU, 0, 0, one_run<2>()};
+    auto *z = output("z", VELTDataTypeFloat32, {elements}), *x = input("x", VELTDataTypeFloat32, {elements});
+    for (int64_t i = 1; i < operations; ++i) {
+      auto* next = intermediate(VELTDataTypeFloat32, {elements});
+      call(0x700, record, {next}, {x});
+      x = next;
+    }
+    call(0x700, record, {z}, {x});
+  }
+};
 
 // x + y + y + ...
 struct Additions : test::HandMadeGraph {
@@ -31,10 +52,7 @@ struct Additions : test::HandMadeGraph {
       const velt_graph_arithmetic_binary_dynamic_params record{VELTDataTypeFloat32, VELTArithmeticAdd, 1, 0, 0, 0};
       call(0x102, record, {z}, {x, y});
     } else {
-      run_plan<3> plan;
-      plan.nest.run = elements;
-      plan.split = undivided(1, elements);
-      call(0x101, velt_graph_arithmetic_binary_params{VELTDataTypeFloat32, VELTArithmeticAdd, {}, {}, store_runs(plan)}, {z}, {x, y});
+      call(0x101, velt_graph_arithmetic_binary_params{VELTDataTypeFloat32, VELTArithmeticAdd, {}, {}, one_run<3>()}, {z}, {x, y});
     }
   }
 };
@@ -77,6 +95,18 @@ void additions(benchmark::State& state) {
   per_operation(state);
 }
 BENCHMARK(additions);
+
+void activations(benchmark::State& state) {
+  Activations graph;
+  const velt_graph_context_t context = VELTGraphContextMake(graph.image());
+  std::vector<float> x(elements, 1), z(elements);
+  velt_graph_argument_t arguments[] = {{z.data(), 4 * elements}, {x.data(), 4 * elements}};
+  for (auto _ : state)
+    if (VELTGraphContextExecute_v2(context, nullptr, 2, arguments, 0, nullptr) != 0) state.SkipWithError("failed");
+  VELTGraphContextDestroy_v2(context);
+  per_operation(state);
+}
+BENCHMARK(activations);
 
 // New shapes for every execution: everything is deduced and planned again.
 void additions_with_new_shapes(benchmark::State& state) {
