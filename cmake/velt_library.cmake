@@ -12,7 +12,8 @@ target_compile_options(velt_flags INTERFACE
 find_package(Threads REQUIRED)
 target_link_libraries(velt_flags INTERFACE Threads::Threads)
 if(VELT_SANITIZE)
-  target_compile_options(velt_flags INTERFACE -fsanitize=${VELT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
+  target_compile_options(velt_flags INTERFACE
+    -O1 -g1 -fsanitize=${VELT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(velt_flags INTERFACE -fsanitize=${VELT_SANITIZE})
 endif()
 
@@ -34,6 +35,12 @@ target_link_libraries(velt_kernels_avx PUBLIC velt_flags)
 target_compile_definitions(velt_kernels_avx PRIVATE VELT_ISA=avx)
 target_compile_options(velt_kernels_avx PRIVATE -mavx -mf16c)
 
+# Kernels keep whole blocks of registers on the stack; watching those takes minutes to compile.
+if(VELT_SANITIZE MATCHES address)
+  target_compile_options(velt_kernels_sse PRIVATE "SHELL:--param asan-stack=0")
+  target_compile_options(velt_kernels_avx PRIVATE "SHELL:--param asan-stack=0")
+endif()
+
 # No AVX object is linked as it is: the linker could take its copy of an inline function from a shared header
 # for everybody, and older processors would crash in it. So these objects are joined first, and everything
 # but their own namespace becomes local.
@@ -46,9 +53,11 @@ add_custom_command(OUTPUT ${avx_object}
   COMMAND_EXPAND_LISTS VERBATIM)
 set_source_files_properties(${avx_object} PROPERTIES EXTERNAL_OBJECT TRUE GENERATED TRUE)
 
-add_library(velt SHARED $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${avx_object})
+add_library(velt SHARED)
+add_library(velt::velt ALIAS velt)
+target_sources(velt PRIVATE $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${avx_object})
 target_link_libraries(velt PRIVATE velt_flags)
-target_include_directories(velt INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<INSTALL_INTERFACE:include>)
+target_include_directories(velt INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
 # The pool's threads outlive any dlclose, so the library is never unloaded.
 target_link_options(velt PRIVATE -Wl,-z,nodelete -Wl,-z,defs -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map)
 set_target_properties(velt PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}

@@ -1,0 +1,15 @@
+# What other projects need: find_package(velt) or pkg-config.
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+
+install(TARGETS velt EXPORT velt INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(DIRECTORY include/velt DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+
+set(package_dir ${CMAKE_INSTALL_LIBDIR}/cmake/velt)
+write_basic_package_version_file(velt-config-version.cmake COMPATIBILITY SameMajorVersion)
+install(EXPORT velt NAMESPACE velt:: DESTINATION ${package_dir} FILE velt-config.cmake)
+install(FILES ${PROJECT_BINARY_DIR}/velt-config-version.cmake DESTINATION ${package_dir})
+
+file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)   # the file works wherever the library is moved
+configure_file(cmake/velt.pc.in velt.pc @ONLY)
+install(FILES ${PROJECT_BINARY_DIR}/velt.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

@@ -1,0 +1,37 @@
+// The shared library as other programs load it.
+#include <velt/velt.h>
+
+#include <gtest/gtest.h>
+
+#include <dlfcn.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <vector>
+
+namespace {
+
+TEST(Library, MayBeClosedWhileItsThreadsSleep) {
+  void* library = dlopen(VELT_LIBRARY, RTLD_NOW | RTLD_LOCAL);
+  ASSERT_NE(library, nullptr) << dlerror();
+  const auto compile = reinterpret_cast<decltype(&VELTGraphCompileFromFile_v2)>(dlsym(library, "VELTGraphCompileFromFile_v2"));
+  const auto execute = reinterpret_cast<decltype(&VELTGraphExecute_v2)>(dlsym(library, "VELTGraphExecute_v2"));
+
+  const std::string model = testing::TempDir() + "many_exponentials.qef";
+  std::ofstream(model) << "qef 1\nfunction main(x: fp32[1000000]) opset tza18 { y = exp(x: x) return y }";
+  const velt_graph_t graph = compile(model.c_str(), nullptr, {});
+  std::vector<float> x(1000000), y(x.size());
+  velt_graph_argument_t arguments[] = {{y.data(), y.size() * 4}, {x.data(), x.size() * 4}};
+  ASSERT_EQ(execute(graph, "main", 2, arguments, 0, nullptr), 0);
+  EXPECT_EQ(y.back(), 1);
+  std::free(const_cast<void*>(graph.data));
+  std::filesystem::remove(model);
+
+  const auto threads = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  EXPECT_GT(threads, 1) << "nothing ran in parallel: this shows nothing";
+  EXPECT_EQ(dlclose(library), 0);
+  EXPECT_NE(dlopen(VELT_LIBRARY, RTLD_NOW | RTLD_NOLOAD), nullptr) << "the code of sleeping threads is gone";
+}
+
+}  // namespace
