@@ -1,13 +1,103 @@
-// What all classic layers have in common: a record that begins with the layer's type.
+// What all classic layers have in common: a record that begins with the layer's type, and the functions by which the
+// interface's entry points reach the layers of one family. `filters/families.cpp` lists the families.
 #pragma once
 
+#include "foundation/message.h"
+
+#include <velt/filter.h>
+
+#include <cstddef>
 #include <cstdint>
 
 namespace velt {
 
-// The tags that records carry; the layers' families list what belongs to each.
-enum class filter_type : uint32_t { fully_connected = 2, contraction = 21, copysum = 25, tiny_fully_connected = 31 };
+// The tags that records carry. `lstm` and `affine_grid_sample` only name direct functions.
+enum class filter_type : uint32_t {
+  specialized_convolution = 1,
+  fully_connected,
+  pooling,
+  dft_convolution,
+  variant_convolution,
+  activation,
+  winograd_convolution,
+  convolution,
+  transposed_convolution,
+  wrapper,
+  sparse_fully_connected,
+  convolution_v2,
+  sparse_convolution,
+  loss,
+  batch_normalization,
+  instance_normalization,
+  layer_normalization,
+  group_normalization,
+  fused_normalization,
+  dropout,
+  contraction,
+  resize,
+  lstm,
+  arithmetic,
+  copysum,
+  multihead_attention,
+  depthwise_convolution,
+  reduction,
+  padding,
+  padded_convolution,
+  tiny_fully_connected,
+  embedding,
+  fused_quantization,
+  sparse_embedding,
+  fused_arithmetic,
+  vector_transposed_convolution,
+  customized_convolution,
+  affine_grid_sample
+};
 
 struct filter_record { filter_type type; };
+
+// One call of a layer. Strides count elements between the items of the batch.
+struct filter_call {
+  size_t batch_size = 0;
+  const void* in = nullptr;
+  size_t in_stride = 0;
+  void* out = nullptr;                       // in a backward call, what the forward call has written
+  size_t out_stride = 0;
+  size_t groups = 1;                         // of a convolution; other layers ignore it
+};
+
+// What a backward call reads and writes besides.
+struct filter_gradients {
+  const VELTNDArrayDescriptor* in_delta = nullptr;
+  size_t in_delta_stride = 0;
+  const VELTNDArrayDescriptor* out_delta = nullptr;
+  size_t out_delta_stride = 0;
+  const VELTNDArrayDescriptor* weights_delta = nullptr;
+  const VELTNDArrayDescriptor* bias_delta = nullptr;
+};
+
+// Whether a gradient is added to what its buffer holds.
+inline bool accumulates(const VELTNDArrayDescriptor* delta) {
+  return delta && delta->flags & VELTNDArrayFlagBackpropAccumulate;
+}
+
+// Each family fills in what its layers can do. What is missing is refused, or left out of traces.
+struct filter_family {
+  // 0 or the family's own failure value, after a message. The caller has seen to null filters, null outputs, null
+  // output gradients and empty batches.
+  int (*apply)(const filter_record&, const filter_call&) = nullptr;
+  int (*backward)(const filter_record&, const filter_call&, const filter_gradients&) = nullptr;
+  void (*destroy)(filter_record*) = nullptr;
+
+  // What a layer keeps between its calls.
+  size_t (*state_size)(const filter_record&) = nullptr;
+  int (*get_state)(const filter_record&, void* state) = nullptr;
+  int (*set_state)(filter_record&, const void* state) = nullptr;
+  VELTNDArrayDescriptor (*pointer)(filter_record&, VELTPointerTarget) = nullptr;
+
+  // One line about a call, where the dump switch is on; `about` describes the call and ends the line before the
+  // parameters (see foundation/filter_text.h). And a few words about the layer, for trace marks.
+  void (*dump)(const filter_record&, const filter_call&, const char* about) = nullptr;
+  void (*summarize)(const filter_record&, text<200>&) = nullptr;
+};
 
 }  // namespace velt

@@ -52,4 +52,11 @@ template <class T = int> T refuse_with_errno(const char* message, T failure = T(
   return failure;
 }
 
+// A message that is sent only with the dump switch on (global_config::parameter_dumps).
+void log_when_dumping(const char* message);
+template <class T = int> T refuse_when_dumping(const char* message, T failure = T(-1)) {
+  log_when_dumping(message);
+  return failure;
+}
+
 }  // namespace velt

@@ -36,6 +36,9 @@ typedef struct {
   const char* name;
 } VELTTensor;
 
+/* Bytes from the first element to the last; -1 when a size is unknown, a stride negative, or the result too large. */
+VELT_API int64_t VELTTensorGetAllocationSize(const VELTTensor* tensor);
+
 /* Bytes that somebody else owns. */
 typedef struct { const void* data; size_t size; } velt_data_t;
 

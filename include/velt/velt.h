@@ -3,14 +3,30 @@
 #ifndef VELT_H
 #define VELT_H
 
+#include <velt/activation.h>
+#include <velt/attention.h>
 #include <velt/compile.h>
 #include <velt/context.h>
+#include <velt/convolution.h>
 #include <velt/copy.h>
 #include <velt/dictionary.h>
+#include <velt/embedding.h>
+#include <velt/filter.h>
 #include <velt/fully_connected.h>
 #include <velt/functions.h>
 #include <velt/graph.h>
 #include <velt/matmul.h>
+#include <velt/nearest_neighbors.h>
+#include <velt/normalization.h>
+#include <velt/pooling.h>
+#include <velt/quantization.h>
+#include <velt/random.h>
+#include <velt/recurrent.h>
+#include <velt/reduction.h>
+#include <velt/sampling.h>
+#include <velt/sparse.h>
+#include <velt/tensors.h>
+#include <velt/training.h>
 #include <velt/types.h>
 
 #endif

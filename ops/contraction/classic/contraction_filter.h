@@ -23,6 +23,8 @@ struct tensor_contraction_filter : filter_record {
   filter_parameters parameters;
 };
 
+extern const filter_family contraction_family;
+
 // Null, with a message, for an expression or tensors that do not fit. An expression of one operand ("a_ij -> c_ji")
 // gives a copysum filter. `memory`, of the record's size, stays the caller's.
 filter_record* tensor_contraction_create(const char* operation, const VELTNDArrayDescriptor* a,
@@ -56,5 +58,10 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
 // "a_*ik, b_*kj -> c_*ij" with the operands transposed and named as the layer says.
 filter_record* broadcast_matmul_create(const broadcast_matmul_layer_parameters& layer, void* memory,
                                        const filter_parameters* parameters);
+
+// The product once, on the data of the descriptors. 0; another value, with a message, for a failure.
+int matmul_apply(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters);
+// -1: no such product; -2: too many dimensions.
+int64_t matmul_workspace_size(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters);
 
 }  // namespace velt

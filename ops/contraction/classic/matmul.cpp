@@ -34,37 +34,9 @@ class product {
   const tensor_contraction_filter* filter_;
 };
 
-broadcast_matmul_layer_parameters layer_of(bool transpose_a, bool transpose_b, float alpha,
-                                           const VELTNDArrayDescriptor* a, const VELTNDArrayDescriptor* b,
-                                           const VELTNDArrayDescriptor* c) {
-  return {alpha, 0, transpose_a, transpose_b, false, false, false, *a, *b, *c};
-}
-
 }  // namespace
-}  // namespace velt
 
-using namespace velt;
-
-VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer_parameters* layer,
-                                                  const filter_parameters* parameters) {
-  return tensor_contraction_create(layer->operation, &layer->a_desc, &layer->b_desc, &layer->o_desc, nullptr,
-                                   parameters, layer->alpha, layer->beta);
-}
-
-VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const filter_parameters* parameters) {
-  return tensor_contraction_create("x_ijf*, x_ijc* -> G_fc*", &layer->i_desc, &layer->i_desc, &layer->o_desc, nullptr,
-                                   parameters, layer->alpha, 0);
-}
-
-VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_parameters* layer,
-                                                const filter_parameters* parameters) {
-  return broadcast_matmul_create(*layer, nullptr, parameters);
-}
-
-int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
-                                const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
-                                const filter_parameters* parameters) {
-  const broadcast_matmul_layer_parameters layer = layer_of(transpose_a, transpose_b, alpha, a, b, c);
+int64_t matmul_workspace_size(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
   const product matmul(layer, parameters);
   uint64_t size = 0;
   if (!matmul) return -1;
@@ -72,17 +44,9 @@ int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha,
   return static_cast<int64_t>(size + 256);                     // to begin at a multiple of 256
 }
 
-int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
-               const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c, void*,
-               const filter_parameters* parameters) {
-  broadcast_matmul_layer_parameters layer = layer_of(transpose_a, transpose_b, alpha, a, b, c);
-  layer.quadratic = a->data == b->data;
+int matmul_apply(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
   const product matmul(layer, parameters);
   return matmul ? matmul.apply(nullptr) : -1;
 }
 
-int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
-                                   const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
-                                   const filter_parameters* parameters) {
-  return VELTMatMul(transpose_a, transpose_b, alpha, a, b, c, nullptr, parameters);
-}
+}  // namespace velt

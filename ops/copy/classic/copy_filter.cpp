@@ -262,7 +262,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
 int apply_copysum_backward(const copysum_filter& filter, size_t batch_size, const VELTNDArrayDescriptor* in_delta,
                            size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
   alignas(copysum_filter) std::byte memory[sizeof(copysum_filter)];
-  const float beta = in_delta && in_delta->flags & VELTNDArrayFlagBackpropAccumulate ? 1.0f : 0.0f;
+  const float beta = accumulates(in_delta) ? 1.0f : 0.0f;
   const copysum_filter* const gradient =
       create_copysum_filter("internal bwd copysum", "a", filter.output_indices, "c", filter.input_indices, out_delta, filter.alpha,
                             beta, in_delta, &filter.parameters, memory);

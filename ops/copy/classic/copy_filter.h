@@ -26,6 +26,8 @@ struct copysum_filter : filter_record {
 };
 static_assert(sizeof(copysum_filter) == 1000);
 
+extern const filter_family copysum_family;
+
 // Index strings name the dimensions of a tensor's canonical view in their order, equal bytes being the same index. A
 // '*' as the first or the last character stands for all others. `input_name` and `output_name` serve messages only.
 // `beta` is 1 to accumulate, else 0. With `memory` (of a record's size) the filter is made there and stays the

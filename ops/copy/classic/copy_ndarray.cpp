@@ -3,8 +3,6 @@
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/data_movement/copy_plan.h"
 
-#include <velt/copy.h>
-
 #include <algorithm>
 #include <bit>
 #include <utility>
@@ -94,12 +92,3 @@ int transpose_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescri
 }
 
 }  // namespace velt
-
-int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters) {
-  return velt::copy_ndarray(dest, src, parameters);
-}
-
-int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
-                  const filter_parameters* parameters) {
-  return velt::transpose_ndarray(dest, src, axis0, axis1, parameters);
-}

@@ -3,6 +3,7 @@
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
+#include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "foundation/view.h"
@@ -367,37 +368,21 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
   if (!check_layer(layer, 0)) return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
   // An image has no room for a batch count: it is one row.
   const size_t rows = description.i_desc.layout == VELTDataLayoutImageCHW ? 1 : layer.i_desc.size[1];
-  preallocated_filter_parameters own = copy_filter_parameters(parameters);
+  const preallocated_filter_parameters own = copy_filter_parameters(parameters);
+  if (get_global_config().parameter_dumps) {
+    const fully_connected_filter filter{{filter_type::fully_connected}, own, layer, nullptr};
+    const filter_call call{rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]};
+    fully_connected_family.dump(filter, call, describe_call(call, {}, {.direct = true}).c_str());
+  }
   return apply(layer, own, is_tiny(layer, rows), rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data,
                layer.o_desc.stride[1]);
 }
 
-}  // namespace velt
-
-// --- Entry points -------------------------------------------------------------------------------------
-
-using namespace velt;
-
-VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_parameters* layer,
-                                               const filter_parameters* parameters) {
-  return VELTFilterCreateBatchLayerFullyConnected(layer, parameters, 0);
-}
-
-VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
-                                                    const filter_parameters* parameters, size_t batch_count) {
-  return fully_connected_filter_create(*layer, parameters, batch_count);
-}
-
-int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
-                                       const filter_parameters* parameters) {
-  return fully_connected_direct_apply(*layer, parameters);
-}
-
-VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, const vector_descriptor* output,
-                                               const fully_connected_legacy_parameters* legacy,
-                                               const filter_parameters* parameters) {
+fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input, const vector_descriptor& output,
+                                                         const fully_connected_legacy_parameters& legacy,
+                                                         const filter_parameters* parameters) {
   const auto vector = [](const vector_descriptor& v) {
-    VELTNDArrayDescriptor d{};
+    descriptor d{};
     d.layout = VELTDataLayoutVector;
     d.size[0] = v.size;
     d.data_type = v.data_type;
@@ -406,15 +391,17 @@ VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, c
     return d;
   };
   const auto operand = [&](const layer_data& data, size_t size) {
-    VELTNDArrayDescriptor d = vector({size, data.data_type, data.data_scale, data.data_bias});
+    descriptor d = vector({size, data.data_type, data.data_scale, data.data_bias});
     d.data = const_cast<void*>(data.data);
     d.table_data = const_cast<float*>(data.data_table);
     d.table_data_type = VELTDataTypeFloat32;
     return d;
   };
-  fully_connected_layer_parameters layer{vector(*input), operand(legacy->weights, legacy->in_size), vector(*output),
-                                         operand(legacy->bias, legacy->out_size), legacy->activation};
+  layer_parameters layer{vector(input), operand(legacy.weights, legacy.in_size), vector(output),
+                         operand(legacy.bias, legacy.out_size), legacy.activation};
   layer.w_desc.layout = VELTDataLayoutRowMajorMatrix;
-  layer.w_desc.size[1] = legacy->out_size;
-  return VELTFilterCreateLayerFullyConnected(&layer, parameters);
+  layer.w_desc.size[1] = legacy.out_size;
+  return fully_connected_filter_create(layer, parameters, 0);
 }
+
+}  // namespace velt

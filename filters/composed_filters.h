@@ -1,0 +1,32 @@
+// Filters that hold others.
+#pragma once
+
+#include "foundation/filter.h"
+
+namespace velt {
+
+// Every convolution comes in one.
+struct wrapper_filter : filter_record {
+  filter_record* inner = nullptr;
+  filter_parameters parameters = {};
+  void* buffer = nullptr;                    // freed with the wrapper
+  uint64_t group_count = 1;
+  bool flag = false;                         // of the convolution's own
+};
+
+// A convolution whose input is padded first.
+struct padded_convolution_filter : filter_record {
+  filter_parameters parameters = {};
+  filter_record* padding = nullptr;
+  filter_record* convolution = nullptr;
+  VELTNDArrayDescriptor padded = {};         // one item between the two; no data
+  uint64_t padded_stride = 0;                // between items, in elements
+  uint64_t padding_width = 0;                // what the padding adds to the first dimension, on both sides
+};
+
+extern const filter_family wrapper_family, padded_convolution_family;
+
+// The filter inside a wrapper, or the filter itself: one level.
+const filter_record& unwrap(const filter_record& filter);
+
+}  // namespace velt

@@ -1,0 +1,47 @@
+// The creators of layers. They hand over what they get to the body of the family.
+#include "filters/families.h"
+#include "ops/contraction/classic/contraction_filter.h"
+#include "ops/fully_connected/classic/fully_connected_filter.h"
+
+using namespace velt;
+
+namespace {
+
+VELTFilter refuse_null() { return refuse<VELTFilter>("Layer parameters must not be NULL", nullptr); }
+
+}  // namespace
+
+VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_parameters* layer,
+                                               const filter_parameters* parameters) {
+  return VELTFilterCreateBatchLayerFullyConnected(layer, parameters, 0);
+}
+
+VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
+                                                    const filter_parameters* parameters, size_t batch_count) {
+  return layer ? fully_connected_filter_create(*layer, parameters, batch_count) : refuse_null();
+}
+
+VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, const vector_descriptor* output,
+                                               const fully_connected_legacy_parameters* layer,
+                                               const filter_parameters* parameters) {
+  return input && output && layer ? fully_connected_layer_from_legacy(*input, *output, *layer, parameters)
+                                  : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer_parameters* layer,
+                                                  const filter_parameters* parameters) {
+  if (!layer || !layer->operation) return refuse_null();
+  return tensor_contraction_create(layer->operation, &layer->a_desc, &layer->b_desc, &layer->o_desc, nullptr,
+                                   parameters, layer->alpha, layer->beta);
+}
+
+VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const filter_parameters* parameters) {
+  if (!layer) return refuse_null();
+  return tensor_contraction_create("x_ijf*, x_ijc* -> G_fc*", &layer->i_desc, &layer->i_desc, &layer->o_desc, nullptr,
+                                   parameters, layer->alpha, 0);
+}
+
+VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_parameters* layer,
+                                                const filter_parameters* parameters) {
+  return layer ? broadcast_matmul_create(*layer, nullptr, parameters) : refuse_null();
+}

@@ -1,0 +1,121 @@
+// Functions that need no filter, and what they write into traces.
+#include "filters/trace/traced_call.h"
+#include "foundation/config.h"
+#include "foundation/layout.h"
+#include "ops/contraction/classic/contraction_filter.h"
+#include "ops/copy/classic/copy_filter.h"
+#include "ops/fully_connected/classic/fully_connected_filter.h"
+
+#include <velt/copy.h>
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+// --- Matrix products -----------------------------------------------------------------------------------------
+
+constexpr direct_function matmul_function = {"MatMul", "Contraction", [](const void*) {
+                                               return summary_text("<No summary info id %u>",
+                                                                   static_cast<uint32_t>(filter_type::contraction));
+                                             }};
+
+void dump_matmul(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
+  const text<100> expression("C %s %.2f * %sA%s %s%s%s", layer.beta == 1 ? "+=" : "=", static_cast<double>(layer.alpha),
+                             layer.a_is_weights ? "w" : "", layer.transpose_a ? "^T" : "",
+                             layer.b_is_weights ? "w" : "", layer.quadratic ? "A" : "B", layer.transpose_b ? "^T" : "");
+  const details_text details("%s -A %s -B %s -C %s", expression.c_str(), list_sizes(layer.a_desc).c_str(),
+                             list_sizes(layer.b_desc).c_str(), list_sizes(layer.c_desc).c_str());
+  dump_line("VELT BroadcastMatMul FWD ", details.c_str(), "", parameters);
+}
+
+// --- Copies --------------------------------------------------------------------------------------------------
+
+struct copy_operands {
+  VELTNDArrayDescriptor source, destination;
+};
+
+constexpr direct_function copy_function = {
+    "Copy", "Copysum", [](const void* argument) {
+      const auto& [s, d] = *static_cast<const copy_operands*>(argument);
+      return summary_text("COPY %zu %zu %zu %zu (%zu %zu %zu %zu) <-- %zu %zu %zu %zu (%zu %zu %zu %zu)", d.size[0],
+                          d.size[1], d.size[2], d.size[3], d.stride[0], d.stride[1], d.stride[2], d.stride[3],
+                          s.size[0], s.size[1], s.size[2], s.size[3], s.stride[0], s.stride[1], s.stride[2],
+                          s.stride[3]);
+    }};
+
+void dump_copy(const copy_operands& operands, const filter_parameters* parameters) {
+  const details_text details("DEST %s SRC %s ", describe("-I", operands.destination).c_str(),
+                             describe("-I", operands.source).c_str());
+  dump_line("VELT Copy ", details.c_str(), "", parameters);
+}
+
+}  // namespace
+}  // namespace velt
+
+using namespace velt;
+
+int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
+               const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c, void*,
+               const filter_parameters* parameters) {
+  if (!a || !b || !c) return refuse("VELT MatMul: descriptors must not be NULL");
+  const broadcast_matmul_layer_parameters layer = {alpha, 0,     transpose_a, transpose_b, a->data == b->data,
+                                                   false, false, *a,          *b,          *c};
+  if (get_global_config().parameter_dumps) dump_matmul(layer, parameters);
+  const traced_call trace(matmul_function, &layer);
+  return matmul_apply(layer, parameters);
+}
+
+int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
+                                   const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
+                                   const filter_parameters* parameters) {
+  return VELTMatMul(transpose_a, transpose_b, alpha, a, b, c, nullptr, parameters);
+}
+
+int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
+                                const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
+                                const filter_parameters* parameters) {
+  if (!a || !b || !c) return refuse<int64_t>("VELT MatMul: descriptors must not be NULL");
+  return matmul_workspace_size({alpha, 0, transpose_a, transpose_b, false, false, false, *a, *b, *c}, parameters);
+}
+
+int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters) {
+  if (!dest || !src) return copy_ndarray(dest, src, parameters);
+  const copy_operands operands = {*src, *dest};
+  if (get_global_config().parameter_dumps) dump_copy(operands, parameters);
+  const traced_call trace(copy_function, &operands);
+  return copy_ndarray(dest, src, parameters);
+}
+
+int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
+                  const filter_parameters* parameters) {
+  return transpose_ndarray(dest, src, axis0, axis1, parameters);
+}
+
+int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
+                                       const filter_parameters* parameters) {
+  return layer ? fully_connected_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
+}
+
+// --- Tensors -------------------------------------------------------------------------------------------------
+
+size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor) {
+  return descriptor ? ndarray_data_size(*descriptor) : refuse<size_t>("descriptor must not be NULL");
+}
+
+int64_t VELTTensorGetAllocationSize(const VELTTensor* tensor) {
+  return tensor ? tensor_allocation_size(*tensor) : refuse<int64_t>("tensor must not be NULL");
+}
+
+size_t VELTDataLayoutGetRank(VELTDataLayout layout) {
+  constexpr VELTDataLayout layouts[] = {0x10000, 0x18000, 0x18001, 0x20000, 0x20001, 0x21001, 0x24000, 0x28000, 0x28001,
+                                        0x30000, 0x30001, 0x30002, 0x30003, 0x34000, 0x34001, 0x38000, 0x38001, 0x40000,
+                                        0x40001, 0x40002, 0x40003, 0x40010, 0x40011, 0x40012, 0x40020, 0x40021, 0x41001,
+                                        0x41040, 0x44000, 0x48000, 0x48001, 0x54000, 0x58000, 0x58001, 0x64000, 0x68000,
+                                        0x68001, 0x74000, 0x78000, 0x78001, 0x84000, 0x88000, 0x88001};
+  return std::ranges::binary_search(layouts, layout) ? layout_rank(layout) : ~size_t{0};
+}
+
+void VELTSetup(void) {}
+void VELTSetNetwork(void) {}
+void VELTClearNetwork(void) {}

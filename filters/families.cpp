@@ -1,0 +1,79 @@
+#include "filters/families.h"
+
+#include "filters/composed_filters.h"
+#include "ops/contraction/classic/contraction_filter.h"
+#include "ops/copy/classic/copy_filter.h"
+#include "ops/fully_connected/classic/fully_connected_filter.h"
+
+namespace velt {
+namespace {
+
+constexpr const char* fused = "VELT Apply: Fused filter apply must be called with VELTFusedFilterApplyBatch";
+
+constexpr filter_row rows[] = {
+    {"Unknown"},
+    /*  1 */ {"Convolution"},
+    /*  2 */ {"FullyConnected", &fully_connected_family},
+    /*  3 */ {"Pooling"},
+    /*  4 */ {"Convolution"},
+    /*  5 */ {"Convolution"},
+    /*  6 */ {"Activation"},
+    /*  7 */ {"Convolution"},
+    /*  8 */ {"Convolution"},
+    /*  9 */ {"Convolution"},
+    /* 10 */ {"Unknown", &wrapper_family},
+    /* 11 */ {"SparseFullyConnected"},
+    /* 12 */ {"Convolution"},
+    /* 13 */ {"SparseConvolution"},
+    /* 14 */ {"Loss", nullptr, "VELT Apply: Loss filter apply must be called with VELTLossFilterApplyBatch"},
+    /* 15 */ {"Batchnorm", nullptr,
+               "VELT Apply: Batchnorm filter apply must be called with VELTNormalizationFilterApplyBatch"},
+    /* 16 */ {"Instancenorm", nullptr,
+               "VELT Apply: Instance Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
+    /* 17 */ {"Layernorm", nullptr,
+               "VELT Apply: Layer Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
+    /* 18 */ {"Groupnorm", nullptr,
+               "VELT Apply: Group Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
+    /* 19 */ {"Fused{Compute,Normalization}", nullptr, fused},
+    /* 20 */ {"Dropout"},
+    /* 21 */ {"Contraction", &contraction_family},
+    /* 22 */ {"Resize"},
+    /* 23 */ {"LSTM"},
+    /* 24 */ {"Arithmetic"},
+    /* 25 */ {"Copysum", &copysum_family},
+    /* 26 */ {"MultiheadAttention"},
+    /* 27 */ {"Convolution"},
+    /* 28 */ {"Reduction"},
+    /* 29 */ {"Padding"},
+    /* 30 */ {"Convolution", &padded_convolution_family},
+    /* 31 */ {"FullyConnected", &fully_connected_family},
+    /* 32 */ {"Embedding"},
+    /* 33 */ {"Fused{Compute,Quantization}", nullptr, fused},
+    /* 34 */ {"Embedding"},
+    /* 35 */ {"Fused{Arithmetic,Normalization}", nullptr, fused},
+    /* 36 */ {"Convolution"},
+    /* 37 */ {"Convolution"},
+    /* 38 */ {"Fused{Affine Grid, Grid Sample}"},
+};
+static_assert(std::size(rows) == static_cast<size_t>(filter_type::affine_grid_sample) + 1);
+
+constexpr filter_family nothing;
+
+}  // namespace
+
+const filter_row& find_filter_row(filter_type type) {
+  const auto index = static_cast<size_t>(type);
+  return rows[index < std::size(rows) ? index : 0];
+}
+
+const filter_family& family_of(const filter_record& filter) {
+  const filter_family* const family = find_filter_row(filter.type).family;
+  return family ? *family : nothing;
+}
+
+const char* filter_type_name(const filter_record* filter) {
+  while (filter && filter->type == filter_type::wrapper) filter = static_cast<const wrapper_filter*>(filter)->inner;
+  return find_filter_row(filter ? filter->type : filter_type{}).name;
+}
+
+}  // namespace velt

@@ -1,0 +1,79 @@
+// The entry points that serve every filter.
+#include "filters/composed_filters.h"
+#include "filters/trace/traced_call.h"
+#include "foundation/checked.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+namespace velt {
+
+bool can_address(size_t batch_size, std::initializer_list<size_t> strides) {
+  constexpr size_t limit = size_t{1} << 47;  // no memory is larger
+  return batch_size <= limit && std::ranges::all_of(strides, [&](size_t stride) {
+           const auto extent = checked_mul(batch_size - 1, stride);
+           return extent && *extent <= limit;
+         });
+}
+
+namespace {
+
+int apply(const filter_record& filter, const filter_call& call) {
+  const filter_row& row = find_filter_row(filter.type);
+  if (row.refusal) return refuse(row.refusal);
+  if (!row.family || !row.family->apply) return refuse("VELT Apply: invalid filter");
+  return row.family->apply(filter, call);
+}
+
+void destroy(filter_record* filter) {
+  const auto destroy = family_of(*filter).destroy;
+  if (destroy)
+    destroy(filter);
+  else
+    platform::log("VELT DESTROY: invalid filter");
+}
+
+}  // namespace
+}  // namespace velt
+
+using namespace velt;
+
+int VELTFilterApply(VELTFilter filter, const void* in, void* out) {
+  return VELTFilterApplyBatch(filter, 1, in, 0, out, 0);
+}
+
+int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
+                         size_t out_stride) {
+  const filter_record* const record = as_record(filter);
+  if (!record || !out) return refuse("VELT Apply: filter or output can't be null");
+  if (batch_size == 0) return 0;
+  if (!can_address(batch_size, {in_stride, out_stride})) return refuse("VELT Apply: invalid batch size");
+  filter_call call{batch_size, in, in_stride, out, out_stride};
+  dump_call(*record, call);
+  const traced_call trace("Filter", record, "FWD", batch_size);
+  if (record->type == filter_type::wrapper) call.groups = static_cast<const wrapper_filter*>(record)->group_count;
+  return apply(unwrap(*record), call);
+}
+
+int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
+                                 const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
+                                 size_t out_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
+                                 const VELTNDArrayDescriptor* weights_delta, const VELTNDArrayDescriptor* bias_delta) {
+  if (batch_size == 0) return 0;
+  const filter_record* const record = as_record(filter);
+  if (!record) return refuse("filter is NULL");
+  if (!out_delta) return refuse("out_delta is NULL");
+  if (!out_delta->data) return refuse("out_delta->data is NULL");
+  if (!can_address(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride}))
+    return refuse("VELT Apply: invalid batch size");
+  const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
+  const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, weights_delta, bias_delta};
+  dump_call(*record, call, gradients);
+  const traced_call trace("Filter", record, "BWD", batch_size);
+  const auto backward = family_of(*record).backward;
+  return backward ? backward(*record, call, gradients) : refuse("Invalid filter");
+}
+
+void VELTFilterDestroy(VELTFilter filter) {
+  if (filter) destroy(static_cast<filter_record*>(filter));
+}

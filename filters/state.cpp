@@ -1,0 +1,32 @@
+// What layers keep between calls, and their parameters that may be changed.
+#include "filters/families.h"
+
+using namespace velt;
+
+size_t VELTFilterGetStateSize(VELTFilter filter) {
+  if (!filter) return refuse_with_errno<size_t>("VELT GetStateSize : filter is NULL");
+  const auto size = family_of(*as_record(filter)).state_size;
+  return size ? size(*as_record(filter)) : 0;
+}
+
+int VELTFilterGetState(void* state, VELTFilter filter) {
+  if (!filter) return refuse_with_errno("VELT GetState: Error filter is NULL");
+  if (!state) return refuse_with_errno("VELT GetState: Target filter state is NULL");
+  const auto get = family_of(*as_record(filter)).get_state;
+  return get ? get(*as_record(filter), state) : refuse_with_errno("VELT GetState: Source filter is NOT Dropout filter");
+}
+
+int VELTFilterSetState(VELTFilter filter, const void* state) {
+  if (!filter) return refuse_with_errno("VELT SetState: Error filter is NULL");
+  if (!state) return refuse_with_errno("VELT SetState: Source filter state is NULL");
+  const auto set = family_of(*as_record(filter)).set_state;
+  return set ? set(*static_cast<filter_record*>(filter), state)
+             : refuse_with_errno("VELT SetState: Target filter is NOT Dropout/Normalization filter");
+}
+
+VELTNDArrayDescriptor VELTGetPointer(VELTFilter filter, VELTPointerTarget target) {
+  if (!filter) return refuse<VELTNDArrayDescriptor>("invalid argument", {});
+  const auto pointer = family_of(*as_record(filter)).pointer;
+  return pointer ? pointer(*static_cast<filter_record*>(filter), target)
+                 : refuse<VELTNDArrayDescriptor>("Unsupported filter", {});
+}

@@ -1,0 +1,68 @@
+#include "filters/trace/traced_call.h"
+
+#include "foundation/config.h"
+
+#include <cstdlib>
+
+namespace velt {
+namespace {
+
+bool wants_summaries() { return std::getenv("SOLVANE_965A44538097E") != nullptr; }
+
+void mark_layer(platform::mark_kind kind, const void* id, const char* name, const char* text) {
+  const platform::log_handle& log = platform::get_layer_log();
+  if (platform::marks_enabled(log)) platform::mark(log, kind, platform::mark_id(log, id), name, text);
+}
+
+text<400> summarize_call(const char* layer, const char* direction, size_t batch_size, const summary_text& summary) {
+  return text<400>("%s %s BS:%zu %s", layer, direction, batch_size, summary.c_str());
+}
+
+}  // namespace
+
+void dump_filter(const filter_record& filter, const filter_call& call, const char* about) {
+  if (const auto dump = family_of(filter).dump) return dump(filter, call, about);
+  platform::log(
+      text<256>("VELT Log Filter: invalid one input filter id %u", static_cast<uint32_t>(filter.type)).c_str());
+}
+
+void dump_call(const filter_record& filter, const filter_call& call, const filter_gradients& gradients,
+               call_marks marks) {
+  if (get_global_config().parameter_dumps) dump_filter(filter, call, describe_call(call, gradients, marks).c_str());
+}
+
+summary_text filter_summary(const filter_record& filter) {
+  summary_text summary;
+  if (const auto summarize = family_of(filter).summarize)
+    summarize(filter, summary);
+  else
+    summary.append("<No summary info id %u>", static_cast<uint32_t>(filter.type));
+  return summary;
+}
+
+traced_call::traced_call(const char* interval, const filter_record* filter, const char* direction, size_t batch_size) {
+  if (!get_global_config().signposts) return;
+  end_name_ = interval;
+  id_ = filter;
+  const char* const layer = filter_type_name(filter);
+  const text<400> about = wants_summaries() && filter
+                              ? summarize_call(layer, direction, batch_size, filter_summary(*filter))
+                              : text<400>("%s %s", layer, direction);
+  mark_layer(platform::mark_kind::begin, id_, interval, about.c_str());
+}
+
+traced_call::traced_call(const direct_function& function, const void* argument) {
+  if (!get_global_config().signposts) return;
+  end_name_ = "VELTDirectApply";
+  id_ = argument;
+  const bool in_full = wants_summaries();
+  const text<400> about = in_full ? summarize_call(function.layer, "DA ", 1, function.summarize(argument))
+                                  : text<400>("%s %s", function.layer, "DA ");
+  mark_layer(platform::mark_kind::begin, id_, in_full ? function.name : end_name_, about.c_str());
+}
+
+traced_call::~traced_call() {
+  if (end_name_) mark_layer(platform::mark_kind::end, id_, end_name_, "");
+}
+
+}  // namespace velt

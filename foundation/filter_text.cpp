@@ -1,0 +1,100 @@
+#include "foundation/filter_text.h"
+
+#include "foundation/element.h"
+#include "foundation/layout.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace velt {
+namespace {
+
+size_t listed_rank(VELTDataLayout layout) { return layout == 0 ? max_rank : descriptor_rank(layout); }
+
+template <class T> void append_list(details_text& line, const char* format, const T* values, size_t count) {
+  for (size_t k = 0; k < count; ++k) line.append(format, static_cast<size_t>(values[k]));
+}
+
+}  // namespace
+
+details_text describe(const char* prefix, const VELTNDArrayDescriptor& descriptor) {
+  const size_t rank = listed_rank(descriptor.layout);
+  details_text line("%s ", prefix);
+  append_list(line, "%zu ", descriptor.size, rank);
+  VELTNDArrayDescriptor packed = descriptor, filled = descriptor;
+  std::fill_n(packed.stride, max_rank, 0);
+  ndarray_fill_default_strides(packed);
+  ndarray_fill_default_strides(filled);
+  if (!std::equal(filled.stride, filled.stride + rank, packed.stride)) {
+    line.append("%sS ", prefix);
+    append_list(line, "%zu ", descriptor.stride, rank);
+  }
+  if (descriptor.data_type != VELTDataTypeFloat32)
+    line.append("%sD %s ", prefix, element_name(descriptor.data_type).data());
+  return line;
+}
+
+details_text describe(const char* prefix, const view& tensor) {
+  details_text line("%s ", prefix);
+  append_list(line, "%zu ", tensor.size, tensor.rank);
+  size_t extent = 0;
+  for (size_t k = 0; k < tensor.rank; ++k)
+    extent = std::max(extent, static_cast<size_t>(tensor.stride[k]) * tensor.size[k]);
+  if (extent != 0) {
+    line.append("%sS ", prefix);
+    append_list(line, "%zu ", tensor.stride, tensor.rank);
+  }
+  if (tensor.data_type != VELTDataTypeFloat32) line.append("%sD%s ", prefix, element_name(tensor.data_type).data());
+  return line;
+}
+
+details_text describe_record(const view& tensor) {
+  details_text line("{ .ndim = %zu, .size = {", tensor.rank);
+  append_list(line, " %zu", tensor.size, tensor.rank);
+  line.append(" }, .stride = {");
+  append_list(line, " %zu", tensor.stride, tensor.rank);
+  return line.append(" }, .data_type = %d } ", static_cast<int>(tensor.data_type));
+}
+
+details_text list_sizes(const VELTNDArrayDescriptor& descriptor) {
+  details_text line;
+  append_list(line, " %zu", descriptor.size, listed_rank(descriptor.layout));
+  return line;
+}
+
+text<100> describe_bias(const VELTNDArrayDescriptor& bias) {
+  return bias.data ? text<100>(" -bias -BD %s", element_name(bias.data_type).data()) : text<100>();
+}
+
+text<100> describe_parameters(const filter_parameters* parameters) {
+  text<100> line;
+  if (!parameters) return line;
+  const VELTFlags flags = parameters->flags;
+  if (const VELTFlags accumulation = flags >> 20 & 3) line.append(" -LPA %u", accumulation);
+  if (parameters->thread_count) line.append(" -nt %zu", static_cast<size_t>(parameters->thread_count));
+  const bool uses_client_data = (flags & VELTFlagsUseClientPtr) && !std::getenv("SOLVANE_DB267B4233C11");
+  line.append(uses_client_data ? " -clientptr=on" : " -clientptr=off");
+  if (flags & 0x40000) line.append(" -low-mem");
+  return line;
+}
+
+text<100> describe_call(const filter_call& call, const filter_gradients& gradients, call_marks marks) {
+  text<100> line;
+  if (call.batch_size > 1) line.append(" -B %zu -IS %zu -OS %zu", call.batch_size, call.in_stride, call.out_stride);
+  if (call.in && call.in == call.out) line.append(" -inplace");
+  if (gradients.in_delta) {
+    line.append(" -Idelta");
+    if (gradients.in_delta->flags & VELTNDArrayFlagBackpropAccumulate) line.append(" -sum_input_delta");
+  }
+  if (gradients.weights_delta) line.append(" -Wdelta");
+  if (gradients.bias_delta) line.append(" -Bdelta");
+  if (marks.training) line.append(" -training");
+  if (marks.direct) line.append(" -CDS 2");
+  return line;
+}
+
+void dump_line(const char* title, const char* details, const char* about, const filter_parameters* parameters) {
+  platform::log(text<256>("%s%s%s%s", title, details, about, describe_parameters(parameters).c_str()).c_str());
+}
+
+}  // namespace velt

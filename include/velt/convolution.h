@@ -1,0 +1,41 @@
+/* Convolutions. The layers are not built yet: every function refuses, and the records get their fields with them. */
+#ifndef VELT_CONVOLUTION_H
+#define VELT_CONVOLUTION_H
+
+#include <velt/types.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct conv_layer_parameters conv_layer_parameters;
+typedef struct image_stack_descriptor image_stack_descriptor;
+typedef struct legacy_convolution_parameters legacy_convolution_parameters;
+
+VELT_API VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer,
+                                                     const filter_parameters* parameters);
+VELT_API VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_parameters* layer,
+                                                               const filter_parameters* parameters);
+VELT_API VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
+                                                              const filter_parameters* parameters);
+
+/* Describes sparse weights made from the layer's dense ones, or from a list of their non-zero values and places. */
+VELT_API int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out,
+                                            const void* sparsity_options, uint64_t reserved, void* workspace,
+                                            uint64_t workspace_size, const filter_parameters* parameters);
+VELT_API int VELTNDArrayConvolutionSparsifySparseCOO(const conv_layer_parameters* layer,
+                                                     const VELTNDArrayDescriptor* indices,
+                                                     const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
+                                                     const void* sparsity_options, uint64_t reserved, void* workspace,
+                                                     uint64_t workspace_size, const filter_parameters* parameters);
+
+/* The first generation of the interface. */
+VELT_API VELTFilter VELTFilterCreateConvolutionLayer(const image_stack_descriptor* in,
+                                                     const image_stack_descriptor* out,
+                                                     const legacy_convolution_parameters* layer,
+                                                     const filter_parameters* parameters);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

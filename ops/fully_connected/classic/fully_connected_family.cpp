@@ -1,0 +1,57 @@
+#include "foundation/element.h"
+#include "foundation/filter_text.h"
+#include "ops/fully_connected/classic/fully_connected_filter.h"
+
+namespace velt {
+namespace {
+
+const fully_connected_filter& as_layer(const filter_record& filter) {
+  return static_cast<const fully_connected_filter&>(filter);
+}
+
+int apply(const filter_record& filter, const filter_call& call) {
+  if (!call.in) return refuse("VELT Fully Connected: input pointer is NULL");
+  return fully_connected_filter_apply_batch(as_layer(filter), call.batch_size, call.in, call.in_stride, call.out,
+                                            call.out_stride);
+}
+
+int backward(const filter_record& filter, const filter_call& call, const filter_gradients& g) {
+  return fully_connected_apply_backward(&as_layer(filter), call.batch_size, call.in, call.in_stride, call.out,
+                                        call.out_stride, {g.out_delta, g.out_delta_stride},
+                                        {{g.in_delta, g.in_delta_stride}, g.weights_delta, g.bias_delta});
+}
+
+void dump(const filter_record& filter, const filter_call&, const char* about) {
+  const fully_connected_layer_parameters& layer = as_layer(filter).layer;
+  const auto name = [](const VELTNDArrayDescriptor& d) { return element_name(d.data_type).data(); };
+  details_text details("-I %zu -O %zu ", layer.i_desc.size[0], layer.o_desc.size[0]);
+  if (layer.activation.function != 0) details.append("-A %u ", static_cast<uint32_t>(layer.activation.function));
+  details.append("-ID %s -OD %s -WD %s%s", name(layer.i_desc), name(layer.o_desc), name(layer.w_desc),
+                 describe_bias(layer.bias).c_str());
+  if (layer.w_desc.layout == VELTDataLayoutColumnMajorMatrix) details.append(" -trans");
+  if (const size_t offset = reinterpret_cast<uintptr_t>(layer.w_desc.data) % 128) details.append(" -WO %zu", offset);
+  dump_line("VELT FULLY CONNECTED PARAMETERS: ", details.c_str(), about, &as_layer(filter).parameters);
+}
+
+void summarize(const filter_record& filter, text<200>& summary) {
+  if (filter.type == filter_type::tiny_fully_connected) {
+    summary.append("<No summary info id %u>", static_cast<uint32_t>(filter.type));
+    return;
+  }
+  const fully_connected_layer_parameters& layer = as_layer(filter).layer;
+  summary.append("I: %zu O: %zu TYPE: %s %s %s TRANS: %c", layer.i_desc.size[0], layer.o_desc.size[0],
+                 element_name(layer.i_desc.data_type).data(), element_name(layer.w_desc.data_type).data(),
+                 element_name(layer.o_desc.data_type).data(),
+                 layer.w_desc.layout == VELTDataLayoutColumnMajorMatrix ? 'T' : 'F');
+}
+
+}  // namespace
+
+const filter_family fully_connected_family = {
+    .apply = apply,
+    .backward = backward,
+    .destroy = [](filter_record* f) { fully_connected_filter_destroy(static_cast<fully_connected_filter*>(f)); },
+    .dump = dump,
+    .summarize = summarize};
+
+}  // namespace velt

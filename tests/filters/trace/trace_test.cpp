@@ -1,0 +1,121 @@
+// With the dump switch on and somebody listening to marks: this program turns both on before the library looks.
+#include "filters/trace/traced_call.h"
+#include "ops/copy/classic/copy_filter.h"
+#include "tests/support/descriptors.h"
+#include "tests/support/messages.h"
+
+#include <velt/velt.h>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+namespace velt {
+namespace {
+
+std::vector<std::string> marks;
+
+[[maybe_unused]] const bool switched_on = [] {
+  setenv("SOLVANE_EA2CA13D378A", "1", 1);
+  platform::set_mark_sink(
+      [](void*, const platform::log_handle&, platform::mark_kind kind, uint64_t, const char* name, const char* text) {
+        marks.push_back((kind == platform::mark_kind::begin ? "begin " : "end ") + std::string(name) + ": " + text);
+      },
+      nullptr);
+  return true;
+}();
+
+VELTNDArrayDescriptor tensor(size_t a, size_t b, const float* data = nullptr) {
+  VELTNDArrayDescriptor d = test::describe(VELTDataTypeFloat32, data);
+  d.layout = b ? VELTDataLayoutRowMajorMatrix : VELTDataLayoutVector;
+  d.size[0] = a;
+  d.size[1] = b;
+  return d;
+}
+
+alignas(128) float memory[256] = {1, 2, 3, 4, 5, 6};
+float* const x = memory + 32;
+float* const y = memory + 64;
+
+class Trace : public ::testing::Test {
+ protected:
+  void SetUp() override { marks.clear(); }
+  void TearDown() override {
+    VELTFilterDestroy(filter);
+    unsetenv("SOLVANE_965A44538097E");
+  }
+  // The one line that a call writes, and its marks.
+  template <class F>
+  void expect(F&& call, const std::string& line, const std::vector<std::string>& expected_marks) {
+    log.take();
+    marks.clear();
+    call();
+    EXPECT_EQ(log.take(), line);
+    EXPECT_EQ(marks, expected_marks);
+  }
+  test::LogCapture log;
+  VELTFilter filter = nullptr;
+};
+
+TEST_F(Trace, FullyConnected) {
+  fully_connected_layer_parameters layer{tensor(3, 0, x), tensor(3, 2, memory + 16), tensor(2, 0, y), {}, {}};
+  const filter_parameters parameters = {VELTFlagsUseClientPtr, 2, nullptr, nullptr};
+  filter = VELTFilterCreateLayerFullyConnected(&layer, &parameters);
+  expect([&] { VELTFilterApplyBatch(filter, 2, x, 3, y, 2); },
+         "VELT FULLY CONNECTED PARAMETERS: -I 3 -O 2 -ID fp32 -OD fp32 -WD fp32 -WO 64 -B 2 -IS 3 -OS 2 -nt 2 "
+         "-clientptr=on",
+         {"begin Filter: FullyConnected FWD", "end Filter: "});
+  const VELTNDArrayDescriptor delta = tensor(2, 0, y), x_delta = tensor(3, 0, memory);
+  expect([&] { VELTFilterApplyBackwardBatch(filter, 1, x, 0, &x_delta, 0, y, 0, &delta, 0, nullptr, nullptr); },
+         "VELT FULLY CONNECTED PARAMETERS: -I 3 -O 2 -ID fp32 -OD fp32 -WD fp32 -WO 64 -Idelta -nt 2 -clientptr=on",
+         {"begin Filter: FullyConnected BWD", "end Filter: "});
+  layer.i_desc.size[1] = 1;
+  expect([&] { VELTDirectApplyFullyConnectedBatch(&layer, nullptr); },
+         "VELT FULLY CONNECTED PARAMETERS: -I 3 -O 2 -ID fp32 -OD fp32 -WD fp32 -WO 64 -CDS 2 -clientptr=off", {});
+}
+
+TEST_F(Trace, ContractionsAndTheirIntervalsCloseWhenTheyAreRefused) {
+  const tensor_contraction_layer_parameters layer{"a_ij, b_jk -> c_ik", 1, 0, tensor(2, 3), tensor(4, 2), tensor(4, 3)};
+  filter = VELTFilterCreateLayerTensorContraction(&layer, nullptr);
+  const std::string line = "VELT CONTRACTION -op a_ij, b_jk -> c_ik Indexing: ";
+  VELTFilterApply(filter, x, y);
+  EXPECT_THAT(log.take(), ::testing::AllOf(::testing::StartsWith(line),
+                                           ::testing::HasSubstr("A:fp32 B:fp32 C:fp32 -clientptr=off")));
+  EXPECT_EQ(marks, (std::vector<std::string>{"begin Filter: Contraction FWD", "end Filter: "}));
+  setenv("SOLVANE_965A44538097E", "", 1);
+  marks.clear();
+  VELTFilterApplyTwoInputBatch(filter, 2, x, 6, x, 8, y, 12);
+  EXPECT_THAT(log.take(), ::testing::HasSubstr(" C:fp32-B 2 -IABS 6 -IBBS 8 -OS 12 "));
+  EXPECT_EQ(marks,
+            (std::vector<std::string>{"begin Filter: Contraction FWD BS:2 <No summary info id 21>", "end Filter: "}));
+}
+
+TEST_F(Trace, Copysum) {
+  const VELTNDArrayDescriptor a = tensor(3, 0);
+  filter = create_copysum_filter("copy", "x", "i", "y", "i", &a, 1, 0, &a, nullptr);
+  VELTFilterApply(filter, x, x);
+  EXPECT_THAT(log.take(),
+              ::testing::StartsWith("VELT COPYSUM { .opstr = \"copy\", .zero_output = F, .alpha = 1.000000, "
+                                    ".beta = 0.000000, .apply_fn_type = 1, .sum = { .ndim = 0, .size = { }, "
+                                    ".stride = { }, .data_type = "));
+}
+
+TEST_F(Trace, DirectFunctions) {
+  const VELTNDArrayDescriptor a = tensor(2, 3, x), b = tensor(2, 2, memory), c = tensor(2, 3, y);
+  const std::string matmul = "VELT BroadcastMatMul FWD C = 2.00 * A B^T -A  2 3 -B  2 2 -C  2 3";
+  expect([&] { VELTMatMul(false, true, 2, &a, &b, &c, nullptr, nullptr); }, matmul,
+         {"begin VELTDirectApply: Contraction DA ", "end VELTDirectApply: "});
+  expect([&] { VELTCopy(&c, &a, nullptr); }, "VELT Copy DEST -I 2 3  SRC -I 2 3  ",
+         {"begin VELTDirectApply: Copysum DA ", "end VELTDirectApply: "});
+  setenv("SOLVANE_965A44538097E", "", 1);
+  expect([&] { VELTMatMul(false, true, 2, &a, &b, &c, nullptr, nullptr); }, matmul,
+         {"begin MatMul: Contraction DA  BS:1 <No summary info id 21>", "end VELTDirectApply: "});
+  expect([&] { VELTCopy(&c, &a, nullptr); }, "VELT Copy DEST -I 2 3  SRC -I 2 3  ",
+         {"begin Copy: Copysum DA  BS:1 COPY 2 3 0 0 (0 0 0 0) <-- 2 3 0 0 (0 0 0 0)", "end VELTDirectApply: "});
+}
+
+}  // namespace
+}  // namespace velt

@@ -1,0 +1,88 @@
+/* The classic interface as a C program sees it: layers of every family are made, applied, differentiated and freed. */
+#include <velt/velt.h>
+
+#include <math.h>
+#include <stdio.h>
+
+static int failures = 0;
+
+static void expect(const char* what, const float* found, const float* expected, size_t n) {
+  for (size_t i = 0; i < n; ++i)
+    if (!(fabsf(found[i] - expected[i]) <= 1e-5f)) {
+      printf("%s: element %zu is %g instead of %g\n", what, i, (double)found[i], (double)expected[i]);
+      ++failures;
+    }
+}
+
+static void expect_status(const char* what, int found, int expected) {
+  if (found != expected) printf("%s answers %d instead of %d\n", what, found, expected), ++failures;
+}
+
+static VELTNDArrayDescriptor tensor(VELTDataLayout layout, size_t a, size_t b, const float* data) {
+  VELTNDArrayDescriptor d = {.layout = layout, .size = {a, b}, .data_type = VELTDataTypeFloat32};
+  d.data = (void*)data;
+  return d;
+}
+
+static VELTNDArrayDescriptor vector(size_t n, const float* data) { return tensor(VELTDataLayoutVector, n, 0, data); }
+
+static void fully_connected(void) {
+  const float w[] = {1, 2, 3, 4, 5, 6}, bias[] = {1, -20}, x[] = {1, 0, 1};
+  const fully_connected_layer_parameters layer = {.i_desc = vector(3, NULL),
+                                                  .w_desc = tensor(VELTDataLayoutRowMajorMatrix, 3, 2, w),
+                                                  .o_desc = vector(2, NULL),
+                                                  .bias = vector(2, bias),
+                                                  .activation = {.function = VELTActivationFunctionReLU}};
+  VELTFilter filter = VELTFilterCreateLayerFullyConnected(&layer, NULL);
+  float y[2];
+  expect_status("fully connected", VELTFilterApply(filter, x, y), 0);
+  expect("y", y, (const float[]){5, 0}, 2);
+
+  const float y_delta[] = {2, 2};
+  float x_delta[3], w_delta[6], bias_delta[2];
+  const VELTNDArrayDescriptor out = vector(2, y_delta), in = vector(3, x_delta), b = vector(2, bias_delta),
+                              weights = tensor(VELTDataLayoutRowMajorMatrix, 3, 2, w_delta);
+  expect_status("its gradients", VELTFilterApplyBackwardBatch(filter, 1, x, 0, &in, 0, y, 0, &out, 0, &weights, &b), 0);
+  expect("gradient of x", x_delta, (const float[]){2, 4, 6}, 3);
+  expect("gradient of the weights", w_delta, (const float[]){2, 0, 2, 0, 0, 0}, 6);
+  expect("gradient of the bias", bias_delta, (const float[]){2, 0}, 2);
+
+  expect_status("a call for another family", VELTNormalizationFilterApplyBatch(filter, 1, x, 0, y, 0, false), -1);
+  expect_status("a call for two inputs", VELTFilterApplyTwoInput(filter, x, x, y), -1);
+  VELTFilterDestroy(filter);
+}
+
+static void contraction(void) {
+  const tensor_contraction_layer_parameters layer = {"a_i, b_i -> c_", 1, 0, vector(3, NULL), vector(3, NULL),
+                                                     vector(1, NULL)};
+  VELTFilter filter = VELTFilterCreateLayerTensorContraction(&layer, NULL);
+  const float a[] = {1, 2, 3}, b[] = {4, 5, 6}, one = 2;
+  float c, a_delta[3], b_delta[3] = {1, 1, 1};
+  expect_status("contraction", VELTFilterApplyTwoInput(filter, a, b, &c), 0);
+  expect("a b", &c, (const float[]){32}, 1);
+  VELTNDArrayDescriptor of_a = vector(3, a_delta), of_b = vector(3, b_delta), of_c = vector(1, &one);
+  of_b.flags = VELTNDArrayFlagBackpropAccumulate;
+  expect_status(
+      "its gradients",
+      VELTFilterApplyBackwardTwoInputBatch(filter, 1, a, 0, &of_a, 0, b, 0, &of_b, 0, &c, 0, &of_c, 0, NULL, NULL), 0);
+  expect("gradient of a", a_delta, (const float[]){8, 10, 12}, 3);
+  expect("gradient of b", b_delta, (const float[]){3, 5, 7}, 3);
+  VELTFilterDestroy(filter);
+}
+
+static void missing_families(void) {
+  float x = 1, y = 2;
+  const VELTNDArrayDescriptor in = vector(1, &x), out = vector(1, &y);
+  if (VELTFilterCreateLayerPooling(NULL, NULL)) ++failures;
+  expect_status("tile", VELTTile(&in, &out, NULL), -1);
+  expect("untouched output", &y, (const float[]){2}, 1);
+}
+
+int main(void) {
+  VELTSetup();
+  fully_connected();
+  contraction();
+  missing_families();
+  VELTClearNetwork();
+  return failures != 0;
+}
