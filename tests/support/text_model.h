@@ -6,6 +6,7 @@
 
 #include "graph/compiler/passes.h"
 #include "graph/frontend/parse_program.h"
+#include "graph/ir/kernel_row.h"
 #include "graph/ir/output_image.h"
 #include "tests/platform/qef/parsing.h"
 
@@ -26,6 +27,7 @@ struct fp32_tensor {
 struct model_settings {
   std::set<std::string> skipped_passes;
   int32_t downconvert_mode = 0, planning_mode = 2;
+  int32_t target = 10;
   std::string streaming;                         // a function whose states stream
 };
 
@@ -41,6 +43,7 @@ class text_model {
     GraphOptionsInternal options;
     options.downconvert_mode = wanted.downconvert_mode;
     options.workspace_planning_mode = wanted.planning_mode;
+    options.target = wanted.target;
     options.message_user_data = &error;
     options.message_callback = [](uint32_t, const char* message, const char*, void* sink) {
       *static_cast<std::string*>(sink) += std::string(message) + "\n";
@@ -53,6 +56,7 @@ class text_model {
     program_->functions.clear();                 // they refer to the values and the options
     program_->output_tensors.clear();
     graph_ = {program_->image->data(), program_->image->size()};
+    if (wanted.target != 10) return;             // for another machine
     context_ = wanted.streaming.empty() ? VELTGraphContextMake(graph_)
                                         : VELTGraphContextMakeStreaming(graph_, wanted.streaming.c_str(), 0, nullptr);
     VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
@@ -65,6 +69,16 @@ class text_model {
 
   bool ready() const { return context_.data; }
   velt_graph_t graph() const { return graph_; }
+
+  // The names of the kernels that it runs, in their order and without "KERNEL_".
+  std::string kernels() const {
+    GraphInternal view;
+    init_graph_view(view, graph_.data, graph_.size);
+    std::string names;
+    for (const IR::SerializedOperationV3& op : view.operations)
+      names += (names.empty() ? "" : " ") + std::string(get_kernel_name(op.kernel_id)).substr(7);
+    return names;
+  }
 
   // The outputs, and the states as the run left them; nothing when it failed. States that are not given are the
   // library's own.

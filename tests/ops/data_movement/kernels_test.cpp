@@ -1,0 +1,132 @@
+// Which kernels models come to, and those kernels that only graphs from elsewhere use.
+#include "ops/data_movement/copy_plan.h"
+#include "ops/data_movement/records.h"
+#include "tests/graph/runtime/test_context.h"
+#include "tests/support/text_model.h"
+
+#include <gmock/gmock.h>
+
+namespace velt::test {
+namespace {
+
+using testing::ElementsAre;
+constexpr VELTDataType fp32 = VELTDataTypeFloat32, int32 = VELTDataTypeInt32;
+
+TEST(Kernels, FollowTheTargetsHardware) {
+  const struct { const char *operation, *kernels[3]; } cases[] = {
+      {"y = identity(x: x)", {"COPY_GENERIC", "COPY_VXA1", "COPY_SME2_0"}},
+      {"y: fp16[64, 4096] = cast(x: x)", {"CAST_GENERIC", "CAST_GENERIC", "CAST_SME2_0"}},
+      {"y: int32[64, 4096] = cast(x: x)", {"CAST_GENERIC", "CAST_GENERIC", "CAST_GENERIC"}},
+      {"y = transpose(x: x, perm: [1, 0])", {"TRANSPOSE2D_GENERIC", "TRANSPOSE2D_VXA1", "TRANSPOSE2D_GENERIC"}},
+      {"y = reshape(x: x, shape: [4096, 64])", {"COPY_GENERIC", "COPY_VXA1", "COPY_SME2_0"}},
+      {"y = slice_by_index(x: x, begin: [0, 0], end: [64, 512])", {"COPY_GENERIC", "COPY_VXA1", "COPY_SME2_0"}},
+      {"y = slice_by_index(x: x, begin: [0, 0], end: [64, 511])", {"COPY_GENERIC", "COPY_GENERIC", "COPY_GENERIC"}},
+      {"y = concat(values: (x, x), axis: 1)", {"COPY_GENERIC COPY_GENERIC", "COPY_VXA1 COPY_VXA1", "COPY_SME2_0 COPY_SME2_0"}}};
+  for (const auto& [operation, kernels] : cases)
+    for (const size_t i : {0, 1, 2}) {
+      model_settings settings;
+      settings.target = std::array{10, 1009, 2012}[i];
+      const text_model model("function main(x: fp32[64, 4096]) opset tza18 { " + std::string(operation) + " return y }", settings);
+      EXPECT_EQ(model.kernels(), kernels[i]) << operation;
+    }
+}
+
+// Copies that would only bring data where it could have been from the start.
+TEST(Kernels, DoNoWorkTwice) {
+  const struct { const char *model, *kernels; } cases[] = {
+      {R"((x: fp32[2, 64], y: fp32[2, 64]) opset tza18 {
+          a = abs(x: x) b = square(x: y) c = concat(values: (a, b), axis: 0) d = reshape(x: c, shape: [2, 128])
+          e = slice_by_index(x: d, begin: [1, 0], end: [2, 128]) f = squeeze(x: e, axes: [0]) r = sin(x: f) return r })",
+       "ARITHMETIC_UNARY ARITHMETIC_UNARY ARITHMETIC_UNARY"},
+      {R"((x: fp32[4, 64]) opset tza18 {
+          a = abs(x: x) b = identity(x: a) return b })", "ARITHMETIC_UNARY"},
+      {R"((x: fp32[4, 64]) opset tza18 {
+          a = slice_by_index(x: x, begin: [1, 2], end: [4, 64]) b = slice_by_index(x: a, begin: [0, 3], end: [2, 60]) return b })",
+       "COPY_GENERIC"},
+      {R"((x: fp32[1, 64], s: state(fp32[9, 64])) opset tza18 {
+          old = read_state(input: s) u = square(x: x) new = slice_update(x: old, update: u, begin: [5, 0], end: [6, 64])
+          write_state(input: s, data: new) all = read_state(input: s) y = abs(x: all) return y })",
+       "ARITHMETIC_UNARY ARITHMETIC_UNARY"}};
+  for (const auto& [model, kernels] : cases) EXPECT_EQ(text_model("function main" + std::string(model)).kernels(), kernels) << model;
+}
+
+// --- Graphs made by hand -------------------------------------------------------------------------------------------
+
+// Both sides have gaps, so the elements go through scratch memory.
+TEST(Kernels, ReshapeBetweenTensorsWithGaps) {
+  for (const bool has_scratch : {true, false}) {
+    HandMadeGraph graph;
+    auto *z = graph.output("z", fp32, {-1, 3}), *x = graph.input("x", fp32, {-1, 2});
+    z->strides = {4, 1};
+    x->strides = {5, 2};
+    std::vector<HandMadeGraph::Tensor*> outputs{z};
+    if (has_scratch) outputs.push_back(graph.intermediate(fp32, {-1}));
+    graph.call(KERNEL_COPY_RESHAPE_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, outputs, {x, graph.constant<int32_t>({2}, {-1, 3})});
+    Context context(graph);
+    std::vector<float> from{1, 0, 2, 0, 0, 3, 0, 4, 0, 0, 5, 0, 6}, to(7, -1);
+    uint64_t sizes[8] = {3, 2};
+    velt_graph_shape_t shapes[] = {{}, {2, sizes}};
+    if (!has_scratch) {
+      EXPECT_LT(VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes), 0);
+      EXPECT_THAT(context.last_message, testing::HasSubstr("encountered no scratch space"));
+      continue;
+    }
+    ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes), 0) << context.last_message;
+    ASSERT_EQ(context.run({bytes_of(to), bytes_of(from)}), 0) << context.last_message;
+    EXPECT_THAT(to, ElementsAre(1, 2, 3, -1, 4, 5, 6));
+  }
+}
+
+TEST(Kernels, UpdateAtAnOffsetFromAnInput) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {6}), *x = graph.input("x", fp32, {6}), *offset = graph.input("offset", int32, {1});
+  const axis part[] = {{2, 1, 1}}, whole[] = {{6, 1, 1}};
+  velt_graph_slice_update_params record{copy_make_params(plan_copy(part), true, fp32), copy_make_params(plan_copy(whole), true, fp32)};
+  record.update_copy.dest_type = 1;                    // counts only without the input
+  graph.call(KERNEL_COPY_SLICE_UPDATE, record, {z}, {x, graph.constant<float>({2}, {8, 9}), offset});
+  std::vector<float> from{1, 2, 3, 4, 5, 6}, to(6);
+  for (const int32_t place : {3, -1, 5}) {
+    std::vector<int32_t> at{place};
+    EXPECT_EQ(graph.run({to.data(), from.data(), at.data()}), place == 3 ? 0 : -1);
+    EXPECT_THAT(to, ElementsAre(1, 2, 3, 8, 9, 6));
+  }
+}
+
+// The update is computed in its place, which the run finds.
+TEST(Kernels, UpdateThatIsAView) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {-1}), *x = graph.input("x", fp32, {-1});
+  auto* part = graph.intermediate(fp32, {2});
+  part->storage = IR::Storage::view;
+  part->strides = {-1};
+  part->target = z;
+  velt_graph_slice_update_dynamic_params record{};
+  record.bounds = {1, 1, 1, 1, 1, 1, {}, {1}, {}, {}, {-3}, {}, {2}, -1, -1, 0};       // [-3::2]
+  graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {z}, {x});
+  graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {part}, {graph.constant<float>({2}, {8, 9})});
+  graph.call(KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC, record, {z}, {z, part});
+  Context context(graph);
+  std::vector<float> from{1, 2, 3, 4, 5}, to(5);
+  uint64_t sizes[8] = {5};
+  velt_graph_shape_t shapes[] = {{}, {1, sizes}};
+  ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes), 0) << context.last_message;
+  ASSERT_EQ(context.run({bytes_of(to), bytes_of(from)}), 0) << context.last_message;
+  EXPECT_THAT(to, ElementsAre(1, 2, 8, 4, 9));
+}
+
+TEST(Kernels, ShapesAsValues) {
+  HandMadeGraph graph;
+  auto *reshaped = graph.output("reshaped", int32, {3}), *joined = graph.output("joined", int32, {2});
+  auto *a = graph.input("a", int32, {2}), *b = graph.input("b", int32, {2}), *target = graph.input("target", int32, {3});
+  graph.call(KERNEL_SHAPE_DEDUCE_RESHAPE, {reshaped}, {a, target});
+  graph.call(KERNEL_SHAPE_DEDUCE_CONCAT, shape_concat_params{1}, {joined}, {a, b, a});
+  std::vector<int32_t> first{4, 6}, second{4, 1}, wanted{2, -1, 0}, out(3), sum(2);
+  ASSERT_EQ(graph.run({out.data(), sum.data(), first.data(), second.data(), wanted.data()}), 0);
+  EXPECT_THAT(out, ElementsAre(2, 2, 6));
+  EXPECT_THAT(sum, ElementsAre(4, 13));
+  second[0] = 5;
+  EXPECT_EQ(graph.run({out.data(), sum.data(), first.data(), second.data(), wanted.data()}), -1);
+}
+
+}  // namespace
+}  // namespace velt::test
