@@ -209,6 +209,9 @@ class Verifier {
     const Storage kind = tensor.id.storage();
     if (kind == Storage::no_data) return true;
     const TensorShape shape = get_tensor_shape(graph_, tensor);
+    // Elements lie at multiples of their size.
+    if (!is_argument(kind) && tensor.data_offset % std::max<size_t>(1, element_bytes(shape.data_type)) != 0)
+      return false;
     const int64_t bytes = shape_byte_size(shape);
     const bool is_static = !any_negative(shape.sizes, shape.rank) && !any_negative(shape.strides, shape.rank);
     if (is_static && bytes < 0) return false;          // does not fit into 64 bits

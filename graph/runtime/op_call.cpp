@@ -47,9 +47,13 @@ bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor,
   if (!elements.data || element_count(elements) < values.size()) return false;
   bool read = false;
   with_type(elements.data_type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::integral<T>) {
-      for (size_t k = 0; k < values.size(); ++k)
-        values[k] = static_cast<int64_t>(static_cast<const T*>(elements.data)[element_offset(elements, k)]);
+    if constexpr (std::integral<T> || std::same_as<T, boolean>) {
+      const auto* first = static_cast<const T*>(elements.data);
+      for (size_t k = 0; k < values.size(); ++k) {
+        const T value = first[element_offset(elements, k)];
+        if constexpr (std::same_as<T, boolean>) values[k] = value.value != 0;
+        else values[k] = static_cast<int64_t>(value);
+      }
       read = true;
     }
   });

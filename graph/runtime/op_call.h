@@ -38,7 +38,7 @@ template <class Record> const Record& op_params(const GraphInternal& context, co
 }
 template <class Record> const Record& op_params(const OpCall& call) { return op_params<Record>(call.context, call.op); }
 
-// The first n integers of a tensor, of any integer type; false when it holds fewer or has no data.
+// The first n integers of a tensor, of any integer type or truth values; false when it holds fewer or has no data.
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);
 
 // Writes the current sizes of one output. Strides follow when it goes out of scope.

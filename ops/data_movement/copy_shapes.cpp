@@ -151,6 +151,26 @@ int deduce_reshape_alias_shape(const ShapeCall& call) {
   return packed ? place_view(call, call.output(), seen, 0) : -1;
 }
 
+// Sizes from begin[i] on, to end[i] or to the last one, of the i-th reference tensor: inputs 4, 5, ...
+int deduce_reshape_like_shape(const ShapeCall& call) {
+  for (size_t i = 1; i < call.op.input_count; ++i)
+    if (i < 4 ? !call.has_values(i) : has_unknown_size(call.context, call.input(i))) return leave_open(call);
+  const auto wrong = [] { return refuse_with_errno("VELT reshape_like: Error in shape deduction."); };
+  const size_t references = call.op.input_count - 4;
+  std::vector<int64_t> begin(references), end(references), to_last(references);
+  if (references != 0 && !(call.ints(1, begin) && call.ints(2, end) && call.ints(3, to_last))) return -1;
+  shape result;
+  for (size_t i = 0; i < references; ++i) {
+    const shape reference = input_sizes(call, 4 + i);
+    const int64_t last = to_last[i] ? reference.rank : end[i];
+    if (begin[i] < 0 || last > reference.rank) return wrong();
+    for (int64_t k = begin[i]; k < last; ++k)
+      if (!result.add(reference[size_t(k)])) return wrong();
+  }
+  if (result.rank != call.output().rank) return wrong();
+  return write_reshaped(call, rules::reshape_like(input_sizes(call), result), result);
+}
+
 int deduce_flatten2d_shape(const ShapeCall& call) {
   shape result;
   const std::string complaint = rules::flatten2d(input_sizes(call), op_params<flatten2d_params>(call).axis, result);

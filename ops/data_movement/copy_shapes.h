@@ -12,6 +12,7 @@ int deduce_copy_alias_shape(const ShapeCall& call);
 int deduce_permute_shape(const ShapeCall& call);
 int deduce_reshape_shape(const ShapeCall& call);
 int deduce_reshape_alias_shape(const ShapeCall& call);
+int deduce_reshape_like_shape(const ShapeCall& call);
 int deduce_flatten2d_shape(const ShapeCall& call);
 int deduce_concat_shape(const ShapeCall& call);
 

@@ -62,7 +62,8 @@ bool verify(const concat_dynamic_params& record, const Operands& operands) {
 }
 
 bool verify(const velt_graph_slice_by_index_params& record, const Operands& operands) {
-  if (!has_bounds(operands, 1, record) || !places_output(operands)) return false;
+  const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC;
+  if (!has_bounds(operands, is_gradient ? 2 : 1, record) || !places_output(operands)) return false;
   return record.split_axis < 0 ||
          (record.split_count > 0 && record.split_index >= 0 && record.split_index < record.split_count);
 }
@@ -74,7 +75,9 @@ bool verify(const velt_graph_slice_update_dynamic_params& record, const Operands
 }
 
 bool verify(const velt_graph_slice_by_size_params& record, const Operands& operands) {
-  return has_bounds(operands, 1, {record.begin_is_constant, record.size_is_constant}) && places_output(operands);
+  const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC;
+  return has_bounds(operands, is_gradient ? 2 : 1, {record.begin_is_constant, record.size_is_constant}) &&
+         places_output(operands);
 }
 
 namespace {
@@ -112,6 +115,8 @@ constexpr kernel_row rows[] = {
                                 execute_reshape_dynamic_op, deduce_reshape_shape),
     kernel<copy_dynamic_params>(KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC, "KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC", 1, 2,
                                 execute_alias_op, deduce_reshape_alias_shape),
+    kernel<copy_dynamic_params>(KERNEL_COPY_RESHAPE_LIKE_DYNAMIC, "KERNEL_COPY_RESHAPE_LIKE_DYNAMIC", 1, 4,
+                                execute_reshape_dynamic_op, deduce_reshape_like_shape),
     kernel<flatten2d_params>(KERNEL_COPY_FLATTEN2D_DYNAMIC, "KERNEL_COPY_FLATTEN2D_DYNAMIC", 1, 1,
                              execute_flatten2d_dynamic_op, deduce_flatten2d_shape),
 
@@ -158,6 +163,14 @@ constexpr kernel_row rows[] = {
     kernel<velt_graph_slice_update_dynamic_params>(KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC,
                                                    "KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC", 1, 2, execute_alias_op,
                                                    deduce_slice_update_alias_shape),
+
+    kernel<velt_graph_slice_grad_params>(KERNEL_COPY_SLICE_GRAD, "KERNEL_COPY_SLICE_GRAD", 1, 1, execute_slice_grad_op),
+    kernel<velt_graph_slice_by_index_params>(KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC,
+                                             "KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC", 1, 2,
+                                             execute_slice_by_index_grad_dynamic_op, deduce_slice_grad_shape),
+    kernel<velt_graph_slice_by_size_params>(KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC,
+                                            "KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC", 1, 2,
+                                            execute_slice_by_size_grad_dynamic_op, deduce_slice_grad_shape),
 
     plain_kernel(KERNEL_SHAPE_DEDUCE_RESHAPE, "KERNEL_SHAPE_DEDUCE_RESHAPE", 1, 2, execute_shape_deduce_reshape_op),
     kernel<shape_concat_params>(KERNEL_SHAPE_DEDUCE_CONCAT, "KERNEL_SHAPE_DEDUCE_CONCAT", 1, 1,

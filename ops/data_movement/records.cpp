@@ -98,11 +98,11 @@ bool verify(const velt_graph_copy_params& r, const Operands& operands) {
                      operands.reachable_bytes(operands.input()));
 }
 
-bool fits_output(const velt_graph_slice_update_params& r, uint64_t offset, uint64_t output_bytes) {
-  const loop_nest<2> nest = copy_nest(r.update_copy);
-  const auto begin = checked_mul<uint64_t>(offset, element_bytes(r.update_copy.type));
-  return nest.rows() == 0 || (begin && *begin <= output_bytes &&
-                              stays_inside(nest, 0, element_bits(r.update_copy.type), output_bytes - *begin));
+bool fits_output(const velt_graph_copy_params& r, uint64_t offset, uint64_t output_bytes) {
+  const loop_nest<2> nest = copy_nest(r);
+  const auto begin = checked_mul<uint64_t>(offset, element_bytes(r.type));
+  return nest.rows() == 0 ||
+         (begin && *begin <= output_bytes && stays_inside(nest, 0, element_bits(r.type), output_bytes - *begin));
 }
 
 // With a third input the offset is known only when the operation runs.
@@ -112,7 +112,14 @@ bool verify(const velt_graph_slice_update_params& r, const Operands& operands) {
   return type == r.input_copy.type && element_bytes(type) != 0 &&
          verify_copy(r.input_copy, type, output_bytes, operands.reachable_bytes(operands.input(0))) &&
          verify_copy(r.update_copy, type, output_bytes, operands.reachable_bytes(operands.input(1))) &&
-         fits_output(r, operands.inputs() < 3 ? r.update_copy.dest_type : 0, output_bytes);
+         fits_output(r.update_copy, operands.inputs() < 3 ? r.update_copy.dest_type : 0, output_bytes);
+}
+
+bool verify(const velt_graph_slice_grad_params& r, const Operands& operands) {
+  const uint64_t output_bytes = operands.reachable_bytes(operands.output());
+  return element_bytes(r.copy.type) != 0 &&
+         verify_copy(r.copy, r.copy.type, output_bytes, operands.reachable_bytes(operands.input())) &&
+         fits_output(r.copy, r.dest_offset, output_bytes);
 }
 
 void dump_copy_params(const std::byte* record, std::FILE* out) {

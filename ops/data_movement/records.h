@@ -17,6 +17,10 @@ enum DataMovementKernel : uint32_t {
   KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC,
   KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON,
   KERNEL_COPY_RESHAPE_DYNAMIC,
+  KERNEL_COPY_RESHAPE_LIKE_DYNAMIC,
+  KERNEL_COPY_SLICE_GRAD,
+  KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC,
+  KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC,
   KERNEL_COPY_ALIAS_DYNAMIC = 0x20f,
   KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC,
   KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC,
@@ -144,8 +148,15 @@ static_assert(sizeof(velt_graph_slice_by_index_params) == 140 &&
 struct velt_graph_slice_update_params { velt_graph_copy_params update_copy, input_copy; };
 static_assert(sizeof(velt_graph_slice_update_params) == 496);
 bool verify(const velt_graph_slice_update_params& record, const Operands& operands);
-// Whether the first copy stays inside the output from another offset.
-bool fits_output(const velt_graph_slice_update_params& record, uint64_t offset, uint64_t output_bytes);
+// Whether a copy stays inside the output when it begins at an offset in elements.
+bool fits_output(const velt_graph_copy_params& record, uint64_t offset, uint64_t output_bytes);
+
+struct velt_graph_slice_grad_params {
+  velt_graph_copy_params copy;
+  uint64_t dest_offset;
+};
+static_assert(sizeof(velt_graph_slice_grad_params) == 256);
+bool verify(const velt_graph_slice_grad_params& record, const Operands& operands);
 
 struct velt_graph_slice_update_dynamic_params {
   velt_graph_slice_by_index_params bounds;

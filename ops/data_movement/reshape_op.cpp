@@ -191,6 +191,50 @@ int flatten2d::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& t
   return 0;
 }
 
+// --- reshape_like --------------------------------------------------------------------------------------------------
+
+std::string reshape_like::to_string() const {
+  return output("output")->name() + " = reshape_like(from=" + input("input")->name() + ")";
+}
+
+TensorSet reshape_like::shape_input_names() const {
+  TensorSet tensors;
+  for (const char* name : {"begins", "ends", "end_masks"})
+    if (Tensor* tensor = find_input(name)) tensors.insert(tensor);
+  return tensors;
+}
+
+reshape_base::complaints reshape_like::type_complaints() const {
+  return {"reshape_like only supports fp16,fp32,int32,int16,int8,uint16,uint8,bool,bf16 operands",
+          "reshape_like requires input and output types to match"};
+}
+
+int reshape_like::check_sizes() {
+  QEF::shape declared = *shape_of(*output("output"));
+  const std::string verdict = QEF::shape_rules::reshape_like(*shape_of(*input("input")), declared);
+  if (!any_operand_dynamic(*this)) return check_shape(*this, verdict, declared, *output("output"));
+  const struct { const char* name; VELTDataType type; const char* complaint; } lists[] = {
+      {"begins", VELTDataTypeInt32, "reshape_like only supports `begins` arguments of int32 type."},
+      {"ends", VELTDataTypeInt32, "reshape_like only supports `ends` arguments of int32 type."},
+      {"end_masks", VELTDataTypeBoolean, "reshape_like only supports `end_masks` arguments of boolean type."}};
+  for (const auto& [name, type, complaint] : lists)
+    if (input(name)->data_type != type) return refuse(*this, unsupported, complaint);
+  for (const auto& each : lists)
+    if (input(each.name)->num_elements() != int64_t(inputs().size()) - 4)
+      return refuse(*this, unsupported, "reshape_like ");
+  return 0;
+}
+
+int reshape_like::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
+  IR::gen::Operation call =
+      dynamic_call(tensors, KERNEL_COPY_RESHAPE_LIKE_DYNAMIC, {"input", "begins", "ends", "end_masks"});
+  for (size_t i = 0; i + 4 < inputs().size(); ++i)
+    call.inputs.push_back(tensors.at(input("ref_tensor" + std::to_string(i))));
+  call.set_parameters(copy_dynamic_params{is_single_threaded(*this), 0, 0, 0, output("output")->data_type});
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
 // --- Companion -----------------------------------------------------------------------------------------------------
 
 shape_deduce_reshape::shape_deduce_reshape() {

@@ -68,6 +68,19 @@ class flatten2d : public reshape_base {
   int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
 };
 
+// To sizes taken from other tensors: from number begins[i] of "ref_tensor<i>" to number ends[i], or to the last one
+// where end_masks[i] is set. Bound only where sizes are open.
+class reshape_like : public reshape_base {
+ public:
+  std::string to_string() const override;
+  TensorSet shape_input_names() const override;
+
+ protected:
+  complaints type_complaints() const override;
+  int check_sizes() override;
+  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
+};
+
 // The sizes that a reshape gives to a tensor of the sizes "shape_of_input", as an int32 vector.
 class shape_deduce_reshape : public Operation {
  public:

@@ -7,6 +7,8 @@
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/slice_bounds.h"
 
+#include <cstring>
+
 namespace velt {
 namespace {
 
@@ -78,7 +80,7 @@ int execute_slice_update_op(const OpCall& call) {
   int64_t offset = record.update_copy.dest_type;
   if (call.input_count() > 2 &&
       (!read_ints(call.context, call.input(2), {&offset, 1}) || offset < 0 ||
-       !fits_output(record, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
+       !fits_output(record.update_copy, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
     return -1;
   if (to != from && run_record(call, record.input_copy, to, call.input()) != 0) return -1;
   return run_record(call, record.update_copy,
@@ -113,6 +115,59 @@ int execute_slice_update_dynamic_op(const OpCall& call) {
   return update.data ? run_copy(*part, record.single_thread, to.data, to.data_type, update.data, update.data_type) : -1;
 }
 
+// --- Gradients -----------------------------------------------------------------------------------------------------
+
+namespace {
+
+void clear(const view& tensor) {
+  const auto nest = plan_copy(tensor, tensor);
+  const auto bytes = static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
+  for_each_run(*nest, all_rows(*nest), [&](const auto& offset, size_t run) {
+    std::memset(static_cast<std::byte*>(tensor.data) + offset[0] * bytes, 0, run * static_cast<size_t>(bytes));
+  });
+}
+
+template <class Record> int execute_gradient(const OpCall& call) {
+  const auto& record = op_params<Record>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  view to = make_tensor_view(call.context, call.output());
+  const view dy = make_tensor_view(call.context, call.input());
+  if (!to.data) return -1;
+  slice_bounds bounds;
+  if (const int failure = read_bounds(call, record, current_sizes(call.context, call.output()), 2, bounds))
+    return failure;
+  view part = to;
+  advance(part, cut(part, bounds.all()));
+  const auto nest = plan_copy(part, dy);
+  if (!nest || (nest->rows() != 0 && !dy.data)) return -1;
+  clear(to);
+  return run_copy(*nest, record.single_thread, part.data, part.data_type, dy.data, dy.data_type);
+}
+
+}  // namespace
+
+int execute_slice_grad_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_slice_grad_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const view to = make_tensor_view(call.context, call.output());
+  if (!to.data) return -1;
+  clear(to);
+  auto* part = static_cast<std::byte*>(to.data) + record.dest_offset * element_bytes(record.copy.type);
+  return run_record(call, record.copy, part, call.input());
+}
+int execute_slice_by_index_grad_dynamic_op(const OpCall& call) {
+  return execute_gradient<velt_graph_slice_by_index_params>(call);
+}
+int execute_slice_by_size_grad_dynamic_op(const OpCall& call) {
+  return execute_gradient<velt_graph_slice_by_size_params>(call);
+}
+
+int deduce_slice_grad_shape(const ShapeCall& call) { return write_sizes(call, {}, input_sizes(call, 1)); }
+
+// --- Shapes --------------------------------------------------------------------------------------------------------
+
 int deduce_slice_update_alias_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
   slice_bounds bounds;
@@ -124,8 +179,6 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
   if (seen.rank != call.input(1).rank || place_view(call, call.input(1), seen, offset) != 0) return -1;
   return bounds.provisional ? 2 : 0;
 }
-
-// --- Shapes --------------------------------------------------------------------------------------------------------
 
 int deduce_slice_by_index_shape(const ShapeCall& call) { return deduce<velt_graph_slice_by_index_params>(call, false); }
 int deduce_slice_by_index_alias_shape(const ShapeCall& call) {

@@ -11,6 +11,11 @@ int execute_slice_by_size_dynamic_op(const OpCall& call);
 int execute_slice_update_op(const OpCall& call);
 int execute_slice_update_dynamic_op(const OpCall& call);
 
+int execute_slice_grad_op(const OpCall& call);
+int execute_slice_by_index_grad_dynamic_op(const OpCall& call);
+int execute_slice_by_size_grad_dynamic_op(const OpCall& call);
+
+int deduce_slice_grad_shape(const ShapeCall& call);
 int deduce_slice_by_index_shape(const ShapeCall& call);
 int deduce_slice_by_index_alias_shape(const ShapeCall& call);
 int deduce_slice_by_size_shape(const ShapeCall& call);

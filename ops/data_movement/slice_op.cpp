@@ -144,6 +144,49 @@ velt_graph_slice_by_index_params slice_base::index_record() const {
   return record;
 }
 
+velt_graph_slice_by_size_params slice_base::size_record() const {
+  velt_graph_slice_by_size_params record{};
+  record.single_thread = is_single_threaded(*this);
+  record.begin_is_constant = !find_input("begin");
+  record.size_is_constant = !find_input("size");
+  for (size_t k = 0; k < std::min<size_t>(begin.size(), 8); ++k) {
+    record.begin[k] = int32_t(begin[k]);
+    record.size[k] = int32_t(size[k]);
+  }
+  return record;
+}
+
+// --- Classes that put something in the slice's place ---------------------------------------------------------------
+
+slice_base::placed_copy slice_base::plan_into_output(std::string_view replacement) const {
+  view part = view_of(*output("output"));
+  const ptrdiff_t offset = cut(part, slices());
+  return {copy_between(part, view_of(*input(replacement))), part, offset};
+}
+
+int slice_base::check_replaced_part(std::string_view replacement) {
+  const std::optional<QEF::shape> x = shape_of(*input("input")), part = shape_of(*input(replacement));
+  if (!x || !part) return refuse(*this, error, kind + ": more than 8 dimensions");
+  const auto ints = [](const list& values) { return QEF::ints(values.data(), values.size()); };
+  QEF::shape result;
+  const std::string verdict =
+      is_by_size() ? QEF::shape_rules::slice_by_size_grad(*part, *x, ints(begin), ints(size), result)
+                   : QEF::shape_rules::slice_update(*x, *part, ints(begin), ints(end), ints(stride), ints(begin_mask),
+                                                    ints(end_mask), ints(squeeze_mask), result);
+  return check_shape(*this, verdict, result, *output("output"));
+}
+
+std::string slice_base::list_bounds() const {
+  std::string text;
+  for (const auto& [name, values] :
+       {std::pair{"begin", &begin}, std::pair{"end", &end}, std::pair{"stride", &stride}}) {
+    text += std::string(", ") + name + "=[";
+    for (const int64_t value : *values) text += (text.back() == '[' ? "" : ",") + std::to_string(value);
+    text += "]";
+  }
+  return text;
+}
+
 // --- slice ---------------------------------------------------------------------------------------------------------
 
 std::string slice::to_string() const {
@@ -253,14 +296,8 @@ int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
   for (const std::string_view name : dynamic_inputs()) call.inputs.push_back(tensors.at(input(name)));
   if (is_by_size()) {
     call.kernel_id = dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC;
-    velt_graph_slice_by_size_params record{
-        is_single_threaded(*this),
-        !find_input("begin"),
-        !find_input("size"),
-        static_cast<uint8_t>(get_target_hardware(target_of(*this)).matrix_unit_generation),
-        {},
-        {}};
-    for (size_t k = 0; k < begin.size(); ++k) record.begin[k] = int32_t(begin[k]), record.size[k] = int32_t(size[k]);
+    velt_graph_slice_by_size_params record = size_record();
+    record.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).matrix_unit_generation);
     call.set_parameters(record);
   } else {
     call.kernel_id = dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC;

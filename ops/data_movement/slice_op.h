@@ -38,6 +38,12 @@ class slice_base : public Operation {
   struct placed_copy { loop_nest<2> nest; view part; ptrdiff_t offset; };
   virtual placed_copy plan() const = 0;
   velt_graph_slice_by_index_params index_record() const;
+  velt_graph_slice_by_size_params size_record() const;
+
+  // For classes that put an input in the slice's place: the copy, whether the sizes fit, and the bounds as text.
+  placed_copy plan_into_output(std::string_view part) const;
+  int check_replaced_part(std::string_view part);
+  std::string list_bounds() const;
 };
 
 // The elements that the bounds name.

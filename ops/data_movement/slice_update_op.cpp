@@ -2,7 +2,6 @@
 
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
-#include "graph/compiler/shape_check.h"
 #include "ops/data_movement/alias_ops.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/static_copy.h"
@@ -12,27 +11,15 @@
 namespace velt::graph_compiler::op {
 
 std::string slice_update::to_string() const {
-  const auto listed = [](const char* name, const list& values) {
-    std::string text;
-    for (const int64_t value : values) text += (text.empty() ? "" : ",") + std::to_string(value);
-    return std::string(", ") + name + "=[" + text + "]";
-  };
   return output("output")->name() + " = slice_update(update=" + input("update")->name() + ", x=" +
-         input("input")->name() + listed("begin", begin) + listed("end", end) + listed("stride", stride) + ")";
+         input("input")->name() + list_bounds() + ")";
 }
 
 int slice_update::validate() {
   if (const int refused = slice_base::validate()) return refused;
-  const Tensor* update = input("update");
-  if (update->data_type != output("output")->data_type)
+  if (input("update")->data_type != output("output")->data_type)
     return refuse(*this, unsupported, "slice requires input and output types to match");
-  const std::optional<QEF::shape> x = shape_of(*input("input")), part = shape_of(*update);
-  if (!x || !part) return refuse(*this, error, "slice_update: more than 8 dimensions");
-  const auto ints = [](const list& values) { return QEF::ints(values.data(), values.size()); };
-  QEF::shape result;
-  const std::string verdict = QEF::shape_rules::slice_update(
-      *x, *part, ints(begin), ints(end), ints(stride), ints(begin_mask), ints(end_mask), ints(squeeze_mask), result);
-  return check_shape(*this, verdict, result, *output("output"));
+  return check_replaced_part("update");
 }
 
 // --- States --------------------------------------------------------------------------------------------------------
@@ -101,12 +88,6 @@ std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const can_
 }
 
 // --- Code ----------------------------------------------------------------------------------------------------------
-
-slice_base::placed_copy slice_update::plan() const {
-  view part = view_of(*output("output"));
-  const ptrdiff_t offset = cut(part, slices());
-  return {copy_between(part, view_of(*input("update"))), part, offset};
-}
 
 int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const Tensor *from = input("input"), *to = output("output");

@@ -18,7 +18,7 @@ class slice_update : public slice_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
-  placed_copy plan() const override;
+  placed_copy plan() const override { return plan_into_output("update"); }
 };
 
 }  // namespace velt::graph_compiler::op

@@ -29,6 +29,13 @@ void read_shape(Reading<op::reshape>& reading) {
   if (any_operand_dynamic(*reading.op)) reading.input("shape", "shape");
 }
 
+void read_reference_shapes(Reading<op::reshape_like>& reading) {
+  if (!any_operand_dynamic(*reading.op)) return;
+  for (size_t i = 0; i < reading.source.GetArgumentCount("ref_tensors"); ++i)
+    reading.input("ref_tensor" + std::to_string(i), "ref_tensors", i);
+  for (const char* name : {"begins", "ends", "end_masks"}) reading.input(name, name);
+}
+
 void read_perm(Reading<op::permute>& reading) {
   reading->perm = reading.ints("perm");
   for (int64_t& axis : reading->perm)
@@ -129,6 +136,7 @@ ReaderRows movement_readers() {
   add_rows(rows, {"concat"}, reads<op::concat>(read_values));
   add_rows(rows, {"flatten2d"}, reads<op::flatten2d>(in("input", "x"), number(&op::flatten2d::axis, "axis", 1), out()));
   add_rows(rows, {"reshape"}, reads<op::reshape>(in("input", "x"), out(), read_shape));
+  add_rows(rows, {"reshape_like"}, reads<op::reshape_like>(in("input", "x"), out(), read_reference_shapes));
   add_rows(rows, {"reverse"}, reads<op::reverse>(in("input", "x"), read_axes, out()));
   add_rows(rows, {"transpose"}, reads<op::permute>(in("input", "x"), read_perm, out()));
   return rows;

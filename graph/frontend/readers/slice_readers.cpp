@@ -2,6 +2,7 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/frontend/readers/readers.h"
 #include "ops/data_movement/permute_op.h"
+#include "ops/data_movement/slice_grad_op.h"
 #include "ops/data_movement/slice_update_op.h"
 #include "platform/qef/shape_rules.h"
 
@@ -22,12 +23,13 @@ void read_list(Reading<Op>& reading, const char* name, list& values, int64_t abs
     return;
   }
   const QEF::IRDataType type = given->AsTensor().GetDataType();
-  const bool fits =
-      is_mask ? type == QEF::IRDataType::Bool
-              : type == QEF::IRDataType::Int8 || type == QEF::IRDataType::Int16 || type == QEF::IRDataType::Int32;
+  const bool wide_only = std::is_same_v<Op, op::slice_grad>;
+  const bool fits = is_mask ? type == QEF::IRDataType::Bool
+                            : type == QEF::IRDataType::Int32 ||
+                                  (!wide_only && (type == QEF::IRDataType::Int8 || type == QEF::IRDataType::Int16));
+  const std::string types = is_mask ? "bool" : wide_only ? "int32" : "{int32, int16, int8}";
   if (!fits)
-    reading.fail(reading->kind + " only support " + (is_mask ? "bool" : "{int32, int16, int8}") + " tensors for " +
-                     name + " parameter",
+    reading.fail(reading->kind + " only support " + types + " tensors for " + name + " parameter",
                  MessageLevel::unsupported);
   values = reading.ints(name);
 }
@@ -65,22 +67,28 @@ void read_slice_by_index(Reading<op::slice>& reading) {
   reading->set_output("output", ascending);
 }
 
-void read_slice_update(Reading<op::slice_update>& reading) {
-  reading.input("input", "x");
-  Tensor& update = reading.input("update", "update");
-  read_index_bounds(reading);
-  reading->normalize_bounds();
-  if (!reading->reverse_axes.empty()) {
-    // The part is written in ascending order.
-    Subgraph& block = reading.context.subgraph();
-    Tensor* ascending = add_clone(block, update, "pre_reverse(of:" + update.name() + ")");
-    op::insert_reverse(block, reading->reverse_axes, &update, ascending);
-    reading->set_input("update", ascending);
-  }
-  reading.output("output");
+// What takes the slice's place is written in ascending order.
+template <class Op> void turn_round(Reading<Op>& reading, const char* part) {
+  if (reading->reverse_axes.empty()) return;
+  Subgraph& block = reading.context.subgraph();
+  Tensor* given = reading->input(part);
+  Tensor* ascending = add_clone(block, *given, "pre_reverse(of:" + given->name() + ")");
+  op::insert_reverse(block, reading->reverse_axes, given, ascending);
+  reading->set_input(part, ascending);
 }
 
-void read_slice_by_size(Reading<op::slice>& reading) {
+template <class Op> void read_replacement(Reading<Op>& reading, const char* part) {
+  reading.input("input", "x");
+  reading.input(part, part);
+  read_index_bounds(reading);
+  reading->normalize_bounds();
+  turn_round(reading, part);
+  reading.output("output");
+}
+void read_slice_update(Reading<op::slice_update>& reading) { read_replacement(reading, "update"); }
+void read_slice_by_index_grad(Reading<op::slice_grad>& reading) { read_replacement(reading, "dy"); }
+
+template <class Op> void read_size_bounds(Reading<Op>& reading) {
   const size_t rank = reading.input("input", "x").rank();
   use_no_masks(*reading.op, rank);
   read_list(reading, "begin", reading->begin, 0);
@@ -88,6 +96,11 @@ void read_slice_by_size(Reading<op::slice>& reading) {
   reading->end.assign(rank, QEF::at_run_time);
   reading.output("output");
   reading->normalize_bounds();
+}
+void read_slice_by_size(Reading<op::slice>& reading) { read_size_bounds(reading); }
+void read_slice_by_size_grad(Reading<op::slice_grad>& reading) {
+  reading.input("dy", "dy");
+  read_size_bounds(reading);
 }
 
 // One slice for each result.
@@ -128,6 +141,8 @@ int parse_split(ParserSubgraphContext& context, const QEF::IROperation& source, 
 ReaderRows slice_readers() {
   return {{"slice_by_index", reads<op::slice>(read_slice_by_index)},
           {"slice_by_size", reads<op::slice>(read_slice_by_size)},
+          {"slice_by_index_grad", reads<op::slice_grad>(read_slice_by_index_grad)},
+          {"slice_by_size_grad", reads<op::slice_grad>(read_slice_by_size_grad)},
           {"slice_update", reads<op::slice_update>(read_slice_update)},
           {"split", parse_split}};
 }

@@ -13,7 +13,8 @@ using testing::ElementsAre;
 constexpr VELTDataType fp32 = VELTDataTypeFloat32, int32 = VELTDataTypeInt32;
 
 TEST(Kernels, FollowTheTargetsHardware) {
-  const struct { const char *operation, *kernels[3]; } cases[] = {
+  const struct { const char *operation, *kernels[3];
+  } cases[] = {
       {"y = identity(x: x)", {"COPY_GENERIC", "COPY_VXA1", "COPY_SME2_0"}},
       {"y: fp16[64, 4096] = cast(x: x)", {"CAST_GENERIC", "CAST_GENERIC", "CAST_SME2_0"}},
       {"y: int32[64, 4096] = cast(x: x)", {"CAST_GENERIC", "CAST_GENERIC", "CAST_GENERIC"}},
@@ -21,33 +22,37 @@ TEST(Kernels, FollowTheTargetsHardware) {
       {"y = reshape(x: x, shape: [4096, 64])", {"COPY_GENERIC", "COPY_VXA1", "COPY_SME2_0"}},
       {"y = slice_by_index(x: x, begin: [0, 0], end: [64, 512])", {"COPY_GENERIC", "COPY_VXA1", "COPY_SME2_0"}},
       {"y = slice_by_index(x: x, begin: [0, 0], end: [64, 511])", {"COPY_GENERIC", "COPY_GENERIC", "COPY_GENERIC"}},
-      {"y = concat(values: (x, x), axis: 1)", {"COPY_GENERIC COPY_GENERIC", "COPY_VXA1 COPY_VXA1", "COPY_SME2_0 COPY_SME2_0"}}};
+      {"y = concat(values: (x, x), axis: 1)",
+       {"COPY_GENERIC COPY_GENERIC", "COPY_VXA1 COPY_VXA1", "COPY_SME2_0 COPY_SME2_0"}}};
   for (const auto& [operation, kernels] : cases)
     for (const size_t i : {0, 1, 2}) {
       model_settings settings;
       settings.target = std::array{10, 1009, 2012}[i];
-      const text_model model("function main(x: fp32[64, 4096]) opset tza18 { " + std::string(operation) + " return y }", settings);
+      const text_model model("function main(x: fp32[64, 4096]) opset tza18 { " + std::string(operation) + " return y }",
+                             settings);
       EXPECT_EQ(model.kernels(), kernels[i]) << operation;
     }
 }
 
 // Copies that would only bring data where it could have been from the start.
 TEST(Kernels, DoNoWorkTwice) {
-  const struct { const char *model, *kernels; } cases[] = {
-      {R"((x: fp32[2, 64], y: fp32[2, 64]) opset tza18 {
+  const struct { const char *model, *kernels;
+  } cases[] = {{R"((x: fp32[2, 64], y: fp32[2, 64]) opset tza18 {
           a = abs(x: x) b = square(x: y) c = concat(values: (a, b), axis: 0) d = reshape(x: c, shape: [2, 128])
           e = slice_by_index(x: d, begin: [1, 0], end: [2, 128]) f = squeeze(x: e, axes: [0]) r = sin(x: f) return r })",
-       "ARITHMETIC_UNARY ARITHMETIC_UNARY ARITHMETIC_UNARY"},
-      {R"((x: fp32[4, 64]) opset tza18 {
-          a = abs(x: x) b = identity(x: a) return b })", "ARITHMETIC_UNARY"},
-      {R"((x: fp32[4, 64]) opset tza18 {
+                "ARITHMETIC_UNARY ARITHMETIC_UNARY ARITHMETIC_UNARY"},
+               {R"((x: fp32[4, 64]) opset tza18 {
+          a = abs(x: x) b = identity(x: a) return b })",
+                "ARITHMETIC_UNARY"},
+               {R"((x: fp32[4, 64]) opset tza18 {
           a = slice_by_index(x: x, begin: [1, 2], end: [4, 64]) b = slice_by_index(x: a, begin: [0, 3], end: [2, 60]) return b })",
-       "COPY_GENERIC"},
-      {R"((x: fp32[1, 64], s: state(fp32[9, 64])) opset tza18 {
+                "COPY_GENERIC"},
+               {R"((x: fp32[1, 64], s: state(fp32[9, 64])) opset tza18 {
           old = read_state(input: s) u = square(x: x) new = slice_update(x: old, update: u, begin: [5, 0], end: [6, 64])
           write_state(input: s, data: new) all = read_state(input: s) y = abs(x: all) return y })",
-       "ARITHMETIC_UNARY ARITHMETIC_UNARY"}};
-  for (const auto& [model, kernels] : cases) EXPECT_EQ(text_model("function main" + std::string(model)).kernels(), kernels) << model;
+                "ARITHMETIC_UNARY ARITHMETIC_UNARY"}};
+  for (const auto &[model, kernels] : cases)
+    EXPECT_EQ(text_model("function main" + std::string(model)).kernels(), kernels) << model;
 }
 
 // --- Graphs made by hand -------------------------------------------------------------------------------------------
@@ -61,7 +66,8 @@ TEST(Kernels, ReshapeBetweenTensorsWithGaps) {
     x->strides = {5, 2};
     std::vector<HandMadeGraph::Tensor*> outputs{z};
     if (has_scratch) outputs.push_back(graph.intermediate(fp32, {-1}));
-    graph.call(KERNEL_COPY_RESHAPE_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, outputs, {x, graph.constant<int32_t>({2}, {-1, 3})});
+    graph.call(KERNEL_COPY_RESHAPE_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, outputs,
+               {x, graph.constant<int32_t>({2}, {-1, 3})});
     Context context(graph);
     std::vector<float> from{1, 0, 2, 0, 0, 3, 0, 4, 0, 0, 5, 0, 6}, to(7, -1);
     uint64_t sizes[8] = {3, 2};
@@ -81,7 +87,8 @@ TEST(Kernels, UpdateAtAnOffsetFromAnInput) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {6}), *x = graph.input("x", fp32, {6}), *offset = graph.input("offset", int32, {1});
   const axis part[] = {{2, 1, 1}}, whole[] = {{6, 1, 1}};
-  velt_graph_slice_update_params record{copy_make_params(plan_copy(part), true, fp32), copy_make_params(plan_copy(whole), true, fp32)};
+  velt_graph_slice_update_params record{copy_make_params(plan_copy(part), true, fp32),
+                                        copy_make_params(plan_copy(whole), true, fp32)};
   record.update_copy.dest_type = 1;                    // counts only without the input
   graph.call(KERNEL_COPY_SLICE_UPDATE, record, {z}, {x, graph.constant<float>({2}, {8, 9}), offset});
   std::vector<float> from{1, 2, 3, 4, 5, 6}, to(6);
@@ -117,7 +124,8 @@ TEST(Kernels, UpdateThatIsAView) {
 TEST(Kernels, ShapesAsValues) {
   HandMadeGraph graph;
   auto *reshaped = graph.output("reshaped", int32, {3}), *joined = graph.output("joined", int32, {2});
-  auto *a = graph.input("a", int32, {2}), *b = graph.input("b", int32, {2}), *target = graph.input("target", int32, {3});
+  auto *a = graph.input("a", int32, {2}), *b = graph.input("b", int32, {2}),
+       *target = graph.input("target", int32, {3});
   graph.call(KERNEL_SHAPE_DEDUCE_RESHAPE, {reshaped}, {a, target});
   graph.call(KERNEL_SHAPE_DEDUCE_CONCAT, shape_concat_params{1}, {joined}, {a, b, a});
   std::vector<int32_t> first{4, 6}, second{4, 1}, wanted{2, -1, 0}, out(3), sum(2);

@@ -38,7 +38,10 @@ std::string model_text(const std::string& rows) {
     write_state(input: s, data: new)
     l = slice_update(x: a, update: e, begin: [0, 0], end: [2, 3])
     m = concat(values: (l, a), axis: 1)
-    return turned, any, f, j, m
+    n = slice_by_index_grad(dy: e, x: a, begin: [0, 0], end: [2, 3])
+    o = slice_by_size_grad(dy: h, x: j, begin: [0, 0], size: [4, -1])
+    p: fp32[)" + rows + R"(, 4] = reshape_like(x: matrix, ref_tensors: (x), begins: [0], ends: [2], end_masks: [false])
+    return turned, any, f, j, m, n, o, p
 })";
 }
 
@@ -53,7 +56,7 @@ int run(velt_graph_t graph, int64_t rows) {
   for (int repeat = 0; repeat < 2; ++repeat) {
     std::vector<float> x(size_t(rows * 4), 1), state(12, 2);
     std::vector<int32_t> place{1, 0}, shape{4, -1}, to{2, 4};
-    VELTTensor tensors[10] = {};
+    VELTTensor tensors[13] = {};
     const auto set = [&](size_t i, auto& values, VELTDataType type, std::vector<int64_t> sizes) {
       tensors[i].data_type = type;
       tensors[i].rank = uint8_t(sizes.size());
@@ -61,14 +64,14 @@ int run(velt_graph_t graph, int64_t rows) {
       tensors[i].data = values.data();
       tensors[i].data_size_in_bytes = values.size() * sizeof values[0];
     };
-    set(5, place, VELTDataTypeInt32, {2});
-    set(6, state, VELTDataTypeFloat32, {3, 4});
-    set(7, shape, VELTDataTypeInt32, {2});
-    set(8, to, VELTDataTypeInt32, {2});
-    set(9, x, VELTDataTypeFloat32, {rows, 4});
-    velt_graph_argument_t arguments[10];
-    for (size_t i = 0; i < 10; ++i) arguments[i] = {&tensors[i], sizeof tensors[i]};
-    ran += VELTGraphContextExecute_v2(context, "main", 10, arguments, 0, nullptr) == 0;
+    set(8, place, VELTDataTypeInt32, {2});
+    set(9, state, VELTDataTypeFloat32, {3, 4});
+    set(10, shape, VELTDataTypeInt32, {2});
+    set(11, to, VELTDataTypeInt32, {2});
+    set(12, x, VELTDataTypeFloat32, {rows, 4});
+    velt_graph_argument_t arguments[13];
+    for (size_t i = 0; i < 13; ++i) arguments[i] = {&tensors[i], sizeof tensors[i]};
+    ran += VELTGraphContextExecute_v2(context, "main", 13, arguments, 0, nullptr) == 0;
   }
   VELTGraphContextDestroy_v2(context);
   return ran;
