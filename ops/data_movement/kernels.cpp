@@ -12,7 +12,7 @@
 namespace velt {
 namespace {
 
-// Where the operation moves nothing, the run places one of its operands inside another: it has to be a view of that one,
+// Where the operation moves nothing, the run places one of its operands inside another: it has to be a view of that,
 // with a description that can be written.
 bool is_placed_in(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target) {
   const GraphInternal& graph = operands.graph;

@@ -49,7 +49,7 @@ void slice_base::normalize_bounds() {
   const auto make_constant = [&](const char* name, list& values) {
     if (find_input(name)) remove_input(name), std::ranges::fill(values, 0);
   };
-  // A bound that is masked everywhere, and a mask that changes no bound. Going backwards, a mask means the last element.
+  // A bound that is masked everywhere, and a mask that changes no bound. Backwards, a mask means the last element.
   const bool ascending = std::ranges::all_of(stride, [](int64_t step) { return step > 0; });
   if (all_are(begin_mask, 1)) make_constant("begin", begin);
   if (all_are(end_mask, 1)) make_constant("end", end);

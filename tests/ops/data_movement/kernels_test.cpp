@@ -47,6 +47,12 @@ TEST(Kernels, DoNoWorkTwice) {
                {R"((x: fp32[4, 64]) opset tza18 {
           a = slice_by_index(x: x, begin: [1, 2], end: [4, 64]) b = slice_by_index(x: a, begin: [0, 3], end: [2, 60]) return b })",
                 "COPY_GENERIC"},
+               {R"((x: fp16[64, 64]) opset tza18 {
+          a: fp32[64, 64] = cast(x: x) b: fp16[64, 64] = cast(x: a) c = abs(x: b) return c })",
+                "ARITHMETIC_UNARY"},
+               {R"((x: int8[64, 64]) opset tza18 {
+          a: fp32[64, 64] = cast(x: x) b = slice_by_index(x: a, begin: [3, 0], end: [5, 64]) return b })",
+                "CAST_GENERIC"},
                {R"((x: fp32[1, 64], s: state(fp32[9, 64])) opset tza18 {
           old = read_state(input: s) u = square(x: x) new = slice_update(x: old, update: u, begin: [5, 0], end: [6, 64])
           write_state(input: s, data: new) all = read_state(input: s) y = abs(x: all) return y })",
