@@ -43,6 +43,8 @@ using update_kernel = void (*)(void* to, const void* values, size_t n, copy_fact
 // types may also work exactly in place.
 class element_conversion {
  public:
+  // Moves nothing.
+  element_conversion() = default;
   // Any type but the twelve gives a conversion that is false and must not be used.
   element_conversion(VELTDataType source_type, VELTDataType destination_type, const copy_terms& terms = {});
   explicit operator bool() const { return convert_ != nullptr; }
@@ -63,7 +65,7 @@ class element_conversion {
   convert_kernel convert_ = nullptr;
   update_kernel update_ = nullptr;       // null without factor and sum
   size_t source_size_ = 0, destination_size_ = 0;
-  bool same_bytes_ = false, accumulate_ = false, round_product_ = false;
+  bool same_bytes_ = true, accumulate_ = false, round_product_ = false;
   quantization source_values_;
   copy_factor factor_;
 };

@@ -8,6 +8,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
+constexpr size_t line = 64;                      // bytes that memory moves at once
+
 template <size_t Size> __m128i interleave_low(__m128i a, __m128i b) {
   if constexpr (Size == 1) return _mm_unpacklo_epi8(a, b);
   else if constexpr (Size == 2) return _mm_unpacklo_epi16(a, b);
@@ -30,9 +32,9 @@ template <size_t Size> void turn_square(const std::byte* from, size_t from_strid
   __m128i row[N], next[N];
 #pragma GCC unroll 16
   for (size_t i = 0; i < N; ++i) row[i] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + i * from_stride));
-#pragma GCC unroll 4
+#pragma GCC unroll 16
   for (size_t round = 1; round < N; round *= 2) {
-#pragma GCC unroll 8
+#pragma GCC unroll 16
     for (size_t i = 0; i < N / 2; ++i) {
       next[2 * i] = interleave_low<Size>(row[i], row[i + N / 2]);
       next[2 * i + 1] = interleave_high<Size>(row[i], row[i + N / 2]);
@@ -44,9 +46,12 @@ template <size_t Size> void turn_square(const std::byte* from, size_t from_strid
   for (size_t i = 0; i < N; ++i) _mm_storeu_si128(reinterpret_cast<__m128i*>(to + i * to_stride), row[i]);
 }
 
-// Any size. The last squares of a row and of a column overlap their neighbours and write the same elements again.
-template <size_t Size> void turn(size_t width, size_t height, const std::byte* from, size_t from_stride,
-                                 std::byte* to, size_t to_stride) {
+struct nothing { void operator()(size_t) const {} };
+
+// Any size; `before(y)` is called for each row of squares. The last squares of a row and of a column overlap their
+// neighbours and write the same elements again.
+template <size_t Size, class F = nothing>
+void turn(size_t width, size_t height, const std::byte* from, size_t from_stride, std::byte* to, size_t to_stride, F before = {}) {
   constexpr size_t N = 16 / Size;
   if (width < N || height < N) {
     for (size_t x = 0; x < width; ++x)
@@ -56,48 +61,143 @@ template <size_t Size> void turn(size_t width, size_t height, const std::byte* f
   }
   for (size_t j = 0; j < height; j += N) {
     const size_t y = std::min(j, height - N);
+    before(y);
+    const std::byte* rows = from + y * from_stride;
+    size_t stride = from_stride;
+    // Sixteen lines whose distance is a power of two don't fit into the first cache together: read each one once.
+    alignas(line) std::byte lines[Size == 1 ? N * line : 1];
+    if (Size == 1 && width == line) {
+      for (size_t i = 0; i < N; ++i) std::memcpy(lines + i * line, rows + i * from_stride, line);
+      rows = lines;
+      stride = line;
+    }
     for (size_t i = 0; i < width; i += N) {
       const size_t x = std::min(i, width - N);
-      turn_square<Size>(from + y * from_stride + x * Size, from_stride, to + x * to_stride + y * Size, to_stride);
+      turn_square<Size>(rows + x * Size, stride, to + x * to_stride + y * Size, to_stride);
     }
   }
 }
 
-// Writes whole cache lines past the caches, and the ends that share a line with somebody else as usual.
-void stream(std::byte* to, const std::byte* from, size_t n) {
-  const size_t head = std::min(n, -reinterpret_cast<uintptr_t>(to) % 64);
-  std::memcpy(to, from, head);
-  size_t i = head;
-  for (; n - i >= 64; i += 64)
-    for (size_t k = 0; k < 64; k += 16)
-      _mm_stream_si128(reinterpret_cast<__m128i*>(to + i + k), _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + i + k)));
-  std::memcpy(to + i, from + i, n - i);
+void stream_line(std::byte* to, const std::byte* from) {
+  for (size_t i = 0; i < line; i += 16)
+    _mm_stream_si128(reinterpret_cast<__m128i*>(to + i), _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + i)));
 }
 
-// A large matrix goes through a buffer: blocks one cache line wide and `block_row` bytes of the destination's rows
-// high. Each line is read and written once, whole, whatever the strides; written in place, lines a power of two
-// apart would drive one another from the cache half finished.
+// Writes a row past the caches, piece after piece and only in whole lines. The bytes that begin a line wait in `rest`
+// for the next piece; the first and the last line of the row may belong to somebody else too and are written as usual.
+void stream_piece(std::byte* to, const std::byte* from, size_t n, std::byte* rest, bool first, bool last) {
+  const size_t waiting = reinterpret_cast<uintptr_t>(to) % line;
+  if (waiting != 0) {
+    const size_t head = std::min(n, line - waiting);
+    if (first) {
+      std::memcpy(to, from, head);
+    } else {
+      std::memcpy(rest + waiting, from, head);
+      if (waiting + head == line) stream_line(to - waiting, rest);
+      else std::memcpy(to - waiting, rest, waiting + head);
+    }
+    to += head, from += head, n -= head;
+  }
+  for (; n >= line; n -= line, to += line, from += line) stream_line(to, from);
+  if (n != 0) std::memcpy(last ? to : rest, from, n);
+}
+
+// A large matrix goes through a buffer, in blocks one line of the source wide and `block_row` bytes of the
+// destination's rows high: each line is read and written once, whole, whatever the strides. Written in place, lines a
+// power of two apart would drive one another from the cache half finished. Blocks go along the source's rows, but only
+// as far as the processor remembers the addresses of the destination's rows.
+template <size_t Size, bool Streaming>
+void transpose_blocks(size_t width, size_t height, const std::byte* source, size_t source_stride, std::byte* destination,
+                      size_t destination_stride) {
+  constexpr size_t block_row = 256, block_width = line / Size, block_height = block_row / Size, strip_width = 512;
+  constexpr size_t distance = std::min<size_t>(Size == 1 ? 64 : 128, block_height);   // rows from a prefetch to its use
+  constexpr size_t turned_stride = block_row + line;
+  alignas(line) std::byte turned[block_width * turned_stride];
+  alignas(line) std::byte rests[Streaming ? strip_width : 1][line];
+  for (size_t strip = 0; strip < width; strip += strip_width)
+    for (size_t y = 0; y < height; y += block_height)
+      for (size_t x = strip; x < std::min(width, strip + strip_width); x += block_width) {
+        const size_t w = std::min(block_width, width - x), h = std::min(block_height, height - y);
+        const std::byte* const from = source + y * source_stride + x * Size;
+        // Inlined by force: this compiler drops calls to functions that do nothing but prefetch.
+        turn<Size>(w, h, from, source_stride, turned, turned_stride, [&](size_t row) __attribute__((always_inline)) {
+          // Of a block's lines that begin in the middle of one, the block before has read the first half.
+          const std::byte* ahead = from + (row + distance) * source_stride + line - 1;
+          if (row + distance >= h) ahead += line - h * source_stride;
+          for (size_t i = 0; i < 16 / Size; ++i) _mm_prefetch(reinterpret_cast<const char*>(ahead + i * source_stride), _MM_HINT_T1);
+        });
+        std::byte* to = destination + x * destination_stride + y * Size;
+        for (size_t i = 0; i < w; ++i, to += destination_stride) {
+          const std::byte* const row = turned + i * turned_stride;
+          if constexpr (Streaming) stream_piece(to, row, h * Size, rests[x + i - strip], y == 0, y + h == height);
+          else if (h == block_height) std::memcpy(to, row, block_row);
+          else std::memcpy(to, row, h * Size);
+        }
+      }
+  if constexpr (Streaming) _mm_sfence();
+}
+
+// --- A few channels, such as the colours of pixels ---------------------------------------------------------
+
+// Where each byte of Count registers of pixels (a b c a b c ...) lies in Count registers of channels (a a a ..., b b b
+// ...), or the other way round; 0x80 elsewhere, which a shuffle turns into 0.
+template <size_t Size, size_t Count, bool ToPixels> struct channel_masks {
+  alignas(16) uint8_t place[Count][Count][16];     // [to][from]
+  constexpr channel_masks() : place{} {
+    for (auto& to : place)
+      for (auto& from : to)
+        for (uint8_t& byte : from) byte = 0x80;
+    for (size_t pixel = 0; pixel < 16 / Size; ++pixel)
+      for (size_t channel = 0; channel < Count; ++channel)
+        for (size_t b = 0; b < Size; ++b) {
+          const size_t among_pixels = (pixel * Count + channel) * Size + b, in_channel = pixel * Size + b;
+          if (ToPixels) place[among_pixels / 16][channel][among_pixels % 16] = static_cast<uint8_t>(in_channel);
+          else place[channel][among_pixels / 16][in_channel] = static_cast<uint8_t>(among_pixels % 16);
+        }
+  }
+};
+
+// `n` packed pixels and as many elements in each channel, at least one register full.
+template <size_t Size, size_t Count, bool ToPixels>
+void turn_channels(size_t n, const std::byte* from, std::byte* to, size_t channel_stride) {
+  static constexpr channel_masks<Size, Count, ToPixels> masks;
+  constexpr size_t block = 16 / Size;
+  const auto in_pixels = [](size_t i, size_t k) { return i * Count * Size + k * 16; };
+  const auto in_channels = [=](size_t i, size_t k) { return i * Size + k * channel_stride; };
+  for (size_t next = 0; next < n; next += block) {
+    const size_t i = std::min(next, n - block);
+    __m128i in[Count];
+    for (size_t k = 0; k < Count; ++k)
+      in[k] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + (ToPixels ? in_channels(i, k) : in_pixels(i, k))));
+    for (size_t k = 0; k < Count; ++k) {
+      __m128i out = _mm_setzero_si128();
+      for (size_t j = 0; j < Count; ++j)
+        out = _mm_or_si128(out, _mm_shuffle_epi8(in[j], _mm_load_si128(reinterpret_cast<const __m128i*>(masks.place[k][j]))));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(to + (ToPixels ? in_pixels(i, k) : in_channels(i, k))), out);
+    }
+  }
+}
+
+template <size_t Size, bool ToPixels>
+void turn_channels(size_t count, size_t n, const std::byte* from, std::byte* to, size_t channel_stride) {
+  if (count == 2) turn_channels<Size, 2, ToPixels>(n, from, to, channel_stride);
+  else if (count == 3) turn_channels<Size, 3, ToPixels>(n, from, to, channel_stride);
+  else turn_channels<Size, 4, ToPixels>(n, from, to, channel_stride);
+}
+
 template <size_t Size> void transpose(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                       std::byte* destination, size_t destination_stride, bool streaming) {
-  constexpr size_t line = 64, block_row = 256, block_width = line / Size, block_height = block_row / Size;
   source_stride *= Size;
   destination_stride *= Size;
-  if (width * height * Size <= 0x4000)
-    return turn<Size>(width, height, source, source_stride, destination, destination_stride);
-  alignas(64) std::byte turned[block_width * block_row];
-  for (size_t y = 0; y < height; y += block_height)
-    for (size_t x = 0; x < width; x += block_width) {
-      const size_t w = std::min(block_width, width - x), h = std::min(block_height, height - y);
-      const std::byte* const from = source + y * source_stride + x * Size;
-      std::byte* const to = destination + x * destination_stride + y * Size;
-      for (size_t i = 0; i < h; ++i) _mm_prefetch(reinterpret_cast<const char*>(from + i * source_stride + line), _MM_HINT_T0);
-      turn<Size>(w, h, from, source_stride, turned, block_row);
-      for (size_t i = 0; i < w; ++i) {
-        if (streaming) stream(to + i * destination_stride, turned + i * block_row, h * Size);
-        else std::memcpy(to + i * destination_stride, turned + i * block_row, h * Size);
-      }
-    }
-  if (streaming) _mm_sfence();
+  if constexpr (Size <= 2) {
+    if (width >= 2 && width <= 4 && source_stride == width * Size && height >= 16 / Size)
+      return turn_channels<Size, false>(width, height, source, destination, destination_stride);
+    if (height >= 2 && height <= 4 && destination_stride == height * Size && width >= 16 / Size)
+      return turn_channels<Size, true>(height, width, source, destination, source_stride);
+  }
+  if (streaming) transpose_blocks<Size, true>(width, height, source, source_stride, destination, destination_stride);
+  else if (width * height * Size > 0x4000) transpose_blocks<Size, false>(width, height, source, source_stride, destination, destination_stride);
+  else turn<Size>(width, height, source, source_stride, destination, destination_stride);
 }
 
 }  // namespace

@@ -244,7 +244,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
 
   // Positions that share an output element add to it: it is cleared first unless it accumulates anyway.
   const bool shares = std::ranges::any_of(loop, [](const axis& a) { return a.to == 0 && a.size > 1; });
-  copy_terms terms{{filter.input.data_scale, filter.input.data_bias}, filter.alpha, filter.beta == 1 || shares, way == copy_way::tiles};
+  const copy_terms terms{{filter.input.data_scale, filter.input.data_bias}, filter.alpha, filter.beta == 1 || shares, way == copy_way::tiles};
   if (filter.zero_output || (shares && filter.beta != 1)) clear(filter.output_tensor, batch_size, out_stride, out);
 
   const size_t threads = get_global_config().default_thread_count == 1 ? 1 : filter.parameters.thread_count;

@@ -21,7 +21,7 @@ bool is_small_copy(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescripto
   constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector, VELTDataLayout1DLastMajor, VELTDataLayoutRowMajorMatrix,
                                         VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW, VELTDataLayout3DLastMajor};
   const auto simple = [&](VELTDataLayout layout) { return std::ranges::find(layouts, layout) != std::end(layouts); };
-  const size_t size = element_bytes(dest.data_type);
+  const size_t size = get_data_size(dest.data_type);
   if (dest.flags != 0 || dest.data_type != src.data_type || (size != 1 && size != 2 && size != 4) || !dest.data || !src.data ||
       !simple(dest.layout) || !simple(src.layout) || !same_sizes(dest, src, rank))
     return false;

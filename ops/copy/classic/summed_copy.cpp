@@ -19,41 +19,45 @@ VELTDataType type_of_sum(VELTDataType to, VELTDataType from, bool has_summands, 
   return in_output_type ? to : code_of<float>;
 }
 
-// Sums for a line of outputs: neighbours along the one axis that all of them share.
+// Sums for a line of outputs: neighbours along the one axis that all of them share. Running totals are sums that begin
+// with the old output element, take every summand times the factor, and are the result.
 class line_summer {
  public:
   static constexpr size_t capacity = 512;
 
-  line_summer(const loop_nest<1>& summands, VELTDataType to, VELTDataType from, const copy_terms& terms, bool narrow_sums)
-      : summands_(summands), sum_type_(type_of_sum(to, from, summands.rank != 0, narrow_sums)),
-        convert_(from, sum_type_, {.source = source_values(to, terms)}),
-        add_(from, sum_type_, {.source = source_values(to, terms), .accumulate = true}),
-        scale_(sum_type_, sum_type_, {.source = {}, .factor = terms.factor}),
-        store_(sum_type_, to, {.source = {}, .accumulate = terms.accumulate}) {}
+  line_summer(const loop_nest<1>& summands, VELTDataType sum_type, VELTDataType to, VELTDataType from, const copy_terms& terms,
+              bool running_totals)
+      : summands_(summands), sum_type_(sum_type), running_totals_(running_totals) {
+    // Integers count with their scale and bias only where they become fp32 for good.
+    copy_terms add{to == VELTDataTypeFloat32 ? terms.source : quantization{}, running_totals ? terms.factor : 1, false, true};
+    convert_ = {from, sum_type, add};
+    add.accumulate = true;
+    add_ = {from, sum_type, add};
+    if (!running_totals) scale_ = {sum_type, sum_type, {{}, terms.factor}};
+    store_ = {sum_type, to, {{}, 1, terms.accumulate && !running_totals}};
+    begin_ = {to, sum_type, {{}, 1, true}};
+  }
 
   // n outputs (at most `capacity`), `to_step` and `from_step` bytes apart.
   void run(size_t n, std::byte* to, ptrdiff_t to_step, const std::byte* from, ptrdiff_t from_step) const {
-    alignas(64) std::byte sums[capacity * sizeof(uint64_t)];
+    const size_t size = store_.destination_size();
+    const auto packed = static_cast<ptrdiff_t>(size);
+    const bool in_place = to_step == packed;
+    alignas(64) std::byte sums[capacity * sizeof(uint64_t)], results[capacity * sizeof(uint64_t)];
+    if (!in_place && (running_totals_ || store_.accumulates())) move_line(size, n, to, to_step, results, packed);
+    std::byte* const out = in_place ? to : results;
+
     std::memset(sums, 0, n * add_.destination_size());
+    if (running_totals_) begin_.run(n, out, sums);
     if (n < 8 && sum_type_ == VELTDataTypeFloat32 && summands_.rank != 0 && summands_.size[0] >= 16)
       add_one_by_one(n, from, from_step, reinterpret_cast<float*>(sums));
     else add_by_lines(n, from, from_step, sums);
     if (!scale_.moves_bytes()) scale_.run(n, sums, sums);
-
-    const size_t size = store_.destination_size();
-    if (to_step == static_cast<ptrdiff_t>(size)) return store_.run(n, sums, to);
-    alignas(64) std::byte results[capacity * sizeof(uint64_t)];
-    if (store_.accumulates()) move_line(size, n, to, to_step, results, static_cast<ptrdiff_t>(size));
-    store_.run(n, sums, results);
-    move_line(size, n, results, static_cast<ptrdiff_t>(size), to, to_step);
+    store_.run(n, sums, out);
+    if (!in_place) move_line(size, n, results, packed, to, to_step);
   }
 
  private:
-  // Integers count with their scale and bias only where they become fp32 for good.
-  static quantization source_values(VELTDataType to, const copy_terms& terms) {
-    return to == VELTDataTypeFloat32 ? terms.source : quantization{};
-  }
-
   // A row of summands, one for each output, at a time. Rows that lie across the memory are turned in blocks first.
   void add_by_lines(size_t n, const std::byte* from, ptrdiff_t from_step, std::byte* sums) const {
     const size_t size = add_.source_size();
@@ -103,7 +107,8 @@ class line_summer {
 
   loop_nest<1> summands_;
   VELTDataType sum_type_;
-  element_conversion convert_, add_, scale_, store_;
+  bool running_totals_;
+  element_conversion convert_, add_, scale_, store_, begin_;
 };
 
 // The axis whose positions are computed side by side: one that is packed in the input, or the longest.
@@ -133,10 +138,19 @@ work_split split_sums(size_t rows, size_t line, size_t summands, bool single_thr
 
 }  // namespace
 
-void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& summands, size_t threads, void* to, VELTDataType to_type,
+void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summands, size_t threads, void* to, VELTDataType to_type,
                      const void* from, VELTDataType from_type, const copy_terms& terms, bool narrow_sums) {
-  const line_summer summer(summands, to_type, from_type, terms, narrow_sums);
+  const VELTDataType sum_type = type_of_sum(to_type, from_type, given_summands.rank != 0, narrow_sums);
   const auto to_size = static_cast<ptrdiff_t>(element_bytes(to_type)), from_size = static_cast<ptrdiff_t>(element_bytes(from_type));
+
+  // Where the output stands still, its elements are running totals, if they have the type of the sums.
+  const auto standing = [&](size_t k) { return outputs.stride[0][k] == 0; };
+  loop_nest<1> summands = given_summands;
+  const bool running_totals = summands.rank == 0 && sum_type == to_type && terms.accumulate;
+  if (running_totals)
+    for (size_t k = 0; k < outputs.rank; ++k)
+      if (standing(k)) summands.add(outputs.size[k], {outputs.stride[1][k]});
+  const line_summer summer(summands, sum_type, to_type, from_type, terms, running_totals);
 
   // Outside of the lines, positions that share their outputs come first: one piece has all of them.
   const size_t axis = choose_line(outputs);
@@ -145,11 +159,11 @@ void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& summands, 
   const ptrdiff_t to_step = has_line ? outputs.stride[0][axis] * to_size : 0, from_step = has_line ? outputs.stride[1][axis] * from_size : 0;
   loop_nest<2> others;
   size_t shared = 1;
-  for (const bool standing : {true, false})
+  for (const bool first : {true, false})
     for (size_t k = 0; k < outputs.rank; ++k) {
-      if (k == axis || (outputs.stride[0][k] == 0) != standing) continue;
+      if (k == axis || standing(k) != first || (first && running_totals)) continue;
       others.add(outputs.size[k], {outputs.stride[0][k], outputs.stride[1][k]});
-      if (standing) shared *= outputs.size[k];
+      if (first) shared *= outputs.size[k];
     }
   if (others.rows() == 0 || length == 0) return;
 

@@ -209,7 +209,8 @@ TEST(Conversion, BuildsAgree) {
 // Sizes on both sides of the squares, of the buffer and of the streamed rows; strides with gaps and a power of two.
 TEST(Transpose, EverySizeAndStride) {
   const struct { size_t width, height, source_stride, destination_stride; } cases[] = {
-      {0, 5, 5, 5}, {5, 0, 5, 5}, {5, 3, 5, 3}, {4, 4, 7, 9}, {1, 100, 1, 100}, {3, 1000, 3, 1000}, {16, 16, 16, 16},
+      {0, 5, 5, 5}, {5, 0, 5, 5}, {5, 3, 5, 3}, {4, 4, 7, 9}, {1, 100, 1, 100}, {3, 1000, 3, 1000}, {2, 37, 2, 40}, {4, 37, 4, 37}, {37, 2, 40, 2},
+      {1000, 3, 1001, 3}, {37, 4, 37, 4}, {16, 16, 16, 16},
       {17, 33, 20, 40}, {1000, 3, 1024, 4}, {300, 200, 512, 256}, {257, 513, 257, 515}};
   for (size_t size : {1, 2, 4, 8})
     for (const auto& [width, height, source_stride, destination_stride] : cases)
