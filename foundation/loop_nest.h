@@ -161,7 +161,8 @@ template <size_t N, class F> constexpr void for_each_line(const loop_nest<N>& ne
   if (nest.rank != 0) lines.remove(0);
   size_t row = rows.begin - rows.begin % length;
   for_each_run(lines, {rows.begin / length, (rows.end - 1) / length + 1}, [&](std::array<ptrdiff_t, N> offset, size_t) {
-    const size_t first = row < rows.begin ? rows.begin - row : 0, last = rows.end - row < length ? rows.end - row : length;
+    const size_t first = row < rows.begin ? rows.begin - row : 0,
+                 last = rows.end - row < length ? rows.end - row : length;
     for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * nest.stride[i][0];
     f(std::as_const(offset), last - first);
     row += length;

@@ -96,7 +96,8 @@ template <class F> void for_each_piece(const work_split& split, size_t run, size
   parallel_apply(columns * blocks, threads, [&](size_t piece, size_t) {
     const size_t first = piece / columns * split.rows_per_piece;
     const size_t column = piece % columns * split.run_per_piece;
-    f(range{first, std::min(split.rows, first + split.rows_per_piece)}, column, std::min(split.run_per_piece, run - column));
+    f(range{first, std::min(split.rows, first + split.rows_per_piece)}, column,
+      std::min(split.run_per_piece, run - column));
   });
 }
 

@@ -67,7 +67,8 @@ void element_conversion::run(size_t n, const void* source, void* destination) co
   for (size_t i = 0; i < n; i += piece) {
     const size_t count = std::min(piece, n - i);
     convert_(values, static_cast<const std::byte*>(source) + i * source_size_, count, source_values_);
-    update_(static_cast<std::byte*>(destination) + i * destination_size_, values, count, factor_, accumulate_, round_product_);
+    update_(static_cast<std::byte*>(destination) + i * destination_size_, values, count, factor_, accumulate_,
+            round_product_);
   }
 }
 

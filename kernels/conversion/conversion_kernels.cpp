@@ -6,7 +6,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-template <class T> constexpr bool is_floating = std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>;
+template <class T>
+constexpr bool is_floating = std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>;
 template <class T> constexpr bool is_truth = std::is_same_v<T, boolean>;
 
 // --- Eight elements of type T, as its policy loads them, seen as numbers ----------------------------------
@@ -102,7 +103,8 @@ template <class D> void store_values(void* to, const void* from, size_t n, quant
 
 // --- Factor and sum ----------------------------------------------------------------------------------------
 
-template <class D> void update(void* to, const void* from, size_t n, copy_factor factor, bool accumulate, bool round_product) {
+template <class D>
+void update(void* to, const void* from, size_t n, copy_factor factor, bool accumulate, bool round_product) {
   D* const out = static_cast<D*>(to);
   const D* const in = static_cast<const D*>(from);
   if constexpr (is_floating<D>) {

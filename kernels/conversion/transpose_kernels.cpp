@@ -51,7 +51,8 @@ struct nothing { void operator()(size_t) const {} };
 // Any size; `before(y)` is called for each row of squares. The last squares of a row and of a column overlap their
 // neighbours and write the same elements again.
 template <size_t Size, class F = nothing>
-void turn(size_t width, size_t height, const std::byte* from, size_t from_stride, std::byte* to, size_t to_stride, F before = {}) {
+void turn(size_t width, size_t height, const std::byte* from, size_t from_stride, std::byte* to, size_t to_stride,
+          F before = {}) {
   constexpr size_t N = 16 / Size;
   if (width < N || height < N) {
     for (size_t x = 0; x < width; ++x)
@@ -107,8 +108,8 @@ void stream_piece(std::byte* to, const std::byte* from, size_t n, std::byte* res
 // power of two apart would drive one another from the cache half finished. Blocks go along the source's rows, but only
 // as far as the processor remembers the addresses of the destination's rows.
 template <size_t Size, bool Streaming>
-void transpose_blocks(size_t width, size_t height, const std::byte* source, size_t source_stride, std::byte* destination,
-                      size_t destination_stride) {
+void transpose_blocks(size_t width, size_t height, const std::byte* source, size_t source_stride,
+                      std::byte* destination, size_t destination_stride) {
   constexpr size_t block_row = 256, block_width = line / Size, block_height = block_row / Size, strip_width = 512;
   constexpr size_t distance = std::min<size_t>(Size == 1 ? 64 : 128, block_height);   // rows from a prefetch to its use
   constexpr size_t turned_stride = block_row + line;
@@ -124,7 +125,8 @@ void transpose_blocks(size_t width, size_t height, const std::byte* source, size
           // Of a block's lines that begin in the middle of one, the block before has read the first half.
           const std::byte* ahead = from + (row + distance) * source_stride + line - 1;
           if (row + distance >= h) ahead += line - h * source_stride;
-          for (size_t i = 0; i < 16 / Size; ++i) _mm_prefetch(reinterpret_cast<const char*>(ahead + i * source_stride), _MM_HINT_T1);
+          for (size_t i = 0; i < 16 / Size; ++i)
+            _mm_prefetch(reinterpret_cast<const char*>(ahead + i * source_stride), _MM_HINT_T1);
         });
         std::byte* to = destination + x * destination_stride + y * Size;
         for (size_t i = 0; i < w; ++i, to += destination_stride) {
@@ -168,11 +170,13 @@ void turn_channels(size_t n, const std::byte* from, std::byte* to, size_t channe
     const size_t i = std::min(next, n - block);
     __m128i in[Count];
     for (size_t k = 0; k < Count; ++k)
-      in[k] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + (ToPixels ? in_channels(i, k) : in_pixels(i, k))));
+      in[k] =
+          _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + (ToPixels ? in_channels(i, k) : in_pixels(i, k))));
     for (size_t k = 0; k < Count; ++k) {
       __m128i out = _mm_setzero_si128();
       for (size_t j = 0; j < Count; ++j)
-        out = _mm_or_si128(out, _mm_shuffle_epi8(in[j], _mm_load_si128(reinterpret_cast<const __m128i*>(masks.place[k][j]))));
+        out = _mm_or_si128(
+            out, _mm_shuffle_epi8(in[j], _mm_load_si128(reinterpret_cast<const __m128i*>(masks.place[k][j]))));
       _mm_storeu_si128(reinterpret_cast<__m128i*>(to + (ToPixels ? in_pixels(i, k) : in_channels(i, k))), out);
     }
   }
@@ -196,7 +200,8 @@ template <size_t Size> void transpose(size_t width, size_t height, const std::by
       return turn_channels<Size, true>(height, width, source, destination, source_stride);
   }
   if (streaming) transpose_blocks<Size, true>(width, height, source, source_stride, destination, destination_stride);
-  else if (width * height * Size > 0x4000) transpose_blocks<Size, false>(width, height, source, source_stride, destination, destination_stride);
+  else if (width * height * Size > 0x4000)
+    transpose_blocks<Size, false>(width, height, source, source_stride, destination, destination_stride);
   else turn<Size>(width, height, source, source_stride, destination, destination_stride);
 }
 

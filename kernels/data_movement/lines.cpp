@@ -32,7 +32,8 @@ void move_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_
     if (source_step == -size) return pack<Bytes, -1>(count, source, destination);
     if (source_step == 2 * size) return pack<Bytes, 2>(count, source, destination);
   }
-  for (; count != 0; --count, source += source_step, destination += destination_step) std::memcpy(destination, source, Bytes);
+  for (; count != 0; --count, source += source_step, destination += destination_step)
+    std::memcpy(destination, source, Bytes);
 }
 
 // Pieces of Bytes to 2 * Bytes: the first and the last Bytes, which may overlap.
@@ -50,7 +51,8 @@ void move_pairs(size_t bytes, size_t count, const std::byte* source, ptrdiff_t s
 
 void move_blocks(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
                  ptrdiff_t destination_step) {
-  for (; count != 0; --count, source += source_step, destination += destination_step) std::memcpy(destination, source, bytes);
+  for (; count != 0; --count, source += source_step, destination += destination_step)
+    std::memcpy(destination, source, bytes);
 }
 
 }  // namespace
@@ -58,7 +60,8 @@ void move_blocks(size_t bytes, size_t count, const std::byte* source, ptrdiff_t 
 void move_line(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
                ptrdiff_t destination_step) {
   constexpr decltype(&move_line) words[] = {move_words<1>, move_words<2>, move_words<4>, move_words<8>};
-  constexpr decltype(&move_line) pairs[] = {move_pairs<2>, move_pairs<4>, move_pairs<8>, move_pairs<16>, move_pairs<32>};
+  constexpr decltype(&move_line) pairs[] = {move_pairs<2>, move_pairs<4>, move_pairs<8>, move_pairs<16>,
+                                            move_pairs<32>};
   if (bytes == 0) return;
   const auto move = bytes <= 8 && std::has_single_bit(bytes) ? words[std::countr_zero(bytes)]
                     : bytes <= 64                            ? pairs[std::bit_width(bytes - 1) - 2]

@@ -15,7 +15,9 @@ namespace {
 // Results of this size would drive everything else from the caches and not stay there themselves.
 constexpr size_t beyond_caches = size_t{8} << 20;
 
-std::byte* at(void* data, ptrdiff_t offset, size_t size) { return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(size); }
+std::byte* at(void* data, ptrdiff_t offset, size_t size) {
+  return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(size);
+}
 const std::byte* at(const void* data, ptrdiff_t offset, size_t size) {
   return static_cast<const std::byte*>(data) + offset * static_cast<ptrdiff_t>(size);
 }
@@ -52,7 +54,8 @@ std::optional<turned_nest> find_matrix(const loop_nest<2>& nest, const element_c
     return conversion.moves_bytes() && element <= 2 && channels <= 4 && stride == static_cast<ptrdiff_t>(channels);
   };
   if (std::max(width, height) * element < 16) return std::nullopt;
-  if (std::min(width, height) * element < 16 && !in_pixels(width, nest.stride[1][y]) && !in_pixels(height, nest.stride[0][x]))
+  if (std::min(width, height) * element < 16 && !in_pixels(width, nest.stride[1][y]) &&
+      !in_pixels(height, nest.stride[0][x]))
     return std::nullopt;
   if (nest.stride[1][y] < 0 || nest.stride[0][x] <= 0) return std::nullopt;
   turned_nest turned{nest, width, height, static_cast<size_t>(nest.stride[1][y]),
@@ -69,7 +72,8 @@ tile_split split_large_tiles(size_t batches, size_t width, size_t height) {
   return {true, 1, tile_width, std::max(least_height, align_up((height - 1) / down + 1, size_t{64}))};
 }
 
-void turn_matrices(const turned_nest& turned, size_t threads, void* to, const void* from, const element_conversion& conversion) {
+void turn_matrices(const turned_nest& turned, size_t threads, void* to, const void* from,
+                   const element_conversion& conversion) {
   const size_t batches = turned.batches.rows();
   const size_t row = turned.height * conversion.destination_size();
   const bool streaming = conversion.moves_bytes() && row >= 1024 && batches * turned.width * row >= beyond_caches;
@@ -77,12 +81,15 @@ void turn_matrices(const turned_nest& turned, size_t threads, void* to, const vo
                                                : split_tiles(batches, turned.width, turned.height, threads == 1);
   keep_together(split.batches_per_block, shared_rows(turned.batches));
   const auto turn = [&](range rows, size_t x, size_t y) {
-    const size_t width = std::min(split.tile_rows, turned.width - x), height = std::min(split.tile_cols, turned.height - y);
+    const size_t width = std::min(split.tile_rows, turned.width - x),
+                 height = std::min(split.tile_cols, turned.height - y);
     for_each_run(turned.batches, rows, [&](const auto& offset, size_t) {
-      conversion.tile(width, height, at(from, offset[1] + static_cast<ptrdiff_t>(y * turned.source_stride + x), conversion.source_size()),
-                      turned.source_stride,
-                      at(to, offset[0] + static_cast<ptrdiff_t>(x * turned.destination_stride + y), conversion.destination_size()),
-                      turned.destination_stride, streaming);
+      conversion.tile(
+          width, height,
+          at(from, offset[1] + static_cast<ptrdiff_t>(y * turned.source_stride + x), conversion.source_size()),
+          turned.source_stride,
+          at(to, offset[0] + static_cast<ptrdiff_t>(x * turned.destination_stride + y), conversion.destination_size()),
+          turned.destination_stride, streaming);
     });
   };
   if (!split.parallel) return turn({0, batches}, 0, 0);
@@ -90,11 +97,16 @@ void turn_matrices(const turned_nest& turned, size_t threads, void* to, const vo
   const size_t tiles = across * ((turned.height - 1) / split.tile_cols + 1);
   parallel_apply(tiles * ((batches - 1) / split.batches_per_block + 1), threads, [&](size_t piece, size_t) {
     const size_t first = piece / tiles * split.batches_per_block, tile = piece % tiles;
-    turn({first, std::min(batches, first + split.batches_per_block)}, tile % across * split.tile_rows, tile / across * split.tile_cols);
+    turn({first, std::min(batches, first + split.batches_per_block)}, tile % across * split.tile_rows,
+         tile / across * split.tile_cols);
   });
 }
 
 // --- Short runs: whole lines of them at once ----------------------------------------------------------------
+
+size_t longest_axis(const loop_nest<2>& nest) {
+  return static_cast<size_t>(std::max_element(nest.size.begin(), nest.size.begin() + nest.rank) - nest.size.begin());
+}
 
 struct short_runs {
   size_t run;                                    // elements
@@ -103,12 +115,14 @@ struct short_runs {
   // `count` runs; strides are in elements.
   void copy_line(size_t count, std::byte* to, ptrdiff_t to_stride, const std::byte* from, ptrdiff_t from_stride) const {
     const size_t from_size = conversion.source_size(), to_size = conversion.destination_size();
-    const ptrdiff_t from_step = from_stride * static_cast<ptrdiff_t>(from_size), to_step = to_stride * static_cast<ptrdiff_t>(to_size);
+    const ptrdiff_t from_step = from_stride * static_cast<ptrdiff_t>(from_size),
+                    to_step = to_stride * static_cast<ptrdiff_t>(to_size);
     if (conversion.moves_bytes()) return move_line(run * from_size, count, from, from_step, to, to_step);
     constexpr size_t capacity = 512;
     alignas(64) std::byte source[capacity * sizeof(uint64_t)], result[capacity * sizeof(uint64_t)];
     const auto from_run = static_cast<ptrdiff_t>(run * from_size), to_run = static_cast<ptrdiff_t>(run * to_size);
-    for (size_t n; count != 0; count -= n, from += static_cast<ptrdiff_t>(n) * from_step, to += static_cast<ptrdiff_t>(n) * to_step) {
+    for (size_t n; count != 0;
+         count -= n, from += static_cast<ptrdiff_t>(n) * from_step, to += static_cast<ptrdiff_t>(n) * to_step) {
       n = std::min(capacity / run, count);
       move_line(run * from_size, n, from, from_step, source, from_run);
       if (conversion.accumulates()) move_line(run * to_size, n, to, to_step, result, to_run);
@@ -120,7 +134,7 @@ struct short_runs {
   // Halves the longest axis until a block and all memory lines behind it stay in the first cache, whichever way the two
   // sides lie.
   void copy_block(const loop_nest<2>& nest, std::byte* to, const std::byte* from) const {
-    const size_t k = static_cast<size_t>(std::max_element(nest.size.begin(), nest.size.begin() + nest.rank) - nest.size.begin());
+    const size_t k = longest_axis(nest);
     const ptrdiff_t to_stride = nest.stride[0][k], from_stride = nest.stride[1][k];
     loop_nest<2> part = nest;
     if (nest.rows() > 2048) {
@@ -133,8 +147,8 @@ struct short_runs {
     }
     part.remove(k);
     for_each_run(part, all_rows(part), [&](const auto& offset, size_t) {
-      copy_line(nest.size[k], at(to, offset[0], conversion.destination_size()), to_stride, at(from, offset[1], conversion.source_size()),
-                from_stride);
+      copy_line(nest.size[k], at(to, offset[0], conversion.destination_size()), to_stride,
+                at(from, offset[1], conversion.source_size()), from_stride);
     });
   }
 };
@@ -179,14 +193,17 @@ loop_nest<2> plan_copy(std::span<const axis> axes) {
   return shared;
 }
 
-void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from, const element_conversion& conversion) {
+void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from,
+              const element_conversion& conversion) {
   const size_t rows = nest.rows();
   if (rows == 0) return;
   loop_nest<2> joined = nest;
   if (const auto words = join_elements(joined, conversion)) return run_copy(joined, threads, to, from, *words);
-  if (const auto matrices = find_matrix(nest, conversion)) return turn_matrices(*matrices, threads, to, from, conversion);
+  if (const auto matrices = find_matrix(nest, conversion))
+    return turn_matrices(*matrices, threads, to, from, conversion);
 
-  const size_t shared = shared_rows(nest), from_size = conversion.source_size(), to_size = conversion.destination_size();
+  const size_t shared = shared_rows(nest), from_size = conversion.source_size(),
+               to_size = conversion.destination_size();
   work_split split = split_runs(rows, nest.run, threads == 1);
   keep_together(split.rows_per_piece, shared);
   constexpr size_t short_run = 64;               // bytes
@@ -199,12 +216,13 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
   if (runs_in_order(nest))
     return for_each_piece(split, nest.run, threads, [&](range piece, size_t, size_t) {
       for_each_line(nest, piece, [&](const auto& offset, size_t count) {
-        lines.copy_line(count, at(to, offset[0], to_size), nest.stride[0][0], at(from, offset[1], from_size), nest.stride[1][0]);
+        lines.copy_line(count, at(to, offset[0], to_size), nest.stride[0][0], at(from, offset[1], from_size),
+                        nest.stride[1][0]);
       });
     });
 
   // Threads share the longest axis.
-  const size_t k = static_cast<size_t>(std::max_element(nest.size.begin(), nest.size.begin() + nest.rank) - nest.size.begin());
+  const size_t k = longest_axis(nest);
   const size_t pieces = split.parallel ? std::min(nest.size[k], rows * nest.run / 0x10000 + 1) : 1;
   parallel_apply(pieces, threads, [&](size_t i, size_t) {
     const size_t first = nest.size[k] * i / pieces;

@@ -50,11 +50,15 @@ bool check_wildcard_pair(const char* name, const side& input, const side& output
   if (input.written == "*") first[0] = first[1], last[0] = !first[0];
   if (output.written == "*") first[1] = first[0], last[1] = !first[1];
   if ((first[0] || last[0]) != (first[1] || last[1]))
-    return complain("VELT Tensor Contraction: Wildcard index '*' must appear on both sides of operation or neither: \"%s\"", name);
+    return complain(
+        "VELT Tensor Contraction: Wildcard index '*' must appear on both sides of operation or neither: \"%s\"", name);
   if ((first[0] && last[0]) || (first[1] && last[1]))
     return complain("VELT Tensor Contraction: Wildcard index '*' must appear at most once per index set: \"%s\"", name);
   if ((first[0] || first[1]) && (last[0] || last[1]))
-    return complain("VELT Tensor Contraction: Wildcard index '*' must appear consistently only at start or end of index sets: \"%s\"", name);
+    return complain(
+        "VELT Tensor Contraction: Wildcard index '*' must appear consistently only at start or end of index sets: "
+        "\"%s\"",
+        name);
   return true;
 }
 
@@ -69,7 +73,9 @@ struct dimension {
 using dimensions = short_list<dimension>;
 
 // An index that is repeated moves along a diagonal; where the tensor has size 1 but the loop does not, it stands still.
-ptrdiff_t repeated_stride(const view& tensor, size_t k, size_t loop_size) { return tensor.size[k] == loop_size ? tensor.stride[k] : 0; }
+ptrdiff_t repeated_stride(const view& tensor, size_t k, size_t loop_size) {
+  return tensor.size[k] == loop_size ? tensor.stride[k] : 0;
+}
 
 // The dimensions of the loop, one for each index of the output.
 bool list_loop(const side& input, const side& output, dimensions& loop) {
@@ -78,7 +84,9 @@ bool list_loop(const side& input, const side& output, dimensions& loop) {
     const size_t size = output.tensor.size[k], first = output.find(symbol);
     if (first < k) {
       if (size != output.tensor.size[first])
-        return complain("VELT Tensor Contraction: index '%c' appears multiple times on right-hand side, but with different sizes", symbol);
+        return complain(
+            "VELT Tensor Contraction: index '%c' appears multiple times on right-hand side, but with different sizes",
+            symbol);
       const auto seen = std::ranges::find(loop, symbol, &dimension::index);
       seen->to += repeated_stride(output.tensor, k, seen->size);
       continue;
@@ -89,8 +97,10 @@ bool list_loop(const side& input, const side& output, dimensions& loop) {
       if (other == size) next.from = input.tensor.stride[t];
       else if (size == 1) next = {symbol, other, 0, input.tensor.stride[t], true};
       else if (other != 1)
-        return complain("VELT Tensor Contraction: '%c', index %zu of input has size %zu and index %d of output has size %zu, "
-                        "but sizes are required to match", symbol, t, other, static_cast<int>(k), size);
+        return complain(
+            "VELT Tensor Contraction: '%c', index %zu of input has size %zu and index %d of output has size %zu, "
+            "but sizes are required to match",
+            symbol, t, other, static_cast<int>(k), size);
     }
     loop.push_back(next);
   }
@@ -109,7 +119,9 @@ bool list_summands(const side& input, dimensions& loop, dimensions& summands) {
       continue;
     }
     if (size != input.tensor.size[first])
-      return complain("VELT Tensor Contraction: index '%c' appears multiple times on left-hand side, but with different sizes", symbol);
+      return complain(
+          "VELT Tensor Contraction: index '%c' appears multiple times on left-hand side, but with different sizes",
+          symbol);
     if (!in_loop) place = std::ranges::find(summands, symbol, &dimension::index);
     place->from += repeated_stride(input.tensor, t, place->size);
   }
@@ -137,7 +149,8 @@ copy_way choose_way(const dimensions& loop) {
   const auto packed = [&](ptrdiff_t dimension::*stride) {
     return std::ranges::find_if(loop, [&](const dimension& d) { return d.size > 1 && d.*stride == 1; });
   };
-  if (std::ranges::any_of(loop, [](const dimension& d) { return d.size > 1 && d.to == 1 && d.from == 1; })) return copy_way::runs;
+  if (std::ranges::any_of(loop, [](const dimension& d) { return d.size > 1 && d.to == 1 && d.from == 1; }))
+    return copy_way::runs;
   const auto from = packed(&dimension::from), to = packed(&dimension::to);
   return from != loop.end() && to != loop.end() && from->to != 0 ? copy_way::tiles : copy_way::direct;
 }
@@ -158,10 +171,13 @@ bool fill_record(copysum_filter& filter, const char* input_name, const char* out
   const char* const name = filter.name;
   if (!check_wildcard_position(input_name, input.written) || !check_wildcard_position(output_name, output.written) ||
       !check_wildcard_pair(name, input, output) ||
-      !check_count(name, input, "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of input A "
-                                "descriptor (%zu) \"%s\"") ||
-      !check_count(name, output, "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of output "
-                                 "descriptor (%zu) \"%s\""))
+      !check_count(
+          name, input,
+          "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of input A "
+          "descriptor (%zu) \"%s\"") ||
+      !check_count(name, output,
+                   "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of output "
+                   "descriptor (%zu) \"%s\""))
     return false;
   for (side* each : {&input, &output})
     if (each->written.empty()) each->tensor.rank = 0;      // a single element
@@ -174,8 +190,8 @@ bool fill_record(copysum_filter& filter, const char* input_name, const char* out
   const bool copy_only = summands.size() == 0;
   const VELTDataType from = input.tensor.data_type, to = output.tensor.data_type;
   if (!copysum_pair_supported(from, to, copy_only))
-    return complain("VELT Tensor Contraction: Unsupported data type conversion %sfrom %s to %s", copy_only ? "(in copy) " : "(in summation) ",
-                    element_name(from).data(), element_name(to).data());
+    return complain("VELT Tensor Contraction: Unsupported data type conversion %sfrom %s to %s",
+                    copy_only ? "(in copy) " : "(in summation) ", element_name(from).data(), element_name(to).data());
   filter.zero_output = filter.beta == 0 && loop.size() != output.tensor.rank;
   move_summands(input, sums_wide(to, filter.parameters), loop, summands);
   filter.apply_fn_type = summands.size() == 0 ? choose_way(loop) : copy_way::direct;
@@ -200,7 +216,8 @@ void clear(view tensor, size_t batch_size, size_t batch_stride, void* data) {
 copysum_filter* create_copysum_filter(const char* name, const char* input_name, const char* input_indices,
                                       const char* output_name, const char* output_indices,
                                       const VELTNDArrayDescriptor* input, float alpha, float beta,
-                                      const VELTNDArrayDescriptor* output, const filter_parameters* parameters, void* memory) {
+                                      const VELTNDArrayDescriptor* output, const filter_parameters* parameters,
+                                      void* memory) {
   if (!input) return refuse_with_errno<copysum_filter*>("VELT Tensor Contraction: Input must not be NULL", nullptr);
   if (!output) return refuse_with_errno<copysum_filter*>("VELT Tensor Contraction: Output must not be NULL", nullptr);
   void* const place = memory ? memory : filter_alloc(parameters, sizeof(copysum_filter));
@@ -222,12 +239,14 @@ copysum_filter* create_copysum_filter(const char* name, const char* input_name, 
   return nullptr;
 }
 
-int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const void* in, size_t in_stride, void* out, size_t out_stride) {
+int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const void* in, size_t in_stride, void* out,
+                         size_t out_stride) {
   if (batch_size == 0 || element_count(filter.output_tensor) == 0) return 0;
   if (!in || !out) return refuse_with_errno("VELT Copy Filter: in and out must not be NULL.\n");
 
   short_list<axis> loop;
-  for (size_t k = 0; k < filter.output.rank; ++k) loop.push_back({filter.output.size[k], filter.output.stride[k], filter.input.stride[k]});
+  for (size_t k = 0; k < filter.output.rank; ++k)
+    loop.push_back({filter.output.size[k], filter.output.stride[k], filter.input.stride[k]});
   loop_nest<1> summands;
   for (size_t k = 0; k < filter.sum.rank; ++k) summands.add(filter.sum.size[k], {filter.sum.stride[k]});
   copy_way way = filter.apply_fn_type;
@@ -244,7 +263,10 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
 
   // Positions that share an output element add to it: it is cleared first unless it accumulates anyway.
   const bool shares = std::ranges::any_of(loop, [](const axis& a) { return a.to == 0 && a.size > 1; });
-  const copy_terms terms{{filter.input.data_scale, filter.input.data_bias}, filter.alpha, filter.beta == 1 || shares, way == copy_way::tiles};
+  const copy_terms terms{{filter.input.data_scale, filter.input.data_bias},
+                         filter.alpha,
+                         filter.beta == 1 || shares,
+                         way == copy_way::tiles};
   if (filter.zero_output || (shares && filter.beta != 1)) clear(filter.output_tensor, batch_size, out_stride, out);
 
   const size_t threads = get_global_config().default_thread_count == 1 ? 1 : filter.parameters.thread_count;
@@ -255,7 +277,8 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   loop_nest<2> outputs;
   for (const axis& each : loop) outputs.add(each.size, {each.to, each.from});
   drop_units(outputs);
-  run_summed_copy(outputs, summands, threads, out, to_type, in, from_type, terms, (filter.parameters.flags & narrow_sums) == narrow_sums);
+  run_summed_copy(outputs, summands, threads, out, to_type, in, from_type, terms,
+                  (filter.parameters.flags & narrow_sums) == narrow_sums);
   return 0;
 }
 
@@ -264,10 +287,11 @@ int apply_copysum_backward(const copysum_filter& filter, size_t batch_size, cons
   alignas(copysum_filter) std::byte memory[sizeof(copysum_filter)];
   const float beta = accumulates(in_delta) ? 1.0f : 0.0f;
   const copysum_filter* const gradient =
-      create_copysum_filter("internal bwd copysum", "a", filter.output_indices, "c", filter.input_indices, out_delta, filter.alpha,
-                            beta, in_delta, &filter.parameters, memory);
+      create_copysum_filter("internal bwd copysum", "a", filter.output_indices, "c", filter.input_indices, out_delta,
+                            filter.alpha, beta, in_delta, &filter.parameters, memory);
   if (!gradient) return 1;
-  return apply_copysum_filter(*gradient, batch_size, out_delta->data, out_delta_stride, in_delta->data, in_delta_stride);
+  return apply_copysum_filter(*gradient, batch_size, out_delta->data, out_delta_stride, in_delta->data,
+                              in_delta_stride);
 }
 
 void destroy_copysum_filter(copysum_filter* filter) {

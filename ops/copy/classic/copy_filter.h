@@ -21,7 +21,7 @@ struct copysum_filter : filter_record {
   copy_way apply_fn_type;
   view output_tensor;
   view sum;                                        // sizes and input strides of the dimensions that are summed
-  view input, output;                              // with the sizes of the loop; a stride is 0 where a side stands still
+  view input, output;  // with the sizes of the loop; a stride is 0 where a side stands still
   filter_parameters parameters;
 };
 static_assert(sizeof(copysum_filter) == 1000);
@@ -43,8 +43,8 @@ copysum_filter* create_copysum_filter(const char* name, const char* input_name, 
 int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const void* in, size_t in_stride,
                          void* out, size_t out_stride);
 
-// The gradient: the copy from the output's side to the input's. It accumulates if the flags of `in_delta` say so. 1 when
-// there is no such copy between these tensors.
+// The gradient: the copy from the output's side to the input's. It accumulates if the flags of `in_delta` say so. 1
+// when there is no such copy between these tensors.
 int apply_copysum_backward(const copysum_filter& filter, size_t batch_size, const VELTNDArrayDescriptor* in_delta,
                            size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride);
 
@@ -53,7 +53,8 @@ void destroy_copysum_filter(copysum_filter* filter);
 
 // The bodies of VELTCopy and VELTTranspose. -1: null, different ranks or an axis out of range; -2: the tensors do not
 // fit; -3: no data.
-int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters);
+int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src,
+                 const filter_parameters* parameters);
 int transpose_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
                       const filter_parameters* parameters);
 

@@ -22,8 +22,8 @@ bool is_small_copy(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescripto
                                         VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW, VELTDataLayout3DLastMajor};
   const auto simple = [&](VELTDataLayout layout) { return std::ranges::find(layouts, layout) != std::end(layouts); };
   const size_t size = get_data_size(dest.data_type);
-  if (dest.flags != 0 || dest.data_type != src.data_type || (size != 1 && size != 2 && size != 4) || !dest.data || !src.data ||
-      !simple(dest.layout) || !simple(src.layout) || !same_sizes(dest, src, rank))
+  if (dest.flags != 0 || dest.data_type != src.data_type || (size != 1 && size != 2 && size != 4) || !dest.data ||
+      !src.data || !simple(dest.layout) || !simple(src.layout) || !same_sizes(dest, src, rank))
     return false;
   size_t room = 0x40000 / size;                    // elements that may still multiply
   for (size_t k = 0; k < rank; ++k) {
@@ -49,8 +49,8 @@ void copy_small_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescr
   run_copy(plan_copy({axes, rank}), true, dest.data, word, src.data, word);
 }
 
-int copy_with_filter(const char* name, const char* output_indices, const VELTNDArrayDescriptor& dest, const char* input_indices,
-                     const VELTNDArrayDescriptor& src, const filter_parameters* parameters) {
+int copy_with_filter(const char* name, const char* output_indices, const VELTNDArrayDescriptor& dest,
+                     const char* input_indices, const VELTNDArrayDescriptor& src, const filter_parameters* parameters) {
   alignas(copysum_filter) std::byte memory[sizeof(copysum_filter)];
   const copysum_filter* const filter =
       create_copysum_filter(name, "x", input_indices, "y", output_indices, &src, 1, 0, &dest, parameters, memory);
@@ -60,10 +60,12 @@ int copy_with_filter(const char* name, const char* output_indices, const VELTNDA
 
 }  // namespace
 
-int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters) {
+int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src,
+                 const filter_parameters* parameters) {
   if (!dest || !src) return -1;
   const size_t rank = rank_of(*dest);
-  if (rank != rank_of(*src)) return refuse_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
+  if (rank != rank_of(*src))
+    return refuse_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
   if (rank <= 3 && is_small_copy(*dest, *src, rank)) return copy_small_tensor(*dest, *src, rank), 0;
 
   // A row-major matrix and a last-major one of the same sizes match index by index, however large they are.
@@ -79,12 +81,17 @@ int transpose_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescri
                       const filter_parameters* parameters) {
   if (!dest || !src) return -1;
   const size_t rank = rank_of(*dest);
-  if (rank != rank_of(*src)) return refuse_with_errno("VELTTranspose: src and dest have a different number of dimensions.\n");
+  if (rank != rank_of(*src))
+    return refuse_with_errno("VELTTranspose: src and dest have a different number of dimensions.\n");
   const auto [low, high] = std::minmax(axis0, axis1);
   if (high >= rank)
-    return refuse_with_errno(text<256>("VELTTranspose: specified axes must be within range for supplied tensor (axes: %zu, %zu) "
-                                       "dimension of tensor is %zu\n", low, high, rank).c_str());
-  if (rank > max_rank) return refuse_with_errno(text<256>("Unsupported layout: %d\n", static_cast<int>(dest->layout)).c_str(), -2);
+    return refuse_with_errno(
+        text<256>("VELTTranspose: specified axes must be within range for supplied tensor (axes: %zu, %zu) "
+                  "dimension of tensor is %zu\n",
+                  low, high, rank)
+            .c_str());
+  if (rank > max_rank)
+    return refuse_with_errno(text<256>("Unsupported layout: %d\n", static_cast<int>(dest->layout)).c_str(), -2);
   char input[] = "ijklmnpq", output[] = "ijklmnpq";
   input[rank] = output[rank] = 0;
   std::swap(output[low], output[high]);

@@ -52,8 +52,8 @@ struct indexed_tensor {
 inline bool check_wildcard_position(const char* name, std::string_view indices) {
   const size_t position = indices.substr(0, indices.empty() ? 0 : indices.size() - 1).find('*', 1);
   return position == indices.npos ||
-         complain("VELT Tensor Contraction: Wildcard index '*' can only appear as first or last index of \"%s_%s\"", name,
-                  indices.data());
+         complain("VELT Tensor Contraction: Wildcard index '*' can only appear as first or last index of \"%s_%s\"",
+                  name, indices.data());
 }
 
 // `format` takes the number of indices, the rank and `name`. Without indices, a tensor of one element may pass.

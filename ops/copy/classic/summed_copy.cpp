@@ -13,10 +13,12 @@ bool is_half(VELTDataType type) { return type == VELTDataTypeFloat16 || type == 
 bool is_floating(VELTDataType type) { return type == VELTDataTypeFloat32 || is_half(type); }
 
 VELTDataType type_of_sum(VELTDataType to, VELTDataType from, bool has_summands, bool narrow_sums) {
-  const bool in_output_type = is_half(to)                  ? (to == from ? narrow_sums : from != VELTDataTypeFloat32 && !has_summands)
-                              : to == VELTDataTypeBoolean ? from == VELTDataTypeBoolean
-                                                           : !is_floating(to) && !is_floating(from);
-  return in_output_type ? to : code_of<float>;
+  const auto in_output_type = [=] {
+    if (is_half(to)) return to == from ? narrow_sums : from != VELTDataTypeFloat32 && !has_summands;
+    if (to == VELTDataTypeBoolean) return from == to;
+    return !is_floating(to) && !is_floating(from);
+  };
+  return in_output_type() ? to : code_of<float>;
 }
 
 // Sums for a line of outputs: neighbours along the one axis that all of them share. Running totals are sums that begin
@@ -25,11 +27,12 @@ class line_summer {
  public:
   static constexpr size_t capacity = 512;
 
-  line_summer(const loop_nest<1>& summands, VELTDataType sum_type, VELTDataType to, VELTDataType from, const copy_terms& terms,
-              bool running_totals)
+  line_summer(const loop_nest<1>& summands, VELTDataType sum_type, VELTDataType to, VELTDataType from,
+              const copy_terms& terms, bool running_totals)
       : summands_(summands), sum_type_(sum_type), running_totals_(running_totals) {
     // Integers count with their scale and bias only where they become fp32 for good.
-    copy_terms add{to == VELTDataTypeFloat32 ? terms.source : quantization{}, running_totals ? terms.factor : 1, false, true};
+    copy_terms add{to == VELTDataTypeFloat32 ? terms.source : quantization{}, running_totals ? terms.factor : 1, false,
+                   true};
     convert_ = {from, sum_type, add};
     add.accumulate = true;
     add_ = {from, sum_type, add};
@@ -138,10 +141,12 @@ work_split split_sums(size_t rows, size_t line, size_t summands, bool single_thr
 
 }  // namespace
 
-void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summands, size_t threads, void* to, VELTDataType to_type,
-                     const void* from, VELTDataType from_type, const copy_terms& terms, bool narrow_sums) {
+void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summands, size_t threads, void* to,
+                     VELTDataType to_type, const void* from, VELTDataType from_type, const copy_terms& terms,
+                     bool narrow_sums) {
   const VELTDataType sum_type = type_of_sum(to_type, from_type, given_summands.rank != 0, narrow_sums);
-  const auto to_size = static_cast<ptrdiff_t>(element_bytes(to_type)), from_size = static_cast<ptrdiff_t>(element_bytes(from_type));
+  const auto to_size = static_cast<ptrdiff_t>(element_bytes(to_type)),
+             from_size = static_cast<ptrdiff_t>(element_bytes(from_type));
 
   // Where the output stands still, its elements are running totals, if they have the type of the sums.
   const auto standing = [&](size_t k) { return outputs.stride[0][k] == 0; };
@@ -156,7 +161,8 @@ void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summ
   const size_t axis = choose_line(outputs);
   const bool has_line = axis < outputs.rank;
   const size_t length = has_line ? outputs.size[axis] : 1;
-  const ptrdiff_t to_step = has_line ? outputs.stride[0][axis] * to_size : 0, from_step = has_line ? outputs.stride[1][axis] * from_size : 0;
+  const ptrdiff_t to_step = has_line ? outputs.stride[0][axis] * to_size : 0,
+                  from_step = has_line ? outputs.stride[1][axis] * from_size : 0;
   loop_nest<2> others;
   size_t shared = 1;
   for (const bool first : {true, false})
@@ -174,7 +180,8 @@ void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& given_summ
       for (size_t i = column; i < column + count; i += line_summer::capacity)
         summer.run(std::min(line_summer::capacity, column + count - i),
                    static_cast<std::byte*>(to) + offset[0] * to_size + static_cast<ptrdiff_t>(i) * to_step, to_step,
-                   static_cast<const std::byte*>(from) + offset[1] * from_size + static_cast<ptrdiff_t>(i) * from_step, from_step);
+                   static_cast<const std::byte*>(from) + offset[1] * from_size + static_cast<ptrdiff_t>(i) * from_step,
+                   from_step);
     });
   });
 }

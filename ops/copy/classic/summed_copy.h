@@ -14,7 +14,8 @@ namespace velt {
 // integers, and between truth values, in the output's type; and in its 16-bit type, every step rounded, where the
 // copy changes from one 16-bit type or int32 to another one without summands, or where `narrow_sums` asks for it and
 // both types are equal.
-void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& summands, size_t threads, void* to, VELTDataType to_type,
-                     const void* from, VELTDataType from_type, const copy_terms& terms, bool narrow_sums);
+void run_summed_copy(const loop_nest<2>& outputs, const loop_nest<1>& summands, size_t threads, void* to,
+                     VELTDataType to_type, const void* from, VELTDataType from_type, const copy_terms& terms,
+                     bool narrow_sums);
 
 }  // namespace velt

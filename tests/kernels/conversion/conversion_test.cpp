@@ -23,7 +23,8 @@ bf16 nearest_bf16(float x) {
   if (!std::isfinite(x)) return {static_cast<uint16_t>(std::bit_cast<uint32_t>(x) >> 16 | (std::isnan(x) ? 0x40 : 0))};
   const int quantum = std::max(std::ilogb(x == 0 ? 1.0f : x) - 7, -133);
   const double rounded = std::ldexp(std::nearbyint(std::ldexp(static_cast<double>(x), -quantum)), quantum);
-  return {static_cast<uint16_t>(std::bit_cast<uint32_t>(static_cast<float>(rounded)) >> 16 | (std::signbit(x) ? 0x8000 : 0))};
+  return {static_cast<uint16_t>(std::bit_cast<uint32_t>(static_cast<float>(rounded)) >> 16 |
+                                (std::signbit(x) ? 0x8000 : 0))};
 }
 
 template <class D> D narrowed(float x) {
@@ -99,13 +100,18 @@ template <class T> std::vector<T> elements(size_t n) {
       std::memcpy(&x[i], &bits, 2);
     }
   if constexpr (std::is_same_v<T, float>) {
-    const float special[] = {300.7f, -1.5f, NAN, 0.0f, -0.0f, 2.9f, -2.9f, 255.9f, 65504, 65519, 65520, 7e4f, -7e4f, 3e9f, 5e9f, -3e9f,
-                             9e18f, 1e19f, 1.8e19f, 2e19f, -2147483648.0f, 2147483648.0f, INFINITY, -INFINITY, 1e-40f, 0x1p-24f, 0x1p-25f,
-                             1 + 0x1p-8f, 1 + 3 * 0x1p-8f, 3.4028235e38f};
+    const float special[] = {
+        300.7f, -1.5f,    NAN,      0.0f,        -0.0f,           2.9f,          -2.9f,    255.9f,
+        65504,  65519,    65520,    7e4f,        -7e4f,           3e9f,          5e9f,     -3e9f,
+        9e18f,  1e19f,    1.8e19f,  2e19f,       -2147483648.0f,  2147483648.0f, INFINITY, -INFINITY,
+        1e-40f, 0x1p-24f, 0x1p-25f, 1 + 0x1p-8f, 1 + 3 * 0x1p-8f, 3.4028235e38f};
     for (size_t i = 0; i < n; ++i)
-      x[i] = i < std::size(special) ? special[i] : i % 2 ? x[i] : std::ldexp(1 + (random() >> 41) * 0x1p-23f, static_cast<int>(random() % 50) - 10);
+      x[i] = i < std::size(special) ? special[i]
+             : i % 2                ? x[i]
+                                    : std::ldexp(1 + (random() >> 41) * 0x1p-23f, static_cast<int>(random() % 50) - 10);
   } else if constexpr (std::is_integral_v<T>) {
-    const T special[] = {static_cast<T>(16777217), static_cast<T>((1 << 24) + (1 << 16) + 1), std::numeric_limits<T>::min(), std::numeric_limits<T>::max()};
+    const T special[] = {static_cast<T>(16777217), static_cast<T>((1 << 24) + (1 << 16) + 1),
+                         std::numeric_limits<T>::min(), std::numeric_limits<T>::max()};
     std::copy_n(special, std::min(n, std::size(special)), x.begin());
   }
   return x;
@@ -208,14 +214,16 @@ TEST(Conversion, BuildsAgree) {
 
 // Sizes on both sides of the squares, of the buffer and of the streamed rows; strides with gaps and a power of two.
 TEST(Transpose, EverySizeAndStride) {
-  const struct { size_t width, height, source_stride, destination_stride; } cases[] = {
-      {0, 5, 5, 5}, {5, 0, 5, 5}, {5, 3, 5, 3}, {4, 4, 7, 9}, {1, 100, 1, 100}, {3, 1000, 3, 1000}, {2, 37, 2, 40}, {4, 37, 4, 37}, {37, 2, 40, 2},
-      {1000, 3, 1001, 3}, {37, 4, 37, 4}, {16, 16, 16, 16},
-      {17, 33, 20, 40}, {1000, 3, 1024, 4}, {300, 200, 512, 256}, {257, 513, 257, 515}};
+  const struct { size_t width, height, source_stride, destination_stride;
+  } cases[] = {{0, 5, 5, 5},     {5, 0, 5, 5},       {5, 3, 5, 3},         {4, 4, 7, 9},
+               {1, 100, 1, 100}, {3, 1000, 3, 1000}, {2, 37, 2, 40},       {4, 37, 4, 37},
+               {37, 2, 40, 2},   {1000, 3, 1001, 3}, {37, 4, 37, 4},       {16, 16, 16, 16},
+               {17, 33, 20, 40}, {1000, 3, 1024, 4}, {300, 200, 512, 256}, {257, 513, 257, 515}};
   for (size_t size : {1, 2, 4, 8})
     for (const auto& [width, height, source_stride, destination_stride] : cases)
       for (bool streaming : {false, true}) {
-        SCOPED_TRACE(testing::Message() << width << " x " << height << ", " << size << " bytes, streaming " << streaming);
+        SCOPED_TRACE(testing::Message() << width << " x " << height << ", " << size << " bytes, streaming "
+                                        << streaming);
         std::vector<uint8_t> in = elements<uint8_t>(std::max<size_t>(1, height * source_stride * size));
         std::vector<uint8_t> out(width * destination_stride * size + 1, 0xee), expected = out;
         for (size_t x = 0; x < width; ++x)

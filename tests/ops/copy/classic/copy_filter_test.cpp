@@ -20,7 +20,8 @@ namespace {
 
 constexpr VELTDataLayout last_major(size_t rank) { return VELTDataLayout(rank << 16 | 0x8000); }
 
-VELTNDArrayDescriptor descriptor(VELTDataType type, const std::vector<size_t>& sizes, void* data, const std::vector<size_t>& strides = {}) {
+VELTNDArrayDescriptor descriptor(VELTDataType type, const std::vector<size_t>& sizes, void* data,
+                                 const std::vector<size_t>& strides = {}) {
   VELTNDArrayDescriptor x{};
   x.layout = last_major(sizes.size());
   std::ranges::copy(sizes, x.size);
@@ -74,7 +75,8 @@ struct tensor {
 };
 
 // What the filter is to compute: a loop over every value of every index.
-void reference(const tensor& in, const std::vector<double>& source, const tensor& out, std::vector<double>& result, double alpha, bool accumulate) {
+void reference(const tensor& in, const std::vector<double>& source, const tensor& out, std::vector<double>& result,
+               double alpha, bool accumulate) {
   std::string symbols;
   std::vector<size_t> sizes;
   for (const tensor* t : {&in, &out})
@@ -116,12 +118,13 @@ struct settings {
 
 // Runs one filter on random data. False when the pair of types is refused.
 bool matches_reference(std::mt19937& random, const tensor& in, const tensor& out, const settings& s) {
-  const VELTNDArrayDescriptor input = descriptor(s.from, in.sizes, nullptr, in.strides), output = descriptor(s.to, out.sizes, nullptr, out.strides);
+  const VELTNDArrayDescriptor input = descriptor(s.from, in.sizes, nullptr, in.strides),
+                              output = descriptor(s.to, out.sizes, nullptr, out.strides);
   filter_parameters parameters{};
   parameters.thread_count = s.threads;
   test::LogCapture log;
-  copysum_filter* const filter =
-      create_copysum_filter("random", "x", in.indices.c_str(), "y", out.indices.c_str(), &input, s.alpha, s.accumulate, &output, &parameters);
+  copysum_filter* const filter = create_copysum_filter("random", "x", in.indices.c_str(), "y", out.indices.c_str(),
+                                                       &input, s.alpha, s.accumulate, &output, &parameters);
   if (!filter) {
     EXPECT_NE(log.take().find("Unsupported data type"), std::string::npos);
     return false;
@@ -144,8 +147,9 @@ bool matches_reference(std::mt19937& random, const tensor& in, const tensor& out
   destroy_copysum_filter(filter);
   const bool is_exact = element_bits(s.to) != 16 || std::ranges::max(expected) <= 256;
   EXPECT_TRUE(!is_exact || numbers(s.to, result) == expected)
-      << in.indices << testing::PrintToString(in.sizes) << " -> " << out.indices << testing::PrintToString(out.sizes) << ", "
-      << element_name(s.from) << " to " << element_name(s.to) << ", batch " << s.batch << ' ' << s.in_stride << ' ' << s.out_stride;
+      << in.indices << testing::PrintToString(in.sizes) << " -> " << out.indices << testing::PrintToString(out.sizes)
+      << ", " << element_name(s.from) << " to " << element_name(s.to) << ", batch " << s.batch << ' ' << s.in_stride
+      << ' ' << s.out_stride;
   return true;
 }
 
@@ -155,13 +159,16 @@ TEST(CopyFilter, RandomIndexStringsAgainstPlainLoops) {
   std::mt19937 random(3);
   int accepted = 0;
   for (int round = 0; round < 20000 && !HasFailure(); ++round) {
-    const size_t symbol_sizes[] = {1 + random() % 5, 1 + random() % 4, 1 + random() % 3, 1 + random() % 20, 1 + random() % 2};
+    const size_t symbol_sizes[] = {1 + random() % 5, 1 + random() % 4, 1 + random() % 3, 1 + random() % 20,
+                                   1 + random() % 2};
     tensor in, out;
     for (tensor* t : {&in, &out}) {
       for (size_t k = 1 + random() % 4; k != 0; --k) {
         const size_t symbol = random() % 5, before = t->indices.find(static_cast<char>('a' + symbol));
         t->indices += static_cast<char>('a' + symbol);
-        t->sizes.push_back(before != std::string::npos ? t->sizes[before] : random() % 6 == 0 ? 1 : symbol_sizes[symbol]);
+        t->sizes.push_back(before != std::string::npos ? t->sizes[before]
+                           : random() % 6 == 0         ? 1
+                                                       : symbol_sizes[symbol]);
       }
       place(random, *t);
     }
@@ -181,9 +188,12 @@ TEST(CopyFilter, RandomIndexStringsAgainstPlainLoops) {
 
 // Long enough for every way to add and to split.
 TEST(CopyFilter, LargeSums) {
-  const struct { const char *in, *out; std::vector<size_t> sizes; } cases[] = {
-      {"ab", "a", {700, 300}}, {"ab", "b", {700, 300}}, {"ab", "b", {90000, 3}}, {"ab", "a", {3, 90000}}, {"abc", "b", {50, 60, 70}},
-      {"abc", "ac", {50, 60, 70}}, {"abc", "cb", {50, 60, 70}}, {"abcd", "dbe", {9, 8, 20, 100, 5}}, {"ab", "ba", {500, 600}}};
+  const struct { const char *in, *out; std::vector<size_t> sizes;
+  } cases[] = {{"ab", "a", {700, 300}},     {"ab", "b", {700, 300}},
+               {"ab", "b", {90000, 3}},     {"ab", "a", {3, 90000}},
+               {"abc", "b", {50, 60, 70}},  {"abc", "ac", {50, 60, 70}},
+               {"abc", "cb", {50, 60, 70}}, {"abcd", "dbe", {9, 8, 20, 100, 5}},
+               {"ab", "ba", {500, 600}}};
   std::mt19937 random(4);
   for (const auto& c : cases)
     for (const VELTDataType from : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeUInt8}) {
@@ -193,7 +203,8 @@ TEST(CopyFilter, LargeSums) {
         for (char symbol : t->indices) t->sizes.push_back(c.sizes[static_cast<size_t>(symbol - 'a')]);
         place(random, *t);
       }
-      EXPECT_TRUE(matches_reference(random, in, out, {.from = from, .alpha = 2, .accumulate = from == VELTDataTypeFloat16}));
+      EXPECT_TRUE(
+          matches_reference(random, in, out, {.from = from, .alpha = 2, .accumulate = from == VELTDataTypeFloat16}));
     }
 }
 
@@ -201,11 +212,12 @@ TEST(CopyFilter, LargeSums) {
 
 enum class shape { single, run, tile, dropped, collected };
 
-double computed(shape way, VELTDataType from, const std::vector<double>& values, VELTDataType to, float alpha, const double* old,
-                uint32_t flags, float scale, float bias) {
+double computed(shape way, VELTDataType from, const std::vector<double>& values, VELTDataType to, float alpha,
+                const double* old, uint32_t flags, float scale, float bias) {
   std::vector<std::byte> in(values.size() * 4 * element_bytes(from)), out(4 * element_bytes(to));
   with_type(from, [&]<class T>(std::type_identity<T>) {
-    for (size_t i = 0; i < in.size() / sizeof(T); ++i) reinterpret_cast<T*>(in.data())[i] = from_number<T>(values[i % values.size()]);
+    for (size_t i = 0; i < in.size() / sizeof(T); ++i)
+      reinterpret_cast<T*>(in.data())[i] = from_number<T>(values[i % values.size()]);
   });
   with_type(to, [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < 4; ++i) reinterpret_cast<T*>(out.data())[i] = from_number<T>(old ? *old : 9);
@@ -219,7 +231,10 @@ double computed(shape way, VELTDataType from, const std::vector<double>& values,
   input.data_bias = bias;
   filter_parameters parameters{};
   parameters.flags = flags;
-  copysum_filter* const filter = create_copysum_filter("f", "x", way == shape::tile ? "ab" : "a", "y", way == shape::tile ? "ba" : way == shape::dropped ? "" : "a",
+  copysum_filter* const filter = create_copysum_filter("f", "x", way == shape::tile ? "ab" : "a", "y",
+                                                       way == shape::tile      ? "ba"
+                                                       : way == shape::dropped ? ""
+                                                                               : "a",
                                                        &input, alpha, old != nullptr, &output, &parameters);
   if (!filter) return -12345;
   EXPECT_EQ(apply_copysum_filter(*filter, 1, in.data(), 0, out.data(), 0), 0);
@@ -228,29 +243,45 @@ double computed(shape way, VELTDataType from, const std::vector<double>& values,
 }
 
 TEST(CopyFilter, Rounding) {
-  constexpr auto fp32 = VELTDataTypeFloat32, fp16 = VELTDataTypeFloat16, b16 = VELTDataTypeBFloat16, int32 = VELTDataTypeInt32,
-                 int8 = VELTDataTypeInt8, truth = VELTDataTypeBoolean;
+  constexpr auto fp32 = VELTDataTypeFloat32, fp16 = VELTDataTypeFloat16, b16 = VELTDataTypeBFloat16,
+                 int32 = VELTDataTypeInt32, int8 = VELTDataTypeInt8, truth = VELTDataTypeBoolean;
   const std::vector<double> thousands(3000, 1.0), hundreds(300, 1.0);
   constexpr uint32_t narrow = 0x300000;
   const double one = 1, five = 5, below = -1.5, far_below = -1537;
   const struct {
-    shape way; VELTDataType from; std::vector<double> values; VELTDataType to; float alpha; const double* old; double expected;
+    shape way;
+    VELTDataType from;
+    std::vector<double> values;
+    VELTDataType to;
+    float alpha;
+    const double* old;
+    double expected;
     uint32_t flags = 0; float scale = 1, bias = 0;
-  } cases[] = {
-      {shape::dropped, fp16, thousands, fp16, 1, nullptr, 3000}, {shape::dropped, fp16, thousands, fp16, 1, nullptr, 2048, narrow},
-      {shape::collected, fp16, thousands, fp16, 1, nullptr, 3000}, {shape::collected, fp16, thousands, fp16, 1, nullptr, 2048, narrow},
-      {shape::collected, b16, hundreds, b16, 1, nullptr, 300}, {shape::dropped, b16, hundreds, b16, 1, nullptr, 256, narrow},
-      {shape::collected, b16, hundreds, fp16, 1, nullptr, 300}, {shape::dropped, fp16, thousands, fp16, 1, nullptr, 3000, 0x100000},
-      {shape::single, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3.015625}, {shape::run, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3},
-      {shape::tile, fp32, {1 + 0x1p-8}, b16, 3, &one, 4}, {shape::single, fp32, {1 + 0x1p-8}, b16, 3, &one, 4},
-      {shape::run, fp32, {1 + 0x1p-10}, fp16, 1.5f, &below, 0.00146484375}, {shape::tile, fp32, {1 + 0x1p-10}, fp16, 1.5f, &below, 0.001953125},
-      {shape::run, int32, {1025}, fp16, 1.5f, &far_below, 0.5}, {shape::tile, int32, {1025}, fp16, 1.5f, &far_below, 1},
-      {shape::single, int32, {1025}, fp16, 1.5f, &far_below, 1},
-      {shape::run, fp32, {10}, int32, 2.7f, nullptr, 16, 0, 0.5f, 3}, {shape::run, fp32, {10}, int32, 2.7f, &five, 21, 0, 0.5f, 3},
-      {shape::single, fp32, {10}, int32, 2.7f, nullptr, 27, 0, 0.5f, 3},
-      {shape::collected, int8, {100, 100}, int8, 2.9f, nullptr, -112}, {shape::dropped, int8, {2, 4}, fp32, 1, nullptr, 5, 0, 0.5f, 1},
-      {shape::dropped, fp32, {1, -1}, truth, 1, nullptr, 0}, {shape::dropped, fp32, {1, -1, 3}, truth, 1, nullptr, 1},
-      {shape::dropped, int32, {1, 2}, int32, 1, nullptr, -12345}};
+  } cases[] = {{shape::dropped, fp16, thousands, fp16, 1, nullptr, 3000},
+               {shape::dropped, fp16, thousands, fp16, 1, nullptr, 2048, narrow},
+               {shape::collected, fp16, thousands, fp16, 1, nullptr, 3000},
+               {shape::collected, fp16, thousands, fp16, 1, nullptr, 2048, narrow},
+               {shape::collected, b16, hundreds, b16, 1, nullptr, 300},
+               {shape::dropped, b16, hundreds, b16, 1, nullptr, 256, narrow},
+               {shape::collected, b16, hundreds, fp16, 1, nullptr, 300},
+               {shape::dropped, fp16, thousands, fp16, 1, nullptr, 3000, 0x100000},
+               {shape::single, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3.015625},
+               {shape::run, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3},
+               {shape::tile, fp32, {1 + 0x1p-8}, b16, 3, &one, 4},
+               {shape::single, fp32, {1 + 0x1p-8}, b16, 3, &one, 4},
+               {shape::run, fp32, {1 + 0x1p-10}, fp16, 1.5f, &below, 0.00146484375},
+               {shape::tile, fp32, {1 + 0x1p-10}, fp16, 1.5f, &below, 0.001953125},
+               {shape::run, int32, {1025}, fp16, 1.5f, &far_below, 0.5},
+               {shape::tile, int32, {1025}, fp16, 1.5f, &far_below, 1},
+               {shape::single, int32, {1025}, fp16, 1.5f, &far_below, 1},
+               {shape::run, fp32, {10}, int32, 2.7f, nullptr, 16, 0, 0.5f, 3},
+               {shape::run, fp32, {10}, int32, 2.7f, &five, 21, 0, 0.5f, 3},
+               {shape::single, fp32, {10}, int32, 2.7f, nullptr, 27, 0, 0.5f, 3},
+               {shape::collected, int8, {100, 100}, int8, 2.9f, nullptr, -112},
+               {shape::dropped, int8, {2, 4}, fp32, 1, nullptr, 5, 0, 0.5f, 1},
+               {shape::dropped, fp32, {1, -1}, truth, 1, nullptr, 0},
+               {shape::dropped, fp32, {1, -1, 3}, truth, 1, nullptr, 1},
+               {shape::dropped, int32, {1, 2}, int32, 1, nullptr, -12345}};
   for (const auto& c : cases)
     EXPECT_EQ(computed(c.way, c.from, c.values, c.to, c.alpha, c.old, c.flags, c.scale, c.bias), c.expected)
         << "case " << &c - cases << ": " << element_name(c.from) << " to " << element_name(c.to);
@@ -261,19 +292,37 @@ TEST(CopyFilter, Rounding) {
 // --- What is refused, and how --------------------------------------------------------------------------------
 
 TEST(CopyFilter, Refusals) {
-  const struct { std::vector<size_t> in; const char* in_indices; std::vector<size_t> out; const char *out_indices, *message; } cases[] = {
+  const struct {
+    std::vector<size_t> in;
+    const char* in_indices;
+    std::vector<size_t> out;
+    const char *out_indices, *message;
+  } cases[] = {
       {{2, 2, 2}, "a*b", {2, 2}, "ab", "Wildcard index '*' can only appear as first or last index of \"x_a*b\""},
       {{2, 2}, "*a", {2, 2}, "ab", "must appear on both sides of operation or neither: \"f\""},
       {{2, 2}, "*a*", {2, 2}, "*a", "must appear at most once per index set"},
       {{2, 2}, "*a", {2, 2}, "a*", "must appear consistently only at start or end of index sets"},
-      {{2, 2}, "abc", {2}, "a", "number of indices from operation (3) does not match dimension of input A descriptor (2) \"f\""},
-      {{2, 2}, "ab", {2}, "ab", "number of indices from operation (2) does not match dimension of output descriptor (1) \"f\""},
+      {{2, 2},
+       "abc",
+       {2},
+       "a",
+       "number of indices from operation (3) does not match dimension of input A descriptor (2) \"f\""},
+      {{2, 2},
+       "ab",
+       {2},
+       "ab",
+       "number of indices from operation (2) does not match dimension of output descriptor (1) \"f\""},
       {{2, 3}, "aa", {2}, "a", "index 'a' appears multiple times on left-hand side, but with different sizes"},
       {{2}, "a", {2, 3}, "aa", "index 'a' appears multiple times on right-hand side, but with different sizes"},
-      {{2, 3}, "ab", {3, 5}, "ba", "'a', index 0 of input has size 2 and index 1 of output has size 5, but sizes are required to match"}};
+      {{2, 3},
+       "ab",
+       {3, 5},
+       "ba",
+       "'a', index 0 of input has size 2 and index 1 of output has size 5, but sizes are required to match"}};
   for (const auto& c : cases) {
     test::LogCapture log;
-    const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, c.in, nullptr), out = descriptor(VELTDataTypeFloat32, c.out, nullptr);
+    const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, c.in, nullptr),
+                                out = descriptor(VELTDataTypeFloat32, c.out, nullptr);
     EXPECT_EQ(create_copysum_filter("f", "x", c.in_indices, "y", c.out_indices, &in, 1, 0, &out, nullptr), nullptr);
     const std::string message = log.take();
     EXPECT_NE(message.find(c.message), std::string::npos) << message;
@@ -284,7 +333,8 @@ TEST(CopyFilter, WildcardsPairFromTheWrittenIndicesOutwards) {
   std::vector<float> in(24), out(24);
   std::iota(in.begin(), in.end(), 0.0f);
   const auto result = [&](const char* from, const char* to, const std::vector<size_t>& sizes) {
-    const VELTNDArrayDescriptor x = descriptor(VELTDataTypeFloat32, {2, 3, 4}, nullptr), y = descriptor(VELTDataTypeFloat32, sizes, nullptr);
+    const VELTNDArrayDescriptor x = descriptor(VELTDataTypeFloat32, {2, 3, 4}, nullptr),
+                                y = descriptor(VELTDataTypeFloat32, sizes, nullptr);
     copysum_filter* const filter = create_copysum_filter("f", "x", from, "y", to, &x, 1, 0, &y, nullptr);
     EXPECT_EQ(apply_copysum_filter(*filter, 1, in.data(), 0, out.data(), 0), 0);
     destroy_copysum_filter(filter);
@@ -300,7 +350,8 @@ TEST(CopyFilter, WildcardsPairFromTheWrittenIndicesOutwards) {
 TEST(CopyFilter, GradientOfABroadcastSums) {
   std::vector<float> x(3), y(12), dx{10, 20, 30}, dy(12);
   std::iota(dy.begin(), dy.end(), 1.0f);
-  const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, {1, 3}, x.data()), out = descriptor(VELTDataTypeFloat32, {4, 3}, y.data());
+  const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, {1, 3}, x.data()),
+                              out = descriptor(VELTDataTypeFloat32, {4, 3}, y.data());
   copysum_filter* const filter = create_copysum_filter("f", "x", "*", "y", "*", &in, 2, 0, &out, nullptr);
   VELTNDArrayDescriptor in_delta = in, out_delta = out;
   in_delta.data = dx.data();
@@ -315,7 +366,8 @@ TEST(CopyFilter, GradientOfABroadcastSums) {
 
 // --- The functions -------------------------------------------------------------------------------------------
 
-template <class T> int copy(const std::vector<size_t>& to, std::vector<T>& y, const std::vector<size_t>& from, std::vector<T>& x) {
+template <class T>
+int copy(const std::vector<size_t>& to, std::vector<T>& y, const std::vector<size_t>& from, std::vector<T>& x) {
   const VELTNDArrayDescriptor dest = descriptor(code_of<T>, to, y.data()), src = descriptor(code_of<T>, from, x.data());
   return VELTCopy(&dest, &src, nullptr);
 }
@@ -361,7 +413,8 @@ TEST(Copy, MatrixLayoutsMeetIndexByIndex) {
   for (size_t n : {5, 300}) {
     std::vector<float> x(n * n), y(n * n), z(n * n);
     std::iota(x.begin(), x.end(), 0.0f);
-    VELTNDArrayDescriptor rows = descriptor(VELTDataTypeFloat32, {n, n}, x.data()), columns = descriptor(VELTDataTypeFloat32, {n, n}, y.data());
+    VELTNDArrayDescriptor rows = descriptor(VELTDataTypeFloat32, {n, n}, x.data()),
+                          columns = descriptor(VELTDataTypeFloat32, {n, n}, y.data());
     rows.layout = VELTDataLayoutRowMajorMatrix;
     ASSERT_EQ(VELTCopy(&columns, &rows, nullptr), 0);
     EXPECT_EQ(x, y) << n;
@@ -375,7 +428,8 @@ TEST(Copy, TransposesBetweenTypes) {
   std::vector<float> x(6);
   std::iota(x.begin(), x.end(), 0.0f);
   std::vector<half> y(6);
-  const VELTNDArrayDescriptor src = descriptor(VELTDataTypeFloat32, {2, 3}, x.data()), dest = descriptor(VELTDataTypeFloat16, {3, 2}, y.data());
+  const VELTNDArrayDescriptor src = descriptor(VELTDataTypeFloat32, {2, 3}, x.data()),
+                              dest = descriptor(VELTDataTypeFloat16, {3, 2}, y.data());
   ASSERT_EQ(VELTTranspose(&dest, &src, 1, 0, nullptr), 0);
   for (size_t i = 0; i < 2; ++i)
     for (size_t j = 0; j < 3; ++j) EXPECT_EQ(to_float(y[j + 3 * i]), x[i + 2 * j]);
@@ -387,7 +441,8 @@ TEST(Copy, ThreadsChangeNothing) {
   for (float& value : x) value = static_cast<float>(random()) * 0x1p-20f - 2000;
   const auto result = [&](size_t threads, const std::vector<size_t>& sizes) {
     std::vector<half> y(x.size());
-    const VELTNDArrayDescriptor src = descriptor(VELTDataTypeFloat32, {1000, 1000}, x.data()), dest = descriptor(VELTDataTypeFloat16, sizes, y.data());
+    const VELTNDArrayDescriptor src = descriptor(VELTDataTypeFloat32, {1000, 1000}, x.data()),
+                                dest = descriptor(VELTDataTypeFloat16, sizes, y.data());
     filter_parameters parameters{};
     parameters.thread_count = threads;
     EXPECT_EQ(VELTCopy(&dest, &src, &parameters), 0);
