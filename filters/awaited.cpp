@@ -78,103 +78,97 @@ int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor*,
 
 extern "C" {
 
-static int refuse_call() { return refuse("Invalid filter"); }
-static void* refuse_creation() { return refuse<void*>("Invalid filter", nullptr); }
-static size_t answer_zero() { return 0; }
-static void do_nothing() {}
+static int no_call() { return refuse("Invalid filter"); }
+static void* no_filter() { return refuse<void*>("Invalid filter", nullptr); }
+static size_t no_size() { return 0; }
+static void nothing() {}
 
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 
-decltype(VELTFilterCreateLayerActivation) VELTFilterCreateLayerActivation [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateVectorActivationLayer) VELTFilterCreateVectorActivationLayer [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerConvolution) VELTFilterCreateLayerConvolution [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerTransposedConvolution) VELTFilterCreateLayerTransposedConvolution
-    [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerDepthwiseConvolution) VELTFilterCreateLayerDepthwiseConvolution
-    [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerPooling) VELTFilterCreateLayerPooling [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreatePoolingLayer) VELTFilterCreatePoolingLayer [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerNormalization) VELTFilterCreateLayerNormalization [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerLoss) VELTFilterCreateLayerLoss [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerDropout) VELTFilterCreateLayerDropout [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerPadding) VELTFilterCreateLayerPadding [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerPermute) VELTFilterCreateLayerPermute [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerResize) VELTFilterCreateLayerResize [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerReduction) VELTFilterCreateLayerReduction [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention
-    [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseFullyConnected
-    [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerEmbedding) VELTFilterCreateLayerEmbedding [[gnu::alias("refuse_creation")]];
-decltype(VELTFilterCreateLayerSparseEmbedding) VELTFilterCreateLayerSparseEmbedding [[gnu::alias("refuse_creation")]];
-decltype(VELTCreateRandomGenerator) VELTCreateRandomGenerator [[gnu::alias("refuse_creation")]];
-decltype(VELTCreateRandomGeneratorWithSeed) VELTCreateRandomGeneratorWithSeed [[gnu::alias("refuse_creation")]];
-decltype(VELTCreateNearestNeighbors) VELTCreateNearestNeighbors [[gnu::alias("refuse_creation")]];
+decltype(VELTFilterCreateLayerActivation) VELTFilterCreateLayerActivation [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateVectorActivationLayer) VELTFilterCreateVectorActivationLayer [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerConvolution) VELTFilterCreateLayerConvolution [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerTransposedConvolution) VELTFilterCreateLayerTransposedConvolution [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerDepthwiseConvolution) VELTFilterCreateLayerDepthwiseConvolution [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerPooling) VELTFilterCreateLayerPooling [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreatePoolingLayer) VELTFilterCreatePoolingLayer [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerNormalization) VELTFilterCreateLayerNormalization [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerLoss) VELTFilterCreateLayerLoss [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerDropout) VELTFilterCreateLayerDropout [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerPadding) VELTFilterCreateLayerPadding [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerPermute) VELTFilterCreateLayerPermute [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerResize) VELTFilterCreateLayerResize [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerReduction) VELTFilterCreateLayerReduction [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseFullyConnected [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerEmbedding) VELTFilterCreateLayerEmbedding [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerSparseEmbedding) VELTFilterCreateLayerSparseEmbedding [[gnu::alias("no_filter")]];
+decltype(VELTCreateRandomGenerator) VELTCreateRandomGenerator [[gnu::alias("no_filter")]];
+decltype(VELTCreateRandomGeneratorWithSeed) VELTCreateRandomGeneratorWithSeed [[gnu::alias("no_filter")]];
+decltype(VELTCreateNearestNeighbors) VELTCreateNearestNeighbors [[gnu::alias("no_filter")]];
 
-decltype(VELTDirectApplyActivationBatch) VELTDirectApplyActivationBatch [[gnu::alias("refuse_call")]];
+decltype(VELTDirectApplyActivationBatch) VELTDirectApplyActivationBatch [[gnu::alias("no_call")]];
 
-decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("refuse_call")]];
-decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsifySparseCOO [[gnu::alias("refuse_call")]];
+decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("no_call")]];
+decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsifySparseCOO [[gnu::alias("no_call")]];
 
-decltype(VELTLossFilterApplyBatch) VELTLossFilterApplyBatch [[gnu::alias("refuse_call")]];
-decltype(VELTLossFilterApplyBackwardBatch) VELTLossFilterApplyBackwardBatch [[gnu::alias("refuse_call")]];
-decltype(VELTOptimizerStep) VELTOptimizerStep [[gnu::alias("refuse_call")]];
-decltype(VELTClipByValue) VELTClipByValue [[gnu::alias("refuse_call")]];
-decltype(VELTClipByNorm) VELTClipByNorm [[gnu::alias("refuse_call")]];
-decltype(VELTClipByGlobalNorm) VELTClipByGlobalNorm [[gnu::alias("refuse_call")]];
-decltype(VELTComputeNorm) VELTComputeNorm [[gnu::alias("refuse_call")]];
-decltype(VELTComputeNormBackward) VELTComputeNormBackward [[gnu::alias("refuse_call")]];
+decltype(VELTLossFilterApplyBatch) VELTLossFilterApplyBatch [[gnu::alias("no_call")]];
+decltype(VELTLossFilterApplyBackwardBatch) VELTLossFilterApplyBackwardBatch [[gnu::alias("no_call")]];
+decltype(VELTOptimizerStep) VELTOptimizerStep [[gnu::alias("no_call")]];
+decltype(VELTClipByValue) VELTClipByValue [[gnu::alias("no_call")]];
+decltype(VELTClipByNorm) VELTClipByNorm [[gnu::alias("no_call")]];
+decltype(VELTClipByGlobalNorm) VELTClipByGlobalNorm [[gnu::alias("no_call")]];
+decltype(VELTComputeNorm) VELTComputeNorm [[gnu::alias("no_call")]];
+decltype(VELTComputeNormBackward) VELTComputeNormBackward [[gnu::alias("no_call")]];
 
-decltype(VELTRandomGeneratorGetState) VELTRandomGeneratorGetState [[gnu::alias("refuse_call")]];
-decltype(VELTRandomGeneratorSetState) VELTRandomGeneratorSetState [[gnu::alias("refuse_call")]];
-decltype(VELTRandomFillUniformFloat) VELTRandomFillUniformFloat [[gnu::alias("refuse_call")]];
-decltype(VELTRandomFillUniformInt) VELTRandomFillUniformInt [[gnu::alias("refuse_call")]];
-decltype(VELTRandomFillNormalFloat) VELTRandomFillNormalFloat [[gnu::alias("refuse_call")]];
-decltype(VELTRandomFillCategoricalFloat) VELTRandomFillCategoricalFloat [[gnu::alias("refuse_call")]];
-decltype(VELTGumbelMax) VELTGumbelMax [[gnu::alias("refuse_call")]];
+decltype(VELTRandomGeneratorGetState) VELTRandomGeneratorGetState [[gnu::alias("no_call")]];
+decltype(VELTRandomGeneratorSetState) VELTRandomGeneratorSetState [[gnu::alias("no_call")]];
+decltype(VELTRandomFillUniformFloat) VELTRandomFillUniformFloat [[gnu::alias("no_call")]];
+decltype(VELTRandomFillUniformInt) VELTRandomFillUniformInt [[gnu::alias("no_call")]];
+decltype(VELTRandomFillNormalFloat) VELTRandomFillNormalFloat [[gnu::alias("no_call")]];
+decltype(VELTRandomFillCategoricalFloat) VELTRandomFillCategoricalFloat [[gnu::alias("no_call")]];
+decltype(VELTGumbelMax) VELTGumbelMax [[gnu::alias("no_call")]];
 
-decltype(VELTTile) VELTTile [[gnu::alias("refuse_call")]];
-decltype(VELTTileBackward) VELTTileBackward [[gnu::alias("refuse_call")]];
-decltype(VELTGather) VELTGather [[gnu::alias("refuse_call")]];
-decltype(VELTScatter) VELTScatter [[gnu::alias("refuse_call")]];
-decltype(VELTGatherND) VELTGatherND [[gnu::alias("refuse_call")]];
-decltype(VELTScatterND) VELTScatterND [[gnu::alias("refuse_call")]];
-decltype(VELTShuffle) VELTShuffle [[gnu::alias("refuse_call")]];
-decltype(VELTBandPart) VELTBandPart [[gnu::alias("refuse_call")]];
+decltype(VELTTile) VELTTile [[gnu::alias("no_call")]];
+decltype(VELTTileBackward) VELTTileBackward [[gnu::alias("no_call")]];
+decltype(VELTGather) VELTGather [[gnu::alias("no_call")]];
+decltype(VELTScatter) VELTScatter [[gnu::alias("no_call")]];
+decltype(VELTGatherND) VELTGatherND [[gnu::alias("no_call")]];
+decltype(VELTScatterND) VELTScatterND [[gnu::alias("no_call")]];
+decltype(VELTShuffle) VELTShuffle [[gnu::alias("no_call")]];
+decltype(VELTBandPart) VELTBandPart [[gnu::alias("no_call")]];
 
-decltype(VELTCropResize) VELTCropResize [[gnu::alias("refuse_call")]];
-decltype(VELTCropResizeBackward) VELTCropResizeBackward [[gnu::alias("refuse_call")]];
-decltype(VELTAffineGridSample) VELTAffineGridSample [[gnu::alias("refuse_call")]];
+decltype(VELTCropResize) VELTCropResize [[gnu::alias("no_call")]];
+decltype(VELTCropResizeBackward) VELTCropResizeBackward [[gnu::alias("no_call")]];
+decltype(VELTAffineGridSample) VELTAffineGridSample [[gnu::alias("no_call")]];
 
-decltype(VELTDirectApplyReduction) VELTDirectApplyReduction [[gnu::alias("refuse_call")]];
-decltype(VELTDirectApplyTopK) VELTDirectApplyTopK [[gnu::alias("refuse_call")]];
-decltype(VELTDirectApplyInTopK) VELTDirectApplyInTopK [[gnu::alias("refuse_call")]];
+decltype(VELTDirectApplyReduction) VELTDirectApplyReduction [[gnu::alias("no_call")]];
+decltype(VELTDirectApplyTopK) VELTDirectApplyTopK [[gnu::alias("no_call")]];
+decltype(VELTDirectApplyInTopK) VELTDirectApplyInTopK [[gnu::alias("no_call")]];
 
-decltype(VELTDirectApplyLSTMBatchTrainingCaching) VELTDirectApplyLSTMBatchTrainingCaching [[gnu::alias("refuse_call")]];
-decltype(VELTDirectApplyLSTMBatchBackward) VELTDirectApplyLSTMBatchBackward [[gnu::alias("refuse_call")]];
+decltype(VELTDirectApplyLSTMBatchTrainingCaching) VELTDirectApplyLSTMBatchTrainingCaching [[gnu::alias("no_call")]];
+decltype(VELTDirectApplyLSTMBatchBackward) VELTDirectApplyLSTMBatchBackward [[gnu::alias("no_call")]];
 
-decltype(VELTApplyMultiheadAttention) VELTApplyMultiheadAttention [[gnu::alias("refuse_call")]];
-decltype(VELTApplyMultiheadAttentionBackward) VELTApplyMultiheadAttentionBackward [[gnu::alias("refuse_call")]];
+decltype(VELTApplyMultiheadAttention) VELTApplyMultiheadAttention [[gnu::alias("no_call")]];
+decltype(VELTApplyMultiheadAttentionBackward) VELTApplyMultiheadAttentionBackward [[gnu::alias("no_call")]];
 
-decltype(VELTDirectApplyQuantizer) VELTDirectApplyQuantizer [[gnu::alias("refuse_call")]];
+decltype(VELTDirectApplyQuantizer) VELTDirectApplyQuantizer [[gnu::alias("no_call")]];
 
-decltype(VELTNDArrayFullyConnectedSparsify) VELTNDArrayFullyConnectedSparsify [[gnu::alias("refuse_call")]];
-decltype(VELTNDArrayFullyConnectedSparsifySparseCOO) VELTNDArrayFullyConnectedSparsifySparseCOO
-    [[gnu::alias("refuse_call")]];
-decltype(VELTNDArrayFullyConnectedSparsifySparseCSR) VELTNDArrayFullyConnectedSparsifySparseCSR
-    [[gnu::alias("refuse_call")]];
+decltype(VELTNDArrayFullyConnectedSparsify) VELTNDArrayFullyConnectedSparsify [[gnu::alias("no_call")]];
+decltype(VELTNDArrayFullyConnectedSparsifySparseCOO) VELTNDArrayFullyConnectedSparsifySparseCOO [[gnu::alias("no_call")]];
+decltype(VELTNDArrayFullyConnectedSparsifySparseCSR) VELTNDArrayFullyConnectedSparsifySparseCSR [[gnu::alias("no_call")]];
 
-decltype(VELTSparseEmbeddingApplyBackward) VELTSparseEmbeddingApplyBackward [[gnu::alias("refuse_call")]];
-decltype(VELTSparseEmbeddingOptimizerStep) VELTSparseEmbeddingOptimizerStep [[gnu::alias("refuse_call")]];
+decltype(VELTSparseEmbeddingApplyBackward) VELTSparseEmbeddingApplyBackward [[gnu::alias("no_call")]];
+decltype(VELTSparseEmbeddingOptimizerStep) VELTSparseEmbeddingOptimizerStep [[gnu::alias("no_call")]];
 
-decltype(VELTNearestNeighborsLoad) VELTNearestNeighborsLoad [[gnu::alias("refuse_call")]];
-decltype(VELTNearestNeighborsGetInfo) VELTNearestNeighborsGetInfo [[gnu::alias("refuse_call")]];
+decltype(VELTNearestNeighborsLoad) VELTNearestNeighborsLoad [[gnu::alias("no_call")]];
+decltype(VELTNearestNeighborsGetInfo) VELTNearestNeighborsGetInfo [[gnu::alias("no_call")]];
 
-decltype(VELTComputeLSTMTrainingCacheCapacity) VELTComputeLSTMTrainingCacheCapacity [[gnu::alias("answer_zero")]];
-decltype(VELTRandomGeneratorStateSize) VELTRandomGeneratorStateSize [[gnu::alias("answer_zero")]];
-decltype(VELTDestroyRandomGenerator) VELTDestroyRandomGenerator [[gnu::alias("do_nothing")]];
-decltype(VELTInitGumbel) VELTInitGumbel [[gnu::alias("do_nothing")]];
-decltype(VELTDestroyNearestNeighbors) VELTDestroyNearestNeighbors [[gnu::alias("do_nothing")]];
+decltype(VELTComputeLSTMTrainingCacheCapacity) VELTComputeLSTMTrainingCacheCapacity [[gnu::alias("no_size")]];
+decltype(VELTRandomGeneratorStateSize) VELTRandomGeneratorStateSize [[gnu::alias("no_size")]];
+decltype(VELTDestroyRandomGenerator) VELTDestroyRandomGenerator [[gnu::alias("nothing")]];
+decltype(VELTInitGumbel) VELTInitGumbel [[gnu::alias("nothing")]];
+decltype(VELTDestroyNearestNeighbors) VELTDestroyNearestNeighbors [[gnu::alias("nothing")]];
 
 }  // extern "C"

@@ -1,5 +1,6 @@
 // The creators of layers. They hand over what they get to the body of the family.
 #include "filters/families.h"
+#include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 
@@ -44,4 +45,9 @@ VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const f
 VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_parameters* layer,
                                                 const filter_parameters* parameters) {
   return layer ? broadcast_matmul_create(*layer, nullptr, parameters) : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerArithmetic(const arithmetic_layer_parameters* layer,
+                                           const filter_parameters* parameters) {
+  return create_arithmetic_filter(layer, parameters);
 }

@@ -2,6 +2,7 @@
 #include "filters/trace/traced_call.h"
 #include "foundation/config.h"
 #include "foundation/layout.h"
+#include "ops/arithmetic/classic/compare_tensors.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
@@ -77,6 +78,11 @@ int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha,
                                 const filter_parameters* parameters) {
   if (!a || !b || !c) return refuse<int64_t>("VELT MatMul: descriptors must not be NULL");
   return matmul_workspace_size({alpha, 0, transpose_a, transpose_b, false, false, false, *a, *b, *c}, parameters);
+}
+
+int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
+                      const VELTNDArrayDescriptor* out) {
+  return compare_tensors(in0, in1, op, out);
 }
 
 int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters) {

@@ -1,6 +1,7 @@
 #include "filters/families.h"
 
 #include "filters/composed_filters.h"
+#include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
@@ -39,7 +40,7 @@ constexpr filter_row rows[] = {
     /* 21 */ {"Contraction", &contraction_family},
     /* 22 */ {"Resize"},
     /* 23 */ {"LSTM"},
-    /* 24 */ {"Arithmetic"},
+    /* 24 */ {"Arithmetic", &arithmetic_family},
     /* 25 */ {"Copysum", &copysum_family},
     /* 26 */ {"MultiheadAttention"},
     /* 27 */ {"Convolution"},

@@ -2,6 +2,7 @@
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
 #include "foundation/config.h"
+#include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 
@@ -80,6 +81,64 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
       contraction, batch_size, {inA, inA_stride, inA_delta, inA_delta_stride, accumulates(inA_delta) ? 1.0f : 0.0f},
       {inB, inB_stride, inB_delta, inB_delta_stride, accumulates(inB_delta) ? 1.0f : 0.0f}, out_delta,
       out_delta_stride);
+}
+
+// --- Arithmetic ----------------------------------------------------------------------------------------------
+
+namespace {
+
+// The filter of an arithmetic call, or what the call answers without one.
+struct arithmetic_target {
+  const arithmetic_filter* filter = nullptr;
+  int refusal = 0;
+};
+
+arithmetic_target find_arithmetic(VELTFilter filter, size_t batch_size) {
+  if (!filter) return {nullptr, refuse("VELT Arithmetic Filter: Error filter is NULL")};
+  if (batch_size == 0)
+    return {nullptr, refuse_when_dumping("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do", 0)};
+  if (as_record(filter)->type != filter_type::arithmetic)
+    return {nullptr,
+            refuse_when_dumping("VELT Arithmetic Filter: Error wrong filter, this function should only be used for "
+                                "a filter created with VELTFilterCreateLayerArithmetic")};
+  return {static_cast<const arithmetic_filter*>(as_record(filter))};
+}
+
+// Strides belong to the inputs that the function has: others are refused by their number.
+bool can_address_all(const arithmetic_filter& filter, size_t batch_size, size_t count, const size_t* strides) {
+  for (size_t i = 0; strides && count == filter.inputs() && i < count; ++i)
+    if (!can_address(batch_size, {strides[i]})) return false;
+  return true;
+}
+
+}  // namespace
+
+int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
+                                   const size_t* in_stride, void* out, size_t out_stride) {
+  const auto [layer, refusal] = find_arithmetic(filter, batch_size);
+  if (!layer) return refusal;
+  if (!can_address(batch_size, {out_stride}) || !can_address_all(*layer, batch_size, number_of_inputs, in_stride))
+    return refuse("VELT Apply: invalid batch size");
+  const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, out, out_stride};
+  if (get_global_config().parameter_dumps) dump_arithmetic(*layer, call, "FWD");
+  const traced_call trace("Arithmetic", layer, "FWD", batch_size);
+  return arithmetic_filter_apply_batch(*layer, call);
+}
+
+int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
+                                           const void** in, const size_t* in_stride, VELTNDArrayDescriptor** in_delta,
+                                           const size_t* in_delta_stride, const void* out, size_t out_stride,
+                                           const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
+  const auto [layer, refusal] = find_arithmetic(filter, batch_size);
+  if (!layer) return refusal;
+  if (!can_address(batch_size, {out_stride, out_delta_stride}) ||
+      !can_address_all(*layer, batch_size, number_of_inputs, in_stride) ||
+      !can_address_all(*layer, batch_size, number_of_inputs, in_delta_stride))
+    return refuse("VELT Apply: invalid batch size");
+  const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, const_cast<void*>(out), out_stride};
+  if (get_global_config().parameter_dumps) dump_arithmetic(*layer, call, "BWD");
+  const traced_call trace("Arithmetic", layer, "BWD", batch_size);
+  return arithmetic_filter_apply_backward_batch(*layer, call, {in_delta, in_delta_stride, out_delta, out_delta_stride});
 }
 
 // --- Permutations --------------------------------------------------------------------------------------------

@@ -213,6 +213,18 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
   return 0;
 }
 
+int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result) {
+  const layout_kind kind = kind_of(descriptor.layout);
+  if (has_given_strides(kind))
+    return refuse_with_errno(text<256>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout)).c_str(), 1);
+  if (const int status = ndarray_to_canonical(descriptor, result); status != 0) return status;
+  if (kind == layout_kind::first_major || kind == layout_kind::turned_matrix) {
+    std::reverse(result.size, result.size + result.rank);
+    std::reverse(result.stride, result.stride + result.rank);
+  }
+  return 0;
+}
+
 loop_nest<1> canonical_split_contiguous(const view& tensor) {
   loop_nest<1> nest;
   for (size_t k = 0; k < tensor.rank; ++k) nest.add(tensor.size[k], {tensor.stride[k]});

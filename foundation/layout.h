@@ -24,6 +24,9 @@ int64_t tensor_allocation_size(const VELTTensor& tensor);
 // The descriptor as a view: 0, or 1 for a layout that has none.
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result);
 
+// The same with the fastest dimension first. 1 also for weights in packed or rotated order.
+int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result);
+
 // The view's contiguous runs. Dimensions outside of a run keep their order.
 loop_nest<1> canonical_split_contiguous(const view& tensor);
 

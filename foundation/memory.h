@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 namespace velt {
 
@@ -14,6 +15,16 @@ namespace velt {
 void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size);
 void* filter_alloc(const filter_parameters* parameters, size_t size);          // aligned to 64 bytes
 void filter_free(const filter_parameters* parameters, void* memory);           // null is ignored
+
+// Memory for one call of a layer: `count` times `size` bytes, freed at the end of the scope. Null for a count that is
+// not known, and when there is no memory.
+struct call_memory {
+  const filter_parameters& parameters;
+  void* const data;
+  call_memory(const filter_parameters& from, std::optional<size_t> count, size_t size);
+  ~call_memory() { filter_free(&parameters, data); }
+  call_memory(const call_memory&) = delete;
+};
 
 // Parameters of a layer that can grow.
 struct growing_filter_parameters : filter_parameters {

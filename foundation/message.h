@@ -52,6 +52,11 @@ template <class T = int> T refuse_with_errno(const char* message, T failure = T(
   return failure;
 }
 
+// The same from a format; answers false.
+template <class... T> bool complain(const char* format, T... values) {
+  return refuse_with_errno(text<256>(format, values...).c_str(), false);
+}
+
 // A message that is sent only with the dump switch on (global_config::parameter_dumps).
 void log_when_dumping(const char* message);
 template <class T = int> T refuse_when_dumping(const char* message, T failure = T(-1)) {

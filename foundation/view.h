@@ -1,6 +1,8 @@
 // A tensor as the kernels' callers see it: any descriptor or graph tensor in one canonical form.
 #pragma once
 
+#include "foundation/checked.h"
+
 #include <velt/types.h>
 
 #include <cstddef>
@@ -30,6 +32,23 @@ struct view {
 constexpr size_t element_count(const view& v) {
   size_t n = 1;
   for (size_t k = 0; k < v.rank; ++k) n *= v.size[k];
+  return n;
+}
+
+// The same; nothing when it cannot be counted.
+constexpr std::optional<size_t> checked_element_count(const view& v) {
+  std::optional<size_t> n = 1;
+  for (size_t k = 0; k < v.rank && n; ++k) n = checked_mul(*n, v.size[k]);
+  return n;
+}
+
+// Elements from the first to the last of a view that is not empty and whose strides are not negative.
+constexpr std::optional<size_t> spanned_elements(const view& v) {
+  std::optional<size_t> n = 1;
+  for (size_t k = 0; k < v.rank && n; ++k) {
+    const auto extent = checked_mul(v.size[k] - 1, static_cast<size_t>(v.stride[k]));
+    n = extent ? checked_add(*n, *extent) : extent;
+  }
   return n;
 }
 

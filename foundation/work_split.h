@@ -36,6 +36,30 @@ constexpr work_split split_elementwise(size_t rows, size_t run, bool transcenden
   return split;
 }
 
+// The classic layers: a piece for each thread, from 2^20 elements on, 2^16 for transcendental functions. Rows come in
+// groups that one thread takes in order. Where there are fewer groups than threads, runs are cut at multiples of 16
+// elements, which no kernel notices, if they may be.
+struct grouped_rows {
+  size_t groups = 1, rows_per_group = 1, run = 1;
+  bool divisible = false;
+};
+constexpr work_split split_classic(const grouped_rows& work, bool transcendental, size_t threads) {
+  work_split split = undivided(work.groups * work.rows_per_group, work.run);
+  const size_t threshold = size_t{1} << (transcendental ? 16 : 20);
+  if (threads < 2 || split.rows * work.run < threshold) return split;
+  const size_t groups_per_piece = (work.groups - 1) / threads + 1;
+  split.rows_per_piece = groups_per_piece * work.rows_per_group;
+  if (work.divisible && work.groups < threads) {
+    const size_t parts = threads / work.groups;
+    split.run_per_piece = ((work.run - 1) / parts / 16 + 1) * 16;
+    // No piece is shorter than 16 elements: single ones may be computed in another way.
+    while (split.run_per_piece < work.run && work.run % split.run_per_piece - 1 < 15) split.run_per_piece += 16;
+    split.run_per_piece = split.run_per_piece < work.run ? split.run_per_piece : work.run;
+  }
+  split.parallel = split.rows_per_piece < split.rows || split.run_per_piece < work.run;
+  return split;
+}
+
 // Copies and casts by runs: blocks of 2^14 elements, 2^18 from runs of 257 elements on, when there is work
 // for two. `parallel` says whether the cut made more than one piece.
 constexpr work_split split_runs(size_t rows, size_t run, bool single_thread) {

@@ -4,6 +4,7 @@
 #define VELT_H
 
 #include <velt/activation.h>
+#include <velt/arithmetic.h>
 #include <velt/attention.h>
 #include <velt/compile.h>
 #include <velt/context.h>

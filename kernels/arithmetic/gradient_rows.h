@@ -80,14 +80,14 @@ template <class E, class Terms> class gradient_rows {
     if (g.wide) store<f32>(static_cast<float*>(g.data) + i, summand(t), n);
     else store<E>(static_cast<type*>(g.data) + i, t, n);
   }
+  // Lanes outside of the mask stay as they are. A buffer that counts as cleared is not read in the others.
   template <class V> static void add_at(const gradient& g, size_t i, size_t n, V t, gradient_mode mode, lanes mask) {
-    if (g.wide) {
-      float* at = static_cast<float*>(g.data) + i;
-      store<f32>(at, (summand(t) & mask) + old<f32>(at, n, mode), n);
-    } else {
-      type* at = static_cast<type*>(g.data) + i;
-      store<E>(at, (rounded(t) & mask) + old<E>(at, n, mode), n);
-    }
+    const auto add = [&]<class Out>(std::type_identity<Out>, typename Out::type* at, lanes term) {
+      const lanes before = old<Out>(at, n, mode);
+      store<Out>(at, (term & mask) + (g.mode == gradient_mode::add ? before : and_not(mask, before)), n);
+    };
+    if (g.wide) add(std::type_identity<f32>{}, static_cast<float*>(g.data) + i, summand(t));
+    else add(std::type_identity<E>{}, static_cast<type*>(g.data) + i, rounded(t));
   }
 
   // All ones from lane `from` on.

@@ -70,6 +70,29 @@ static void contraction(void) {
   VELTFilterDestroy(filter);
 }
 
+/* y = relu(x * w) with one w for the whole batch. */
+static void arithmetic(void) {
+  const arithmetic_binary_fields operands = {vector(2, NULL), VELTSample,      vector(2, NULL),
+                                             VELTTrainable,   vector(2, NULL), VELTSample};
+  const arithmetic_layer_parameters layer = {VELTArithmeticMul, &operands, {.function = VELTActivationFunctionReLU}};
+  VELTFilter filter = VELTFilterCreateLayerArithmetic(&layer, NULL);
+  const float x[] = {1, 2, 3, -4}, w[] = {5, 6};
+  const void* in[] = {x, w};
+  const size_t strides[] = {2, 2};
+  float y[4];
+  expect_status("arithmetic", VELTArithmeticFilterApplyBatch(filter, 2, 2, in, strides, y, 2), 0);
+  expect("relu(x w)", y, (const float[]){5, 12, 15, 0}, 4);
+  const float y_delta[] = {1, 1, 1, 1};
+  float x_delta[4], w_delta[2];
+  VELTNDArrayDescriptor of_x = vector(2, x_delta), of_w = vector(2, w_delta), of_y = vector(2, y_delta);
+  VELTNDArrayDescriptor* deltas[] = {&of_x, &of_w};
+  expect_status("its gradients",
+                VELTArithmeticFilterApplyBackwardBatch(filter, 2, 2, in, strides, deltas, strides, y, 2, &of_y, 2), 0);
+  expect("gradient of x", x_delta, (const float[]){5, 6, 5, 0}, 4);
+  expect("gradient of w", w_delta, (const float[]){4, 2}, 2);
+  VELTFilterDestroy(filter);
+}
+
 static void missing_families(void) {
   float x = 1, y = 2;
   const VELTNDArrayDescriptor in = vector(1, &x), out = vector(1, &y);
@@ -82,6 +105,7 @@ int main(void) {
   VELTSetup();
   fully_connected();
   contraction();
+  arithmetic();
   missing_families();
   VELTClearNetwork();
   return failures != 0;

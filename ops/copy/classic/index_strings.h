@@ -9,11 +9,6 @@
 
 namespace velt {
 
-// False after a message, behind the text of errno.
-template <class... T> bool complain(const char* format, T... values) {
-  return refuse_with_errno(text<256>(format, values...).c_str(), false);
-}
-
 // At most as many as a tensor and a batch have.
 template <class T> class short_list {
  public:

@@ -103,6 +103,25 @@ TEST_F(Trace, Copysum) {
                                     ".stride = { }, .data_type = "));
 }
 
+TEST_F(Trace, Arithmetic) {
+  VELTNDArrayDescriptor column = tensor(2, 1), matrix = tensor(2, 3);
+  column.layout = matrix.layout = VELTDataLayout2DLastMajor;
+  const arithmetic_binary_fields fields{matrix, VELTSample, column, VELTConstant, matrix, VELTSample};
+  const arithmetic_layer_parameters layer{VELTArithmeticMul, &fields, {VELTActivationFunctionReLU, 0, 0, {}}};
+  filter = VELTFilterCreateLayerArithmetic(&layer, nullptr);
+  const void* in[] = {y, x};
+  const size_t stride[] = {6, 2};
+  setenv("SOLVANE_965A44538097E", "", 1);
+  expect([&] { VELTArithmeticFilterApplyBatch(filter, 2, 2, in, stride, y, 6); },
+         "VELT ARITHMETIC (mul) FWD -I1 2 3 -I1_type 1 -I2 2 1 -I2_type 0 -O 2 3 -O_type 1 -op 2 -A 1 -B 2 -in_place1 "
+         " -clientptr=off",
+         {"begin Arithmetic: Arithmetic FWD BS:2 op:mul I: 2 3", "end Arithmetic: "});
+  expect([&] { VELTArithmeticFilterApplyBatch(filter, 0, 2, in, stride, y, 6); },
+         "VELT Arithmetic Filter Warning: Batch size is 0, nothing to do", {});
+  EXPECT_EQ(VELTFilterApply(filter, x, y), -1);
+  EXPECT_EQ(log.take(), "VELT Log Filter: invalid one input filter id 24VELT Apply: invalid filter");
+}
+
 TEST_F(Trace, DirectFunctions) {
   const VELTNDArrayDescriptor a = tensor(2, 3, x), b = tensor(2, 2, memory), c = tensor(2, 3, y);
   const std::string matmul = "VELT BroadcastMatMul FWD C = 2.00 * A B^T -A  2 3 -B  2 2 -C  2 3";

@@ -322,6 +322,16 @@ TEST(BinaryGradients, ShareBuffersAndSpareSums) {
       g[0] = g[1] = {sum.data(), store};
       kernel_of(isa.binary, fp32_kernels, VELTArithmeticSub).run(g, same, d.data(), n);
       EXPECT_TRUE(same_bits(sum[n - 1], 0));
+      // What counts as cleared may hold anything.
+      for (const uint32_t code : {VELTArithmeticMul, VELTArithmeticDivNoNaN}) {
+        std::vector<float> shared(n, nan);
+        g[0] = {shared.data(), add_to_zero};
+        g[1] = {shared.data(), add};
+        const void* inputs[] = {x.data(), code == VELTArithmeticMul ? x.data() : d.data()};
+        d.assign(n, 1);
+        kernel_of(isa.binary, fp32_kernels, code).run(g, inputs, d.data(), n);
+        EXPECT_EQ(shared, std::vector<float>(n, code == VELTArithmeticMul ? 4.0f : -1.0f)) << n;
+      }
     }
     // Products beyond the range of a half do not spoil a sum within it; a wide sum is not rounded.
     elements b(fp16_kernels, {300, 300, 1, 1, 1}), d(fp16_kernels, {300, -300, 2048, 0.25f, 0}),

@@ -1,0 +1,145 @@
+#include "foundation/config.h"
+#include "ops/activation/classic/activation_tensor.h"
+#include "ops/arithmetic/classic/arithmetic_filter.h"
+#include "ops/arithmetic/run_kernel.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+bool check_data(const arithmetic_filter& filter, const arithmetic_call& call) {
+  const bool has_batch = call.batch_size != 1;
+  if (!call.in) return complain("VELT Arithmetic Filter: in pointer is NULL");
+  if (has_batch && !call.in_stride) return complain("VELT Arithmetic Filter: batch_size>1 and in_stride is 0");
+  if (call.input_count != filter.inputs())
+    return complain("VELT Arithmetic Filter: wrong number_of_inputs, number_of_inputs=%zu, expecting %zu",
+                    call.input_count, filter.inputs());
+  for (size_t i = 0; i < call.input_count; ++i) {
+    if (!call.in[i]) return complain("VELT Arithmetic Filter: in[%zu] is NULL", i);
+    if (has_batch && call.in_stride[i] == 0) return complain("VELT Arithmetic Filter: in_stride[%zu] is 0", i);
+  }
+  if (!call.out) return complain("VELT Arithmetic Filter: output pointer is NULL");
+  return !has_batch || call.out_stride != 0 || complain("VELT Arithmetic Filter: batch_size>1 and out_stride is 0");
+}
+
+// Operands as they are walked: the output first, as in a loop nest.
+struct operand_views {
+  view output;
+  view inputs[3];
+};
+
+// Tensors that share memory must be one tensor.
+bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views) {
+  const auto type = [&](size_t i) { return filter.operands[i].type; };
+  const size_t n = filter.inputs();
+  for (size_t i = 0; i < n; ++i)
+    for (size_t j = i + 1; j < n; ++j) {
+      if (call.in[i] != call.in[j]) continue;
+      if (!views_equal(views.inputs[i], views.inputs[j]))
+        return complain(
+            "VELT Arithmetic Filter: input%zu and input%zu have the same data pointer, but descriptors are "
+            "different",
+            i, j);
+      if (type(i) != type(j))
+        return complain(
+            "VELT Arithmetic Filter: input%zu and input%zu have the same data pointer, but different "
+            "VELTDescriptorType",
+            i, j);
+    }
+  const bool has_batch = call.batch_size > 1;
+  for (size_t i = 0; i < n; ++i) {
+    if (call.in[i] != call.out) continue;
+    if (!views_equal(views.inputs[i], views.output))
+      return complain(
+          "VELT Arithmetic Filter: descriptors for input that is being processed in-place and output must "
+          "exactly match");
+    if (has_batch && type(i) != type(n))
+      return complain(
+          "VELT Arithmetic Filter: input is being processed in-place but input and output descriptor types do "
+          "not match");
+  }
+  for (size_t i = 0; i < n && has_batch; ++i)
+    if (type(i) == VELTSample && type(n) != VELTSample)
+      return complain(
+          "VELT Arithmetic Filter: output dimension smaller than input is not supported. batch size>1, input "
+          "type is VELTSample but out_type is not VELTSample");
+  return true;
+}
+
+// The run is the longest beginning that all operands walk as one piece. Its length decides the last bits of some
+// functions, so it does not depend on the threads.
+template <size_t N>
+run_plan<N> plan_call(const operand_views& views, bool transcendental, size_t threads) {
+  const view& output = views.output;
+  const auto stride = [&](size_t i, size_t k) {
+    return i == 0 ? output.stride[k] : broadcast_stride(views.inputs[i - 1], output, k);
+  };
+  run_plan<N> plan;
+  loop_nest<N>& nest = plan.nest;
+  for (size_t i = 1; i < N; ++i) plan.fixed[i] = stride(i, 0) == 0;
+  size_t k = 0;
+  const auto continues = [&] {
+    for (size_t i = 0; i < N; ++i)
+      if (stride(i, k) != (plan.fixed[i] ? 0 : static_cast<ptrdiff_t>(nest.run))) return false;
+    return true;
+  };
+  for (; k < output.rank && continues(); ++k) nest.run *= output.size[k];
+  for (; k < output.rank; ++k) {
+    if (output.size[k] == 1) continue;
+    std::array<ptrdiff_t, N> strides;
+    for (size_t i = 0; i < N; ++i) strides[i] = stride(i, k);
+    nest.add(output.size[k], strides);
+  }
+  merge(nest);
+  plan.split = split_classic({nest.rows(), 1, nest.run, true}, transcendental, threads);
+  return plan;
+}
+
+template <size_t N>
+void run_call(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views,
+              const arithmetic_kernel& kernel) {
+  kernel_operands<N> operands{{views.output.data_type}, {call.out}};
+  for (size_t i = 1; i < N; ++i) {
+    operands.type[i] = views.inputs[i - 1].data_type;
+    operands.data[i] = const_cast<void*>(call.in[i - 1]);
+  }
+  run_kernel(kernel, plan_call<N>(views, filter.function->transcendental, filter.threads()), operands,
+             filter.threads());
+}
+
+const arithmetic_kernel* find_kernel(const arithmetic_filter& filter) {
+  const VELTDataType type = filter.output().descriptor.data_type;
+  const auto select = filter.inputs() == 1   ? get_unary_arithmetic_kernel
+                      : filter.inputs() == 2 ? get_binary_arithmetic_kernel
+                                             : get_ternary_arithmetic_kernel;
+  return select(type, filter.function->code);
+}
+
+}  // namespace
+
+int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithmetic_call& call) {
+  if (call.batch_size == 0)
+    return refuse_when_dumping("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do", 0);
+  if (!check_data(filter, call)) return -1;
+
+  const arithmetic_operand& output = filter.output();
+  const size_t rank = descriptor_rank(output.descriptor.layout);
+  const auto make_view = [&](const arithmetic_operand& operand, size_t stride, view& result) {
+    return make_arithmetic_view(operand.descriptor, operand.type, rank, call.batch_size, stride, result);
+  };
+  operand_views views;
+  for (size_t i = 0; i < filter.inputs(); ++i)
+    if (!make_view(filter.operands[i], call.in_stride ? call.in_stride[i] : 0, views.inputs[i])) return -1;
+  if (!make_view(output, call.out_stride, views.output) || !check_forward_aliasing(filter, call, views)) return -1;
+  const arithmetic_kernel* const kernel = find_kernel(filter);
+  if (!kernel) return -1;
+
+  constexpr decltype(&run_call<2>) run[] = {run_call<2>, run_call<3>, run_call<4>};
+  run[filter.inputs() - 1](filter, call, views, *kernel);
+  if (filter.activation.function == 0) return 0;
+  views.output.data = call.out;
+  return apply_fused_activation(filter.activation, output.descriptor.layout, views.output, filter.parameters);
+}
+
+}  // namespace velt

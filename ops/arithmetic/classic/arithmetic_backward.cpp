@@ -1,0 +1,478 @@
+#include "foundation/config.h"
+#include "foundation/layout.h"
+#include "foundation/memory.h"
+#include "foundation/work_split.h"
+#include "kernels/activation/activation.h"
+#include "ops/activation/classic/activation_tensor.h"
+#include "ops/arithmetic/classic/arithmetic_filter.h"
+#include "ops/data_movement/copy_plan.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+namespace velt {
+namespace {
+
+constexpr const char* no_memory = "VELT Arithmetic Backward: failed to allocate memory";
+
+// What a backward call works on. Views are there where data is.
+struct backward_operands {
+  size_t batch_size;
+  size_t inputs;
+  size_t first;                     // of the inputs that can have gradients: not the condition of a selection
+  const VELTDescriptorType* types;  // of the inputs, then of the output
+  VELTDataType data_type;           // of all gradients
+  view in[3], in_delta[3], out, out_delta;
+  const VELTNDArrayDescriptor* descriptors[3];  // of the gradients; null where there is none
+  size_t in_delta_stride[3], out_delta_stride;
+
+  bool has_gradient(size_t i) const { return in_delta[i].data != nullptr; }
+  // As when both inputs are one tensor: its gradient is the sum.
+  bool shares_gradient(size_t i, size_t j) const { return has_gradient(i) && in_delta[i].data == in_delta[j].data; }
+  bool is_in_place(size_t i) const { return has_gradient(i) && in_delta[i].data == out_delta.data; }
+};
+
+// --- Checks --------------------------------------------------------------------------------------------------
+
+// Whether the gradient needs the inputs of the forward call.
+bool needs_input(const arithmetic_filter& filter, bool has_output) {
+  const arithmetic_function& function = *filter.function;
+  const bool reads_none = std::ranges::all_of(function.reads, [](uint8_t mask) { return mask == 0; });
+  if (reads_none && function.has_gradient) return false;
+  return !(function.output_serves && has_output && filter.activation.function == 0);
+}
+
+bool check_call(const arithmetic_filter& filter, const arithmetic_call& call, const arithmetic_deltas& deltas) {
+  const bool has_batch = call.batch_size != 1;
+  if (!deltas.out || !deltas.out->data || (has_batch && deltas.out_stride == 0))
+    return complain("VELT Arithmetic Filter: out delta is not valid");
+  if (!deltas.in || !deltas.in_stride) return complain("VELT Arithmetic Filter: in_delta is not valid");
+  if (call.input_count != filter.inputs())
+    return complain("VELT Arithmetic Filter: wrong number_of_inputs, number_of_inputs=%zu, expecting %zu",
+                    call.input_count, filter.inputs());
+  if (!needs_input(filter, call.out)) return true;
+  if (!call.in) return complain("VELT Arithmetic Filter: in is NULL, but it is required for backward compute");
+  for (size_t i = 0; i < call.input_count; ++i)
+    if (!call.in[i] || (has_batch && (!call.in_stride || call.in_stride[i] == 0)))
+      return complain("VELT Arithmetic Filter: in_delta descriptor %zu is not valid", i);
+  return true;
+}
+
+bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, const arithmetic_deltas& deltas,
+                backward_operands& o) {
+  const arithmetic_operand& output = filter.output();
+  const size_t rank = descriptor_rank(output.descriptor.layout);
+  const auto make = [&](const VELTNDArrayDescriptor& d, VELTDescriptorType type, size_t stride, const void* data,
+                        view& v) {
+    if (!make_arithmetic_view(d, type, rank, call.batch_size, stride, v)) return false;
+    v.data = const_cast<void*>(data);
+    return true;
+  };
+  for (size_t i = 0; i < o.inputs; ++i) {
+    const arithmetic_operand& input = filter.operands[i];
+    const void* const data = call.in ? call.in[i] : nullptr;
+    if (data && !make(input.descriptor, input.type, call.in_stride ? call.in_stride[i] : 0, data, o.in[i]))
+      return false;
+    o.descriptors[i] = deltas.in[i] && deltas.in[i]->data ? deltas.in[i] : nullptr;
+    o.in_delta_stride[i] = deltas.in_stride[i];
+    if (o.descriptors[i] &&
+        !make(*o.descriptors[i], input.type, deltas.in_stride[i], o.descriptors[i]->data, o.in_delta[i]))
+      return false;
+  }
+  return (!call.out || make(output.descriptor, output.type, call.out_stride, call.out, o.out)) &&
+         make(*deltas.out, output.type, deltas.out_stride, deltas.out->data, o.out_delta);
+}
+
+// Each gradient is there exactly where it is wanted, and looks like its tensor. Messages count from the first input
+// that can have a gradient.
+bool check_gradients(const backward_operands& o, const VELTNDArrayDescriptor* const* given) {
+  const bool has_batch = o.batch_size > 1;
+  for (size_t i = o.first, n = 0; i < o.inputs; ++i, ++n) {
+    if (o.types[i] == VELTConstant) {
+      if (o.has_gradient(i))
+        return complain(
+            "VELT Arithmetic Filter: input%zu delta data pointer is not NULL. cannot compute gradient for "
+            "VELTConstant",
+            n);
+      continue;
+    }
+    if (!given[i])
+      return complain("VELT Arithmetic Filter: in_delta%zu is NULL but in%zu type is not VELTConstant", n, n);
+    if (!given[i]->data)
+      return complain("VELT Arithmetic Filter: in_delta%zu->data is NULL but in%zu type is not VELTConstant", n, n);
+    if (has_batch && o.types[i] == VELTSample && o.in_delta_stride[i] == 0)
+      return complain("VELT Arithmetic Filter: in%zu type is VELTSample but in_delta_stride[%zu] is 0", n, n);
+    if (o.in_delta[i].data_type != o.data_type || (o.in[i].data && !views_equal(o.in[i], o.in_delta[i])))
+      return complain(
+          "VELT Arithmetic Filter: arithmetic input_delta and input descriptors must have the same sizes, "
+          "strides and data types");
+  }
+  return (o.out_delta.data_type == o.data_type && (!o.out.data || views_equal(o.out, o.out_delta))) ||
+         complain(
+             "VELT Arithmetic Filter: arithmetic output_delta and output descriptors must have the same sizes, strides "
+             "and data types");
+}
+
+bool check_shared_gradients(const backward_operands& o, size_t i) {
+  const size_t n = i - o.first;
+  for (size_t j = i + 1, m = n + 1; j < o.inputs; ++j, ++m) {
+    if (!o.shares_gradient(i, j)) continue;
+    const char* const difference = !views_equal(o.in_delta[i], o.in_delta[j])     ? "descriptors are different"
+                                   : o.types[i] != o.types[j]                     ? "different data types"
+                                   : o.in_delta_stride[i] != o.in_delta_stride[j] ? "different in_delta_stride"
+                                                                                  : nullptr;
+    if (difference)
+      return complain("VELT Arithmetic Filter: input%zu delta and input%zu delta has the same data pointer, but %s", n,
+                      m, difference);
+  }
+  for (size_t j = i + 1; j < o.inputs; ++j)
+    if (o.has_gradient(i) && o.in[i].data && o.in[i].data == o.in[j].data && o.has_gradient(j) &&
+        !o.shares_gradient(i, j))
+      return complain(
+          "VELT Arithmetic Filter: forward input pointer points to the same array but input gradient pointers "
+          "point to different arrays");
+  return true;
+}
+
+bool check_gradient_in_place(const backward_operands& o, size_t i) {
+  if (!o.is_in_place(i)) return true;
+  if (!views_equal(o.in_delta[i], o.out_delta))
+    return complain(
+        "VELT Arithmetic Filter: descriptors for out_delta that is being processed in-place and in1_delta must "
+        "exactly match");
+  if (o.batch_size > 1 && o.types[i] != o.types[o.inputs])
+    return complain(
+        "VELT Arithmetic Filter: input1 delta is being processed in-place but input type and output type are "
+        "different");
+  if (o.batch_size > 1 && o.in_delta_stride[i] != o.out_delta_stride)
+    return complain(
+        "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
+        "different in_delta_stride");
+  return !accumulates(o.descriptors[i]) ||
+         complain(
+             "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
+             "in1_delta.flags indicates to accumulate result");
+}
+
+bool check_backward_aliasing(const backward_operands& o) {
+  for (size_t i = o.first; i < o.inputs; ++i)
+    if (!check_shared_gradients(o, i) || !check_gradient_in_place(o, i)) return false;
+  for (size_t i = o.first; i < o.inputs && o.batch_size > 1; ++i)
+    if (o.types[i] == VELTSample && o.types[o.inputs] != VELTSample)
+      return complain(
+          "VELT Arithmetic Filter: output dimension smaller than input is not supported. batch size>1, an input "
+          "type is VELTSample but out_type is not VELTSample");
+  for (size_t i = 0; i < o.inputs; ++i)
+    if ((o.in[i].data && !fits_output(o.in[i], o.out_delta)) ||
+        (o.has_gradient(i) && !fits_output(o.in_delta[i], o.out_delta)))
+      return false;
+  return true;
+}
+
+// A gradient may take the place of the output's gradient if it does not read its own input. One for two inputs has to
+// be computed at once: kernels do that for a tensor that is added to itself.
+bool may_run_in_place(const backward_operands& o, const arithmetic_function& function, bool from_output) {
+  for (size_t i = o.first; i < o.inputs; ++i) {
+    if (!o.is_in_place(i)) continue;
+    bool allowed = from_output || !(function.reads[i] >> i & 1);
+    for (size_t j = o.first; j < o.inputs; ++j)
+      if (j != i && o.shares_gradient(i, j))
+        allowed &= o.inputs == 2 && o.in[i].data == o.in[j].data && !(function.reads[i] >> j & 1);
+    if (!allowed)
+      return complain(
+          "VELT Arithmetic Filter: backward compute for chosen arithmetic function does not allow inplace "
+          "gradient. out delta data must not be the same as input delta data");
+  }
+  return true;
+}
+
+// --- Gradients that are sums ---------------------------------------------------------------------------------
+
+// Sums of 16-bit types are formed in fp32 and rounded once: this stands for the gradient until then.
+class wide_gradient {
+ public:
+  wide_gradient(const view& narrow, const filter_parameters& parameters)
+      : narrow_(narrow), wide_(packed(narrow)), memory_(parameters, checked_element_count(narrow), sizeof(float)) {
+    wide_.data = memory_.data;
+  }
+  const view& values() const { return wide_; }
+  void begin(bool accumulate) const {
+    if (accumulate)
+      copy(wide_, narrow_);
+    else
+      std::memset(wide_.data, 0, element_count(wide_) * sizeof(float));
+  }
+  void finish() const { copy(narrow_, wide_); }
+
+ private:
+  static view packed(view v) {
+    size_t stride = 1;
+    for (size_t k = 0; k < v.rank; stride *= v.size[k++]) v.stride[k] = static_cast<ptrdiff_t>(stride);
+    v.data_type = VELTDataTypeFloat32;
+    return v;
+  }
+  static void copy(const view& to, const view& from) {
+    axis axes[max_rank + 1];
+    for (size_t k = 0; k < to.rank; ++k) axes[k] = {to.size[k], to.stride[k], from.stride[k]};
+    run_copy(plan_copy({axes, to.rank}), true, to.data, to.data_type, from.data, from.data_type);
+  }
+  view narrow_, wide_;
+  call_memory memory_;
+};
+
+// Where the gradients go while they are computed, and how. Null data: not wanted.
+struct gradient_buffers {
+  view values[3];
+  gradient_mode mode[3] = {};
+  std::optional<wide_gradient> wide[3];
+
+  // False without memory. Nothing is written yet.
+  bool find(const backward_operands& o, const filter_parameters& parameters) {
+    for (size_t i = o.first; i < o.inputs; ++i) {
+      if (!o.has_gradient(i)) continue;
+      values[i] = o.in_delta[i];
+      const size_t owner = first_owner(o, i);
+      if (owner != i) {
+        values[i] = values[owner];
+      } else if (is_sum(o, i) && !o.is_in_place(i) && values[i].data_type != VELTDataTypeFloat32) {
+        values[i] = wide[i].emplace(o.in_delta[i], parameters).values();
+        if (!values[i].data) return false;
+      }
+    }
+    return true;
+  }
+
+  void begin(const backward_operands& o) {
+    for (size_t i = o.first; i < o.inputs; ++i) {
+      if (!o.has_gradient(i)) continue;
+      const bool accumulate = accumulates(o.descriptors[i]);
+      mode[i] = o.is_in_place(i) ? gradient_mode::store : gradient_mode::add;
+      if (first_owner(o, i) != i || o.is_in_place(i)) continue;
+      if (wide[i])
+        wide[i]->begin(accumulate);
+      else if (accumulate)
+        continue;
+      else if (is_reduced(o, i))
+        canonical_zero_fill(values[i], values[i].data);
+      else
+        mode[i] = o.inputs == 1 || is_sum(o, i) ? gradient_mode::add_to_zero : gradient_mode::store;
+    }
+  }
+
+  void finish() const {
+    for (const auto& each : wide)
+      if (each) each->finish();
+  }
+
+ private:
+  static size_t first_owner(const backward_operands& o, size_t i) {
+    size_t owner = o.first;
+    while (owner != i && !o.shares_gradient(owner, i)) ++owner;
+    return owner;
+  }
+  static bool is_reduced(const backward_operands& o, size_t i) {
+    for (size_t k = 0; k < o.out_delta.rank; ++k)
+      if (o.out_delta.size[k] > 1 && broadcast_stride(o.in_delta[i], o.out_delta, k) == 0) return true;
+    return false;
+  }
+  static bool is_sum(const backward_operands& o, size_t i) {
+    for (size_t j = o.first; j < o.inputs; ++j)
+      if (j != i && o.shares_gradient(i, j)) return true;
+    return is_reduced(o, i);
+  }
+};
+
+// --- The walk ------------------------------------------------------------------------------------------------
+
+// Operand 0 is the output's gradient, then follow the inputs' gradients and the inputs.
+constexpr size_t deltas_at = 1, inputs_at = 4, operand_count = 7;
+
+struct walked_operand {
+  const view* tensor = nullptr;  // null: not there
+  bool decides_runs = false;
+};
+using walked_operands = std::array<walked_operand, operand_count>;
+
+struct backward_plan {
+  loop_nest<operand_count> nest;
+  std::array<bool, operand_count> fixed{};  // during a run
+  size_t line = 0;                          // runs of one element that one call takes, or 0
+  std::array<ptrdiff_t, operand_count> step{};
+  work_split split;
+  size_t length() const { return line ? line : nest.run; }
+};
+
+// Runs are the longest beginnings that all operands walk as one piece. Dimensions along which a gradient is summed
+// stand inside of the others, so that one thread takes all that goes into one element, in order.
+backward_plan plan_backward(const walked_operands& operands, size_t inputs, bool transcendental, size_t threads) {
+  const view& delta = *operands[0].tensor;
+  const auto stride = [&](size_t i, size_t k) {
+    return operands[i].tensor ? broadcast_stride(*operands[i].tensor, delta, k) : 0;
+  };
+  backward_plan plan;
+  loop_nest<operand_count>& nest = plan.nest;
+  // An input and its gradient stand still together. Functions of one input have no form for that.
+  for (size_t i = 0; i < inputs && inputs > 1; ++i) {
+    const size_t own = operands[deltas_at + i].tensor ? deltas_at + i : inputs_at + i;
+    plan.fixed[deltas_at + i] = plan.fixed[inputs_at + i] = operands[own].tensor && stride(own, 0) == 0;
+  }
+  size_t k = 0;
+  const auto continues = [&] {
+    for (size_t i = 0; i < operand_count; ++i)
+      if (operands[i].decides_runs && stride(i, k) != (plan.fixed[i] ? 0 : static_cast<ptrdiff_t>(nest.run)))
+        return false;
+    return true;
+  };
+  for (; k < delta.rank && continues(); ++k) nest.run *= delta.size[k];
+
+  const auto is_summed = [&](size_t d) {
+    for (size_t i = 0; i < inputs; ++i)
+      if (operands[deltas_at + i].tensor && stride(deltas_at + i, d) == 0) return true;
+    return false;
+  };
+  size_t rows_per_group = 1;
+  for (const bool summed : {true, false})
+    for (size_t d = k; d < delta.rank; ++d) {
+      if (delta.size[d] == 1 || is_summed(d) != summed) continue;
+      std::array<ptrdiff_t, operand_count> strides;
+      for (size_t i = 0; i < operand_count; ++i) strides[i] = stride(i, d);
+      nest.add(delta.size[d], strides);
+      if (summed) rows_per_group *= delta.size[d];
+    }
+  size_t groups = nest.rows() / rows_per_group;
+  if (nest.run == 1 && nest.rank > 0) {
+    plan.line = nest.size[0];
+    for (size_t i = 0; i < operand_count; ++i) plan.step[i] = nest.stride[i][0];
+    nest.remove(0);
+    (rows_per_group > 1 ? rows_per_group : groups) /= plan.line;
+  }
+  const bool sums_runs = std::any_of(&plan.fixed[deltas_at], &plan.fixed[inputs_at], [](bool fixed) { return fixed; });
+  plan.split =
+      split_classic({groups, rows_per_group, plan.length(), !plan.line && !sums_runs}, transcendental, threads);
+  return plan;
+}
+
+void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan& plan, const walked_operands& operands,
+                  const gradient (&gradients)[3], size_t inputs, size_t threads) {
+  std::array<ptrdiff_t, operand_count> size{};  // of an element
+  for (size_t i = 0; i < operand_count; ++i)
+    if (operands[i].tensor) size[i] = static_cast<ptrdiff_t>(element_bytes(operands[i].tensor->data_type));
+  // A line's strides in the order of the kernels: gradients, inputs, the output's gradient.
+  ptrdiff_t steps[operand_count] = {};
+  std::copy_n(&plan.step[deltas_at], inputs, steps);
+  std::copy_n(&plan.step[inputs_at], inputs, steps + inputs);
+  steps[2 * inputs] = plan.step[0];
+
+  for_each_piece(plan.split, plan.length(), threads, [&](range rows, size_t column, size_t n) {
+    for_each_run(plan.nest, rows, [&](const auto& offset, size_t) {
+      const auto at = [&](size_t i) -> void* {
+        if (!operands[i].tensor) return nullptr;
+        const ptrdiff_t elements = offset[i] + (plan.fixed[i] ? 0 : static_cast<ptrdiff_t>(column));
+        return static_cast<std::byte*>(operands[i].tensor->data) + elements * size[i];
+      };
+      gradient placed[3];
+      const void* in[3];
+      for (size_t i = 0; i < inputs; ++i) {
+        placed[i] = gradients[i];
+        placed[i].data = at(deltas_at + i);
+        in[i] = at(inputs_at + i);
+      }
+      if (plan.line)
+        kernel.singles(placed, in, at(0), n, steps);
+      else
+        kernel.run(placed, in, at(0), n);
+    });
+  });
+}
+
+const arithmetic_backward_kernel* find_kernel(const arithmetic_filter& filter, bool from_output) {
+  const VELTDataType type = filter.output().descriptor.data_type;
+  const VELTArithmeticFunctionCode code = filter.function->code;
+  return filter.inputs() == 1   ? get_unary_arithmetic_backward_kernel(type, code, from_output)
+         : filter.inputs() == 2 ? get_binary_arithmetic_backward_kernel(type, code)
+                                : get_ternary_arithmetic_backward_kernel(type, code);
+}
+
+// Which inputs the gradients that are wanted read.
+unsigned inputs_read(const backward_operands& o, const arithmetic_function& function) {
+  unsigned read = 0;
+  for (size_t i = 0; i < o.inputs; ++i)
+    if (o.has_gradient(i)) read |= function.reads[i];
+  return read;
+}
+
+void compute_gradients(const arithmetic_filter& filter, const backward_operands& o,
+                       const arithmetic_backward_kernel& kernel, bool from_output, gradient_buffers& buffers) {
+  const size_t inputs = o.inputs;
+  const unsigned read = inputs == 3 ? 7 : inputs_read(o, *filter.function);
+  walked_operands operands;
+  operands[0] = {&o.out_delta, true};
+  for (size_t i = 0; i < inputs; ++i) {
+    const view& forward = from_output ? o.out : o.in[i];
+    if (buffers.values[i].data) operands[deltas_at + i] = {&buffers.values[i], true};
+    if (forward.data) operands[inputs_at + i] = {&forward, (read >> i & 1) != 0};
+  }
+  const backward_plan plan = plan_backward(operands, inputs, filter.function->transcendental, filter.threads());
+  buffers.begin(o);
+  gradient gradients[3];
+  for (size_t i = 0; i < inputs; ++i)
+    gradients[i] = {nullptr, buffers.mode[i], plan.fixed[deltas_at + i],
+                    buffers.values[i].data_type != o.in_delta[i].data_type};
+  run_backward(kernel, plan, operands, gradients, inputs, filter.threads());
+  buffers.finish();
+}
+
+}  // namespace
+
+int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, const arithmetic_call& call,
+                                           const arithmetic_deltas& deltas) {
+  if (call.batch_size == 0)
+    return refuse_when_dumping("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do", 0);
+  if (!check_call(filter, call, deltas)) return -1;
+  const bool has_activation = filter.activation.function != 0;
+  if (has_activation && !call.out)
+    return refuse("VELT Arithmetic Filter: cannot compute activation backward, output is NULL");
+  if (has_activation && activation_backward_needs_input(filter.activation, false))
+    return refuse(
+        "VELT Arithmetic Filter: Fusion of arithmetic with activation is unsupported for given activation function");
+  if (filter.inputs() == 1 && filter.operands[0].type == VELTConstant)
+    return refuse_when_dumping("VELT Arithmetic Filter: input type is VELTConstant, no gradient to compute", 0);
+  const bool selects = filter.function->code == VELTArithmeticSelect;
+  if (selects && deltas.in[0])
+    return refuse_with_errno("VELT Arithmetic Filter: in_delta[0] must be NULL for VELTArithmeticSelect");
+
+  VELTDescriptorType types[4];
+  std::ranges::transform(filter.operands, types, &arithmetic_operand::type);
+  backward_operands o{};
+  o.batch_size = call.batch_size;
+  o.inputs = filter.inputs();
+  o.first = selects ? 1 : 0;
+  o.types = types;
+  o.data_type = filter.output().descriptor.data_type;
+  o.out_delta_stride = deltas.out_stride;
+  if (!make_views(filter, call, deltas, o)) return -1;
+
+  // Behind an activation, the function's own output gradient is computed first.
+  const void* const given_delta = o.out_delta.data;
+  std::optional<call_memory> derived;
+  if (has_activation) {
+    derived.emplace(filter.parameters, spanned_elements(o.out_delta), element_bytes(o.out_delta.data_type));
+    if (!derived->data) return refuse(no_memory);
+    o.out_delta.data = derived->data;
+  }
+  const bool from_output = !has_activation && call.out && filter.function->output_serves;
+  if (!check_gradients(o, deltas.in) || !check_backward_aliasing(o)) return -1;
+  const arithmetic_backward_kernel* const kernel = find_kernel(filter, from_output);
+  if (!kernel || !may_run_in_place(o, *filter.function, from_output)) return -1;
+  if (std::ranges::none_of(o.in_delta, [](const view& v) { return v.data != nullptr; })) return 0;
+  gradient_buffers buffers;
+  if (!buffers.find(o, filter.parameters)) return refuse_with_errno(no_memory);
+  if (has_activation && apply_fused_activation_backward(filter.activation, filter.output().descriptor.layout, o.out,
+                                                        given_delta, o.out_delta.data, filter.parameters) != 0)
+    return refuse("VELT Arithmetic Filter Backward: failed to apply activation backward");
+  compute_gradients(filter, o, *kernel, from_output, buffers);
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,157 @@
+#include "ops/arithmetic/classic/arithmetic_filter.h"
+
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "foundation/filter_text.h"
+#include "foundation/layout.h"
+#include "foundation/memory.h"
+#include "ops/activation/classic/activation_tensor.h"
+
+#include <algorithm>
+#include <new>
+
+namespace velt {
+namespace {
+
+// The callers' records are lists of operands.
+static_assert(sizeof(arithmetic_unary_fields) == 2 * sizeof(arithmetic_operand));
+static_assert(sizeof(arithmetic_ternary_fields) == 4 * sizeof(arithmetic_operand));
+static_assert(offsetof(arithmetic_ternary_fields, out_type) ==
+              3 * sizeof(arithmetic_operand) + offsetof(arithmetic_operand, type));
+
+bool is_floating(VELTDataType type) {
+  return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16;
+}
+
+// Sizes in the order of the descriptors. What runs are the views, which pair dimensions from the fastest on.
+bool check_broadcast_shape(const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& output) {
+  const size_t input_rank = descriptor_rank(input.layout);
+  for (size_t k = 0; k < descriptor_rank(output.layout); ++k) {
+    const size_t size = k < input_rank ? input.size[k] : 1;
+    if (output.size[k] == 0 || (size != 1 && size != output.size[k]))
+      return complain("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1", k,
+                      input.size[k], output.size[k]);
+  }
+  return true;
+}
+
+bool check_operands(const arithmetic_filter& filter) {
+  const size_t inputs = filter.inputs();
+  if (std::any_of(filter.operands, filter.operands + inputs + 1,
+                  [](const arithmetic_operand& o) { return o.type > VELTTrainable; }))
+    return complain("VELT Arithmetic Filter: unsupported out_type/in_type");
+
+  const VELTNDArrayDescriptor& output = filter.output().descriptor;
+  const size_t rank = descriptor_rank(output.layout);
+  view to;
+  const auto fits = [&](size_t i) {
+    const VELTNDArrayDescriptor& input = filter.operands[i].descriptor;
+    const bool is_condition = filter.function->code == VELTArithmeticSelect && i == 0;
+    view from;
+    return input.data_type == (is_condition ? VELTDataType{VELTDataTypeBoolean} : output.data_type) &&
+           check_broadcast_shape(input, output) && make_arithmetic_view(input, VELTConstant, rank, 1, 0, from) &&
+           fits_output(from, to);
+  };
+  bool sound = is_floating(output.data_type) && make_arithmetic_view(output, VELTConstant, rank, 1, 0, to);
+  for (size_t i = 0; i < inputs && sound; ++i) sound = fits(i);
+  constexpr const char* names[] = {"", "in,", "in1,in2,", "in1,in2,in3,"};
+  return sound ||
+         complain("VELT Arithmetic Filter: %s%sout descriptor check failed", names[inputs], inputs == 1 ? " " : "");
+}
+
+}  // namespace
+
+size_t arithmetic_filter::threads() const {
+  return std::max<size_t>(1,
+                          parameters.thread_count ? parameters.thread_count : get_global_config().default_thread_count);
+}
+
+bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t rank,
+                          size_t batch_size, size_t batch_stride, view& result) {
+  if (ndarray_to_last_major(descriptor, result) != 0) return false;
+  std::fill(result.size + std::min(result.rank, rank), std::end(result.size), 1);
+  std::fill(result.stride + std::min(result.rank, rank), std::end(result.stride), 0);
+  result.rank = rank;
+  if (type != VELTSample || batch_size < 2) return true;
+  result.size[rank] = batch_size;
+  result.stride[rank] = static_cast<ptrdiff_t>(batch_stride);
+  ++result.rank;
+  return true;
+}
+
+bool fits_output(const view& input, const view& output) {
+  for (size_t k = 0; k < output.rank; ++k)
+    if (input.size[k] != 1 && input.size[k] != output.size[k])
+      return complain("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1", k,
+                      input.size[k], output.size[k]);
+  return true;
+}
+
+bool views_equal(const view& a, const view& b) {
+  return a.rank == b.rank && a.data_type == b.data_type && std::equal(a.size, a.size + a.rank, b.size) &&
+         std::equal(a.stride, a.stride + a.rank, b.stride);
+}
+
+arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* layer,
+                                            const filter_parameters* parameters) {
+  const auto fail = [](const char* message) { return refuse_with_errno<arithmetic_filter*>(message, nullptr); };
+  if (!layer) return fail("VELT Arithmetic Filter: layer_params is NULL");
+  const arithmetic_function* const function = find_arithmetic_function(layer->arithmetic_function);
+  if (!function) return fail("VELT Arithmetic Filter: unsupported arithmetic function");
+
+  constexpr const char* failed = "VELT Arithmetic Filter: Failed to init filter";
+  if (!layer->arithmetic_function_fields) {
+    log_with_errno("VELT Arithmetic Filter: arithmetic_function_fields is NULL");
+    return fail(failed);
+  }
+  arithmetic_filter filter{{filter_type::arithmetic}, function, {}, layer->activation, {}};
+  if (parameters) filter.parameters = *parameters;
+  std::copy_n(static_cast<const arithmetic_operand*>(layer->arithmetic_function_fields), function->inputs + 1,
+              filter.operands);
+  if (!check_operands(filter)) return fail(failed);
+  if (filter.activation.function != 0 && !check_fused_activation(filter.activation, filter.output().descriptor)) {
+    log_with_errno("VELT Arithmetic: Activation creation failed");
+    return fail(failed);
+  }
+  void* const memory = filter_alloc(parameters, sizeof filter);
+  return memory ? new (memory) arithmetic_filter(filter) : fail("VELT Arithmetic Filter: memory allocation failed");
+}
+
+void destroy_arithmetic_filter(arithmetic_filter* filter) {
+  if (!filter) return;
+  const filter_parameters parameters = filter->parameters;
+  filter_free(&parameters, filter);
+}
+
+// --- Traces --------------------------------------------------------------------------------------------------
+
+void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& call, const char* direction) {
+  const size_t inputs = filter.inputs();
+  details_text details("(%s) %s ", filter.function->name, direction);
+  if (inputs == 3)
+    details.append("(unsupported fn %d) ", static_cast<int>(filter.function->code));
+  else
+    for (size_t i = 0; i <= inputs; ++i) {
+      const text<20> name = i == inputs ? text<20>("-O") : text<20>("-I%zu", i + 1);
+      details.append("%s%s_type %d ", describe(name.c_str(), filter.operands[i].descriptor).c_str(), name.c_str(),
+                     static_cast<int>(filter.operands[i].type));
+    }
+  details.append("-op %d ", static_cast<int>(filter.function->code));
+  if (filter.activation.function != 0) details.append("-A %d ", static_cast<int>(filter.activation.function));
+  if (inputs < 3) {
+    details.append("-B %zu ", call.batch_size);
+    for (size_t i = 0; i < inputs && call.in && call.input_count == inputs; ++i)
+      if (call.out && call.in[i] == call.out) details.append("-in_place%zu ", i + 1);
+  }
+  dump_line("VELT ARITHMETIC ", details.c_str(), "", &filter.parameters);
+}
+
+const filter_family arithmetic_family = {
+    .destroy = [](filter_record* f) { destroy_arithmetic_filter(static_cast<arithmetic_filter*>(f)); },
+    .summarize =
+        [](const filter_record& record, text<200>& summary) {
+          const auto& filter = static_cast<const arithmetic_filter&>(record);
+          summary.append("op:%s I:%s", filter.function->name, list_sizes(filter.operands[0].descriptor).c_str());
+        }};
+
+}  // namespace velt

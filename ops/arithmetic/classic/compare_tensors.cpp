@@ -1,0 +1,105 @@
+#include "ops/arithmetic/classic/compare_tensors.h"
+
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "ops/arithmetic/run_kernel.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+bool can_compare(VELTDataType type) {
+  constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16, VELTDataTypeInt32,
+                                    VELTDataTypeBoolean};
+  return std::ranges::find(types, type) != std::end(types);
+}
+
+// Gives the input the output's dimensions: they are paired from the last one on, and an input of size 1 is repeated.
+bool broadcast_input(view& input, const view& output) {
+  if (input.rank > output.rank) return complain("VELT Compare: I/O tensor layout mismatch.");
+  const size_t missing = output.rank - input.rank;
+  view wide = output;
+  for (size_t k = 0; k < output.rank; ++k) {
+    const size_t size = k < missing ? 1 : input.size[k - missing];
+    if (size != 1 && size != output.size[k])
+      return complain("VELT Compare: input size[%zu]=%zu does not equal output size of %zu or 1", k - missing, size,
+                      output.size[k]);
+    wide.stride[k] = size == 1 ? 0 : input.stride[k - missing];
+  }
+  wide.data = input.data;
+  wide.data_type = input.data_type;
+  input = wide;
+  return true;
+}
+
+// In place, or apart: what an input still holds must not be overwritten.
+bool check_overlap(const std::array<view, 3>& tensors) {
+  const auto bytes = [](const view& v) { return spanned_elements(v).value_or(0) * element_bytes(v.data_type); };
+  const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
+  const view& output = tensors[0];
+  for (size_t i = 1; i < 3; ++i)
+    if (tensors[i].data == output.data && element_bytes(tensors[i].data_type) != element_bytes(output.data_type))
+      return complain("VELT Compare: In place operation for different size types not supported.");
+  for (size_t i = 1; i < 3; ++i) {
+    const uintptr_t in = begin(tensors[i]), out = begin(output);
+    if ((in < out && out < in + bytes(tensors[i])) || (out < in && in < out + bytes(output)))
+      return complain("VELT Compare: Partially overlapping input and output tensors are not supported.");
+  }
+  return true;
+}
+
+void run_comparison(const std::array<view, 3>& tensors, const arithmetic_kernel& kernel) {
+  run_plan<3> plan;
+  for (size_t k = 0; k < tensors[0].rank; ++k)
+    plan.nest.add(tensors[0].size[k], {tensors[0].stride[k], tensors[1].stride[k], tensors[2].stride[k]});
+  drop_units(plan.nest);
+  sort_by_output(plan.nest);
+  merge(plan.nest);
+  plan.fixed = take_run(plan.nest);
+  plan.split = split_elementwise(plan.nest.rows(), plan.nest.run, false, false);
+  kernel_operands<3> operands;
+  for (size_t i = 0; i < 3; ++i) {
+    operands.type[i] = tensors[i].data_type;
+    operands.data[i] = tensors[i].data;
+  }
+  run_kernel(kernel, plan, operands);
+}
+
+}  // namespace
+
+int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
+                    const VELTNDArrayDescriptor* out) {
+  if (!in0) return refuse_with_errno("VELT Compare: in0 is NULL");
+  if (!in1) return refuse_with_errno("VELT Compare: in1 is NULL");
+  if (!out) return refuse_with_errno("VELT Compare: out is NULL");
+  std::array<view, 3> tensors;
+  if (ndarray_to_canonical(*in0, tensors[1]) != 0 || ndarray_to_canonical(*in1, tensors[2]) != 0 ||
+      ndarray_to_canonical(*out, tensors[0]) != 0)
+    return -1;
+  const VELTDataType type = in0->data_type;
+  if (!can_compare(type) || !can_compare(in1->data_type) || out->data_type != VELTDataTypeBoolean)
+    return refuse_with_errno("VELT Compare: Unsupported I/O tensor data types.");
+  if (type != in1->data_type) return refuse_with_errno("VELT Compare: Mismatch in input tensor data types.");
+  const arithmetic_kernel* const kernel = get_comparison_kernel(type, op);
+  if (!kernel)
+    return complain("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(op),
+                    element_name(type).data())
+               ? 0
+               : -1;
+  if (!broadcast_input(tensors[1], tensors[0]) || !broadcast_input(tensors[2], tensors[0]))
+    return refuse_with_errno("VELT Compare: Broadcast failed.");
+  if (element_count(tensors[0]) == 0) return 0;
+  constexpr const char* names[] = {"out", "in0", "in1"};
+  for (size_t i = 0; i < 3; ++i)
+    if (!tensors[i].data) return refuse_with_errno(text<64>("VELT Compare: %s is NULL", names[i]).c_str());
+  if (!check_overlap(tensors)) return -1;
+  constexpr VELTDataLayout weights[] = {VELTDataLayoutConvolutionWeightsOIHrWr, 0x40002, 0x40003, 0x40010};
+  if (std::ranges::find(weights, in0->layout) != std::end(weights))
+    return refuse_with_errno("VELT Compare: Unsupported I/O tensor layout.");
+  run_comparison(tensors, *kernel);
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,57 @@
+// Kernels over plans: what elementwise operations of graphs and of the classic interface share.
+#pragma once
+
+#include "foundation/element.h"
+#include "foundation/work_split.h"
+#include "kernels/arithmetic/arithmetic.h"
+
+namespace velt {
+
+// The operands of a kernel, the output first: where each begins, and the type of its elements.
+template <size_t N> struct kernel_operands {
+  std::array<VELTDataType, N> type;
+  std::array<void*, N> data;
+
+  void* at(size_t i, const std::array<ptrdiff_t, N>& offset) const {
+    return static_cast<std::byte*>(data[i]) + offset[i] * static_cast<ptrdiff_t>(element_bytes(type[i]));
+  }
+};
+
+// Which of a kernel's forms takes these inputs: bit i says that input i stands still.
+template <size_t N> unsigned form_of(const std::array<bool, N>& fixed) {
+  unsigned form = 0;
+  for (size_t i = 1; i < N; ++i) form |= unsigned{fixed[i]} << (i - 1);
+  return form;
+}
+
+// Runs a kernel over a plan. Runs of one element, which a transposed operand gives,
+// are taken a whole dimension at a time. On at most `threads` threads, or as many as there are.
+template <size_t N>
+void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const kernel_operands<N>& operands,
+                size_t threads = 0) {
+  const auto at = [&](const auto& offset, auto&& f) {
+    const void* in[N - 1];
+    for (size_t i = 1; i < N; ++i) in[i - 1] = operands.at(i, offset);
+    f(operands.at(0, offset), in);
+  };
+  if (plan.nest.run != 1 || plan.nest.rank == 0) {
+    const auto run = kernel.run[form_of(plan.fixed)];
+    run_pieces(plan, [&](const auto& offset, size_t n) {
+      at(offset, [&](void* out, const void* const* in) { run(out, in, n); });
+    }, threads);
+    return;
+  }
+  run_plan<N> rows = plan;
+  const size_t n = plan.nest.size[0];
+  ptrdiff_t strides[N];
+  for (size_t i = 0; i < N; ++i) strides[i] = plan.nest.stride[i][0];
+  rows.nest.remove(0);
+  rows.split = undivided(rows.nest.rows(), 1);
+  rows.split.parallel = plan.split.parallel;
+  rows.split.rows_per_piece = plan.split.parallel ? (plan.split.rows_per_piece - 1) / n + 1 : rows.split.rows;
+  run_pieces(rows, [&](const auto& offset, size_t) {
+    at(offset, [&](void* out, const void* const* in) { kernel.singles(out, in, n, strides); });
+  }, threads);
+}
+
+}  // namespace velt

@@ -1,0 +1,518 @@
+#include "kernels/arithmetic/arithmetic.h"
+#include "tests/support/elements.h"
+#include "tests/support/messages.h"
+
+#include <velt/velt.h>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+using sizes = std::vector<size_t>;
+using values = std::vector<float>;
+
+size_t count(const sizes& s) {
+  size_t n = 1;
+  for (const size_t each : s) n *= each;
+  return n;
+}
+
+struct operand {
+  sizes size;  // the fastest dimension first
+  VELTDescriptorType type = VELTSample;
+  size_t items(size_t batch) const { return type == VELTSample ? batch : 1; }
+};
+
+VELTNDArrayDescriptor describe(const sizes& size, VELTDataType type, void* data = nullptr) {
+  VELTNDArrayDescriptor d{};
+  d.layout = static_cast<VELTDataLayout>(size.size() << 16 | 0x8000);
+  std::copy(size.begin(), size.end(), d.size);
+  d.data_type = type;
+  d.data = data;
+  return d;
+}
+
+// A layer with packed data for a batch. The last operand is the output.
+struct layer {
+  VELTArithmeticFunctionCode function;
+  std::vector<operand> operands;
+  size_t batch = 1;
+  VELTActivation activation = {};
+  size_t type = 0;  // an index of test::floating_types
+  size_t threads = 1;
+
+  size_t inputs() const { return operands.size() - 1; }
+  bool is_condition(size_t i) const { return function == VELTArithmeticSelect && i == 0; }
+  size_t elements(size_t i) const { return count(operands[i].size) * operands[i].items(batch); }
+
+  VELTFilter make() const {
+    struct field {
+      VELTNDArrayDescriptor descriptor;
+      VELTDescriptorType type;
+    } fields[4];
+    for (size_t i = 0; i < operands.size(); ++i)
+      fields[i] = {
+          describe(operands[i].size, is_condition(i) ? VELTDataType{VELTDataTypeBoolean} : test::floating_types[type]),
+          operands[i].type};
+    const arithmetic_layer_parameters parameters{function, fields, activation};
+    const filter_parameters resources{0, threads, nullptr, nullptr};
+    return VELTFilterCreateLayerArithmetic(&parameters, &resources);
+  }
+};
+
+// Data of all operands, as the calls want them.
+struct call_data {
+  std::vector<test::elements> tensors;
+  std::vector<unsigned char> condition;
+  const void* in[3] = {};
+  size_t stride[4] = {};
+
+  call_data(const layer& l, const std::vector<values>& inputs) {
+    for (size_t i = 0; i < l.operands.size(); ++i) {
+      tensors.emplace_back(l.type, i < inputs.size() ? inputs[i] : values(l.elements(i), 77.0f));
+      stride[i] = count(l.operands[i].size);
+    }
+    if (l.is_condition(0))
+      for (const float x : inputs[0]) condition.push_back(x > 1);
+    for (size_t i = 0; i < l.inputs(); ++i) in[i] = l.is_condition(i) ? condition.data() : tensors[i].data();
+  }
+  test::elements& out() { return tensors.back(); }
+};
+
+values random_values(size_t n, unsigned seed, float low = 0.5f, float high = 1.5f) {
+  std::mt19937 random(seed);
+  std::uniform_real_distribution<float> value(low, high);
+  values v(n);
+  for (float& x : v) x = value(random);
+  return v;
+}
+
+std::vector<values> random_inputs(const layer& l) {
+  std::vector<values> v;
+  for (size_t i = 0; i < l.inputs(); ++i) v.push_back(random_values(l.elements(i), static_cast<unsigned>(i + 1)));
+  return v;
+}
+
+test::elements forward(const layer& l, const std::vector<values>& inputs) {
+  VELTFilter filter = l.make();
+  call_data data(l, inputs);
+  EXPECT_EQ(VELTArithmeticFilterApplyBatch(filter, l.batch, l.inputs(), data.in, data.stride, data.out().data(),
+                                           data.stride[l.inputs()]),
+            0);
+  VELTFilterDestroy(filter);
+  return data.out();
+}
+
+values as_floats(const test::elements& e, size_t n) {
+  values v(n);
+  for (size_t i = 0; i < n; ++i) v[i] = e[i];
+  return v;
+}
+
+// --- Forward -------------------------------------------------------------------------------------------------
+
+TEST(ArithmeticFilter, AddsAColumnToABatchOfMatricesAndAppliesItsActivation) {
+  const layer l{
+      VELTArithmeticAdd, {{{3, 4}}, {{3, 1}, VELTConstant}, {{3, 4}}}, 4, {VELTActivationFunctionReLU, 0, 0, {}}};
+  values x(48), expected(48);
+  const values column = {-10, 0, 10};
+  for (size_t i = 0; i < 48; ++i) {
+    x[i] = static_cast<float>(i % 13) - 5;
+    expected[i] = std::max(0.0f, x[i] + column[i % 3]);
+  }
+  EXPECT_EQ(as_floats(forward(l, {x, column}), 48), expected);
+}
+
+// Every way that operands can be repeated, against a walk over all elements.
+TEST(ArithmeticFilter, RepeatsOperandsAlongAnyDimensions) {
+  const std::vector<operand> shapes = {{{5, 3, 2}},
+                                       {{1, 3, 2}},
+                                       {{5, 1, 2}},
+                                       {{5, 3, 1}, VELTConstant},
+                                       {{1, 1, 1}, VELTTrainable},
+                                       {{5}},
+                                       {{1, 3}},
+                                       {{5, 3, 2}, VELTTrainable}};
+  for (const size_t batch : {1, 3})
+    for (const operand& a : shapes)
+      for (const operand& b : shapes) {
+        const layer l{VELTArithmeticSub, {a, b, {{5, 3, 2}}}, batch};
+        const std::vector<values> in = random_inputs(l);
+        const auto at = [&](size_t i, size_t item, const sizes& place) {
+          const operand& o = l.operands[i];
+          size_t offset = o.type == VELTSample ? item * count(o.size) : 0, stride = 1;
+          for (size_t k = 0; k < o.size.size(); stride *= o.size[k++])
+            offset += (o.size[k] == 1 ? 0 : place[k]) * stride;
+          return in[i][offset];
+        };
+        const test::elements out = forward(l, in);
+        for (size_t i = 0; i < 30 * batch; ++i) {
+          const sizes place = {i % 5, i / 5 % 3, i / 15 % 2};
+          ASSERT_EQ(out[i], at(0, i / 30, place) - at(1, i / 30, place)) << i;
+        }
+      }
+}
+
+TEST(ArithmeticFilter, ReadsDescriptorsOfAnyLayout) {
+  const float a[] = {1, 2, 3, 4, 5, 6};  // 2 rows of 3
+  float out[12] = {};
+  VELTNDArrayDescriptor rows = describe({3, 2}, VELTDataTypeFloat32), columns = describe({3, 2}, VELTDataTypeFloat32);
+  rows.layout = VELTDataLayoutRowMajorMatrix;
+  columns.stride[0] = 2;  // the output has gaps
+  columns.stride[1] = 6;
+  columns.layout = VELTDataLayout2DLastMajor;
+  arithmetic_unary_fields fields{rows, VELTSample, columns, VELTSample};
+  const arithmetic_layer_parameters parameters{VELTArithmeticNegate, &fields, {}};
+  VELTFilter filter = VELTFilterCreateLayerArithmetic(&parameters, nullptr);
+  const void* in[] = {a};
+  ASSERT_EQ(VELTArithmeticFilterApplyBatch(filter, 1, 1, in, nullptr, out, 0), 0);
+  EXPECT_EQ(values(out, out + 12), values({-1, 0, -2, 0, -3, 0, -4, 0, -5, 0, -6, 0}));
+  VELTFilterDestroy(filter);
+}
+
+TEST(ArithmeticFilter, SoftmaxRunsOverChannelsOrTheFirstDimension) {
+  layer l{VELTArithmeticNegate, {{{2, 1, 3}}, {{2, 1, 3}}}, 2, {VELTActivationFunctionSoftmax, 0, 0, {}}};
+  const values x = {-1, 0, -2, 0, -3, 0, 0, 0, 0, 0, 0, 1e9f};
+  const values first = as_floats(forward(l, {x}), 12);
+  EXPECT_NEAR(first[0], 0.7310586f, 1e-6);  // of 1 and 0
+  EXPECT_NEAR(first[11], 0, 1e-40);
+  struct {
+    VELTNDArrayDescriptor in;
+    VELTDescriptorType in_type;
+    VELTNDArrayDescriptor out;
+    VELTDescriptorType out_type;
+  } fields{describe({2, 1, 3}, VELTDataTypeFloat32), VELTSample, describe({2, 1, 3}, VELTDataTypeFloat32), VELTSample};
+  fields.in.layout = fields.out.layout = VELTDataLayoutImageCHW;
+  const arithmetic_layer_parameters parameters{VELTArithmeticNegate, &fields, l.activation};
+  VELTFilter filter = VELTFilterCreateLayerArithmetic(&parameters, nullptr);
+  float out[12];
+  const void* in[] = {x.data()};
+  const size_t stride = 6;
+  ASSERT_EQ(VELTArithmeticFilterApplyBatch(filter, 2, 1, in, &stride, out, 6), 0);
+  EXPECT_NEAR(out[0], 0.0900306f, 1e-6);  // of 1, 2, 3
+  EXPECT_NEAR(out[4], 0.6652410f, 1e-6);
+  EXPECT_NEAR(out[1], 1 / 3.0f, 1e-6);
+  VELTFilterDestroy(filter);
+}
+
+TEST(ArithmeticFilter, ResultsDependNeitherOnThreadsNorOnThePlace) {
+  for (size_t type = 0; type < 3; ++type)
+    for (const layer& l :
+         {layer{VELTArithmeticSin, {{{1031, 7}}, {{1031, 7}}}, 19},
+          layer{VELTArithmeticPow, {{{70001}}, {{1}, VELTConstant}, {{70001}}}, 2},
+          layer{VELTArithmeticMultiplyAdd, {{{1000, 1}}, {{1000, 9}}, {{1, 9}, VELTTrainable}, {{1000, 9}}}, 131},
+          layer{VELTArithmeticTanh, {{{1, 70000}}, {{1, 70000}}}, 1, {VELTActivationFunctionSigmoid, 0, 0, {}}}}) {
+      layer own = l;
+      own.type = type;
+      const std::vector<values> in = random_inputs(own);
+      const test::elements alone = forward(own, in);
+      own.threads = 7;
+      EXPECT_EQ(forward(own, in), alone);
+      const size_t same = own.inputs() == 3 ? 1 : 0;  // an input that looks like the output
+      call_data data(own, in);
+      VELTFilter filter = own.make();
+      ASSERT_EQ(VELTArithmeticFilterApplyBatch(filter, own.batch, own.inputs(), data.in, data.stride,
+                                               data.tensors[same].data(), data.stride[same]),
+                0);
+      EXPECT_EQ(data.tensors[same], alone);
+      VELTFilterDestroy(filter);
+    }
+}
+
+// --- Gradients -----------------------------------------------------------------------------------------------
+
+struct gradients {
+  std::vector<test::elements> of;
+  int status = 0;
+};
+
+// With `accumulate` gradients start from 1.
+gradients backward(const layer& l, const std::vector<values>& inputs, const values& out_delta,
+                   bool accumulate = false) {
+  VELTFilter filter = l.make();
+  call_data data(l, inputs);
+  VELTArithmeticFilterApplyBatch(filter, l.batch, l.inputs(), data.in, data.stride, data.out().data(),
+                                 data.stride[l.inputs()]);
+  gradients g;
+  VELTNDArrayDescriptor descriptors[3];
+  VELTNDArrayDescriptor* in_delta[3] = {};
+  for (size_t i = 0; i < l.inputs(); ++i) g.of.emplace_back(l.type, values(l.elements(i), 1.0f));
+  for (size_t i = 0; i < l.inputs(); ++i) {
+    descriptors[i] = describe(l.operands[i].size, test::floating_types[l.type], g.of[i].data());
+    if (accumulate) descriptors[i].flags = VELTNDArrayFlagBackpropAccumulate;
+    if (l.operands[i].type != VELTConstant) in_delta[i] = &descriptors[i];
+  }
+  test::elements delta(l.type, out_delta);
+  const VELTNDArrayDescriptor out = describe(l.operands.back().size, test::floating_types[l.type], delta.data());
+  const size_t stride = data.stride[l.inputs()];
+  g.status = VELTArithmeticFilterApplyBackwardBatch(filter, l.batch, l.inputs(), data.in, data.stride, in_delta,
+                                                    data.stride, data.out().data(), stride, &out, stride);
+  VELTFilterDestroy(filter);
+  return g;
+}
+
+// What the sum of out * weight changes by when one element of an input does.
+float difference(const layer& l, std::vector<values> inputs, size_t i, size_t element, const values& weight) {
+  constexpr float step = 1.0f / 128;
+  double sum = 0;
+  for (const float sign : {1.0f, -1.0f}) {
+    const float x = inputs[i][element];
+    inputs[i][element] = x + sign * step;
+    const test::elements out = forward(l, inputs);
+    for (size_t k = 0; k < weight.size(); ++k)
+      sum += static_cast<double>(sign * weight[k]) * static_cast<double>(out[k]);
+    inputs[i][element] = x;
+  }
+  return static_cast<float>(sum / (2 * static_cast<double>(step)));
+}
+
+void expect_differences(const layer& l, const std::vector<values>& inputs) {
+  const values weight = random_values(l.elements(l.inputs()), 9, -1, 1);
+  const gradients g = backward(l, inputs, weight), sum = backward(l, inputs, weight, true);
+  ASSERT_EQ(g.status, 0);
+  for (size_t i = l.is_condition(0) ? 1 : 0; i < l.inputs(); ++i)
+    for (size_t k = 0; k < l.elements(i) && l.operands[i].type != VELTConstant; ++k) {
+      const float expected = difference(l, inputs, i, k, weight);
+      ASSERT_NEAR(g.of[i][k], expected, 0.01f + 0.01f * std::fabs(expected))
+          << arithmetic_function_name(l.function) << i << k;
+      ASSERT_NEAR(sum.of[i][k], g.of[i][k] + 1, 1e-5f + 1e-5f * std::fabs(expected));
+    }
+}
+
+TEST(ArithmeticFilter, GradientsAreWhatDifferencesSay) {
+  const operand full{{3, 2}}, row{{3, 1}}, column{{1, 2}, VELTTrainable}, shared{{3, 2}, VELTTrainable},
+      fixed{{3, 1}, VELTConstant};
+  for (const arithmetic_function& f : arithmetic_functions) {
+    if (!f.has_gradient || (f.reads[0] == 0 && f.inputs == 1 && f.code != VELTArithmeticNegate)) continue;
+    if (f.inputs == 1)
+      for (const operand& a : {full, row, column}) {
+        layer l{f.code, {a, full}, 2};
+        std::vector<values> in = random_inputs(l);
+        for (float& x : in[0]) {
+          if (f.code == VELTArithmeticAcosh) x += 1;
+          if (f.code == VELTArithmeticTan) x /= 2;
+          if (f.code == VELTArithmeticAsin || f.code == VELTArithmeticAcos || f.code == VELTArithmeticAtanh) x -= 1;
+        }
+        expect_differences(l, in);
+      }
+    if (f.inputs == 2)
+      for (const auto& [a, b] : {std::pair{full, row}, {row, column}, {shared, full}, {column, fixed}})
+        expect_differences({f.code, {a, b, full}, 2}, random_inputs({f.code, {a, b, full}, 2}));
+    if (f.inputs == 3 && f.code != VELTArithmeticSelect)
+      for (const operand& b : {full, column}) {
+        const layer l{f.code, {row, b, shared, full}, 2};
+        expect_differences(l, random_inputs(l));
+      }
+  }
+}
+
+TEST(ArithmeticFilter, GradientsPassTheActivation) {
+  for (const VELTActivationFunction function :
+       {VELTActivationFunctionTanh, VELTActivationFunctionSoftmax, VELTActivationFunctionReLU}) {
+    const layer l{VELTArithmeticMul, {{{4, 3}}, {{4, 1}, VELTTrainable}, {{4, 3}}}, 2, {function, 0, 0, {}}};
+    expect_differences(l, random_inputs(l));
+  }
+}
+
+TEST(ArithmeticFilter, SelectionsHandTheGradientToTheChosenInput) {
+  const layer l{VELTArithmeticSelect, {{{3}, VELTConstant}, {{3}}, {{1}, VELTTrainable}, {{3}}}, 2};
+  const gradients g = backward(l, {{0, 2, 0}, values(6, 5), {7}}, {1, 2, 3, 4, 5, 6});
+  EXPECT_EQ(g.status, 0);
+  EXPECT_EQ(as_floats(g.of[1], 6), values({0, 2, 0, 0, 5, 0}));
+  EXPECT_EQ(g.of[2][0], 14);
+}
+
+TEST(ArithmeticFilter, SumsOverABatchAreRoundedOnce) {
+  for (size_t type = 0; type < 3; ++type) {
+    const layer l{VELTArithmeticAdd, {{{3}}, {{3}, VELTTrainable}, {{3}}}, 300, {}, type};
+    const gradients g = backward(l, random_inputs(l), values(900, 1.0f));
+    EXPECT_EQ(as_floats(g.of[1], 3), values(3, 300.0f));
+    EXPECT_EQ(as_floats(g.of[0], 3), values(3, 1.0f));
+  }
+}
+
+TEST(ArithmeticFilter, GradientsDoNotDependOnThreads) {
+  for (size_t type = 0; type < 3; ++type)
+    for (const layer& l : {layer{VELTArithmeticMul, {{{4096}}, {{4096}, VELTTrainable}, {{4096}}}, 300},
+                           layer{VELTArithmeticSin, {{{65537}}, {{65537}}}, 3},
+                           layer{VELTArithmeticPow, {{{1, 601}}, {{100, 1}, VELTTrainable}, {{100, 601}}}, 5}}) {
+      layer own = l;
+      own.type = type;
+      const std::vector<values> in = random_inputs(own);
+      const values delta = random_values(own.elements(own.inputs()), 5, -1, 1);
+      const gradients alone = backward(own, in, delta);
+      own.threads = 8;
+      EXPECT_EQ(backward(own, in, delta).of, alone.of);
+    }
+}
+
+// x * x, with one gradient for both; and a gradient in the place of the output's.
+TEST(ArithmeticFilter, GradientsMayShareMemory) {
+  for (const size_t batch : {1, 2})
+    for (const VELTDescriptorType type : {VELTSample, VELTTrainable}) {
+      const layer l{VELTArithmeticMul, {{{3}, type}, {{3}, type}, {{3}}}, batch};
+      VELTFilter filter = l.make();
+      float x[6] = {1, 2, 3, 4, 5, 6}, x_delta[6] = {9, 9, 9, 9, 9, 9}, y_delta[6] = {1, 1, 1, 1, 1, 1};
+      const void* in[] = {x, x};
+      const size_t stride[] = {3, 3};
+      VELTNDArrayDescriptor to = describe({3}, VELTDataTypeFloat32, x_delta),
+                            from = describe({3}, VELTDataTypeFloat32, y_delta);
+      VELTNDArrayDescriptor* in_delta[] = {&to, &to};
+      ASSERT_EQ(
+          VELTArithmeticFilterApplyBackwardBatch(filter, batch, 2, in, stride, in_delta, stride, nullptr, 0, &from, 3),
+          0);
+      const float items = type == VELTTrainable ? static_cast<float>(batch) : 1;
+      EXPECT_EQ(values(x_delta, x_delta + 3), values({2 * items, 4 * items, 6 * items}));
+      VELTFilterDestroy(filter);
+    }
+  VELTFilter twice = layer{VELTArithmeticAdd, {{{3}}, {{3}}, {{3}}}}.make();
+  float d[] = {1, 2, 3};
+  VELTNDArrayDescriptor all = describe({3}, VELTDataTypeFloat32, d);
+  VELTNDArrayDescriptor* shared[] = {&all, &all};
+  const size_t no_strides[] = {0, 0};
+  EXPECT_EQ(
+      VELTArithmeticFilterApplyBackwardBatch(twice, 1, 2, nullptr, nullptr, shared, no_strides, nullptr, 0, &all, 0),
+      0);
+  EXPECT_EQ(values(d, d + 3), values({2, 4, 6}));
+  VELTFilterDestroy(twice);
+
+  VELTFilter root = layer{VELTArithmeticSqrt, {{{3}}, {{3}}}}.make();
+  float y[] = {1, 2, 4}, delta[] = {4, 4, 4};
+  VELTNDArrayDescriptor both = describe({3}, VELTDataTypeFloat32, delta);
+  VELTNDArrayDescriptor* in_delta[] = {&both};
+  const size_t stride = 0;
+  const void* in[] = {y};
+  EXPECT_EQ(VELTArithmeticFilterApplyBackwardBatch(root, 1, 1, nullptr, nullptr, in_delta, &stride, y, 0, &both, 0), 0);
+  EXPECT_EQ(values(delta, delta + 3), values({2, 1, 0.5f}));
+  test::LogCapture log;
+  EXPECT_EQ(VELTArithmeticFilterApplyBackwardBatch(root, 1, 1, in, nullptr, in_delta, &stride, nullptr, 0, &both, 0),
+            -1);
+  EXPECT_THAT(log.take(), ::testing::HasSubstr("does not allow inplace gradient"));
+  VELTFilterDestroy(root);
+}
+
+// --- Refusals ------------------------------------------------------------------------------------------------
+
+TEST(ArithmeticFilter, RefusesOperandsThatDoNotFit) {
+  const auto make = [](layer l) { return l.make(); };
+  const struct {
+    std::function<VELTFilter()> create;
+    const char* message;
+  } cases[] = {{[] { return VELTFilterCreateLayerArithmetic(nullptr, nullptr); }, "layer_params is NULL"},
+               {[&] {
+                  return make({41, {{{3}}, {{3}}}});
+                },
+                "unsupported arithmetic function"},
+               {[&] {
+                  return make({0, {{{3, 2}}, {{3, 4}}, {{3, 4}}}});
+                },
+                "input size[1]=2 does not equal max input,output size of 4 or 1"},
+               {[&] {
+                  return make({4, {{{3}, VELTDescriptorType{3}}, {{3}}}});
+                },
+                "unsupported out_type/in_type"},
+               {[&] {
+                  return make({4, {{{0}}, {{0}}}});
+                },
+                "in, out descriptor check failed"},
+               {[&] {
+                  return make({4, {{{3}}, {{3}}}, 1, {36, 0, 0, {}}});
+                },
+                "VELT Arithmetic: Activation creation failed"},
+               {[] {
+                  // Rows of the first operand would meet columns of the output.
+                  arithmetic_unary_fields fields{describe({2, 3}, VELTDataTypeFloat32), VELTSample,
+                                                 describe({2, 3, 4}, VELTDataTypeFloat32), VELTSample};
+                  fields.in.layout = VELTDataLayout2DFirstMajor;
+                  fields.out.layout = VELTDataLayout3DFirstMajor;
+                  const arithmetic_layer_parameters parameters{VELTArithmeticSqrt, &fields, {}};
+                  return VELTFilterCreateLayerArithmetic(&parameters, nullptr);
+                },
+                "does not equal max input,output size"},
+               {[] {
+                  arithmetic_unary_fields fields{describe({2}, VELTDataTypeFloat32), VELTSample,
+                                                 describe({2}, VELTDataTypeFloat32), VELTSample};
+                  fields.in.layout = fields.out.layout = 0xf8000;
+                  const arithmetic_layer_parameters parameters{VELTArithmeticSqrt, &fields, {}};
+                  return VELTFilterCreateLayerArithmetic(&parameters, nullptr);
+                },
+                "Unsupported layout: 1015808"}};
+  test::LogCapture log;
+  for (const auto& [create, message] : cases) {
+    EXPECT_EQ(create(), nullptr) << message;
+    EXPECT_THAT(log.take(), ::testing::HasSubstr(message));
+  }
+}
+
+TEST(ArithmeticFilter, RefusesCallsBeforeAnythingIsWritten) {
+  VELTFilter add = layer{VELTArithmeticAdd, {{{3}}, {{3}, VELTTrainable}, {{3}}}}.make();
+  VELTFilter mul = layer{VELTArithmeticMul, {{{3}}, {{3}}, {{3}}}}.make();
+  VELTFilter clip = layer{VELTArithmeticClip, {{{3}}, {{3}}}}.make();
+  VELTFilter relu =
+      layer{VELTArithmeticAdd, {{{3}}, {{3}}, {{3}, VELTConstant}}, 1, {VELTActivationFunctionReLU, 0, 0, {}}}.make();
+  float x[6] = {1, 2, 3, 4, 5, 6}, y[6] = {-1, -1, -1, -1, -1, -1};
+  const void* in[] = {x, x + 3};
+  const void* same[] = {x, x};
+  const void* missing[] = {x, nullptr};
+  const size_t stride[] = {3, 3}, none[] = {3, 0}, wild[] = {3, ~size_t{0} / 2};
+  VELTNDArrayDescriptor delta = describe({3}, VELTDataTypeFloat32, y), longer = describe({5}, VELTDataTypeFloat32, y),
+                        half = describe({3}, VELTDataTypeFloat16, y + 3),
+                        other = describe({3}, VELTDataTypeFloat32, y + 3);
+  VELTNDArrayDescriptor* deltas[] = {&delta, &other};
+  VELTNDArrayDescriptor* halves[] = {&delta, &half};
+  VELTNDArrayDescriptor* longers[] = {&longer, &other};
+  VELTNDArrayDescriptor* one[] = {&delta, nullptr};
+  const VELTNDArrayDescriptor out_delta = describe({3}, VELTDataTypeFloat32, x);
+  const auto back = [&](VELTFilter f, const void** inputs, VELTNDArrayDescriptor** to,
+                        const VELTNDArrayDescriptor* from, size_t n = 1) {
+    return [=] {
+      return VELTArithmeticFilterApplyBackwardBatch(f, n, 2, inputs, stride, to, stride, nullptr, 0, from, 3);
+    };
+  };
+  const struct {
+    std::function<int()> call;
+    const char* message;
+  } cases[] = {
+      {[&] { return VELTArithmeticFilterApplyBatch(nullptr, 1, 2, in, stride, y, 3); }, "Error filter is NULL"},
+      {[&] { return VELTArithmeticFilterApplyBatch(add, 1, 2, nullptr, stride, y, 3); }, "in pointer is NULL"},
+      {[&] { return VELTArithmeticFilterApplyBatch(add, 2, 2, in, nullptr, y, 3); }, "batch_size>1 and in_stride is 0"},
+      {[&] { return VELTArithmeticFilterApplyBatch(add, 1, 1, in, stride, y, 3); }, "number_of_inputs=1, expecting 2"},
+      {[&] { return VELTArithmeticFilterApplyBatch(add, 1, 2, missing, stride, y, 3); }, "in[1] is NULL"},
+      {[&] { return VELTArithmeticFilterApplyBatch(add, 2, 2, in, none, y, 3); }, "in_stride[1] is 0"},
+      {[&] { return VELTArithmeticFilterApplyBatch(add, 2, 2, in, wild, y, 3); }, "invalid batch size"},
+      {[&] { return VELTArithmeticFilterApplyBatch(add, ~size_t{0}, 2, in, stride, y, 3); }, "invalid batch size"},
+      {[&] { return VELTArithmeticFilterApplyBatch(add, 1, 2, in, stride, nullptr, 3); }, "output pointer is NULL"},
+      {[&] { return VELTArithmeticFilterApplyBatch(add, 2, 2, same, stride, y, 3); },
+       "input0 and input1 have the same data pointer"},
+      {[&] { return VELTArithmeticFilterApplyBatch(relu, 2, 2, in, stride, y, 3); },
+       "output dimension smaller than input"},
+      {[&] { return VELTArithmeticFilterApplyBatch(clip, 1, 1, in, stride, y, 3); }, ""},
+      {[&] { return VELTFilterApply(add, x, y); }, "VELT Apply: invalid filter"},
+      {back(add, nullptr, deltas, nullptr), "out delta is not valid"},
+      {back(add, nullptr, nullptr, &out_delta), "in_delta is not valid"},
+      {back(add, nullptr, one, &out_delta), "in_delta1 is NULL but in1 type is not VELTConstant"},
+      {back(add, nullptr, halves, &out_delta), "must have the same sizes, strides and data types"},
+      {back(add, nullptr, longers, &out_delta), "does not equal max input,output size"},
+      {back(mul, nullptr, deltas, &out_delta), "in is NULL, but it is required"},
+      {back(mul, same, deltas, &out_delta), "input gradient pointers point to different arrays"},
+      {back(relu, in, deltas, &out_delta), "cannot compute activation backward, output is NULL"}};
+  test::LogCapture log;
+  for (const auto& [call, message] : cases) {
+    EXPECT_EQ(call(), -1) << message;
+    EXPECT_THAT(log.take(), ::testing::HasSubstr(message));
+  }
+  EXPECT_EQ(values(y, y + 6), values(6, -1.0f));
+  EXPECT_EQ(back(add, nullptr, deltas, &out_delta)(), 0);
+  EXPECT_EQ(values(y, y + 6), values({1, 2, 3, 1, 2, 3}));
+  for (VELTFilter f : {add, mul, clip, relu}) VELTFilterDestroy(f);
+}
+
+}  // namespace
+}  // namespace velt
