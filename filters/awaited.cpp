@@ -1,5 +1,5 @@
-// Entry points of families that are not built yet. Their filters cannot be made, so every call is refused as one with an
-// invalid filter. A family that is built takes its names off these lists.
+// Entry points of families that are not built yet. Their filters cannot be made, so every call is refused as one with
+// an invalid filter. A family that is built takes its names off these lists.
 #include "filters/families.h"
 
 #include <velt/velt.h>
@@ -88,8 +88,10 @@ static void nothing() {}
 decltype(VELTFilterCreateLayerActivation) VELTFilterCreateLayerActivation [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateVectorActivationLayer) VELTFilterCreateVectorActivationLayer [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerConvolution) VELTFilterCreateLayerConvolution [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerTransposedConvolution) VELTFilterCreateLayerTransposedConvolution [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerDepthwiseConvolution) VELTFilterCreateLayerDepthwiseConvolution [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerTransposedConvolution) VELTFilterCreateLayerTransposedConvolution
+    [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerDepthwiseConvolution) VELTFilterCreateLayerDepthwiseConvolution
+    [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerPooling) VELTFilterCreateLayerPooling [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreatePoolingLayer) VELTFilterCreatePoolingLayer [[gnu::alias("no_filter")]];
@@ -101,7 +103,8 @@ decltype(VELTFilterCreateLayerPermute) VELTFilterCreateLayerPermute [[gnu::alias
 decltype(VELTFilterCreateLayerResize) VELTFilterCreateLayerResize [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerReduction) VELTFilterCreateLayerReduction [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseFullyConnected [[gnu::alias("no_filter")]];
+decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseFullyConnected
+    [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerEmbedding) VELTFilterCreateLayerEmbedding [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerSparseEmbedding) VELTFilterCreateLayerSparseEmbedding [[gnu::alias("no_filter")]];
 decltype(VELTCreateRandomGenerator) VELTCreateRandomGenerator [[gnu::alias("no_filter")]];
@@ -156,8 +159,10 @@ decltype(VELTApplyMultiheadAttentionBackward) VELTApplyMultiheadAttentionBackwar
 decltype(VELTDirectApplyQuantizer) VELTDirectApplyQuantizer [[gnu::alias("no_call")]];
 
 decltype(VELTNDArrayFullyConnectedSparsify) VELTNDArrayFullyConnectedSparsify [[gnu::alias("no_call")]];
-decltype(VELTNDArrayFullyConnectedSparsifySparseCOO) VELTNDArrayFullyConnectedSparsifySparseCOO [[gnu::alias("no_call")]];
-decltype(VELTNDArrayFullyConnectedSparsifySparseCSR) VELTNDArrayFullyConnectedSparsifySparseCSR [[gnu::alias("no_call")]];
+decltype(VELTNDArrayFullyConnectedSparsifySparseCOO) VELTNDArrayFullyConnectedSparsifySparseCOO
+    [[gnu::alias("no_call")]];
+decltype(VELTNDArrayFullyConnectedSparsifySparseCSR) VELTNDArrayFullyConnectedSparsifySparseCSR
+    [[gnu::alias("no_call")]];
 
 decltype(VELTSparseEmbeddingApplyBackward) VELTSparseEmbeddingApplyBackward [[gnu::alias("no_call")]];
 decltype(VELTSparseEmbeddingOptimizerStep) VELTSparseEmbeddingOptimizerStep [[gnu::alias("no_call")]];

@@ -1,6 +1,7 @@
 #include "filters/families.h"
 
 #include "filters/composed_filters.h"
+#include "filters/fused_filter.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
@@ -35,7 +36,7 @@ constexpr filter_row rows[] = {
                "VELT Apply: Layer Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
     /* 18 */ {"Groupnorm", nullptr,
                "VELT Apply: Group Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
-    /* 19 */ {"Fused{Compute,Normalization}", nullptr, fused},
+    /* 19 */ {"Fused{Compute,Normalization}", &fused_family, fused},
     /* 20 */ {"Dropout"},
     /* 21 */ {"Contraction", &contraction_family},
     /* 22 */ {"Resize"},
@@ -49,9 +50,9 @@ constexpr filter_row rows[] = {
     /* 30 */ {"Convolution", &padded_convolution_family},
     /* 31 */ {"FullyConnected", &fully_connected_family},
     /* 32 */ {"Embedding"},
-    /* 33 */ {"Fused{Compute,Quantization}", nullptr, fused},
+    /* 33 */ {"Fused{Compute,Quantization}", &fused_family, fused},
     /* 34 */ {"Embedding"},
-    /* 35 */ {"Fused{Arithmetic,Normalization}", nullptr, fused},
+    /* 35 */ {"Fused{Arithmetic,Normalization}", &fused_family, fused},
     /* 36 */ {"Convolution"},
     /* 37 */ {"Convolution"},
     /* 38 */ {"Fused{Affine Grid, Grid Sample}"},

@@ -15,6 +15,7 @@
 #include <velt/filter.h>
 #include <velt/fully_connected.h>
 #include <velt/functions.h>
+#include <velt/fused.h>
 #include <velt/graph.h>
 #include <velt/matmul.h>
 #include <velt/nearest_neighbors.h>

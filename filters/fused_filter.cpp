@@ -1,0 +1,202 @@
+#include "filters/fused_filter.h"
+
+#include "filters/trace/traced_call.h"
+#include "foundation/layout.h"
+#include "foundation/memory.h"
+#include "ops/arithmetic/classic/arithmetic_filter.h"
+
+#include <velt/fully_connected.h>
+
+#include <algorithm>
+#include <new>
+
+namespace velt {
+namespace {
+
+size_t listed_rank(VELTDataLayout layout) { return layout == 0 ? max_rank : descriptor_rank(layout); }
+
+// The first layer of a pair. Convolutions take their place here when they are built.
+struct first_layer {
+  const char* title;  // of its pair with a normalization
+  const char* name;
+  const char* quantized_name;
+  const VELTNDArrayDescriptor* output;
+  bool has_bias;
+  VELTFilter (*create)(const void* description, const filter_parameters* parameters);
+};
+
+template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
+VELTFilter create_first(const void* description, const filter_parameters* parameters) {
+  return create(static_cast<const Layer*>(description), parameters);
+}
+
+bool find_first_layer(fused_layer_kind kind, const void* description, first_layer& layer) {
+  if (kind == VELTFullyConnected) {
+    const auto& d = *static_cast<const fully_connected_layer_parameters*>(description);
+    layer = {"VELT Fused Fully Connected and Normalization", "fully connected", "Fully Connected", &d.o_desc,
+             d.bias.data != nullptr,
+             create_first<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>};
+    return true;
+  }
+  if (kind != VELTArithmetic) return refuse("Invalid filter", false);
+  const auto& d = *static_cast<const arithmetic_layer_parameters*>(description);
+  const size_t inputs = d.arithmetic_function > 40 ? 0 : arithmetic_function_input_count(d.arithmetic_function);
+  if (inputs == 0 || !d.arithmetic_function_fields)
+    return complain("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
+  const auto* const operands = static_cast<const arithmetic_operand*>(d.arithmetic_function_fields);
+  layer = {"VELT Fused Arithmetic and Normalization", "arithmetic", "", &operands[inputs].descriptor, false,
+           create_first<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
+  return true;
+}
+
+VELTNDArrayDescriptor with_strides(VELTNDArrayDescriptor d) {
+  ndarray_fill_default_strides(d);
+  return d;
+}
+
+// 0 where the strides leave gaps or exchange dimensions.
+size_t packed_count(const VELTNDArrayDescriptor& d) {
+  size_t n = 1;
+  for (size_t k = 0; k < listed_rank(d.layout); n *= d.size[k++])
+    if (d.stride[k] != n) return 0;
+  return n;
+}
+
+// Equal layouts with equal sizes and strides; or both packed, with as many elements.
+bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+  const size_t rank = listed_rank(a.layout);
+  if (a.layout == b.layout)
+    return std::equal(a.size, a.size + rank, b.size) && std::equal(a.stride, a.stride + rank, b.stride);
+  const size_t n = packed_count(a);
+  return n != 0 && n == packed_count(b);
+}
+
+bool check_quantized(const first_layer& first, const VELTNDArrayDescriptor& from, const VELTNDArrayDescriptor& to) {
+  const auto differ = [&](const char* format) {
+    return complain(text<200>("VELT Fused Compute and Quantization: Error %s", format).c_str(), first.quantized_name);
+  };
+  if (from.layout != to.layout) return differ("%s output layout and Quantization input layout must match");
+  if (from.data_type != to.data_type) return differ("%s output data type and Quantization input data type must match");
+  for (size_t k = 0; k < listed_rank(from.layout); ++k) {
+    if (from.size[k] != to.size[k])
+      return differ("%s output descriptor sizes and Quantization input descriptor sizes must match");
+    if (from.stride[k] != to.stride[k])
+      return differ("%s output descriptor strides and Quantization input descriptor strides must match");
+  }
+  return true;
+}
+
+void destroy(filter_record* record) {
+  auto* const filter = static_cast<fused_filter*>(record);
+  const filter_parameters parameters = filter->parameters;
+  VELTFilterDestroy(filter->first);
+  filter->kind->destroy(filter->second);
+  filter_free(&parameters, filter);
+}
+
+void dump(const filter_record& record, const filter_call& call, const char* about) {
+  const auto& filter = static_cast<const fused_filter&>(record);
+  dump_line("VELT FUSED ", "", about, &filter.parameters);
+  if (filter.type == filter_type::fused_quantization) {
+    platform::log("VELT FIRST FILTER:");
+    dump_filter(*filter.first, call, about);
+  }
+  details_text details;
+  filter.kind->describe(filter.second, details);
+  platform::log(text<256>("%s%s", filter.kind->dump_title, details.c_str()).c_str());
+}
+
+// Null until the layers are built: then no fused filter can be made.
+const following_layer* find_following_layer(fused_layer_kind) { return nullptr; }
+
+}  // namespace
+
+const filter_family fused_family = {.destroy = destroy, .dump = dump};
+
+std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor) {
+  view v;
+  if (ndarray_to_canonical(descriptor, v) != 0) return std::nullopt;
+  std::optional<size_t> stride = 1;
+  for (size_t k = 0; k < v.rank && stride; ++k) {
+    const auto extent = checked_mul(v.size[k], static_cast<size_t>(v.stride[k]));
+    stride = extent ? std::max(*stride, *extent) : extent;
+  }
+  return stride;
+}
+
+fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_description,
+                                  fused_layer_kind second_kind, const void* second_description,
+                                  const following_layer& following, const filter_parameters* parameters) {
+  first_layer first;
+  if (!find_first_layer(first_kind, first_description, first)) return nullptr;
+  const bool quantizes = second_kind == VELTQuantization;
+  const char* const title = quantizes ? "VELT Fused Compute and Quantization" : first.title;
+  const auto fail = [&](const char* reason) {
+    return refuse_with_errno<fused_filter*>(text<256>("%s%s", title, reason).c_str(), nullptr);
+  };
+
+  const VELTNDArrayDescriptor between = with_strides(*first.output),
+                              input = with_strides(following.input(second_description)),
+                              output = with_strides(following.output(second_description));
+  if (quantizes) {
+    if (!check_quantized(first, between, input)) return nullptr;
+  } else if (between.data_type != input.data_type || !ndarray_shapes_compatible(between, input)) {
+    return fail(
+        text<200>(": Error %s output descriptor and normalization input descriptor must have the same sizes and "
+                  "strides",
+                  first.name)
+            .c_str());
+  }
+  const auto stride = item_stride(between);
+  void* const memory = stride ? filter_alloc(parameters, sizeof(fused_filter)) : nullptr;
+  if (!memory) return fail(": Error memory allocation failed");
+
+  auto* const filter = new (memory) fused_filter{};
+  filter->type = quantizes                      ? filter_type::fused_quantization
+                 : first_kind == VELTArithmetic ? filter_type::fused_arithmetic
+                                                : filter_type::fused_normalization;
+  filter->kind = &following;
+  filter->between = between;
+  filter->between_stride = *stride;
+  filter->in_place = !quantizes && output.data_type == input.data_type && ndarray_shapes_compatible(output, input);
+  filter->has_bias = first.has_bias;
+  if (parameters) filter->parameters = *parameters;
+  filter->first = static_cast<filter_record*>(first.create(first_description, parameters));
+  if (filter->first) filter->second = following.create(second_kind, second_description, parameters);
+  if (filter->second) return filter;
+  const bool has_first = filter->first != nullptr;
+  VELTFilterDestroy(filter->first);
+  filter_free(parameters, filter);
+  if (quantizes && has_first) return refuse_with_errno<fused_filter*>("VELT Quantization filter failed", nullptr);
+  return fail(" create filter failed");
+}
+
+}  // namespace velt
+
+using namespace velt;
+
+VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fused_layer_kind* filter_type,
+                                      const void** layer_params, const filter_parameters* filter_params) {
+  const auto fail = [](const char* reason) {
+    return refuse<VELTFilter>(text<256>("VELT Fused Filter: Error %s", reason).c_str(), nullptr);
+  };
+  if (number_of_fused_filters != 2)
+    return fail("number_of_fused_filters is not 2. currently supporting only 2 fused filters");
+  if (!filter_type) return fail("filter_type is NULL");
+  if (!layer_params) return fail("layer_params is NULL");
+  const fused_layer_kind first = filter_type[0], second = filter_type[1];
+  if (first != VELTConvolution && first != VELTFullyConnected && first != VELTTransposedConvolution &&
+      first != VELTArithmetic)
+    return fail(
+        "currently supporting first filter of VELTConvolution, VELTFullyConnected, VELTTransposedConvolution, or "
+        "VELTArithmetic type only");
+  if (second != VELTQuantization && (second < VELTBatchNorm || second > VELTGroupNorm))
+    return fail(
+        "currently supporting second filter of VELTBatchNorm, VELTInstanceNorm, VELTLayerNorm, VELTGroupNorm and "
+        "VELTQuantization types only");
+  if (!layer_params[0]) return fail("layer_params[0] is NULL");
+  if (!layer_params[1]) return fail("layer_params[1] is NULL");
+  const following_layer* const following = find_following_layer(second);
+  if ((first == VELTArithmetic && second == VELTQuantization) || !following) return fail("unknown fused filter type");
+  return create_fused_filter(first, layer_params[0], second, layer_params[1], *following, filter_params);
+}

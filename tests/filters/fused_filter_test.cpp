@@ -1,0 +1,172 @@
+// Fused filters with a layer of the test's own behind the first one: it triples its input.
+#include "filters/fused_filter.h"
+#include "tests/support/descriptors.h"
+#include "tests/support/messages.h"
+
+#include "foundation/element.h"
+
+#include <velt/velt.h>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <vector>
+
+namespace velt {
+namespace {
+
+using values = std::vector<float>;
+
+VELTNDArrayDescriptor vector(size_t n, const void* data = nullptr, VELTDataType type = VELTDataTypeFloat32) {
+  VELTNDArrayDescriptor d = test::describe(type, data);
+  d.size[0] = n;
+  return d;
+}
+
+struct tripling {
+  VELTNDArrayDescriptor in, out;
+  bool is_sound = true;
+};
+int layers = 0;  // alive
+
+const tripling& as_layer(const void* layer) { return *static_cast<const tripling*>(layer); }
+
+int triple(const tripling& layer, const filter_call& call) {
+  const auto& [in, out, sound] = layer;
+  for (size_t b = 0; b < call.batch_size; ++b)
+    for (size_t i = 0; i < in.size[0]; ++i) {
+      const float y = 3 * static_cast<const float*>(call.in)[b * call.in_stride + i];
+      const size_t at = b * call.out_stride + i;
+      if (out.data_type == VELTDataTypeFloat32)
+        static_cast<float*>(call.out)[at] = y;
+      else
+        static_cast<half*>(call.out)[at] = to_half(y);
+    }
+  return 0;
+}
+
+const following_layer triples = {
+    .dump_title = "VELT => NORM ",
+    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).in; },
+    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).out; },
+    .create = [](fused_layer_kind, const void* d, const filter_parameters*) -> void* {
+      return as_layer(d).is_sound ? ++layers, new tripling(as_layer(d)) : nullptr;
+    },
+    .destroy = [](void* layer) { --layers, delete static_cast<tripling*>(layer); },
+    .apply = [](void* layer, const filter_call& call, bool) { return triple(as_layer(layer), call); },
+    .backward =
+        [](void* layer, const filter_call& call, const filter_gradients& g, const VELTNDArrayDescriptor*,
+           const VELTNDArrayDescriptor*) {
+          return triple({as_layer(layer).in, as_layer(layer).in},
+                        {call.batch_size, g.out_delta->data, g.out_delta_stride, g.in_delta->data, g.in_delta_stride});
+        },
+    .has_beta = [](const void*) { return true; },
+    .has_gamma = [](const void*) { return false; },
+    .describe = [](const void*, text<400>&) {}};
+
+TEST(FusedFilter, RunsBothLayersForwardAndBackward) {
+  const float weights[] = {1, 2, 3, 4, 5, 6};
+  fully_connected_layer_parameters first{vector(3), vector(3, weights), vector(2), {}, {}};
+  first.w_desc.layout = VELTDataLayoutRowMajorMatrix;
+  first.w_desc.size[1] = 2;
+  for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16}) {
+    const tripling second{vector(2), vector(2, nullptr, type)};
+    VELTFilter filter = create_fused_filter(VELTFullyConnected, &first, VELTLayerNorm, &second, triples, nullptr);
+    ASSERT_TRUE(filter);
+    const float x[] = {1, 0, 1, 0, 1, 0};
+    values y(6, -1), expected = {12, 30, -1, 6, 15, -1};
+    std::vector<half> halves(6);
+    void* const out = type == VELTDataTypeFloat32 ? static_cast<void*>(y.data()) : halves.data();
+    ASSERT_EQ(VELTFusedFilterApplyBatch(filter, 2, x, 3, out, 3, false), 0);
+    for (const size_t i : {0, 1, 3, 4})
+      EXPECT_EQ(type == VELTDataTypeFloat32 ? y[i] : to_float(halves[i]), expected[i]);
+    float x_delta[6], w_delta[6], y_delta[] = {1, 0, 0, 1}, beta = 0;
+    VELTNDArrayDescriptor in = vector(3, x_delta), w = first.w_desc, b = vector(1, &beta), from = vector(2, y_delta);
+    w.data = w_delta;
+    VELTNDArrayDescriptor* deltas[] = {&w, nullptr, &b, nullptr};
+    ASSERT_EQ(VELTFusedFilterApplyBackwardBatch(filter, 2, x, 3, &in, 3, y.data(), 3, &from, 2, deltas), 0);
+    EXPECT_EQ(values(x_delta, x_delta + 6), values({3, 6, 9, 12, 15, 18}));
+    EXPECT_EQ(values(w_delta, w_delta + 6), values({3, 0, 3, 0, 3, 0}));
+    deltas[2] = nullptr;
+    EXPECT_EQ(VELTFusedFilterApplyBackwardBatch(filter, 2, x, 3, &in, 3, y.data(), 3, &from, 2, deltas), -1);
+    EXPECT_EQ(VELTFusedFilterApplyMultiInputBatch(filter, 1, 1, nullptr, nullptr, out, 0, false), -1);
+    VELTFilterDestroy(filter);
+  }
+  EXPECT_EQ(layers, 0);
+}
+
+TEST(FusedFilter, TakesSeveralInputsForArithmetic) {
+  const arithmetic_binary_fields fields{vector(2), VELTSample, vector(2), VELTSample, vector(2), VELTSample};
+  const arithmetic_layer_parameters first{VELTArithmeticMul, &fields, {}};
+  const tripling second{vector(2), vector(2)};
+  VELTFilter filter = create_fused_filter(VELTArithmetic, &first, VELTBatchNorm, &second, triples, nullptr);
+  ASSERT_TRUE(filter);
+  const float a[] = {1, 2}, b[] = {3, 4};
+  const void* in[] = {a, b};
+  float y[2], a_delta[2], b_delta[2], y_delta[] = {1, 1}, beta;
+  ASSERT_EQ(VELTFusedFilterApplyMultiInputBatch(filter, 1, 2, in, nullptr, y, 0, true), 0);
+  EXPECT_EQ(values(y, y + 2), values({9, 24}));
+  VELTNDArrayDescriptor of_a = vector(2, a_delta), of_b = vector(2, b_delta), of_beta = vector(1, &beta),
+                        from = vector(2, y_delta);
+  VELTNDArrayDescriptor *deltas[] = {&of_a, &of_b}, *parameters[] = {&of_beta, nullptr};
+  const size_t stride[] = {2, 2};
+  ASSERT_EQ(
+      VELTFusedFilterApplyBackwardMultiInputBatch(filter, 1, 2, in, stride, deltas, stride, y, 2, &from, 2, parameters),
+      0);
+  EXPECT_EQ(values(a_delta, a_delta + 2), values({9, 12}));
+  EXPECT_EQ(values(b_delta, b_delta + 2), values({3, 6}));
+  VELTFilterDestroy(filter);
+}
+
+TEST(FusedFilter, RefusesPairsThatDoNotFit) {
+  const float weights[] = {1, 2};
+  fully_connected_layer_parameters first{vector(1), vector(1, weights), vector(2), {}, {}};
+  first.w_desc.layout = VELTDataLayoutRowMajorMatrix;
+  first.w_desc.size[1] = 2;
+  const tripling fits{vector(2), vector(2)}, longer{vector(3), vector(3)},
+      other{vector(2, nullptr, VELTDataTypeFloat16), vector(2)}, unsound{vector(2), vector(2), false};
+  const arithmetic_layer_parameters clip{VELTArithmeticClip, weights, {}};
+  const auto create = [](uint64_t n, std::vector<fused_layer_kind> kinds, std::vector<const void*> layers) {
+    return [=]() mutable {
+      return VELTFilterCreateFusedLayer(n, kinds.data(), layers.empty() ? nullptr : layers.data(), nullptr);
+    };
+  };
+  const auto fuse = [&](const tripling& second, fused_layer_kind kind = VELTLayerNorm) {
+    return [&, kind]() -> VELTFilter {
+      return create_fused_filter(VELTFullyConnected, &first, kind, &second, triples, nullptr);
+    };
+  };
+  const struct {
+    std::function<VELTFilter()> create;
+    const char* message;
+  } cases[] = {
+      {create(3, {}, {}), "number_of_fused_filters is not 2"},
+      {create(2, {}, {}), "filter_type is NULL"},
+      {create(2, {1, 2}, {}), "layer_params is NULL"},
+      {create(2, {2, 2}, {&first, &fits}), "supporting first filter of"},
+      {create(2, {1, 6}, {&first, &fits}), "supporting second filter of"},
+      {create(2, {1, 2}, {nullptr, &fits}), "layer_params[0] is NULL"},
+      {create(2, {1, 2}, {&first, nullptr}), "layer_params[1] is NULL"},
+      {create(2, {8, 7}, {&first, &fits}), "VELT Fused Filter: Error unknown fused filter type"},
+      {fuse(longer),
+       "VELT Fused Fully Connected and Normalization: Error fully connected output descriptor and normalization "
+       "input descriptor must have the same sizes and strides"},
+      {fuse(other), "must have the same sizes and strides"},
+      {fuse(longer, VELTQuantization),
+       "VELT Fused Compute and Quantization: Error Fully Connected output descriptor sizes and "
+       "Quantization input descriptor sizes must match"},
+      {fuse(other, VELTQuantization), "Fully Connected output data type and Quantization input data type must match"},
+      {fuse(unsound), "VELT Fused Fully Connected and Normalization create filter failed"},
+      {[&] { return create_fused_filter(VELTArithmetic, &clip, VELTLayerNorm, &fits, triples, nullptr); },
+       "unsupported arithmetic function"}};
+  test::LogCapture log;
+  for (const auto& [create, message] : cases) {
+    EXPECT_EQ(create(), nullptr) << message;
+    EXPECT_THAT(log.take(), ::testing::HasSubstr(message));
+  }
+  EXPECT_EQ(layers, 0);
+}
+
+}  // namespace
+}  // namespace velt
