@@ -155,6 +155,11 @@ bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayD
   }
 }
 
+bool is_elementwise_activation(const VELTActivation& activation) {
+  return activation.function != VELTActivationFunctionIdentity && !is_softmax(activation.function) &&
+         activation.function != VELTActivationFunctionPReLUPerChannel;
+}
+
 int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, const view& output,
                            const filter_parameters& parameters) {
   const VELTActivation activation = without_channels(given);

@@ -1,4 +1,4 @@
-#include "foundation/config.h"
+#include "kernels/activation/activation.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/arithmetic/run_kernel.h"
@@ -96,16 +96,46 @@ run_plan<N> plan_call(const operand_views& views, bool transcendental, size_t th
   return plan;
 }
 
+// The activation follows each block while it is in the nearest cache. No block is short, so that all are computed alike.
 template <size_t N>
-void run_call(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views,
+void run_with_activation(const arithmetic_kernel& kernel, const run_plan<N>& plan, kernel_operands<N> operands,
+                         const VELTActivation& activation, size_t threads) {
+  constexpr size_t block = 2048;
+  const auto run = kernel.run[form_of(plan.fixed)];
+  run_pieces(
+      plan,
+      [&](std::array<ptrdiff_t, N> offset, size_t n) {
+        for (size_t i = 0, count; i < n; i += count) {
+          count = n - i < 2 * block ? n - i : block;
+          void* const out = operands.at(0, offset);
+          const void* in[N - 1];
+          for (size_t k = 1; k < N; ++k) in[k - 1] = operands.at(k, offset);
+          run(out, in, count);
+          apply_bias_and_activation(operands.type[0], out, out, activation, count, 0);
+          for (size_t k = 0; k < N; ++k)
+            if (!plan.fixed[k]) offset[k] += static_cast<ptrdiff_t>(count);
+        }
+      },
+      threads);
+}
+
+// Answers whether the activation is done, too.
+template <size_t N>
+bool run_call(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views,
               const arithmetic_kernel& kernel) {
   kernel_operands<N> operands{{views.output.data_type}, {call.out}};
   for (size_t i = 1; i < N; ++i) {
     operands.type[i] = views.inputs[i - 1].data_type;
     operands.data[i] = const_cast<void*>(call.in[i - 1]);
   }
-  run_kernel(kernel, plan_call<N>(views, filter.function->transcendental, filter.threads()), operands,
-             filter.threads());
+  const size_t threads = filter.threads();
+  const run_plan<N> plan = plan_call<N>(views, filter.function->transcendental, threads);
+  const bool follows = is_elementwise_activation(filter.activation) && plan.nest.run > 1;
+  if (follows)
+    run_with_activation(kernel, plan, operands, filter.activation, threads);
+  else
+    run_kernel(kernel, plan, operands, threads);
+  return follows || filter.activation.function == 0;
 }
 
 const arithmetic_kernel* find_kernel(const arithmetic_filter& filter) {
@@ -136,8 +166,7 @@ int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithme
   if (!kernel) return -1;
 
   constexpr decltype(&run_call<2>) run[] = {run_call<2>, run_call<3>, run_call<4>};
-  run[filter.inputs() - 1](filter, call, views, *kernel);
-  if (filter.activation.function == 0) return 0;
+  if (run[filter.inputs() - 1](filter, call, views, *kernel)) return 0;
   views.output.data = call.out;
   return apply_fused_activation(filter.activation, output.descriptor.layout, views.output, filter.parameters);
 }
