@@ -1,16 +1,16 @@
 #include "foundation/block_memory.h"
 
 #include "foundation/checked.h"
+#include "platform/large_pages.h"
 
 #include <atomic>
 #include <cstdint>
-#include <cstdlib>
 #include <new>
 
 namespace velt {
 namespace {
 
-constexpr size_t block_size = size_t{1} << 18, largest = block_size / 16;
+constexpr size_t block_size = platform::large_page, largest = size_t{1} << 14;
 
 // Stands at the start of its block, which is aligned to its size: so every object finds its block.
 struct alignas(16) block {
@@ -18,7 +18,7 @@ struct alignas(16) block {
   size_t used;
 
   void leave() {
-    if (users.fetch_sub(1, std::memory_order_acq_rel) == 1) std::free(this);
+    if (users.fetch_sub(1, std::memory_order_acq_rel) == 1) platform::unmap_memory(this, block_size);
   }
 };
 
@@ -41,8 +41,11 @@ void* block_allocate(size_t size) {
   size = align_up(size, size_t{16});
   if (size > largest) return ::operator new(size);
   block*& open = current.open;
+  // What died while the block was open makes room when it was all.
+  if (open && open->users.load(std::memory_order_acquire) == 1) open->used = sizeof(block);
   if (!open || open->used + size > block_size) {
-    void* memory = std::aligned_alloc(block_size, block_size);
+    // The first one may never be filled.
+    void* memory = platform::map_memory(block_size, open != nullptr);
     if (!memory) throw std::bad_alloc();
     if (open) open->leave();
     open = new (memory) block{1, sizeof(block)};

@@ -1,8 +1,16 @@
-// The link between an operation and a tensor, and the lists that the index makes of such links.
+// The links between operations and tensors: an operation holds its bindings by name, and the index of a subgraph
+// strings those of one tensor together.
 #pragma once
 
+#include "foundation/block_memory.h"
+
 #include <cstddef>
+#include <cstdint>
 #include <iterator>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 namespace velt::graph_compiler {
@@ -11,12 +19,20 @@ class Operation;
 class OperationDAG;
 class Tensor;
 
+// A place in a ring of bindings, and the start of one.
+struct BindingLink { BindingLink *previous_ = nullptr, *next_ = nullptr; };
+
 // One binding of an operation: use it like a `Tensor*`. It stands in the list of its tensor's readers or writers
 // itself, so that binding and unbinding take the same time however long that is.
-class Binding {
+class Binding : BindingLink {
  public:
   Binding() = default;
   Binding(const Binding& other) : tensor_(other.tensor_) {}        // a copy stands in no list
+  Binding(Binding&& other) noexcept                                // takes the other's place
+      : BindingLink{other.previous_, other.next_}, tensor_(other.tensor_), operation_(other.operation_) {
+    if (next_) previous_->next_ = next_->previous_ = this;
+    other.next_ = nullptr;
+  }
   Binding& operator=(const Binding&) = delete;
 
   operator Tensor*() const { return tensor_; }
@@ -27,7 +43,50 @@ class Binding {
   friend class OperationList;
   Tensor* tensor_ = nullptr;
   Operation* operation_ = nullptr;
-  Binding *previous_ = nullptr, *next_ = nullptr;
+};
+
+// Bindings in the order of their names. Most operations have two or three, which lie in a row. To add or remove one
+// moves others: keep no reference and no iterator across that.
+class Bindings {
+ public:
+  struct value_type { std::string first; Binding second; };        // name and tensor
+  using const_iterator = const value_type*;
+  using iterator = const_iterator;
+
+  explicit Bindings(uint32_t expected = 2) : capacity_(expected) {}
+  Bindings(const Bindings& other) {
+    if (!other.empty()) reserve(other.size_);
+    for (const value_type& entry : other) new (entries_ + size_++) value_type(entry);
+  }
+  Bindings& operator=(const Bindings&) = delete;
+  ~Bindings() {
+    std::destroy_n(entries_, size_);
+    block_release(entries_, capacity_ * sizeof(value_type));
+  }
+
+  const value_type* begin() const { return entries_; }
+  const value_type* end() const { return entries_ + size_; }
+  value_type* begin() { return entries_; }
+  value_type* end() { return entries_ + size_; }
+  size_t size() const { return size_; }
+  bool empty() const { return size_ == 0; }
+
+  const value_type* find(std::string_view name) const {
+    const value_type* found = begin() + lower_bound(name);
+    return found != end() && found->first == name ? found : end();
+  }
+  bool contains(std::string_view name) const { return find(name) != end(); }
+
+  // The binding of this name, which is made where there is none.
+  Binding& add(std::string_view name);
+  void remove(const value_type* entry);
+
+ private:
+  size_t lower_bound(std::string_view name) const;                 // the first that is not less
+  void reserve(size_t capacity);
+
+  value_type* entries_ = nullptr;
+  uint32_t size_ = 0, capacity_ = 0;                               // the first one takes memory for as many as expected
 };
 
 // Operations in the order of binding; one that binds the tensor twice stands there twice. Binding and unbinding
@@ -41,14 +100,14 @@ class OperationList {
     using difference_type = std::ptrdiff_t;
     using iterator_category = std::forward_iterator_tag;
     iterator() = default;
-    explicit iterator(const Binding* at) : at_(at) {}
-    Operation* operator*() const { return at_->operation_; }
+    explicit iterator(const BindingLink* at) : at_(at) {}
+    Operation* operator*() const { return static_cast<const Binding*>(at_)->operation_; }
     iterator& operator++() { return at_ = at_->next_, *this; }
     iterator operator++(int) { const iterator before = *this; return ++*this, before; }
     bool operator==(const iterator&) const = default;
 
    private:
-    const Binding* at_ = nullptr;
+    const BindingLink* at_ = nullptr;
   };
   using const_iterator = iterator;
   using value_type = Operation*;
@@ -56,31 +115,31 @@ class OperationList {
   OperationList() = default;
   OperationList(const OperationList&) = delete;
 
-  iterator begin() const { return iterator(first_); }
-  iterator end() const { return {}; }
+  iterator begin() const { return iterator(ends_.next_); }
+  iterator end() const { return iterator(&ends_); }
   size_t size() const { return size_; }
   bool empty() const { return size_ == 0; }
-  Operation* front() const { return first_->operation_; }
-  Operation* back() const { return last_->operation_; }
+  Operation* front() const { return *begin(); }
+  Operation* back() const { return *iterator(ends_.previous_); }
   std::vector<Operation*> snapshot() const { return {begin(), end()}; }
 
  private:
   friend class OperationDAG;
   void append(Operation* operation, Binding& binding) {
     binding.operation_ = operation;
-    binding.previous_ = last_;
-    binding.next_ = nullptr;
-    (last_ ? last_->next_ : first_) = &binding;
-    last_ = &binding;
+    binding.previous_ = ends_.previous_;
+    binding.next_ = &ends_;
+    binding.previous_->next_ = ends_.previous_ = &binding;
     ++size_;
   }
-  void remove(const Binding& binding) {
-    (binding.previous_ ? binding.previous_->next_ : first_) = binding.next_;
-    (binding.next_ ? binding.next_->previous_ : last_) = binding.previous_;
+  void remove(Binding& binding) {
+    binding.previous_->next_ = binding.next_;
+    binding.next_->previous_ = binding.previous_;
+    binding.next_ = nullptr;
     --size_;
   }
 
-  Binding *first_ = nullptr, *last_ = nullptr;
+  BindingLink ends_{&ends_, &ends_};
   size_t size_ = 0;
 };
 struct BindingIndex { OperationList producers, users; };

@@ -21,7 +21,7 @@ class Tensor;
 
 struct ConstantDescriptor {
   VELTDataType data_type = 0;
-  std::vector<int64_t> shape, strides;     // outermost first; elements
+  size_list shape, strides;                // outermost first; elements
   std::byte* data = nullptr;               // only while a generator runs
   uint64_t byte_size = 0;                  // 0: computed from the shape
 

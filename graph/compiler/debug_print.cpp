@@ -31,7 +31,7 @@ void print_tensor(const Tensor& tensor, std::FILE* file, int indent) {
   if (tensor.rank() == 0) std::fputs(" (scalar)", file);
   else print_numbers(file, " size: ", tensor.shape);
   if (tensor.rank() != 0 && !tensor.strides.empty()) print_numbers(file, " stride: ", tensor.strides);
-  std::fprintf(file, " (qef: %s)\n", tensor.qef_name.c_str());
+  std::fprintf(file, " (qef: %s)\n", tensor.qef_name->c_str());
 }
 
 template <class Tensors> void print_tensors(std::FILE* file, int indent, const char* title, const Tensors& tensors) {
@@ -67,7 +67,7 @@ void Function::debug_print(std::FILE* file, int indent) const {
 
 void Subgraph::print_contents(std::FILE* file, int indent) const {
   print_line(file, indent, "Tensors");
-  for (const auto& [id, tensor] : tensors) print_tensor(*tensor, file, indent + 1);
+  for (const Tensor* tensor : tensors_by_id()) print_tensor(*tensor, file, indent + 1);
   print_line(file, indent, "Operations:");
   std::set<const Subgraph*> printed;
   visit_operations([&](const Operation* op) {

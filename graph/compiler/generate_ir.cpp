@@ -161,8 +161,8 @@ class FunctionWriter {
     }
     // With defaults for the inputs, every other open size of the function starts as unknown.
     if (function_.default_shapes.empty()) return;
-    for (const auto& [id, tensor] : function_.tensors)
-      if (const IR::gen::Tensor* ir = map_.find(tensor.get());
+    for (const Tensor* tensor : function_.tensors_by_id())
+      if (const IR::gen::Tensor* ir = map_.find(tensor);
           ir && tensor->has_dynamic_shape() && tensor->dynamic_part_id == 0)
         builder_.shape_hints.push_back({IR::ShapeHint::default_shape, ir, std::vector(tensor->rank(), IR::none)});
   }
@@ -170,14 +170,13 @@ class FunctionWriter {
   int add_operations() {
     for (const auto& [entry, block] : blocks_) {
       builder_.current = entry;
-      entry->operations.reserve(block->operations.size());
-      for (Operation* op : block->operations) {
+      for (Operation* op : fetched_ahead(block->operations)) {
         for (const auto* bindings : {&op->inputs(), &op->outputs()})
           for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);
         if (const int failure = op->generate_ir(builder_, map_, op->target_unit)) return failure;
       }
       uint64_t& scratch = builder_.functions.back().scratch_size;
-      for (const auto& call : entry->operations) scratch = std::max(scratch, call.scratch_size);
+      entry->operations.for_each([&](const auto& call) { scratch = std::max(scratch, call.scratch_size); });
     }
     return 0;
   }
@@ -206,6 +205,8 @@ int generate_ir_pass(Program& program) {
     if (FunctionWriter(builder, *function).run() != 0) return -1;
     last = function;
   }
+  // From here on the description is all that is needed: the image can take the graph's memory.
+  for (const auto& function : program.functions) function->clear();
   if (last && options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);
   if (last) builder.inform = [last](const std::string& text) { last->report_message(information, "", text, IR::none); };
 

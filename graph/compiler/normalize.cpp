@@ -12,7 +12,7 @@ int Function::normalize() {
   // The constants come back from the program, which owns outputs.
   for (std::unique_ptr<Tensor>& output : program()->output_tensors)
     if (output->owner == this && output->is_function_output && output->is_constant())
-      tensors[output->id] = std::move(output);
+      add_tensor(std::move(output));
   std::erase(program()->output_tensors, nullptr);
 
   // What nobody needs is not looked at from now on, but the blocks of an operation would be.

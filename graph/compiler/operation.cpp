@@ -32,7 +32,7 @@ bool binds(const Operation::Bindings& bindings, const Tensor* tensor) {
 
 void Operation::set_input(std::string_view name, Tensor* tensor) {
   refuse_null(tensor);
-  Binding& binding = inputs_.try_emplace(std::string(name)).first->second;
+  Binding& binding = inputs_.add(name);
   if (slot_ != nowhere && binding) owner->dag.remove_user(binding);
   binding.tensor_ = tensor;
   if (slot_ != nowhere) owner->dag.add_user(this, binding);
@@ -40,20 +40,20 @@ void Operation::set_input(std::string_view name, Tensor* tensor) {
 
 void Operation::set_output(std::string_view name, Tensor* tensor) {
   refuse_null(tensor);
-  Binding& binding = outputs_.try_emplace(std::string(name)).first->second;
+  Binding& binding = outputs_.add(name);
   if (slot_ != nowhere && binding) owner->dag.remove_producer(binding);
   binding.tensor_ = tensor;
   if (slot_ != nowhere) owner->dag.add_producer(this, binding);
 }
 
 void Operation::remove_input(std::string_view name) {
-  const auto found = inputs_.find(name);
+  const auto found = std::find_if(inputs_.begin(), inputs_.end(), [&](const auto& entry) { return entry.first == name; });
   if (found == inputs_.end()) {
     if (slot_ != nowhere) throw_key_not_found();
     return;
   }
   if (slot_ != nowhere) owner->dag.remove_user(found->second);
-  inputs_.erase(found);
+  inputs_.remove(found);
 }
 
 void Operation::add_order_after(Tensor* tensor) {

@@ -43,7 +43,7 @@ class TensorMap {
 
 class Operation : public in_block_memory {
  public:
-  using Bindings = std::map<std::string, Binding, std::less<>, block_allocator<std::pair<const std::string, Binding>>>;
+  using Bindings = graph_compiler::Bindings;
 
   virtual ~Operation() = default;
   Operation() = default;
@@ -54,11 +54,10 @@ class Operation : public in_block_memory {
   std::string kind;                 // canonical operator name, or a short kind for ops that the compiler makes
   std::string type;                 // as the model spells it; "internal.<kind>" for ops that the compiler makes
   std::string location;             // where it stands in the model, for messages
-  std::set<std::string> attributes;
+  rarely<std::set<std::string>> attributes;
   VELTDataType compute_type = 0;    // 0: the type of its operands
-  uint64_t qef_op_id = ~uint64_t{0};
-
   TargetUnit target_unit = TargetUnit::None;            // chosen by the scheduler
+  uint64_t qef_op_id = ~uint64_t{0};
 
   // Data bindings in the order of their names, and the tensors whose producers merely have to run before.
   const Bindings& inputs() const { return inputs_; }
@@ -149,10 +148,38 @@ class Operation : public in_block_memory {
   friend class Subgraph;
   static constexpr size_t nowhere = ~size_t{0};
 
-  Bindings inputs_, outputs_;
+  Bindings inputs_{2}, outputs_{1};
   std::list<Binding> order_after_;
   size_t slot_ = nowhere;                  // among the owner's operations
   mutable uint64_t mark_ = 0;              // of the last walk that came here
+};
+
+// The same operations in the same order. While one is looked at, the memory of those that come soon is fetched: in a
+// large program they are long gone from the cache, and waiting for each takes longer than most passes need for it.
+class fetched_ahead {
+ public:
+  explicit fetched_ahead(std::span<Operation* const> operations) : operations_(operations) {}
+  fetched_ahead(std::vector<Operation*>&&) = delete;
+
+  struct iterator {
+    Operation* const *at, *const *end;
+    Operation* operator*() const {
+      if (end - at > distance) fetch(at[distance]);
+      return *at;
+    }
+    iterator& operator++() { return ++at, *this; }
+    bool operator==(const iterator& other) const { return at == other.at; }
+  };
+  iterator begin() const { return {operations_.data(), operations_.data() + operations_.size()}; }
+  iterator end() const { return {operations_.data() + operations_.size(), nullptr}; }
+
+ private:
+  static constexpr ptrdiff_t distance = 6;
+  // Its bindings and results were made right after it, and so lie behind it.
+  static void fetch(const Operation* operation) {
+    for (size_t line = 0; line < 12; ++line) __builtin_prefetch(reinterpret_cast<const std::byte*>(operation) + 64 * line);
+  }
+  std::span<Operation* const> operations_;
 };
 
 // The operation's shape inputs, when some output has a dynamic shape.

@@ -28,8 +28,8 @@ const BindingIndex* OperationDAG::find(const Tensor* tensor) const {
 
 void OperationDAG::add_user(Operation* op, Binding& binding) { entry_of(binding).users.append(op, binding); }
 void OperationDAG::add_producer(Operation* op, Binding& binding) { entry_of(binding).producers.append(op, binding); }
-void OperationDAG::remove_user(const Binding& binding) { entry_of(binding).users.remove(binding); }
-void OperationDAG::remove_producer(const Binding& binding) { entry_of(binding).producers.remove(binding); }
+void OperationDAG::remove_user(Binding& binding) { entry_of(binding).users.remove(binding); }
+void OperationDAG::remove_producer(Binding& binding) { entry_of(binding).producers.remove(binding); }
 
 void OperationDAG::add_operation(Operation* op) {
   op->mark_ = 0;
@@ -39,9 +39,9 @@ void OperationDAG::add_operation(Operation* op) {
 }
 
 void OperationDAG::remove_operation(Operation* op) {
-  for (const auto& [name, binding] : op->inputs_) remove_user(binding);
-  for (const Binding& binding : op->order_after_) remove_user(binding);
-  for (const auto& [name, binding] : op->outputs_) remove_producer(binding);
+  for (auto& [name, binding] : op->inputs_) remove_user(binding);
+  for (Binding& binding : op->order_after_) remove_user(binding);
+  for (auto& [name, binding] : op->outputs_) remove_producer(binding);
 }
 
 namespace {

@@ -41,9 +41,9 @@ class OperationDAG {
   void add_operation(Operation* op);
   void remove_operation(Operation* op);
   void add_user(Operation* op, Binding& binding);
-  void remove_user(const Binding& binding);
+  void remove_user(Binding& binding);
   void add_producer(Operation* op, Binding& binding);
-  void remove_producer(const Binding& binding);
+  void remove_producer(Binding& binding);
 
   BindingIndex& entry_of(Tensor* tensor);
   const BindingIndex* find(const Tensor* tensor) const;

@@ -13,8 +13,13 @@ Subgraph::Subgraph(Function* function, Program* program)
   program->blocks_.push_back(this);
 }
 
-// Blocks may nest deeply: they are taken apart one by one, not by recursion.
 Subgraph::~Subgraph() {
+  clear();
+  program_->blocks_[size_t(id)] = nullptr;
+}
+
+// Blocks may nest deeply: they are taken apart one by one, not by recursion.
+void Subgraph::clear() {
   std::vector<std::unique_ptr<Subgraph>> dying = std::move(children);
   while (!dying.empty()) {
     const std::unique_ptr<Subgraph> block = std::move(dying.back());
@@ -22,7 +27,10 @@ Subgraph::~Subgraph() {
     std::move(block->children.begin(), block->children.end(), std::back_inserter(dying));
     block->children.clear();
   }
-  program_->blocks_[size_t(id)] = nullptr;
+  outputs.clear();
+  operations.clear();
+  owned_.clear();
+  tensors.clear();
 }
 
 bool Subgraph::is_inside(const Subgraph* block) const {
@@ -36,23 +44,26 @@ bool Subgraph::is_inside(const Subgraph* block) const {
 Tensor* Subgraph::add_tensor(std::unique_ptr<Tensor> tensor) {
   tensor->owner = this;
   if (tensor->id == -1) tensor->id = program_->next_tensor_id++;
-  const int64_t id = tensor->id;
-  const auto entry = tensors.try_emplace(tensors.end(), id);       // nearly always the newest
-  return (entry->second = std::move(tensor)).get();
+  tensor->slot_ = static_cast<uint32_t>(tensors.size());
+  return tensors.emplace_back(std::move(tensor)).get();
 }
 
 std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {
-  const auto found = tensors.find(tensor->id);
-  assert(found != tensors.end() && found->second.get() == tensor);
-  std::unique_ptr<Tensor> released = std::move(found->second);
-  tensors.erase(found);
+  assert(owns(tensor));
+  std::unique_ptr<Tensor> released = std::move(tensors[tensor->slot_]);
+  if (tensors.back()) {                            // it was not the last one
+    tensors.back()->slot_ = tensor->slot_;
+    tensors[tensor->slot_] = std::move(tensors.back());
+  }
+  tensors.pop_back();
   tensor->owner = nullptr;
+  tensor->slot_ = Tensor::nowhere;
   return released;
 }
 
 Tensor* Subgraph::adopt_tensor(Tensor* tensor) { return add_tensor(parent->release_tensor(tensor)); }
 
-bool Subgraph::owns(const Tensor* tensor) const { return tensor->owner == this && tensors.contains(tensor->id); }
+bool Subgraph::owns(const Tensor* tensor) const { return tensor->owner == this && tensor->slot_ != Tensor::nowhere; }
 
 // --- Operations -------------------------------------------------------------------------------------
 
@@ -183,6 +194,13 @@ std::vector<Operation*> Subgraph::all_operations() const {
   return all;
 }
 
+std::vector<Tensor*> Subgraph::tensors_by_id() const {
+  std::vector<Tensor*> sorted;
+  for (const auto& tensor : tensors) sorted.push_back(tensor.get());
+  std::sort(sorted.begin(), sorted.end(), by_id{});
+  return sorted;
+}
+
 size_t Subgraph::total_tensor_count() const {
   size_t count = 0;
   post_order(*this, [&](const Subgraph& block) { count += block.tensors.size(); return true; });
@@ -206,14 +224,14 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
   TensorSet captured;
   visit_operations([&](const Operation* op) {
     const auto capture = [&](Tensor* tensor) {
-      if ((include_constants || !tensor->is_constant()) && !tensors.contains(tensor->id)) captured.insert(tensor);
+      if ((include_constants || !tensor->is_constant()) && !owns(tensor)) captured.insert(tensor);
     };
     for (const auto& [name, tensor] : op->inputs()) capture(tensor);
     for (Tensor* tensor : op->order_after()) capture(tensor);
     return 0;
   });
   for (Tensor* output : outputs)
-    if (!tensors.contains(output->id)) captured.insert(output);
+    if (!owns(output)) captured.insert(output);
   return captured;
 }
 
@@ -221,7 +239,7 @@ std::vector<Tensor*> Subgraph::collect_constants(bool recursive) const {
   std::vector<Tensor*> constants;
   const uint64_t mark = ++program_->marks_;
   pre_order(*this, [&](const Subgraph& block) {
-    for (const Operation* op : block.operations)
+    for (const Operation* op : fetched_ahead(block.operations))
       for (const auto& [name, tensor] : op->inputs())
         if (Tensor* base = tensor->base(); base->is_constant() && std::exchange(base->mark_, mark) != mark)
           constants.push_back(base);
@@ -238,7 +256,7 @@ std::vector<Tensor*> Subgraph::storage_roots(bool recursive) const {
     if (std::exchange(root->mark_, mark) != mark) roots.push_back(root);
   };
   pre_order(*this, [&](const Subgraph& block) {
-    for (const Operation* op : block.operations) {
+    for (const Operation* op : fetched_ahead(block.operations)) {
       for (const auto& [name, tensor] : op->inputs()) add(tensor);
       for (const auto& [name, tensor] : op->outputs()) add(tensor);
       for (Tensor* tensor : op->extra_dependencies()) add(tensor);

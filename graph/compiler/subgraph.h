@@ -37,8 +37,7 @@ class Subgraph {
   bool aliasing_done = false;
   uint32_t ir_index = ~0u;                         // in the serialized graph, once that is being written
   std::map<Operation*, OperationSet, op_by_id> extra_scheduling_successors, extra_scheduling_predecessors;
-  std::map<int64_t, std::unique_ptr<Tensor>, std::less<>,
-           block_allocator<std::pair<const int64_t, std::unique_ptr<Tensor>>>> tensors;   // by id
+  std::vector<std::unique_ptr<Tensor>> tensors;    // in no particular order; a tensor knows its place
   std::vector<Operation*> operations;              // the order of execution, once scheduled
   OperationDAG dag{*this};
 
@@ -72,6 +71,9 @@ class Subgraph {
   void move_operations(const OperationSet& ops);                  // from the parent into this block
   void adopt_block(Subgraph* block);                              // from wherever it is nested now
   void remove_child(Subgraph* child);
+  // Frees all operations, tensors and nested blocks. What others own, as a function's arguments, must not be asked for
+  // its operations any more.
+  void clear();
 
   // --- Questions ---
   bool owns(const Operation* op) const { return op->owner == this && op->slot_ != Operation::nowhere; }
@@ -83,6 +85,7 @@ class Subgraph {
   Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null for none or several
   Operation* unique_producer_of(const Tensor* tensor) const;      // in this block and those around it
   std::vector<Operation*> bound_by(const Tensor* tensor) const;   // everybody here and in nested blocks
+  std::vector<Tensor*> tensors_by_id() const;
   size_t total_tensor_count() const;
   bool hasDynamicShapes() const;
   TensorSet captured_tensors(bool include_constants) const;
@@ -94,7 +97,8 @@ class Subgraph {
   // Calls f on every operation in dependency order; the first nonzero answer ends the walk. Operations that f
   // removes are not visited again.
   template <class F> int visit_operations(F&& f) const {
-    for (Operation* op : dag.dependency_order())
+    const std::vector<Operation*> order = dag.dependency_order();
+    for (Operation* op : fetched_ahead(order))
       if (owns(op))
         if (const int result = f(op)) return result;
     return 0;

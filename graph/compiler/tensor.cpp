@@ -32,10 +32,10 @@ std::unique_ptr<Tensor> refuse_mutable(const char* message) {
 
 Tensor::Tensor(const Tensor& other)
     : is_function_input(other.is_function_input), is_function_output(other.is_function_output),
-      qef_name(other.qef_name), shape(other.shape), strides(other.strides), data_type(other.data_type),
+      data_type(other.data_type), shape(other.shape), strides(other.strides), qef_name(other.qef_name),
       name_(other.name_) {}
 
-void Tensor::set_shape(std::vector<int64_t> sizes) {
+void Tensor::set_shape(size_list sizes) {
   shape = std::move(sizes);
   strides.assign(shape.size(), -1);
   int64_t packed = 1;

@@ -3,6 +3,7 @@
 
 #include "foundation/block_memory.h"
 #include "foundation/element.h"
+#include "foundation/rarely.h"
 #include "graph/compiler/binding.h"
 #include "graph/compiler/constant.h"
 #include "graph/ir/builder.h"
@@ -32,20 +33,20 @@ class Tensor : public in_block_memory {
   virtual ~Tensor() = default;
   Tensor& operator=(const Tensor&) = delete;
 
-  bool is_function_input = false, is_function_output = false;   // on the storage root
   Subgraph* owner = nullptr;
   int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
-  std::string qef_name;
+  bool is_function_input = false, is_function_output = false;   // on the storage root
   bool in_shape_workspace = false;
   bool sd_available = false;               // shape deduction knows the values
-  std::vector<int64_t> shape, strides;     // outermost first; negative: known at run time only
   VELTDataType data_type = 0;
+  size_list shape, strides;                // outermost first; negative: known at run time only
   uint32_t dynamic_part_id = 0;
   uint32_t alignment_hint = 0;
-  std::set<std::string> attribute_strings;
+  rarely<std::string> qef_name;
+  rarely<std::set<std::string>> attribute_strings;
 
   size_t rank() const { return shape.size(); }
-  void set_shape(std::vector<int64_t> sizes);      // with packed strides
+  void set_shape(size_list sizes);                 // with packed strides
   void set_name(std::string name) { name_ = std::move(name); }
   const std::string& own_name() const { return name_; }    // without a state's version
   bool has_dynamic_shape() const;
@@ -87,11 +88,14 @@ class Tensor : public in_block_memory {
   friend class OperationDAG;
   friend class Subgraph;
   friend class TensorMap;
-  mutable IR::gen::Tensor* ir_ = nullptr;  // while the serialized graph is written
-  mutable uint64_t mark_ = 0;              // of the last collection that found the tensor
+  static constexpr uint32_t nowhere = ~uint32_t{0};
+
   BindingIndex bindings_;                  // in the subgraph `bound_first_`; others keep their own
   int32_t bound_first_ = -1;
-  std::vector<int32_t> bound_later_;
+  uint32_t slot_ = nowhere;                // among the owner's tensors
+  short_list<int32_t, 2> bound_later_;
+  mutable uint64_t mark_ = 0;              // of the last collection that found the tensor
+  mutable IR::gen::Tensor* ir_ = nullptr;  // while the serialized graph is written
 };
 
 // The tensor whose memory this one uses.

@@ -4,14 +4,14 @@
 namespace velt::graph_compiler {
 namespace {
 
-std::vector<int64_t> ir_sizes(std::vector<int64_t> sizes) {
+size_list ir_sizes(size_list sizes) {
   for (int64_t& size : sizes)
     if (size < 0) size = IR::dynamic_size;
   return sizes;
 }
 
 // -1 is a stride that follows from the sizes; any other negative one is given when the graph runs.
-std::vector<int64_t> ir_strides(std::vector<int64_t> strides) {
+size_list ir_strides(size_list strides) {
   for (int64_t& stride : strides)
     if (stride < -1) stride = IR::dynamic_size;
   return strides;

@@ -4,20 +4,55 @@
 
 namespace velt::graph_compiler {
 
+size_t TensorNames::place_of(size_t hash, std::string_view name) const {
+  const size_t mask = slots_.size() - 1;
+  for (size_t i = hash & mask;; i = (i + 1) & mask) {
+    const Slot& slot = slots_[i];
+    if (slot.hash == 0 || (slot.hash == hash && slot.tensor && slot.tensor->own_name() == name)) return i;
+  }
+}
+
+Tensor* TensorNames::find(std::string_view name) const { return slots_[place_of(hash_of(name), name)].tensor; }
+
+void TensorNames::add(Tensor* tensor) {
+  if (2 * (used_ + 1) > slots_.size()) grow();
+  const size_t hash = hash_of(tensor->own_name());
+  Slot& slot = slots_[place_of(hash, tensor->own_name())];
+  used_ += slot.hash == 0;
+  slot = {hash, tensor};
+}
+
+void TensorNames::remove(const Tensor* tensor) {
+  slots_[place_of(hash_of(tensor->own_name()), tensor->own_name())].tensor = nullptr;
+}
+
+void TensorNames::grow() {
+  std::vector<Slot> old(4 * slots_.size());
+  old.swap(slots_);
+  used_ = 0;
+  for (const Slot& slot : old) {
+    if (!slot.tensor) continue;
+    size_t i = slot.hash;                                        // the names are known to differ
+    while (slots_[i & (slots_.size() - 1)].hash != 0) ++i;
+    slots_[i & (slots_.size() - 1)] = slot;
+    ++used_;
+  }
+}
+
 Tensor* ParserSubgraphContext::find_tensor(std::string_view name) const {
-  const std::string key(name);
   for (const ParserSubgraphContext* context = this; context; context = context->parent_)
-    if (const auto found = context->names_.find(key); found != context->names_.end()) return found->second;
+    if (Tensor* found = context->names_.find(name)) return found;
   return nullptr;
 }
 
 Tensor* ParserSubgraphContext::add_tensor(std::unique_ptr<Tensor> tensor) {
   Tensor* added = subgraph_->add_tensor(std::move(tensor));
-  return names_[added->own_name()] = added;
+  names_.add(added);
+  return added;
 }
 
 std::unique_ptr<Tensor> ParserSubgraphContext::release_tensor(Tensor* tensor) {
-  names_.erase(tensor->own_name());
+  names_.remove(tensor);
   return subgraph_->release_tensor(tensor);
 }
 
@@ -40,10 +75,11 @@ ParserSubgraphContext& ParserSubgraphContext::make_child_context() {
   return child;
 }
 
-std::string ParseContext::canonical_operator_name(const QEF::IROperation& operation) const {
+const std::string& ParseContext::canonical_operator_name(const QEF::IROperation& operation) const {
+  static const std::string unknown = "not found in reverse map";
   const auto& names = opset_of(operation).GetReversedOperatorNamesMap();
-  const auto found = names.find(std::string(operation.GetOperatorName()));
-  return found == names.end() ? "not found in reverse map" : found->second;
+  const auto found = names.find(operation.GetOperatorName());
+  return found == names.end() ? unknown : found->second;
 }
 
 int opset_version(std::string_view name) {

@@ -8,9 +8,26 @@
 #include <functional>
 #include <list>
 #include <string_view>
-#include <unordered_map>
+#include <vector>
 
 namespace velt::graph_compiler {
+
+// Tensors by their own names. The names stay where they are, in the tensors.
+class TensorNames {
+ public:
+  Tensor* find(std::string_view name) const;                     // or null
+  void add(Tensor* tensor);                                      // in place of one that has the same name
+  void remove(const Tensor* tensor);
+
+ private:
+  struct Slot { size_t hash; Tensor* tensor; };                  // hash 0: free; no tensor: it was removed
+  static size_t hash_of(std::string_view name) { return std::hash<std::string_view>()(name) | size_t{1} << 63; }
+  size_t place_of(size_t hash, std::string_view name) const;     // the name's, or the free one where it would go
+  void grow();
+
+  std::vector<Slot> slots_ = std::vector<Slot>(16);              // open addressing, at most half full
+  size_t used_ = 0;
+};
 
 // One block while it is read. Names resolve through the enclosing blocks; an inner one hides an outer one.
 class ParserSubgraphContext {
@@ -27,7 +44,7 @@ class ParserSubgraphContext {
   std::unique_ptr<Tensor> release_tensor(Tensor* tensor);
   Tensor* rename_tensor(Tensor* tensor, std::string name);
   Tensor* hand_tensor_to_parent(Tensor* tensor, std::string name);
-  void add_function_input(Tensor* tensor) { names_[tensor->own_name()] = tensor; }
+  void add_function_input(Tensor* tensor) { names_.add(tensor); }
 
   // A nested block with a context of its own, which lives as long as this one.
   ParserSubgraphContext& make_child_context();
@@ -39,7 +56,7 @@ class ParserSubgraphContext {
  private:
   Subgraph* subgraph_;
   ParserSubgraphContext* parent_ = nullptr;
-  std::unordered_map<std::string, Tensor*> names_;               // looked up, never iterated
+  TensorNames names_;
   std::list<ParserSubgraphContext> children_;
 };
 
@@ -52,7 +69,7 @@ class ParseContext {
     return operation.GetOpset() ? *operation.GetOpset() : *opset_;
   }
   // "not found in reverse map" for a name that the opset does not know.
-  std::string canonical_operator_name(const QEF::IROperation& operation) const;
+  const std::string& canonical_operator_name(const QEF::IROperation& operation) const;
 
  private:
   const QEF::IROpset* opset_;

@@ -46,8 +46,7 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
   const uint64_t mark = make_mark_id(options, source);
   if (mark) platform::mark(platform::get_layer_log(), platform::mark_kind::begin, mark, "parse");
   std::unique_ptr<Program> program = parse_program(*source, options, function_name ? function_name : "");
-  // The compiler needs the program's values until the end, and nothing else of it.
-  const std::shared_ptr<const void> values = source->GetStorage();
+  // The constants keep the values that they need.
   holder = static_cast<const QEF::IRProgram*>(nullptr);
   if (!program) options.report(error, "VELT Graph Compile: parse failed.");
   if (mark) platform::mark(platform::get_layer_log(), platform::mark_kind::end, mark, "parse");

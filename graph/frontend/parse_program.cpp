@@ -19,7 +19,7 @@ void log_missing_id(const QEF::IROperation& operation) {
 }
 
 int read_operation(ParserSubgraphContext& context, const QEF::IROperation& operation, const ParseContext& names) {
-  const std::string canonical = names.canonical_operator_name(operation);
+  const std::string& canonical = names.canonical_operator_name(operation);
   if (const OpReader* reader = find_op_reader(canonical)) return (*reader)(context, operation, names);
   context.report_message(MessageLevel::unsupported, operation.GetLocation().ToString(),
                          "VELT Graph Compile: Attempted to parse unsupported op '" + std::string(operation.GetOperatorName()) +

@@ -3,7 +3,8 @@
 #pragma once
 
 #include "foundation/block_memory.h"
-#include "graph/ir/format.h"
+#include "foundation/short_list.h"
+#include "graph/ir/call_list.h"
 
 #include <velt/types.h>
 
@@ -42,10 +43,10 @@ struct Tensor : in_block_memory {
   bool placement = false;                      // constants repacked for the matrix unit lie in an area of their own
   bool sd_available = false;
   VELTDataType data_type = 0;
-  std::vector<int64_t> sizes, strides;         // outermost first; no strides = packed; negative = dynamic
+  size_list sizes, strides;                    // outermost first; no strides = packed; negative = dynamic
   bool dynamic_layout = false;
-  std::vector<uint16_t> interleave_factors;
-  std::vector<uint64_t> extra_words;           // `streaming_advance_by`
+  short_list<uint16_t, 4> interleave_factors;
+  short_list<uint64_t, 1> extra_words;         // `streaming_advance_by`
   uint64_t alignment = 0;
   std::shared_ptr<const DataSource> data;
 
@@ -55,19 +56,21 @@ struct Tensor : in_block_memory {
 
   uint32_t stripe_width = 0, stripe_alignment = 0, stripe_interleave = 0;   // striped constants
   uint64_t data_size = 0;                      // of striped constants; others know it from their shape
+  uint64_t data_offset = 0;                    // of a constant among the weights; given when the image is written
 };
 
 Layout layout_of(const Tensor& tensor);
 // Bytes of a constant; nothing when the size does not fit.
 std::optional<uint64_t> data_size_of(const Tensor& tensor);
 
-// One kernel call, as an op class describes it.
+// One kernel call, as an op class describes it. It is packed as soon as it is added.
 struct Operation {
   uint32_t kernel_id = 0;
   bool shape_pass = false;                     // set by `add_operation`
-  std::vector<std::byte> parameters;
+  short_list<std::byte, 400> parameters;
   uint64_t parameter_alignment = 8;
-  std::vector<Tensor*> outputs, inputs;        // in kernel order
+  short_list<Tensor*, 2> outputs;              // in kernel order, as the inputs
+  short_list<Tensor*, 4> inputs;
   std::map<const Tensor*, uint8_t> layout_flags;   // OperandUse; unlisted operands are in use throughout
   uint64_t scratch_size = 0;
   uint64_t persistent_offset = none;
@@ -89,7 +92,7 @@ struct Subgraph {
   std::vector<Subgraph*> children;
   uint32_t index = ~0u, nested_end = ~0u;
   bool nested = false;
-  std::vector<Operation> operations;
+  CallList operations;
 };
 
 struct Function {
@@ -125,7 +128,7 @@ class Builder {
     return tensors.back().get();
   }
   // An operation whose outputs are all known to shape deduction is left to it.
-  void add_operation(Operation operation);
+  void add_operation(Operation&& operation);
   void add_function_attribute(FunctionAttribute code) { functions.back().attributes.insert(uint32_t(code)); }
 };
 

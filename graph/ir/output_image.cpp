@@ -143,12 +143,12 @@ std::unique_ptr<output_image> make_weights_output(const GraphOptionsInternal& op
 }
 
 Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options) {
-  const bool debug_info = options.get_generate_debug_info();
   const auto fail = [&](const char* reason) {
     options.report(error, ("VELT Graph Compile: failed to write out file with error: " + std::string(reason)).c_str());
     return Outputs{};
   };
-  const auto size = gen::measure_graph(builder, debug_info);
+  gen::GraphWriter writer(builder, options.get_generate_debug_info());
+  const auto size = writer.size();
   if (!size) return fail("the constants do not fit into the address space");
   Outputs outputs;
   outputs.graph = make_graph_output(options, size->graph);
@@ -156,8 +156,7 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
   if (builder.separate_weights) outputs.weights = make_weights_output(options, size->weights);
   if (builder.separate_weights && !outputs.weights) return {};
 
-  const auto used =
-      gen::write_graph(builder, debug_info, outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
+  const auto used = writer.write(outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
   if (!used) return fail("the data of a constant could not be produced");
   if (!outputs.graph->trim(used->graph) || (outputs.weights && !outputs.weights->trim(used->weights))) return {};
   return outputs;

@@ -29,8 +29,8 @@ bool is_packed(const Tensor& tensor) {
 }
 
 // Interleaved data without strides lies densely: blocks of all factors' product, one behind the other.
-std::vector<int64_t> interleaved_strides(const Tensor& tensor) {
-  std::vector<int64_t> strides(tensor.sizes.size());
+size_list interleaved_strides(const Tensor& tensor) {
+  size_list strides(tensor.sizes.size());
   std::optional<int64_t> stride = 1;
   for (const uint16_t factor : tensor.interleave_factors)
     stride = stride ? checked_mul(*stride, int64_t{factor}) : stride;
@@ -97,7 +97,6 @@ class ConstantWriter {
     return write_area(true);
   }
   uint64_t size() const { return position_; }
-  uint64_t offset_of(const Tensor& tensor) const { return offsets_.at(&tensor); }
 
  private:
   struct by_source {
@@ -109,10 +108,10 @@ class ConstantWriter {
   bool write_area(bool placement) {
     sources_.clear();
     values_.clear();
-    return for_each_constant(builder_, placement, [&](const Tensor& tensor) { return write(tensor); });
+    return for_each_constant(builder_, placement, [&](Tensor& tensor) { return write(tensor); });
   }
 
-  bool write(const Tensor& tensor) {
+  bool write(Tensor& tensor) {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
     if (builder_.dedup_mode != 0)
       if (const auto found = sources_.find(tensor.data.get());
@@ -133,13 +132,13 @@ class ConstantWriter {
         share(tensor, offset, "value");
       }
     }
-    offsets_[&tensor] = offset;
+    tensor.data_offset = offset;
     if (builder_.dedup_mode != 0) sources_.insert_or_assign(tensor.data.get(), offset);
     return true;
   }
 
-  bool share(const Tensor& tensor, uint64_t offset, const char* reason) {
-    offsets_[&tensor] = offset;
+  bool share(Tensor& tensor, uint64_t offset, const char* reason) {
+    tensor.data_offset = offset;
     if (builder_.inform)
       builder_.inform("Deduplicated tensor " + tensor.name + " to offset " + std::to_string(offset) + " by " + reason);
     return true;
@@ -158,7 +157,6 @@ class ConstantWriter {
   const Builder& builder_;
   std::byte* const weights_;
   uint64_t position_ = 0;
-  std::unordered_map<const Tensor*, uint64_t> offsets_;
   std::unordered_map<const DataSource*, uint64_t, by_source, by_source> sources_;
   std::unordered_map<uint32_t, std::vector<written>> values_;
 };
@@ -177,6 +175,10 @@ class Section {
     size_ += size;
   }
   template <class T> void put(const T& value) { put(&value, sizeof value); }
+  void put(const PackedRecord& record, size_t size) {       // what is zero stays as it is
+    if (start_) record.for_each_part([&](size_t at, auto bytes) { std::memcpy(start_ + size_ + at, bytes.data(), bytes.size()); });
+    size_ += size;
+  }
   void put_text(const std::string& value) { put(value.c_str(), value.size() + 1); }
   void put_name(uint64_t number, const std::string& name) {
     align(8);
@@ -198,12 +200,17 @@ struct Sections {
 
 class Emitter {
  public:
-  Emitter(const Builder& builder, const ConstantWriter* constants) : builder_(builder), constants_(constants) {
+  explicit Emitter(const Builder& builder) : builder_(builder) {
     for (const auto& subgraph : builder.subgraphs) subgraphs_.push_back(subgraph.get());
     std::ranges::sort(subgraphs_, {}, &Subgraph::index);
     workspace_tensors_.resize(subgraphs_.size());
-    for (const auto& tensor : builder.tensors)
-      if (tensor->storage == Storage::workspace && tensor->owner) ++workspace_tensors_[tensor->owner->index];
+    dynamic_functions_.resize(builder.functions.size());
+    for (size_t i = 0; i < builder.functions.size(); ++i)
+      for (uint64_t k = builder.functions[i].first_tensor; k < tensor_end(i); ++k) {
+        const Tensor& tensor = *builder.tensors[k];
+        if (tensor.storage == Storage::workspace && tensor.owner) ++workspace_tensors_[tensor.owner->index];
+        dynamic_functions_[i] = dynamic_functions_[i] || is_dynamic(tensor);
+      }
   }
 
   void write(Sections& out) const {
@@ -234,7 +241,7 @@ class Emitter {
       record.nested_end = subgraph->nested_end;
       record.workspace_tensor_count = workspace_tensors_[subgraph->index];
       record.nested = subgraph->nested;
-      record.has_shape_pass = std::ranges::any_of(subgraph->operations, &Operation::shape_pass);
+      record.has_shape_pass = subgraph->operations.has_shape_pass();
       record.function = function;
       out.subgraphs.put(record);
       operation += subgraph->operations.size();
@@ -245,7 +252,6 @@ class Emitter {
     auto output = builder_.outputs.begin(), input = builder_.inputs.begin();
     for (uint32_t position = 0; position < builder_.functions.size(); ++position) {
       const Function& function = builder_.functions[position];
-      const bool last = position + 1 == builder_.functions.size();
       SerializedFunction record{};
       record.top_subgraph = static_cast<uint32_t>(function.top_subgraph);
       record.position = position;
@@ -254,8 +260,9 @@ class Emitter {
       record.persistent_size = function.persistent_size;
       record.scratch_size = function.scratch_size;
       record.first_tensor = function.first_tensor;
-      record.tensor_end = last ? builder_.tensors.size() : builder_.functions[position + 1].first_tensor;
-      const bool dynamic = function.dynamic_sizes || any_dynamic_tensor(record.first_tensor, record.tensor_end);
+      record.tensor_end = tensor_end(position);
+      // Sizes that are written at run time need a copy of the records, which this flag asks for.
+      const bool dynamic = function.dynamic_sizes || dynamic_functions_[position];
       record.dynamic_size_flags = (dynamic ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
       record.attribute_count = static_cast<uint32_t>(function.attributes.size());
       record.attribute_offset = out.function_attributes.offset();
@@ -272,43 +279,37 @@ class Emitter {
     }
   }
 
-  // Sizes that are written at run time need a copy of the records, which this flag asks for.
-  bool any_dynamic_tensor(uint64_t begin, uint64_t end) const {
-    return std::any_of(builder_.tensors.begin() + begin, builder_.tensors.begin() + end,
-                       [](const auto& tensor) { return is_dynamic(*tensor); });
+  uint64_t tensor_end(size_t function) const {
+    return function + 1 < builder_.functions.size() ? builder_.functions[function + 1].first_tensor : builder_.tensors.size();
   }
 
   void write_operations(Sections& out) const {
     for (const Subgraph* subgraph : subgraphs_)
-      for (const Operation& operation : subgraph->operations) {
-        if (!operation.parameters.empty()) {
-          out.parameter_alignment = std::max(out.parameter_alignment, operation.parameter_alignment);
-          out.parameters.align(operation.parameter_alignment);
+      subgraph->operations.for_each([&](const CallList::Call& call) {
+        if (call.parameter_size) {
+          out.parameter_alignment = std::max(out.parameter_alignment, call.parameter_alignment);
+          out.parameters.align(call.parameter_alignment);
         }
         SerializedOperationV3 record{};
-        record.kernel_id = operation.kernel_id;
-        record.shape_pass = operation.shape_pass;
+        record.kernel_id = call.kernel_id;
+        record.shape_pass = call.shape_pass != 0;
         record.param_offset = out.parameters.offset();
-        record.param_size = operation.parameters.size();
-        record.output_count = static_cast<uint32_t>(operation.outputs.size());
-        record.input_count = static_cast<uint32_t>(operation.inputs.size());
+        record.param_size = call.parameter_size;
+        record.output_count = call.output_count;
+        record.input_count = call.input_count;
         record.operand_offset = out.operands.offset();
         record.layout_offset = out.layout_info.offset();
-        record.scratch_size = operation.scratch_size;
-        record.persistent_offset = operation.persistent_offset;
+        record.scratch_size = call.scratch_size;
+        record.persistent_offset = call.persistent_offset;
         out.operations.put(record);
-        out.parameters.put(operation.parameters.data(), operation.parameters.size());
-        for (const auto* operands : {&operation.outputs, &operation.inputs})
-          for (const Tensor* tensor : *operands) {
-            out.operands.put(tensor->id);
-            const auto flags = operation.layout_flags.find(tensor);
-            out.layout_info.put(flags == operation.layout_flags.end() ? uint8_t{in_use_throughout} : flags->second);
-          }
-        for (const std::string* text : {&operation.description, &operation.name}) {
+        out.parameters.put(call.parameters, call.parameter_size);
+        for (const Tensor* tensor : call.operands) out.operands.put(tensor->id);
+        out.layout_info.put(call.layout_flags.data(), call.layout_flags.size());
+        for (const std::string* text : {&call.description, &call.name}) {
           out.debug_operations.put(out.debug_strings.offset());
           out.debug_strings.put_text(*text);
         }
-      }
+      });
   }
 
   void write_tensor(Sections& out, const Tensor& tensor) const {
@@ -323,7 +324,7 @@ class Emitter {
       case Storage::user_output:
       case Storage::workspace:
       case Storage::shape_workspace: record.link = tensor.alignment; break;
-      case Storage::constant: record.data_offset = constants_ ? constants_->offset_of(tensor) : 0; break;
+      case Storage::constant: record.data_offset = tensor.data_offset; break;
       case Storage::view:
         record.link = tensor.target->id.word;
         record.data_offset = tensor.view_offset;
@@ -346,7 +347,7 @@ class Emitter {
     if (block.interleave) out.put(uint64_t{tensor.stripe_interleave});
     for (const int64_t size : tensor.sizes) out.put(stored_size(size));
     if (block.strides) {
-      std::vector<int64_t> strides = tensor.strides;
+      size_list strides = tensor.strides;
       if (strides.empty() && block.factors) strides = interleaved_strides(tensor);
       strides.resize(tensor.sizes.size(), -1);
       for (const int64_t stride : strides) out.put(stored_stride(stride));
@@ -375,9 +376,9 @@ class Emitter {
   }
 
   const Builder& builder_;
-  const ConstantWriter* constants_;
   std::vector<const Subgraph*> subgraphs_;             // in index order
   std::vector<uint64_t> workspace_tensors_;
+  std::vector<uint8_t> dynamic_functions_;
 };
 
 // --- The image --------------------------------------------------------------------------------------
@@ -494,33 +495,47 @@ std::optional<uint64_t> data_size_of(const Tensor& tensor) {
   return all ? std::optional(*all / 8 + (*all % 8 != 0)) : all;
 }
 
-void Builder::add_operation(Operation operation) {
+void Builder::add_operation(Operation&& operation) {
   operation.shape_pass = std::ranges::all_of(operation.outputs, &Tensor::sd_available);
-  current->operations.push_back(std::move(operation));
+  current->operations.add(operation);
 }
 
-std::optional<ImageSize> measure_graph(const Builder& builder, bool debug_info) {
-  const auto constants = measure_constants(builder);
-  if (!constants) return std::nullopt;
-  Sections sections;
-  Emitter(builder, nullptr).write(sections);
-  SerializedHeader header = place_records(builder, sections);
-  place_rest(header, sections, *constants, debug_info);
-  return ImageSize{header.total_file_size, builder.separate_weights ? *constants : 0};
-}
+struct GraphWriter::State {
+  State(Builder& builder, bool debug_info) : builder(builder), debug_info(debug_info), emitter(builder) {
+    emitter.write(sections);
+    header = place_records(builder, sections);
+  }
 
-std::optional<ImageSize> write_graph(Builder& builder, bool debug_info, std::byte* graph, std::byte* weights) {
+  const Builder& builder;
+  const bool debug_info;
+  const Emitter emitter;
+  Sections sections;                         // their sizes, then their bytes
+  SerializedHeader header;                   // up to where the constants begin
+};
+
+GraphWriter::GraphWriter(Builder& builder, bool debug_info) {
   for (uint64_t i = 0; i < builder.tensors.size(); ++i)
     builder.tensors[i]->id = TensorId::make(builder.tensors[i]->storage, i);
-  Sections sections;
-  Emitter(builder, nullptr).write(sections);
-  SerializedHeader header = place_records(builder, sections);
+  state_ = std::make_unique<State>(builder, debug_info);
+}
+GraphWriter::~GraphWriter() = default;
 
+std::optional<ImageSize> GraphWriter::size() const {
+  const auto constants = measure_constants(state_->builder);
+  if (!constants) return std::nullopt;
+  SerializedHeader header = state_->header;
+  place_rest(header, state_->sections, *constants, state_->debug_info);
+  return ImageSize{header.total_file_size, state_->builder.separate_weights ? *constants : 0};
+}
+
+std::optional<ImageSize> GraphWriter::write(std::byte* graph, std::byte* weights) {
+  auto& [builder, debug_info, emitter, sections, placed] = *state_;
+  SerializedHeader header = placed;
   ConstantWriter constants(builder, builder.separate_weights ? weights : graph + header.data_section_offset);
   if (!constants.run()) return std::nullopt;
   place_rest(header, sections, constants.size(), debug_info);
   write_at(sections, header, graph);
-  Emitter(builder, &constants).write(sections);
+  emitter.write(sections);
   return ImageSize{header.total_file_size, builder.separate_weights ? constants.size() : 0};
 }
 

@@ -54,7 +54,7 @@ uint64_t plan_table_bytes(const Subgraph& part) {
   return bytes;
 }
 
-void append(std::vector<IR::gen::Tensor*>& operands, const TensorMap& map, const std::vector<Tensor*>& tensors) {
+void append(auto& operands, const TensorMap& map, const std::vector<Tensor*>& tensors) {
   for (const Tensor* tensor : tensors) operands.push_back(map.at(tensor));
 }
 

@@ -108,7 +108,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> concat::constexpr_repl
     copies.push_back(
         {source, copy_between(part_of(*to, *source), view_of(*source)), offset_of(name) * to->strides[size_t(axis)]});
     for (const char* attribute : {"VELT_pruned", "qef_sparse_bitmap"})       // what is known of the weights stays known
-      if (source->attribute_strings.contains(attribute)) constant->attribute_strings.insert(attribute);
+      if (source->attribute_strings->contains(attribute)) constant->attribute_strings.edit().insert(attribute);
   }
   set_copies(*constant, copies);
   return replaced_by(*this, std::move(constant));

@@ -19,7 +19,7 @@ bool shape::can_constexpr_replace() const {
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> shape::constexpr_replace_op() const {
-  const std::vector<int64_t>& sizes = input("input")->shape;
+  const size_list& sizes = input("input")->shape;
   const std::vector<int32_t> values(sizes.begin(), sizes.end());
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->set_name("constexpr_replaced(" + constant->name() + ")");

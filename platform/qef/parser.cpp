@@ -10,8 +10,8 @@ namespace QEF {
 
 // --- Names
 
-NameTable::NameTable(Storage& storage, size_t text_size)
-    : storage_(storage), slots_(std::bit_ceil(text_size / 32 + 128)) {
+NameTable::NameTable(Arena& arena, size_t text_size)
+    : arena_(arena), slots_(std::bit_ceil(text_size / 32 + 128)) {
   for (std::string_view word : reserved_words()) (*this)[word].reserved = true;
 }
 
@@ -31,8 +31,8 @@ Name& NameTable::operator[](std::string_view text) {
       grow();
       name = &find(hash, text);
     }
-    *name = storage_.make<Name>(Name{.hash = hash});
-    (*name)->text = storage_.copy(text);                // right behind the name: one place in memory to look at
+    *name = arena_.make<Name>(Name{.hash = hash});
+    (*name)->text = arena_.copy(text);                // right behind the name: one place in memory to look at
   }
   return **name;
 }
@@ -96,12 +96,13 @@ Parser::Parser(const std::shared_ptr<const QEFContext>& context, const ParserOpt
     : context_(context),
       options_(options),
       storage_(std::make_shared<Storage>()),
+      objects_(std::make_shared<Arena>()),
       lexer_(text),
-      names_(*storage_, text.size()) {
+      names_(*objects_, text.size()) {
   const std::string_view path = options.GetPath();
   const size_t slash = path.rfind('/');
   folder_ = path.substr(0, slash == path.npos ? 0 : slash + 1);
-  file_ = storage_->copy(path.substr(folder_.size()));
+  file_ = objects_->copy(path.substr(folder_.size()));
 }
 
 std::unique_ptr<IRProgram> Parser::parse() {
@@ -111,7 +112,7 @@ std::unique_ptr<IRProgram> Parser::parse() {
   advance();
   while (next_.kind != token::end) function();
   for (const Call& call : calls_) check_call(call);
-  return std::make_unique<IRProgram>(context_, storage_, std::move(functions_));
+  return std::make_unique<IRProgram>(context_, storage_, objects_, std::move(functions_));
 }
 
 // Names and types up to the closing parenthesis. The names are defined when the block begins, which comes next.
@@ -124,7 +125,7 @@ std::span<const IRNamedValueType> Parser::inputs() {
     expect(':');
     inputs.emplace_back(input.text, type());
   });
-  return storage_->copy(std::span<const IRNamedValueType>(inputs));
+  return objects_->copy(std::span<const IRNamedValueType>(inputs));
 }
 
 void Parser::function() {
@@ -148,8 +149,8 @@ void Parser::function() {
   std::vector<IRNamedValueType> sorted(text_order.begin(), text_order.end());
   std::ranges::sort(sorted, {}, &IRNamedValueType::GetName);
   functions_[function_name] =
-      storage_->make<IRFunction>(location(at, with.location), with.attributes, function_name, opset_name,
-                                 storage_->copy(std::span<const IRNamedValueType>(sorted)), *block);
+      objects_->make<IRFunction>(location(at, with.location), with.attributes, function_name, opset_name,
+                                 objects_->copy(std::span<const IRNamedValueType>(sorted)), *block);
 }
 
 // From the opening brace to the closing one.
@@ -157,7 +158,7 @@ const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
   const Level level(block_depth_, next_.at, "blocks");
   const size_t first_hidden = hidden_.size(), first_operation = operations_.size();
   const uint32_t outer_block = std::exchange(block_, ++last_block_);
-  IRBlock* block = storage_->make<IRBlock>(inputs, outer_);
+  IRBlock* block = objects_->make<IRBlock>(inputs, outer_);
   const IRBlock* outer = std::exchange(outer_, block);
   for (size_t i = 0; i < inputs.size(); ++i) define(names_[inputs[i].GetName()], input_positions_[i], inputs[i]);
 
@@ -184,7 +185,7 @@ const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
   expect('}');
 
   const auto all = std::span<const IROperation* const>(operations_).subspan(first_operation);
-  block->Complete(storage_->copy(all), storage_->copy(std::span<const IRNamedValueType>(returned)));
+  block->Complete(objects_->copy(all), objects_->copy(std::span<const IRNamedValueType>(returned)));
   operations_.resize(first_operation);
   while (hidden_.size() > first_hidden) {
     const Hidden& last = hidden_.back();
@@ -212,11 +213,11 @@ Parser::Notes Parser::notes(std::optional<IRAttribute> first) {
         attributes.push_back({attribute, &literal()});
       });
     }
-    notes.attributes = NamedSpan(storage_->copy(std::span<const IRAttribute>(attributes)));
+    notes.attributes = NamedSpan(objects_->copy(std::span<const IRAttribute>(attributes)));
   }
   if (accept("loc")) {
     if (next_.kind != token::string) expected("the text of a location in \"");
-    notes.location = storage_->copy(take().unescaped());
+    notes.location = objects_->copy(take().unescaped());
   }
   return notes;
 }
@@ -230,9 +231,9 @@ const IROperation* Parser::constant() {
   const IRValue& value = literal();
   const Notes with = notes(IRAttribute{"val", &value});
   const IRNamedValueType named(constant.text, value.GetType(), &value);
-  const auto output = storage_->copy(std::span(&named, 1));
+  const auto output = objects_->copy(std::span(&named, 1));
   define(constant, name_at, output[0]);
-  return storage_->make<IROperation>(
+  return objects_->make<IROperation>(
       location(at, with.location), with.attributes,
       IROperation::Parts{.name = "const", .definition = opset_->FindOperator("const"), .outputs = output});
 }
@@ -275,7 +276,7 @@ const IROperation* Parser::statement() {
       const auto block_inputs = accept('(') ? inputs() : std::span<const IRNamedValueType>();
       blocks.push_back(body(block_inputs));
     }
-    parts.blocks = storage_->copy(std::span<const IRBlock* const>(blocks));
+    parts.blocks = objects_->copy(std::span<const IRBlock* const>(blocks));
     call_ = checked;
     call_.set_blocks(parts.blocks);
   }
@@ -285,7 +286,7 @@ const IROperation* Parser::statement() {
   for (size_t i = 0; i < written.size(); ++i) define(*written[i].name, written[i].at, parts.outputs[i]);
   results_.resize(first_result);
 
-  const IROperation* operation = storage_->make<IROperation>(location(first.at, with.location), with.attributes, parts);
+  const IROperation* operation = objects_->make<IROperation>(location(first.at, with.location), with.attributes, parts);
   if (op.definition && options_.GetValidate())
     if (const ValidationResult verdict = op.definition->RunValidate(*operation); !verdict)
       throw parse_error(op.at, std::string(op.written) + ": " + verdict.text);

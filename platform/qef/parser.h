@@ -25,14 +25,14 @@ struct Name {
 
 class NameTable {
  public:
-  NameTable(Storage& storage, size_t text_size);
+  NameTable(Arena& arena, size_t text_size);
   Name& operator[](std::string_view text);      // names never move
 
  private:
   Name*& find(size_t hash, std::string_view text);
   void grow();
 
-  Storage& storage_;
+  Arena& arena_;
   size_t count_ = 0;
   std::vector<Name*> slots_;                    // open addressing, at most half full
 };
@@ -171,7 +171,8 @@ class Parser {
 
   std::shared_ptr<const QEFContext> context_;
   const ParserOptions& options_;
-  std::shared_ptr<Storage> storage_;
+  std::shared_ptr<Storage> storage_;            // types and values
+  std::shared_ptr<Arena> objects_;              // everything else
   std::string_view file_;                       // its plain name, for messages
   std::string folder_;                          // with the slash; empty for the current one
   Lexer lexer_;

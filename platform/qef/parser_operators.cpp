@@ -84,13 +84,13 @@ NamedSpan<IRParameterArguments> Parser::arguments(const IROperator* definition) 
     values_.clear();
     if (accept('(')) entries(')', value);
     else value();
-    arguments_.push_back({{name, storage_->copy(std::span<const IRArgument>(values_))}, parameter, at});
+    arguments_.push_back({{name, objects_->copy(std::span<const IRArgument>(values_))}, parameter, at});
   });
 
   sorted_arguments_.clear();
   for (const Argument& argument : arguments_) sorted_arguments_.push_back(argument.values);
   std::ranges::sort(sorted_arguments_, {}, &IRParameterArguments::name);
-  return NamedSpan(storage_->copy(std::span<const IRParameterArguments>(sorted_arguments_)));
+  return NamedSpan(objects_->copy(std::span<const IRParameterArguments>(sorted_arguments_)));
 }
 
 // Checks arguments_ against the operator's parameters and hands them to call_.
@@ -131,7 +131,7 @@ void Parser::check_arguments(const Operator& op, const NamedSpan<IRAttribute>& a
       if (const IRAttribute* attribute = attributes.find(parameter.name)) {
         const IRArgument value(*attribute->value);
         check_value(parameter, value, op.at);
-        call_.set_arguments(i, storage_->copy(std::span(&value, 1)));
+        call_.set_arguments(i, objects_->copy(std::span(&value, 1)));
       }
     }
     if (!parameter.optional && !call_.given(i))
@@ -150,7 +150,7 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
                                          std::string(op.written) + " is not known here");
       outputs.emplace_back(result.name->text, *result.type);
     }
-    return storage_->copy(std::span<const IRNamedValueType>(outputs));
+    return objects_->copy(std::span<const IRNamedValueType>(outputs));
   }
 
   const std::span<const IROperator::Result> definitions = op.definition->GetResults();
@@ -180,7 +180,7 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
     const IROperator::Result& definition = definitions[std::min(i, most - 1)];
     outputs.emplace_back(written[i].name->text, result_type(definition, i, written[i]));
   }
-  return storage_->copy(std::span<const IRNamedValueType>(outputs));
+  return objects_->copy(std::span<const IRNamedValueType>(outputs));
 }
 
 const IRValueType& Parser::result_type(const IROperator::Result& definition, size_t i, const Result& written) {

@@ -9,6 +9,7 @@
 
 namespace QEF {
 
+class Arena;
 class IRBlock;
 class IROperator;
 class IROpset;
@@ -196,8 +197,10 @@ class IRFunction : public IRObject {
 class IRProgram {
  public:
   using Functions = std::map<std::string_view, const IRFunction*>;
-  IRProgram(std::shared_ptr<const QEFContext> context, std::shared_ptr<const Storage> storage, Functions functions)
-      : context_(std::move(context)), storage_(std::move(storage)), functions_(std::move(functions)) {}
+  IRProgram(std::shared_ptr<const QEFContext> context, std::shared_ptr<const Storage> storage,
+            std::shared_ptr<const Arena> objects, Functions functions)
+      : context_(std::move(context)), storage_(std::move(storage)), objects_(std::move(objects)),
+        functions_(std::move(functions)) {}
 
   const std::shared_ptr<const QEFContext>& GetContext() const { return context_; }
   const IRFunction* FindFunction(std::string_view name) const;              // null when there is none
@@ -209,6 +212,7 @@ class IRProgram {
  private:
   std::shared_ptr<const QEFContext> context_;
   std::shared_ptr<const Storage> storage_;
+  std::shared_ptr<const Arena> objects_;          // functions, blocks, operations and all names
   Functions functions_;
 };
 

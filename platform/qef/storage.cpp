@@ -1,42 +1,36 @@
 #include "platform/qef/storage.h"
 
+#include "platform/large_pages.h"
 #include "platform/mapping.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
 
 namespace QEF {
-namespace {
 
-// Where the arena gets its blocks. A large program touches so much fresh memory that handing it out in small pages
-// takes the system longer than the parser needs to fill it.
-class Blocks : public std::pmr::memory_resource {
-  static constexpr size_t large_page = size_t{2} << 20;
-
-  void* do_allocate(size_t bytes, size_t alignment) override {
-    if (bytes < large_page) return ::operator new(bytes, std::align_val_t(alignment));
-    void* block = ::operator new(bytes, std::align_val_t(large_page));
-    madvise(block, bytes, MADV_HUGEPAGE);
-    return block;
-  }
-  void do_deallocate(void* block, size_t bytes, size_t alignment) override {
-    ::operator delete(block, std::align_val_t(bytes < large_page ? alignment : large_page));
-  }
-  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
-};
-
-std::pmr::memory_resource* blocks() {
-  static Blocks resource;
-  return &resource;
+using velt::platform::large_page, velt::platform::map_memory, velt::platform::unmap_memory;
+// Blocks grow until they take a large page.
+std::byte* Arena::begin_block(size_t size, size_t alignment) {
+  const size_t usual = blocks_.empty() ? 1024 : std::min(2 * blocks_.back().size, large_page);
+  const size_t needed = std::max(usual, size + alignment);
+  blocks_.push_back({nullptr, needed < large_page ? needed : (needed + large_page - 1) / large_page * large_page});
+  Block& block = blocks_.back();
+  block.start = static_cast<std::byte*>(block.size < large_page ? ::operator new(block.size) : map_memory(block.size, true));
+  if (!block.start) throw std::bad_alloc();
+  end_ = block.start + block.size;
+  return block.start + (-reinterpret_cast<uintptr_t>(block.start) & (alignment - 1));
 }
 
-}  // namespace
-
-Storage::Storage() : arena_(blocks()) {}
+Arena::~Arena() {
+  for (const Block& block : blocks_) {
+    if (!block.start) continue;
+    if (block.size < large_page) ::operator delete(block.start);
+    else unmap_memory(block.start, block.size);
+  }
+}
 
 Storage::~Storage() {
   for (const auto& [name, file] : files_) velt::platform::unmap(file.bytes);

@@ -34,19 +34,17 @@ class FullGraph {
     builder.shape_hints = {{IR::ShapeHint::default_shape, x, {7, 3}}, {IR::ShapeHint::range, x, {1, 8, 3, 3}}};
     call({t, next}, {x, weights, state, shape});
     block(builder.current);
-    call({z}, {view, striped, t});
+    call({z}, {view, striped, t}, 32, 64);
     builder.functions.back().persistent_size = 100;
     builder.functions.back().scratch_size = 32;
-    builder.current->operations.back().scratch_size = 32;
-    builder.current->operations.back().persistent_offset = 64;
 
     begin_function("second");
     auto* y = argument(builder.outputs, "y", Storage::user_output, {4});
     call({y}, {argument(builder.inputs, "a", Storage::user_input, {4}), add("u", Storage::workspace, {4})});
 
-    const auto size = measure_graph(builder, true);
-    bytes_.resize(size->graph / 8 + 1);
-    size_ = write_graph(builder, true, data(), nullptr)->graph;
+    IR::gen::GraphWriter writer(builder, true);
+    bytes_.resize(writer.size()->graph / 8 + 1);
+    size_ = writer.write(data(), nullptr)->graph;
     auto& header = *reinterpret_cast<IR::SerializedHeader*>(data());
     header.shape_workspace_size = 64;
     auto* functions = reinterpret_cast<IR::SerializedFunction*>(data() + header.function_offset);
@@ -88,12 +86,14 @@ class FullGraph {
     list.push_back({name, add(name, storage, std::move(sizes))});
     return list.back().tensor;
   }
-  void call(std::vector<Tensor*> outputs, std::vector<Tensor*> inputs) {
+  void call(std::vector<Tensor*> outputs, std::vector<Tensor*> inputs, uint64_t scratch_size = 0,
+            uint64_t persistent_offset = IR::none) {
     IR::gen::Operation operation;
     operation.kernel_id = 0x7fff;
     operation.set_parameters(uint64_t{1});
     operation.outputs = std::move(outputs), operation.inputs = std::move(inputs);
     operation.description = "an operation";
+    operation.scratch_size = scratch_size, operation.persistent_offset = persistent_offset;
     builder.add_operation(std::move(operation));
   }
 

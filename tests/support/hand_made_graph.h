@@ -18,6 +18,7 @@
 #include "graph/runtime/op_call.h"
 
 #include <algorithm>
+#include <deque>
 
 namespace velt::test {
 
@@ -102,12 +103,11 @@ class HandMadeGraph {
     return operation;
   }
   IR::gen::Operation& call(uint32_t kernel_id, std::vector<Tensor*> outputs, std::vector<Tensor*> inputs) {
-    IR::gen::Operation operation;
+    IR::gen::Operation& operation = calls_.emplace_back(builder.current, IR::gen::Operation()).second;
     operation.kernel_id = kernel_id;
     operation.outputs = std::move(outputs);
     operation.inputs = std::move(inputs);
-    builder.add_operation(std::move(operation));
-    return builder.current->operations.back();
+    return operation;
   }
 
   // The builder as the writer wants it: function by function, the arguments first, in whatever order the test made
@@ -124,11 +124,13 @@ class HandMadeGraph {
           std::ranges::lower_bound(builder.tensors, i, {},
                                    [&](const auto& tensor) { return function_of(*tensor->owner); }) -
           builder.tensors.begin());
-    for (const auto& subgraph : builder.subgraphs)
-      for (const auto& operation : subgraph->operations) {
-        uint64_t& scratch = builder.functions[function_of(*subgraph)].scratch_size;
-        scratch = std::max(scratch, operation.scratch_size);
-      }
+    for (auto& [subgraph, operation] : calls_) {
+      uint64_t& scratch = builder.functions[function_of(*subgraph)].scratch_size;
+      scratch = std::max(scratch, operation.scratch_size);
+      builder.current = subgraph;
+      builder.add_operation(std::move(operation));
+    }
+    calls_.clear();
     return builder;
   }
 
@@ -182,10 +184,10 @@ class HandMadeGraph {
 
   void write() {
     arranged();
-    const auto size = measure_graph(builder, debug_info);
-    bytes_.resize(size->graph / 8 + 1);
+    IR::gen::GraphWriter writer(builder, debug_info);
+    bytes_.resize(writer.size()->graph / 8 + 1);
     auto* graph = reinterpret_cast<std::byte*>(bytes_.data());
-    size_ = write_graph(builder, debug_info, graph, nullptr)->graph;
+    size_ = writer.write(graph, nullptr)->graph;
     place_workspace(graph);
     IR::gen::complete_graph(graph);
   }
@@ -206,6 +208,7 @@ class HandMadeGraph {
           functions[i].has_dynamic_sizes() ? IR::none : plan_subgraph_workspace(view, functions[i].top_subgraph, 2);
   }
 
+  std::deque<std::pair<IR::gen::Subgraph*, IR::gen::Operation>> calls_;    // until they are arranged
   std::vector<uint64_t> bytes_;
   uint64_t size_ = 0;
 };

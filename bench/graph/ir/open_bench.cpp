@@ -35,10 +35,11 @@ void make_chain(HandMadeGraph& graph, int64_t operations, int64_t weight_bytes,
 void OpenGraph(benchmark::State& state) {
   HandMadeGraph graph;
   make_chain(graph, state.range(0), state.range(1) / state.range(0));
-  const uint64_t size = measure_graph(graph.builder, false)->graph;
+  IR::gen::GraphWriter writer(graph.builder, false);
+  const uint64_t size = writer.size()->graph;
   void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   auto* image = static_cast<std::byte*>(memory);
-  write_graph(graph.builder, false, image, nullptr);
+  writer.write(image, nullptr);
   auto& header = *reinterpret_cast<IR::SerializedHeader*>(image);
   reinterpret_cast<IR::SerializedFunction*>(image + header.function_offset)->workspace_size = 256;
   IR::gen::complete_graph(image);
@@ -57,9 +58,10 @@ void WriteGraph(benchmark::State& state) {
   HandMadeGraph graph;
   graph.builder.dedup_mode = 0;
   make_chain(graph, 64, 4 << 20, data);
-  const uint64_t size = measure_graph(graph.builder, false)->graph;
+  IR::gen::GraphWriter writer(graph.builder, false);
+  const uint64_t size = writer.size()->graph;
   std::vector<std::byte> image(size);
-  for (auto _ : state) write_graph(graph.builder, false, image.data(), nullptr);
+  for (auto _ : state) writer.write(image.data(), nullptr);
   state.SetBytesProcessed(int64_t(state.iterations() * size));
 }
 BENCHMARK(WriteGraph)->Unit(benchmark::kMillisecond);

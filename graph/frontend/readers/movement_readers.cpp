@@ -13,7 +13,7 @@ namespace {
 
 // The result's type says which dimensions are gone, as long as their size is known to be 1.
 void read_squeezed_axes(Reading<op::copy>& reading) {
-  const std::vector<int64_t>& sizes = reading->input("input")->shape;
+  const size_list& sizes = reading->input("input")->shape;
   uint8_t squeezed = 0;
   bool any_open = false;
   for (int64_t axis : reading.ints("axes")) {

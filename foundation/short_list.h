@@ -1,0 +1,138 @@
+// A list like std::vector whose first N elements lie in the object itself. For the many lists that are nearly always
+// short, as the sizes of a tensor: they take no allocation, and lie where their owner is read anyway.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <initializer_list>
+#include <iterator>
+#include <memory>
+#include <ranges>
+#include <type_traits>
+#include <vector>
+
+namespace velt {
+
+template <class T, uint32_t N> class short_list {
+  static_assert(std::is_trivially_copyable_v<T>);
+
+ public:
+  using value_type = T;
+  using iterator = T*;
+  using const_iterator = const T*;
+  using size_type = size_t;
+  using difference_type = ptrdiff_t;
+  using reference = T&;
+  using const_reference = const T&;
+
+  short_list() = default;
+  explicit short_list(size_t count, T value = {}) { assign(count, value); }
+  short_list(std::initializer_list<T> elements) { assign(elements.begin(), elements.end()); }
+  short_list(const std::vector<T>& elements) { assign(elements.begin(), elements.end()); }
+  template <std::input_iterator It> short_list(It first, It last) { assign(first, last); }
+  short_list(const short_list& other) { assign(other.begin(), other.end()); }
+  short_list(short_list&& other) noexcept { take(other); }
+  short_list& operator=(const short_list& other) {
+    if (this != &other) assign(other.begin(), other.end());
+    return *this;
+  }
+  short_list& operator=(short_list&& other) noexcept {
+    if (this != &other) release(), take(other);
+    return *this;
+  }
+  ~short_list() { release(); }
+
+  operator std::vector<T>() const { return {begin(), end()}; }
+
+  T* data() { return capacity_ == N ? here_ : elsewhere_; }
+  const T* data() const { return capacity_ == N ? here_ : elsewhere_; }
+  T* begin() { return data(); }
+  T* end() { return data() + size_; }
+  const T* begin() const { return data(); }
+  const T* end() const { return data() + size_; }
+  size_t size() const { return size_; }
+  bool empty() const { return size_ == 0; }
+  T& operator[](size_t i) { return data()[i]; }
+  const T& operator[](size_t i) const { return data()[i]; }
+  T& front() { return *begin(); }
+  const T& front() const { return *begin(); }
+  T& back() { return end()[-1]; }
+  const T& back() const { return end()[-1]; }
+
+  void clear() { size_ = 0; }
+  void push_back(T value) { insert(end(), 1, value); }
+  void pop_back() { --size_; }
+  void resize(size_t count, T value = {}) {
+    if (count > size_) insert(end(), count - size_, value);
+    size_ = static_cast<uint32_t>(count);
+  }
+  void assign(size_t count, T value) {
+    clear();
+    insert(end(), count, value);
+  }
+  template <std::input_iterator It> void assign(It first, It last) {
+    clear();
+    insert(end(), first, last);
+  }
+  // Elements from within the list itself must not be inserted.
+  T* insert(const T* before, size_t count, T value) { return std::fill_n(open(before, count), count, value) - count; }
+  T* insert(const T* before, T value) { return insert(before, 1, value); }
+  template <std::input_iterator It> T* insert(const T* before, It first, It last) {
+    const auto count = static_cast<size_t>(std::distance(first, last));
+    T* place = open(before, count);
+    std::transform(first, last, place, [](const auto& element) { return static_cast<T>(element); });
+    return place;
+  }
+  T* erase(const T* first, const T* last) {
+    T* place = begin() + (first - begin());
+    std::copy(last, static_cast<const T*>(end()), place);
+    size_ -= static_cast<uint32_t>(last - first);
+    return place;
+  }
+  T* erase(const T* element) { return erase(element, element + 1); }
+
+  friend bool operator==(const short_list& a, const short_list& b) { return std::ranges::equal(a, b); }
+  friend bool operator==(const short_list& a, const std::vector<T>& b) { return std::ranges::equal(a, b); }
+
+ private:
+  // Makes room for new elements.
+  T* open(const T* before, size_t count) {
+    const size_t position = static_cast<size_t>(before - data()), size = size_ + count;
+    if (size > capacity_) grow(size);
+    T* place = data() + position;
+    std::copy_backward(place, data() + size_, data() + size);
+    size_ = static_cast<uint32_t>(size);
+    return place;
+  }
+  void grow(size_t size) {
+    const size_t capacity = std::max<size_t>(size, size_t{2} * capacity_);
+    T* larger = std::allocator<T>().allocate(capacity);
+    std::copy(begin(), end(), larger);
+    release();
+    elsewhere_ = larger;
+    capacity_ = static_cast<uint32_t>(capacity);
+  }
+  void release() {
+    if (capacity_ != N) std::allocator<T>().deallocate(elsewhere_, capacity_);
+  }
+  void take(short_list& other) {
+    size_ = other.size_;
+    capacity_ = other.capacity_;
+    if (capacity_ == N) std::copy(other.begin(), other.end(), here_);
+    else elsewhere_ = other.elsewhere_;
+    other.size_ = 0;
+    other.capacity_ = N;
+  }
+
+  uint32_t size_ = 0, capacity_ = N;               // a capacity of N says that they lie here
+  union {
+    T here_[N];
+    T* elsewhere_;
+  };
+};
+
+// Sizes or strides of a tensor.
+using size_list = short_list<int64_t, 4>;
+
+}  // namespace velt

@@ -1,0 +1,36 @@
+#include "graph/compiler/binding.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler {
+
+size_t Bindings::lower_bound(std::string_view name) const {
+  const auto is_less = [](const value_type& entry, std::string_view name) { return entry.first < name; };
+  return static_cast<size_t>(std::lower_bound(begin(), end(), name, is_less) - begin());
+}
+
+Binding& Bindings::add(std::string_view name) {
+  const size_t place = size_ == 0 || entries_[size_ - 1].first < name ? size_ : lower_bound(name);
+  if (place != size_ && entries_[place].first == name) return entries_[place].second;
+  if (!entries_ || size_ == capacity_) reserve(std::max(capacity_, 2 * size_));
+  for (size_t i = size_; i > place; --i) std::construct_at(entries_ + i, std::move(entries_[i - 1])), std::destroy_at(entries_ + i - 1);
+  ++size_;
+  return std::construct_at(entries_ + place, std::string(name), Binding())->second;
+}
+
+void Bindings::remove(const value_type* entry) {
+  value_type* gap = entries_ + (entry - entries_);
+  std::destroy_at(gap);
+  for (--size_; gap != end(); ++gap) std::construct_at(gap, std::move(gap[1])), std::destroy_at(gap + 1);
+}
+
+void Bindings::reserve(size_t capacity) {
+  auto* entries = static_cast<value_type*>(block_allocate(capacity * sizeof(value_type)));
+  std::uninitialized_move_n(entries_, size_, entries);
+  std::destroy_n(entries_, size_);
+  block_release(entries_, capacity_ * sizeof(value_type));
+  entries_ = entries;
+  capacity_ = static_cast<uint32_t>(capacity);
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,78 @@
+// The kernel calls of a subgraph, packed: in a large program they wait by the hundred thousand until the image is
+// written.
+#pragma once
+
+#include "graph/ir/format.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace velt::IR::gen {
+
+struct Tensor;
+struct Operation;
+
+// Parameter records are mostly empty tables, so their zeros are counted, not stored.
+class PackedRecord {
+ public:
+  struct Part { uint32_t zeros, others; };               // bytes; the others follow, filled up to whole words
+
+  PackedRecord(const std::byte* parts, size_t size) : parts_(parts), size_(size) {}
+  // Calls f(offset, bytes) for everything in the record that is not zero.
+  template <class F> void for_each_part(F&& f) const {
+    const std::byte* next = parts_;
+    for (size_t offset = 0; offset < size_;) {
+      const Part part = *reinterpret_cast<const Part*>(next);
+      next += sizeof part;
+      offset += part.zeros;
+      if (part.others) f(offset, std::span(next, std::min<size_t>(part.others, size_ - offset)));
+      offset += part.others;
+      next += part.others;
+    }
+  }
+
+ private:
+  const std::byte* parts_;
+  size_t size_;
+};
+
+class CallList {
+ public:
+  struct Head {
+    size_t bytes;                                        // of the whole call in this list
+    uint32_t kernel_id, output_count, input_count, shape_pass;
+    uint64_t parameter_alignment, parameter_size, scratch_size, persistent_offset;
+  };
+  struct Call : Head {
+    std::span<const Tensor* const> operands;             // outputs first
+    std::span<const uint8_t> layout_flags;               // one for each
+    PackedRecord parameters;
+    const std::string &description, &name;
+  };
+
+  void add(const Operation& operation);
+  size_t size() const { return size_; }
+  bool has_shape_pass() const { return has_shape_pass_; }
+
+  // Calls f(call) in the order of their addition.
+  template <class F> void for_each(F&& f) const {
+    size_t i = 0;
+    for (const std::vector<std::byte>& block : blocks_)
+      for (size_t at = 0; at < block.size(); at += reinterpret_cast<const Head&>(block[at]).bytes) f(read(&block[at], i++));
+  }
+
+ private:
+  Call read(const std::byte* start, size_t i) const;
+
+  std::vector<std::vector<std::byte>> blocks_;
+  std::vector<std::pair<std::string, std::string>> texts_;   // debug information; empty while no call has any
+  size_t size_ = 0;
+  bool has_shape_pass_ = false;
+};
+
+}  // namespace velt::IR::gen

@@ -1,0 +1,16 @@
+// Memory straight from the system, for what a compilation fills and gives up by the megabyte. It goes back at once:
+// inside the heap it would stay behind whatever was allocated after it.
+#pragma once
+
+#include <cstddef>
+
+namespace velt::platform {
+
+inline constexpr size_t large_page = size_t{2} << 20;
+
+// Zeroed memory at a multiple of `large_page`; null when there is none. `all_of_it` promises that nearly all will be
+// used: then it comes in large pages, where the system has them, and takes it far less work.
+void* map_memory(size_t size, bool all_of_it);
+void unmap_memory(void* memory, size_t size);
+
+}  // namespace velt::platform
