@@ -19,16 +19,16 @@ int main(int argc, char** argv) {
   velt_graph_context_t context = VELTGraphContextMake(graph);
   const double compiled = microseconds();
 
-  float a[4] = {0, 0, 1, 1}, b[4] = {0, 1, 0, 1}, y[4];
-  velt_graph_argument_t arguments[] = {{y, sizeof y}, {a, sizeof a}, {b, sizeof b}};
+  float x[4][2] = {{0, 0}, {0, 1}, {1, 0}, {1, 1}}, y[4];
+  velt_graph_argument_t arguments[] = {{y, sizeof y}, {x, sizeof x}};
   const int runs = 10000;
   int result = 0;
-  for (int i = 0; i < runs && result == 0; ++i) result = VELTGraphContextExecute_v2(context, "main", 3, arguments, 0, NULL);
+  for (int i = 0; i < runs && result == 0; ++i) result = VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, NULL);
   const double done = microseconds();
 
   if (result == 0) {
-    printf("%s\n  a  b  y\n", model);
-    for (int i = 0; i < 4; ++i) printf("  %g  %g  %g\n", a[i], b[i], y[i]);
+    printf("%s\n  x     y\n", model);
+    for (int i = 0; i < 4; ++i) printf("  %g %g   %g\n", x[i][0], x[i][1], y[i]);
     printf("compiled in %.0f us, executed in %.2f us\n", compiled - begin, (done - compiled) / runs);
   }
   VELTGraphContextDestroy_v2(context);

@@ -9,7 +9,7 @@
 namespace velt {
 
 extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels,
-    control_kernels, data_movement_kernels;
+    control_kernels, data_movement_kernels, matmul_kernels;
 
 namespace {
 
@@ -95,14 +95,11 @@ constexpr kernel_row names_only[] = {
     {0xa00, "KERNEL_PAD_GENERIC"},
     {0xa01, "KERNEL_PAD_DYNAMIC_GENERIC"},
     // Matrix multiply, matrix-vector and einsum
-    {0xb00, "KERNEL_MATVEC_GENERIC"},
     {0xb01, "KERNEL_DOT_PRODUCT_GENERIC"},
-    {0xb02, "KERNEL_MATMUL_INTEL64"},
     {0xb03, "KERNEL_MATMUL_NEON"},
     {0xb04, "KERNEL_MATMUL_VXA1"},
     {0xb05, "KERNEL_MATMUL_VXA2"},
     {0xb06, "KERNEL_MATMUL_VXA3"},
-    {0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC"},
     {0xb08, "KERNEL_MATMUL_NEON_DYNAMIC"},
     {0xb09, "KERNEL_MATMUL_VXA1_DYNAMIC"},
     {0xb0a, "KERNEL_MATMUL_VXA2_DYNAMIC"},
@@ -383,6 +380,7 @@ constexpr kernel_row names_only[] = {
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
     names_only, absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
+    matmul_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

@@ -4,7 +4,7 @@ set -euo pipefail
 place=$(mktemp -d)
 trap 'rm -rf "$place"' EXIT
 cmake --install "$2" --prefix "$place/installed" > /dev/null
-cmake -S "$1/examples" -B "$place/examples" -DCMAKE_PREFIX_PATH="$place/installed" > /dev/null
+cmake -G Ninja -S "$1/examples" -B "$place/examples" -DCMAKE_PREFIX_PATH="$place/installed" > /dev/null
 cmake --build "$place/examples" > /dev/null
 "$place/examples/demo" "$1/examples/xor.qef"
 for language in 'c -std=c11' 'c++ -std=c++20'; do

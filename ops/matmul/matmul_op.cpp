@@ -1,0 +1,137 @@
+#include "ops/matmul/matmul_op.h"
+
+#include "graph/compiler/shape_check.h"
+#include "graph/ir/options.h"
+#include "ops/matmul/records.h"
+
+namespace velt::graph_compiler::op {
+namespace {
+
+bool is_floating(VELTDataType type) {
+  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
+}
+
+// A bias has one value per column of the result.
+bool fits_columns(const Tensor& bias, const Tensor& output) {
+  return bias.rank() == 1 && (output.shape.back() < 0 || bias.shape[0] == output.shape.back());
+}
+
+}  // namespace
+
+// --- matmul ---
+
+std::string matmul::to_string() const {
+  std::string text =
+      output("output")->name() + " = matmul(x=" + input("input0")->name() + ", y=" + input("input1")->name();
+  if (const Tensor* bias = find_input("bias")) text += ", bias=" + bias->name();
+  if (transpose_x) text += ", transX";
+  if (transpose_y) text += ", transY";
+  return text + ")";
+}
+
+int matmul::validate() {
+  const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
+  const auto left = shape_of(x), right = shape_of(y);
+  if (!left || !right || left->rank < 2 || right->rank < 2)
+    return refuse(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
+  QEF::shape result;
+  if (!QEF::shape_rules::matmul(*left, *right, transpose_x, transpose_y, result).empty())
+    return refuse(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
+  bool agrees = result.rank == out.rank();
+  for (size_t i = 0; agrees && i < result.rank; ++i)
+    agrees = result[i] < 0 || out.shape[i] < 0 || result[i] == out.shape[i];
+  if (!agrees) return refuse(*this, MessageLevel::error, "matmul op detected unexpected output shape"), -1;
+  if (x.strides.back() != 1 || y.strides.back() != 1)
+    return refuse(*this, MessageLevel::unsupported, "matmul op requires final dimension to have stride 1"), -1;
+  if (const Tensor* bias = find_input("bias"); bias && !(fits_columns(*bias, out) && is_floating(bias->data_type)))
+    return refuse(*this, MessageLevel::error, "matmul op detected incompatible tensor shape for bias"), -1;
+  if (!is_floating(x.data_type) || !is_floating(y.data_type))
+    return refuse(*this, MessageLevel::unsupported, "matmul op requires input types to be FP16, BF16 or FP32"), -1;
+  if (!is_floating(out.data_type))
+    return refuse(*this, MessageLevel::unsupported, "matmul op requires output type to be FP16, BF16 or FP32"), -1;
+  return 0;
+}
+
+int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
+  IR::gen::Operation call = make_call(*this, tensors, 0xb02, {"output"}, {"input1", "input0"});
+  if (const Tensor* bias = find_input("bias")) call.inputs.push_back(tensors.at(bias));
+  const VELTDataType type = compute_type ? compute_type : out.data_type;
+  if (any_operand_dynamic(*this)) {
+    call.kernel_id = 0xb07;
+    call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, type, is_single_threaded(*this)});
+    builder.add_operation(std::move(call));
+    return 0;
+  }
+  const auto u = [](int64_t size) { return static_cast<uint64_t>(size); };
+  const size_t rank = out.rank();
+  velt_graph_matmul_params record{};
+  record.columns = u(out.shape[rank - 1]);
+  record.rows = u(out.shape[rank - 2]);
+  record.inner = u(x.shape[x.rank() - (transpose_x ? 2 : 1)]);
+  record.right_row_stride = u(y.strides[y.rank() - 2]);
+  record.left_row_stride = u(x.strides[x.rank() - 2]);
+  record.out_row_stride = u(out.strides[rank - 2]);
+  record.transpose_y = transpose_y;
+  record.transpose_x = transpose_x;
+  record.batch_rank = rank - 2;
+  const auto stride = [&](const Tensor& tensor, size_t i) {
+    const size_t missing = rank - tensor.rank();
+    return i < missing || tensor.shape[i - missing] == 1 ? 0 : u(tensor.strides[i - missing]);
+  };
+  for (size_t i = 0; i + 2 < rank; ++i) {
+    record.batch_size[i] = u(out.shape[i]);
+    record.right_batch_stride[i] = stride(y, i);
+    record.left_batch_stride[i] = stride(x, i);
+    record.out_batch_stride[i] = u(out.strides[i]);
+  }
+  record.compute_type = type;
+  record.single_thread = is_single_threaded(*this);
+  call.set_parameters(record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- matvec ---
+
+std::string matvec::to_string() const {
+  std::string text = output("output")->name() + " = matvec(A=" + input("matrix")->name() +
+                     ", x=" + input("vector")->name() + ", transpose=" + std::to_string(transpose);
+  if (const Tensor* bias = find_input("bias")) text += ", bias=" + bias->name();
+  return text + ")";
+}
+
+int matvec::validate() {
+  const Tensor &w = *input("matrix"), &x = *input("vector"), &out = *output("output");
+  if (w.has_dynamic_shape())
+    return refuse(*this, MessageLevel::unsupported, "matvec op does not support dynamic shaped matrix"), -1;
+  const char* shapes = "matvec op detected unexpected tensor shapes";
+  if (w.rank() != 2) return refuse(*this, MessageLevel::error, shapes), -1;
+  if (x.rank() == 0 || out.rank() == 0)
+    return refuse(*this, MessageLevel::error, "matvec op requires vector and output with ranks >= 1"), -1;
+  const auto differ = [](int64_t a, int64_t b) { return a >= 0 && b >= 0 && a != b; };
+  bool fits = x.rank() == out.rank() && !differ(x.shape.back(), w.shape[transpose ? 0 : 1]) &&
+              !differ(out.shape.back(), w.shape[transpose ? 1 : 0]);
+  for (size_t i = 0; fits && i + 1 < x.rank(); ++i) fits = !differ(x.shape[i], out.shape[i]);
+  if (!fits) return refuse(*this, MessageLevel::error, shapes), -1;
+  if (w.strides[1] != 1 || x.strides.back() != 1)
+    return refuse(*this, MessageLevel::unsupported, "matvec op requires final dimension to have stride 1"), -1;
+  if (const Tensor* bias = find_input("bias"); bias && !(fits_columns(*bias, out) && is_floating(bias->data_type)))
+    return refuse(*this, MessageLevel::error, "matvec op detected incompatible tensor shape for bias"), -1;
+  // bf16 comes from graphs that compute in it; the reader leaves bf16 models to matmul.
+  if (!is_floating(w.data_type) || !is_floating(x.data_type))
+    return refuse(*this, MessageLevel::unsupported, "matvec op requires input types to be FP16 or FP32"), -1;
+  if (!is_floating(out.data_type))
+    return refuse(*this, MessageLevel::unsupported, "matvec op requires output type to be FP16 or FP32"), -1;
+  return 0;
+}
+
+int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call = make_call(*this, tensors, 0xb00, {"output"}, {"vector", "matrix"});
+  if (const Tensor* bias = find_input("bias")) call.inputs.push_back(tensors.at(bias));
+  call.set_parameters(velt_graph_matvec_params{compute_type, 0, 0, 0, is_single_threaded(*this), 0, !transpose, 0});
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
