@@ -85,8 +85,6 @@ static void nothing() {}
 
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 
-decltype(VELTFilterCreateLayerActivation) VELTFilterCreateLayerActivation [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateVectorActivationLayer) VELTFilterCreateVectorActivationLayer [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerConvolution) VELTFilterCreateLayerConvolution [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerTransposedConvolution) VELTFilterCreateLayerTransposedConvolution
     [[gnu::alias("no_filter")]];
@@ -110,8 +108,6 @@ decltype(VELTFilterCreateLayerSparseEmbedding) VELTFilterCreateLayerSparseEmbedd
 decltype(VELTCreateRandomGenerator) VELTCreateRandomGenerator [[gnu::alias("no_filter")]];
 decltype(VELTCreateRandomGeneratorWithSeed) VELTCreateRandomGeneratorWithSeed [[gnu::alias("no_filter")]];
 decltype(VELTCreateNearestNeighbors) VELTCreateNearestNeighbors [[gnu::alias("no_filter")]];
-
-decltype(VELTDirectApplyActivationBatch) VELTDirectApplyActivationBatch [[gnu::alias("no_call")]];
 
 decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("no_call")]];
 decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsifySparseCOO [[gnu::alias("no_call")]];

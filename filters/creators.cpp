@@ -1,5 +1,6 @@
 // The creators of layers. They hand over what they get to the body of the family.
 #include "filters/families.h"
+#include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
@@ -50,4 +51,15 @@ VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_par
 VELTFilter VELTFilterCreateLayerArithmetic(const arithmetic_layer_parameters* layer,
                                            const filter_parameters* parameters) {
   return create_arithmetic_filter(layer, parameters);
+}
+
+VELTFilter VELTFilterCreateLayerActivation(const activation_layer_parameters* layer,
+                                           const filter_parameters* parameters) {
+  return layer ? create_activation_filter(*layer, parameters) : refuse_null();
+}
+
+VELTFilter VELTFilterCreateVectorActivationLayer(const vector_descriptor* in, const vector_descriptor* out,
+                                                 const VELTActivation* activation,
+                                                 const filter_parameters* parameters) {
+  return in && out && activation ? create_vector_activation_filter(*in, *out, *activation, parameters) : refuse_null();
 }

@@ -2,6 +2,7 @@
 #include "filters/trace/traced_call.h"
 #include "foundation/config.h"
 #include "foundation/layout.h"
+#include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/compare_tensors.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
@@ -101,6 +102,12 @@ int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor
 int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
                                        const filter_parameters* parameters) {
   return layer ? fully_connected_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
+}
+
+int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
+                                   size_t batch_size, size_t in_stride, size_t out_stride) {
+  return layer ? direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride)
+               : refuse("Layer parameters must not be NULL");
 }
 
 // --- Tensors -------------------------------------------------------------------------------------------------

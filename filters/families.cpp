@@ -2,6 +2,7 @@
 
 #include "filters/composed_filters.h"
 #include "filters/fused_filter.h"
+#include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
@@ -19,7 +20,7 @@ constexpr filter_row rows[] = {
     /*  3 */ {"Pooling"},
     /*  4 */ {"Convolution"},
     /*  5 */ {"Convolution"},
-    /*  6 */ {"Activation"},
+    /*  6 */ {"Activation", &activation_family},
     /*  7 */ {"Convolution"},
     /*  8 */ {"Convolution"},
     /*  9 */ {"Convolution"},

@@ -128,7 +128,7 @@ template <class T, uint32_t N> class short_list {
   uint32_t size_ = 0, capacity_ = N;               // a capacity of N says that they lie here
   union {
     T here_[N];
-    T* elsewhere_;
+    T* elsewhere_ = nullptr;
   };
 };
 

@@ -1,5 +1,4 @@
-/* Activation functions as a layer. The layers are not built yet: every function refuses, and the records get their
-   fields with them. */
+/* Activation functions as a layer: y = f(x) for tensors of one shape. */
 #ifndef VELT_ACTIVATION_H
 #define VELT_ACTIVATION_H
 
@@ -10,8 +9,16 @@
 extern "C" {
 #endif
 
-typedef struct activation_layer_parameters activation_layer_parameters;
+typedef struct {
+  VELTNDArrayDescriptor input_desc; /* their data are used by VELTDirectApplyActivationBatch only */
+  VELTNDArrayDescriptor output_desc;
+  VELTActivation activation;
+  uint64_t axis_mask; /* of softmax and log-softmax: bit k for dimension k. 0: the channels of an image, else the first
+                         dimension */
+} activation_layer_parameters;
 
+/* VELTGetPointer gives alpha and beta, which may be changed between calls; alpha of a leaky ReLU per channel has one
+   element for each channel. */
 VELT_API VELTFilter VELTFilterCreateLayerActivation(const activation_layer_parameters* layer,
                                                     const filter_parameters* parameters);
 /* Once, without a filter, on the data of the layer's descriptors. */

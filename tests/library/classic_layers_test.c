@@ -70,6 +70,21 @@ static void contraction(void) {
   VELTFilterDestroy(filter);
 }
 
+static void activation(void) {
+  const activation_layer_parameters layer = {.input_desc = vector(3, NULL),
+                                             .output_desc = vector(3, NULL),
+                                             .activation = {.function = VELTActivationFunctionSoftmax}};
+  VELTFilter filter = VELTFilterCreateLayerActivation(&layer, NULL);
+  const float x[] = {2, 2, 2}, third = 1.0f / 3;
+  float y[3], x_delta[3];
+  expect_status("softmax", VELTFilterApply(filter, x, y), 0);
+  expect("softmax of equal numbers", y, (const float[]){third, third, third}, 3);
+  const VELTNDArrayDescriptor in = vector(3, x_delta), out = vector(3, (const float[]){3, 0, 0});
+  expect_status("its gradient", VELTFilterApplyBackwardBatch(filter, 1, NULL, 0, &in, 0, y, 0, &out, 0, NULL, NULL), 0);
+  expect("gradient of x", x_delta, (const float[]){2 * third, -third, -third}, 3);
+  VELTFilterDestroy(filter);
+}
+
 /* y = relu(x * w) with one w for the whole batch. */
 static void arithmetic(void) {
   const arithmetic_binary_fields operands = {vector(2, NULL), VELTSample,      vector(2, NULL),
@@ -105,6 +120,7 @@ int main(void) {
   VELTSetup();
   fully_connected();
   contraction();
+  activation();
   arithmetic();
   missing_families();
   VELTClearNetwork();

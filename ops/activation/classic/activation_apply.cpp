@@ -1,0 +1,350 @@
+#include "foundation/checked.h"
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "kernels/activation/activation.h"
+#include "ops/activation/classic/activation_filter.h"
+#include "ops/activation/classic/softmax_sets.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+constexpr size_t block = 2048;  // elements that are staged as fp32 at a time
+
+bool is_floating(VELTDataType type) {
+  return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16;
+}
+bool is_softmax(VELTActivationFunction function) {
+  return function == VELTActivationFunctionSoftmax || function == VELTActivationFunctionLogSoftmax;
+}
+// The integer functions exist for stored records only; Gumbel noise needs a random state.
+bool is_computed(VELTActivationFunction function) {
+  return function != VELTActivationFunctionIntegerLinearSaturate &&
+         function != VELTActivationFunctionIntegerLinearSaturatePerChannel &&
+         function != VELTActivationFunctionGumbel && function != VELTActivationFunctionGumbelMax;
+}
+
+// --- Operands ------------------------------------------------------------------------------------------------
+
+// The tensor with the batch as its last dimension. False for a layout without a view.
+bool make_operand(VELTNDArrayDescriptor descriptor, const void* data, size_t batch_size, size_t batch_stride,
+                  activation_operand& operand) {
+  ndarray_fill_default_strides(descriptor);
+  view& tensor = operand.tensor;
+  if (element_bytes(descriptor.data_type) == 0 || ndarray_to_canonical(descriptor, tensor) != 0) return false;
+  tensor.data = const_cast<void*>(data);
+  operand.values = descriptor;
+  if (batch_size < 2) return true;
+  tensor.size[tensor.rank] = batch_size;
+  tensor.stride[tensor.rank++] = static_cast<ptrdiff_t>(batch_stride);
+  return true;
+}
+
+bool same_sizes(const view& a, const view& b) { return a.rank == b.rank && std::equal(a.size, a.size + a.rank, b.size); }
+
+std::byte* address(const activation_operand& operand, ptrdiff_t offset) {
+  return static_cast<std::byte*>(operand.tensor.data) +
+         offset * static_cast<ptrdiff_t>(element_bytes(operand.values.data_type));
+}
+
+// The dimensions of the views that a softmax covers. A mask that names none of them stands for all.
+uint32_t softmax_axes(const activation_layer_parameters& layer, size_t rank) {
+  const VELTNDArrayDescriptor& in = layer.input_desc;
+  uint32_t axes = static_cast<uint32_t>(layer.axis_mask);
+  if (axes == 0)
+    axes = in.layout == VELTDataLayoutImageCHW ? 4u | (in.size[0] == 1 ? 1u : 0u) | (in.size[1] == 1 ? 2u : 0u) : 1u;
+  const uint32_t all = (1u << rank) - 1;
+  axes = swap_matrix_axis_bits(in.layout, axes) & all;
+  return axes ? axes : all;
+}
+
+// The runs that all operands walk as one piece, the output first. A last operand counts channels: it stands still
+// during a run.
+template <size_t N>
+run_plan<N + 1> plan_runs(const std::array<activation_operand, N>& operands, const VELTActivation& activation,
+                          size_t threads) {
+  const bool by_channel = activation.function == VELTActivationFunctionPReLUPerChannel;
+  run_plan<N + 1> plan;
+  loop_nest<N + 1>& nest = plan.nest;
+  const view& out = operands[0].tensor;
+  for (size_t k = 0; k < out.rank; ++k) {
+    std::array<ptrdiff_t, N + 1> strides{};
+    for (size_t i = 0; i < N; ++i) strides[i] = operands[i].tensor.stride[k];
+    strides[N] = by_channel && k == 2 ? 1 : 0;
+    nest.add(out.size[k], strides);
+  }
+  drop_units(nest);
+  sort_by_output(nest);
+  merge(nest);
+  bool continues = nest.rank > 0 && nest.stride[N][0] == 0;
+  for (size_t i = 0; i < N; ++i) continues = continues && nest.stride[i][0] == 1;
+  if (continues) {
+    nest.run = nest.size[0];
+    nest.remove(0);
+  }
+  plan.fixed[N] = true;
+  const bool transcendental = !find_activation_function(activation.function)->cheap;
+  plan.split = split_classic({nest.rows(), 1, nest.run, true}, transcendental, threads);
+  return plan;
+}
+
+VELTActivation for_channel(const activation_filter& filter, ptrdiff_t channel) {
+  VELTActivation activation = filter.layer.activation;
+  if (activation.function == VELTActivationFunctionPReLUPerChannel) {
+    activation.function = VELTActivationFunctionLeakyReLU;
+    if (filter.channel_slopes) activation.alpha = filter.channel_slopes[channel];
+  }
+  return activation;
+}
+
+// --- Forward -------------------------------------------------------------------------------------------------
+
+void activate(const VELTActivation& activation, void* out, const VELTNDArrayDescriptor& out_values, const void* in,
+              const VELTNDArrayDescriptor& in_values, size_t n) {
+  if (activation.function == VELTActivationFunctionIdentity) {
+    convert_descriptor_elements(out, out_values, in, in_values, n);
+    return;
+  }
+  if (out_values.data_type == in_values.data_type && is_floating(in_values.data_type))
+    return apply_bias_and_activation(in_values.data_type, out, in, activation, n, 0);
+  const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
+  const size_t in_size = element_bytes(in_values.data_type), out_size = element_bytes(out_values.data_type);
+  alignas(64) float staged[block];
+  for (size_t i = 0; i < n; i += block) {
+    const size_t count = std::min(block, n - i);
+    convert_descriptor_elements(staged, fp32, static_cast<const std::byte*>(in) + i * in_size, in_values, count);
+    apply_bias_and_activation(VELTDataTypeFloat32, staged, staged, activation, count, 0);
+    convert_descriptor_elements(static_cast<std::byte*>(out) + i * out_size, out_values, staged, fp32, count);
+  }
+}
+
+int apply_softmax(const activation_filter& filter, const std::array<activation_operand, 2>& operands) {
+  return softmax_sets<2>(softmax_axes(filter.layer, operands[0].tensor.rank), operands)
+      .run(filter.parameters, filter.threads(), false, [&](const auto& rows, size_t n) {
+        apply_bias_and_activation(VELTDataTypeFloat32, rows[0], rows[1], filter.layer.activation, n, 0);
+      });
+}
+
+// Results that are narrower than the input and begin at its place would overwrite sets that are still to come.
+int apply_softmax_to_copy(const activation_filter& filter, std::array<activation_operand, 2> operands) {
+  view& in = operands[1].tensor;
+  const size_t size = element_bytes(operands[1].values.data_type);
+  const call_memory copy(filter.parameters, spanned_elements(in), size);
+  if (!copy.data) return refuse("VELT Activation Apply: failed to allocate memory");
+  std::memcpy(copy.data, in.data, *spanned_elements(in) * size);
+  in.data = copy.data;
+  return apply_softmax(filter, operands);
+}
+
+}  // namespace
+
+int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call) {
+  if (!call.in || !call.out) return refuse("VELT Activation: invalid argument");
+  if (call.batch_size == 0) return 0;
+  const preallocated_filter_parameters& parameters = filter.parameters;
+  if (parameters.flags & preallocated_memory && parameters.arena_count > 1 && parameters.arenas[1].measure_only)
+    return 0;
+  const activation_layer_parameters& layer = filter.layer;
+  const size_t in_size = element_bytes(layer.input_desc.data_type),
+               out_size = element_bytes(layer.output_desc.data_type);
+  const bool in_place = call.in == call.out;
+  if (in_place && out_size > in_size)
+    return refuse(
+        "VELT Activation: in-place activation layer is allowed only for output types with the same or smaller "
+        "storage size");
+  if (!is_computed(layer.activation.function))
+    return refuse("VELT Activation Apply: activation function not supported");
+
+  std::array<activation_operand, 2> operands;
+  if (!make_operand(layer.output_desc, call.out, call.batch_size, call.out_stride, operands[0]) ||
+      !make_operand(layer.input_desc, call.in, call.batch_size, call.in_stride, operands[1]) ||
+      !same_sizes(operands[0].tensor, operands[1].tensor))
+    return refuse("VELT Activation Apply: Input and output tensor doesn't match\n");
+  const bool narrows_in_place = in_place && out_size < in_size;
+  if (is_softmax(layer.activation.function))
+    return narrows_in_place ? apply_softmax_to_copy(filter, operands) : apply_softmax(filter, operands);
+
+  // From front to back, nothing is overwritten before it is read.
+  const size_t threads = narrows_in_place ? 1 : filter.threads();
+  run_pieces(
+      plan_runs(operands, layer.activation, threads),
+      [&](const auto& offset, size_t n) {
+        activate(for_channel(filter, offset[2]), address(operands[0], offset[0]), operands[0].values,
+                 address(operands[1], offset[1]), operands[1].values, n);
+      },
+      threads);
+  return 0;
+}
+
+// --- Backward ------------------------------------------------------------------------------------------------
+
+namespace {
+
+// The operands of a gradient, in this order.
+enum { in_delta, out_delta, forward };
+
+struct gradient {
+  std::array<activation_operand, 3> operands;
+  bool forward_is_input;   // else it is the output of the forward call
+  bool accumulate;
+  double* slope_deltas;    // null, or one for each slope
+
+  void set_forward(activation_backward_operands& call, const void* data) const {
+    (forward_is_input ? call.in : call.out) = data;
+  }
+};
+
+bool is_present(const VELTNDArrayDescriptor* delta) { return delta && delta->data && delta->size[0] != 0; }
+
+// One piece of a run, in blocks where something must be staged or summed.
+void differentiate(const VELTActivation& activation, const gradient& g, const std::array<ptrdiff_t, 4>& offset,
+                   size_t n) {
+  const auto type = [&](size_t i) { return g.operands[i].values.data_type; };
+  const bool has_in_delta = g.operands[in_delta].tensor.data;
+  const bool direct = type(out_delta) == type(forward) && is_floating(type(forward)) &&
+                      (!has_in_delta || type(in_delta) == type(forward));
+  const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
+  alignas(64) float staged[3][block];
+  const size_t step = direct && !g.slope_deltas ? n : block;
+  for (size_t i = 0; i < n; i += step) {
+    const size_t count = std::min(step, n - i);
+    std::byte* data[3] = {};
+    for (size_t k = has_in_delta ? in_delta : out_delta; k < 3; ++k)
+      data[k] = address(g.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
+    activation_backward_operands call;
+    float slope_delta = 0;
+    if (g.slope_deltas) call.alpha_delta = &slope_delta;
+    call.accumulate = g.accumulate;
+    if (direct) {
+      call.data_type = call.in_delta_type = type(forward);
+      call.in_delta = data[in_delta];
+      call.out_delta = data[out_delta];
+      g.set_forward(call, data[forward]);
+    } else {
+      for (const size_t k : {size_t{out_delta}, size_t{forward}})
+        convert_descriptor_elements(staged[k], fp32, data[k], g.operands[k].values, count);
+      if (has_in_delta && g.accumulate)
+        convert_descriptor_elements(staged[in_delta], fp32, data[in_delta], g.operands[in_delta].values, count);
+      call.in_delta = has_in_delta ? staged[in_delta] : nullptr;
+      call.out_delta = staged[out_delta];
+      g.set_forward(call, staged[forward]);
+    }
+    apply_activation_backward(activation, call, count);
+    if (!direct && has_in_delta)
+      convert_descriptor_elements(data[in_delta], g.operands[in_delta].values, staged[in_delta], fp32, count);
+    if (g.slope_deltas) g.slope_deltas[offset[3]] += static_cast<double>(slope_delta);
+  }
+}
+
+int softmax_backward(const activation_filter& filter, const gradient& g) {
+  return softmax_sets<3>(softmax_axes(filter.layer, g.operands[0].tensor.rank), g.operands)
+      .run(filter.parameters, filter.threads(), g.accumulate, [&](const auto& rows, size_t n) {
+        activation_backward_operands call;
+        call.in_delta = rows[in_delta];
+        call.out_delta = rows[out_delta];
+        call.accumulate = g.accumulate;
+        g.set_forward(call, rows[forward]);
+        apply_activation_backward(filter.layer.activation, call, n);
+      });
+}
+
+bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescriptor& deltas) {
+  const VELTActivationFunction function = filter.layer.activation.function;
+  const bool by_channel = function == VELTActivationFunctionPReLUPerChannel;
+  if (!by_channel && function != VELTActivationFunctionLeakyReLU)
+    return refuse("VELT Activation Backward: Weights Delta not supported", false);
+  const size_t rank = deltas.layout ? layout_rank(deltas.layout) : max_rank;
+  if (rank <= 1 && deltas.size[0] == (by_channel ? filter.channels() : 1) && element_bytes(deltas.data_type) != 0)
+    return true;
+  return refuse(text<256>("VELT Activation Apply Backward: Weights Delta tensor (%zu x %zu) doesn't make sense\n", rank,
+                          static_cast<size_t>(deltas.size[0]))
+                    .c_str(),
+                false);
+}
+
+void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums) {
+  const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
+  const size_t stride = std::max<size_t>(1, deltas.stride[0]) * element_bytes(deltas.data_type);
+  for (size_t i = 0; i < deltas.size[0]; ++i) {
+    void* const element = static_cast<std::byte*>(deltas.data) + i * stride;
+    float value = 0;
+    if (accumulates(&deltas)) convert_descriptor_elements(&value, fp32, element, deltas, 1);
+    value = static_cast<float>(static_cast<double>(value) + sums[i]);
+    convert_descriptor_elements(element, deltas, &value, fp32, 1);
+  }
+}
+
+// The sums are taken in order, on one thread, so that they do not depend on the number of threads.
+int run_gradient(const activation_filter& filter, gradient& g, const VELTNDArrayDescriptor* slope_deltas) {
+  if (is_softmax(filter.layer.activation.function)) return softmax_backward(filter, g);
+  const auto run = [&](size_t threads) {
+    run_pieces(
+        plan_runs(g.operands, filter.layer.activation, threads),
+        [&](const auto& offset, size_t n) { differentiate(for_channel(filter, offset[3]), g, offset, n); }, threads);
+    return 0;
+  };
+  if (!slope_deltas) return run(filter.threads());
+  const call_memory sums(filter.parameters, slope_deltas->size[0], sizeof(double));
+  if (!sums.data) return refuse("VELT Activation Apply Backward: failed to allocate memory");
+  g.slope_deltas = static_cast<double*>(sums.data);
+  std::fill_n(g.slope_deltas, slope_deltas->size[0], 0.0);
+  run(1);
+  store_slope_deltas(*slope_deltas, g.slope_deltas);
+  return 0;
+}
+
+}  // namespace
+
+int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
+                                           const filter_gradients& deltas) {
+  if (!call.in && !call.out)
+    return refuse("VELT Activation Apply Backward: At least one of in or out must be non-NULL");
+  if (!deltas.out_delta || !deltas.out_delta->data)
+    return refuse("VELT Activation Apply Backward: out_delta must not be NULL");
+  if (call.batch_size == 0) return 0;
+  if (filter.parameters.flags & preallocated_memory)
+    return refuse("VELT Activation Backward: preallocated memory isn't supported");
+  const activation_layer_parameters& layer = filter.layer;
+  if (!is_computed(layer.activation.function))
+    return refuse("VELT Activation Apply: activation function not supported");
+  const VELTNDArrayDescriptor* const slopes = is_present(deltas.weights_delta) ? deltas.weights_delta : nullptr;
+  const bool needs_input = activation_backward_needs_input(layer.activation, slopes);
+  if (!call.in && needs_input) return refuse("VELT Activation Apply Backward: Input is required");
+  if (slopes && !check_slope_deltas(filter, *slopes)) return -1;
+  if (deltas.bias_delta) return refuse("VELT Activation Backward: Bias Delta not supported");
+  const bool has_in_delta = is_present(deltas.in_delta);
+  if (!has_in_delta && !slopes) return 0;
+  if (has_in_delta && deltas.in_delta->data == deltas.out_delta->data &&
+      element_bytes(deltas.in_delta->data_type) != element_bytes(deltas.out_delta->data_type))
+    return refuse(
+        "VELT Activation Apply Backward: in place operation for none matching data sizes isn't supported");
+
+  // Of two forward tensors, the input is taken, unless only the output needs no conversion.
+  const bool uses_input = call.in && (needs_input || !call.out || layer.input_desc.data_type == VELTDataTypeFloat32 ||
+                                      layer.output_desc.data_type != VELTDataTypeFloat32);
+  gradient g{{}, uses_input, accumulates(deltas.in_delta), nullptr};
+  const auto operand = [&](size_t i, const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
+    return make_operand(descriptor, data, call.batch_size, stride, g.operands[i]);
+  };
+  activation_operand in, out;
+  if (!make_operand(layer.input_desc, call.in, call.batch_size, call.in_stride, in) ||
+      !make_operand(layer.output_desc, call.out, call.batch_size, call.out_stride, out) ||
+      !same_sizes(in.tensor, out.tensor))
+    return refuse("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
+  g.operands[forward] = uses_input ? in : out;
+  if (!operand(out_delta, *deltas.out_delta, deltas.out_delta->data, deltas.out_delta_stride) ||
+      !same_sizes(g.operands[out_delta].tensor, in.tensor))
+    return refuse("VELT Activation Apply Backward: Out Delta tensor doesn't match\n");
+  if (!has_in_delta) {
+    g.operands[in_delta] = g.operands[out_delta];
+    g.operands[in_delta].tensor.data = nullptr;
+  } else if (!operand(in_delta, *deltas.in_delta, deltas.in_delta->data, deltas.in_delta_stride) ||
+             !same_sizes(g.operands[in_delta].tensor, in.tensor)) {
+    return refuse("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
+  }
+  return run_gradient(filter, g, slopes);
+}
+
+}  // namespace velt

@@ -1,0 +1,185 @@
+#include "ops/activation/classic/activation_filter.h"
+
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "foundation/filter_text.h"
+#include "foundation/layout.h"
+#include "kernels/activation/activation.h"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+
+namespace velt {
+namespace {
+
+bool check_gumbel(const VELTActivation& activation) {
+  if (!std::isfinite(activation.alpha))
+    return complain("VELT Activation Init: alpha can't be +/-inf or Nan for Gumbel or Gumbel Max");
+  return (std::isfinite(activation.beta) && activation.beta > 0) ||
+         complain(
+             "VELT Activation Init: beta can't be +/-inf or Nan or zero or negative for Gumbel or Gumbel Max");
+}
+
+bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
+  const size_t rank = in.layout ? descriptor_rank(in.layout) : max_rank;
+  for (size_t k = 0; k < rank; ++k)
+    if (in.size[k] != out.size[k])
+      return complain("VELT Activation Init: dim %zu input size %zu != %zu output size", k, in.size[k], out.size[k]);
+  return true;
+}
+
+// Fills a record whose memory is there. False, with a message and nothing allocated.
+bool init_activation_filter(activation_filter& filter, const activation_layer_parameters& layer,
+                            const filter_parameters* parameters) {
+  if (!check_activation_layer(layer)) return false;
+  filter = {{filter_type::activation}, layer, nullptr, copy_filter_parameters(parameters)};
+  ndarray_fill_default_strides(filter.layer.input_desc);
+  ndarray_fill_default_strides(filter.layer.output_desc);
+  if (layer.activation.function != VELTActivationFunctionPReLUPerChannel) return true;
+  filter.channel_slopes = static_cast<float*>(filter_alloc(parameters, filter.channels() * sizeof(float)));
+  if (!filter.channel_slopes) return refuse("VELT Activation Init: memory allocation failed", false);
+  std::fill_n(filter.channel_slopes, filter.channels(), layer.activation.alpha);
+  return true;
+}
+
+VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget target) {
+  auto& filter = static_cast<activation_filter&>(record);
+  VELTNDArrayDescriptor pointer{};
+  if (target != VELTPointerTargetAlpha && target != VELTPointerTargetBeta)
+    return refuse(text<64>("Unsupported target %d", static_cast<int>(target)).c_str(), pointer);
+  VELTActivation& activation = filter.layer.activation;
+  const bool slopes = target == VELTPointerTargetAlpha && filter.channel_slopes;
+  pointer.layout = VELTDataLayoutVector;
+  pointer.data_type = VELTDataTypeFloat32;
+  pointer.size[0] = slopes ? filter.channels() : 1;
+  pointer.data = slopes                             ? filter.channel_slopes
+                 : target == VELTPointerTargetAlpha ? &activation.alpha
+                                                    : &activation.beta;
+  return pointer;
+}
+
+// --- Traces --------------------------------------------------------------------------------------------------
+
+void append_strides(details_text& line, const char* prefix, const VELTNDArrayDescriptor& d) {
+  if (d.stride[1] != d.size[0]) line.append("%sRS %zu ", prefix, static_cast<size_t>(d.stride[1]));
+  if (d.stride[2] != d.stride[1] * d.size[1]) line.append("%sIS %zu ", prefix, static_cast<size_t>(d.stride[2]));
+}
+
+void dump(const activation_layer_parameters& layer, const filter_parameters& parameters, const filter_call& call) {
+  details_text line("VELT ACTIVATION PARAMETERS: ");
+  for (const auto& [prefix, d] : {std::pair("-I", &layer.input_desc), std::pair("-O", &layer.output_desc)}) {
+    line.append("%s %zu %zu %zu ", prefix, static_cast<size_t>(d->size[0]), static_cast<size_t>(d->size[1]),
+                static_cast<size_t>(d->size[2]));
+    append_strides(line, prefix, *d);
+  }
+  line.append("-ID %s -OD %s", element_name(layer.input_desc.data_type).data(),
+              element_name(layer.output_desc.data_type).data());
+  if (call.batch_size > 1) line.append(" -B %zu", call.batch_size);
+  if (const VELTFlags accumulation = parameters.flags >> 20 & 3) line.append(" -LPA %u", accumulation);
+  if (layer.activation.function != 0) line.append(" -A %u", static_cast<uint32_t>(layer.activation.function));
+  if (parameters.thread_count) line.append(" -nt %zu", static_cast<size_t>(parameters.thread_count));
+  const auto misalignment = [](const void* data) { return static_cast<size_t>(reinterpret_cast<uintptr_t>(data) % 32); };
+  if (const size_t in = misalignment(call.in)) {
+    line.append(" -IO %zu", in);
+    if (const size_t out = misalignment(call.out)) line.append(" -OO %zu", out);
+  }
+  platform::log(line.c_str());
+}
+
+const activation_filter& as_layer(const filter_record& record) { return static_cast<const activation_filter&>(record); }
+
+}  // namespace
+
+const filter_family activation_family = {
+    .apply = [](const filter_record& f,
+                const filter_call& call) { return activation_filter_apply_batch(as_layer(f), call); },
+    .backward = [](const filter_record& f, const filter_call& call,
+                   const filter_gradients& g) { return activation_filter_apply_backward_batch(as_layer(f), call, g); },
+    .destroy = [](filter_record* f) { destroy_activation_filter(static_cast<activation_filter*>(f)); },
+    .pointer = get_pointer,
+    .dump = [](const filter_record& f, const filter_call& call,
+               const char*) { dump(as_layer(f).layer, as_layer(f).parameters, call); },
+};
+
+size_t activation_filter::threads() const {
+  const size_t threads = parameters.thread_count ? parameters.thread_count : get_global_config().default_thread_count;
+  return std::max<size_t>(1, threads);
+}
+
+bool check_activation_layer(const activation_layer_parameters& layer) {
+  const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
+  if (validate_ndarray_descriptor(in) != 0) return complain("VELT Activation Init: input descriptor is illegal");
+  if (validate_ndarray_descriptor(out) != 0) return complain("VELT Activation Init: output descriptor is illegal");
+  if (in.layout != out.layout) return complain("VELT Activation Init: layout doesn't match");
+  if (!find_activation_function(layer.activation.function))
+    return refuse("VELT Activation Init: invalid activation function", false);
+  switch (layer.activation.function) {
+    case VELTActivationFunctionGumbel:
+    case VELTActivationFunctionGumbelMax: return check_gumbel(layer.activation);
+    case VELTActivationFunctionPReLUPerChannel:
+      return in.layout == VELTDataLayoutImageCHW ||
+             complain(
+                 "VELT Activation Init: VELTActivationFunctionPReLUPerChannel is only valid with data layout "
+                 "VELTDataLayoutImageCHW");
+    default: return check_sizes(in, out);
+  }
+}
+
+activation_filter* create_activation_filter(const activation_layer_parameters& layer,
+                                            const filter_parameters* parameters) {
+  const auto fail = [](const char* message) { return refuse<activation_filter*>(message, nullptr); };
+  const preallocated_filter_parameters own = copy_filter_parameters(parameters);
+  const bool is_preallocated = own.flags & preallocated_memory;
+  void* memory;
+  if (is_preallocated) {
+    if (own.arena_count < 2) return fail("VELT Activation: number of memory descriptor is lower than expected\n");
+    memory = prealloc_claim_persistent(sizeof(activation_filter), own.arenas[0]);
+    if (own.arenas[0].measure_only) return nullptr;
+    if (!memory) return fail("VELT Activation: claiming pre allocated memory failed");
+  } else {
+    memory = filter_alloc(parameters, sizeof(activation_filter));
+    if (!memory) return fail("VELT Activation: memory allocation failed");
+  }
+  auto* const filter = new (memory) activation_filter{};
+  if (init_activation_filter(*filter, layer, parameters)) return filter;
+  if (!is_preallocated) filter_free(parameters, memory);
+  return refuse_with_errno<activation_filter*>("VELT Activation: Failed to init filter", nullptr);
+}
+
+activation_filter* create_vector_activation_filter(const vector_descriptor& in, const vector_descriptor& out,
+                                                   const VELTActivation& activation,
+                                                   const filter_parameters* parameters) {
+  const auto vector = [](const vector_descriptor& v) {
+    VELTNDArrayDescriptor d{};
+    d.layout = VELTDataLayoutVector;
+    d.size[0] = v.size;
+    d.stride[0] = 1;
+    d.data_type = v.data_type;
+    d.data_scale = v.data_scale;
+    d.data_bias = v.data_bias;
+    return d;
+  };
+  return create_activation_filter({vector(in), vector(out), activation, 0}, parameters);
+}
+
+void destroy_activation_filter(activation_filter* filter) {
+  if (!filter) return;
+  const preallocated_filter_parameters parameters = filter->parameters;
+  filter_free(&parameters, filter->channel_slopes);
+  if (!(parameters.flags & preallocated_memory)) filter_free(&parameters, filter);
+}
+
+int direct_apply_activation_batch(const activation_layer_parameters& layer, const filter_parameters* parameters,
+                                  size_t batch_size, size_t in_stride, size_t out_stride) {
+  const filter_call call{batch_size, layer.input_desc.data, in_stride, layer.output_desc.data, out_stride};
+  if (get_global_config().parameter_dumps) dump(layer, copy_filter_parameters(parameters), call);
+  activation_filter filter{};
+  if (!init_activation_filter(filter, layer, parameters))
+    return refuse_with_errno("VELT Activation: Failed to init filter");
+  const int result = activation_filter_apply_batch(filter, call);
+  filter_free(parameters, filter.channel_slopes);
+  return result;
+}
+
+}  // namespace velt

@@ -1,0 +1,243 @@
+#include "kernels/activation/activation.h"
+#include "tests/support/elements.h"
+#include "tests/support/messages.h"
+
+#include <velt/velt.h>
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numeric>
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+using sizes = std::vector<size_t>;
+using values = std::vector<float>;
+
+VELTNDArrayDescriptor describe(VELTDataLayout layout, const sizes& size, size_t type = 0, void* data = nullptr) {
+  VELTNDArrayDescriptor d{};
+  d.layout = layout;
+  std::copy(size.begin(), size.end(), d.size);
+  d.data_type = test::floating_types[type];
+  d.data = data;
+  return d;
+}
+
+activation_layer_parameters image_layer(const sizes& size, VELTActivation activation, uint64_t axes = 0, size_t in = 0,
+                                        size_t out = 0) {
+  return {describe(VELTDataLayoutImageCHW, size, in), describe(VELTDataLayoutImageCHW, size, out), activation, axes};
+}
+
+values random_values(size_t n, unsigned seed = 1) {
+  std::mt19937 random(seed);
+  std::normal_distribution<float> normal;
+  values x(n);
+  for (float& v : x) v = normal(random);
+  return x;
+}
+
+VELTActivation activation(VELTActivationFunction function, float alpha = 0.25f, float beta = 2) {
+  return {function, alpha, beta, {}};
+}
+
+// Where the softmax of element i over `axes` sums.
+values softmax(const values& x, const sizes& size, uint32_t axes) {
+  const auto set_of = [&](size_t i) {
+    size_t set = 0, scale = 1;
+    for (size_t k = 0; k < size.size(); i /= size[k++])
+      if (!(axes >> k & 1)) set += i % size[k] * scale, scale *= size[k];
+    return set;
+  };
+  std::vector<double> sums(x.size());
+  for (size_t i = 0; i < x.size(); ++i) sums[set_of(i)] += std::exp(double{x[i]});
+  values y(x.size());
+  for (size_t i = 0; i < x.size(); ++i) y[i] = static_cast<float>(std::exp(double{x[i]}) / sums[set_of(i)]);
+  return y;
+}
+
+TEST(ActivationFilter, SoftmaxOverAnyAxesAndTypes) {
+  const sizes size = {5, 3, 4}, with_batch = {5, 3, 4, 2};
+  const values x = random_values(120);
+  const std::pair<uint64_t, uint32_t> axes[] = {{0, 4}, {1, 1}, {2, 2}, {5, 5}, {6, 6}, {7, 7}};
+  for (const auto& [mask, covered] : axes)
+    for (size_t in = 0; in < 3; ++in)
+      for (size_t out = 0; out < 3; ++out) {
+        const auto layer = image_layer(size, activation(VELTActivationFunctionSoftmax), mask, in, out);
+        VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+        test::elements from(in, x), to(out, values(120, 7));
+        const bool in_place = out == in || in == 0;  // a narrower result, too
+        unsigned char* const result = in_place ? from.data() : to.data();
+        // In place with a narrower type, both strides count elements of their own type.
+        ASSERT_EQ(VELTFilterApplyBatch(filter, 2, from.data(), 60, result, 60), 0);
+        std::memcpy(to.data(), result, 120 * to.size());
+        const values expected = softmax(x, with_batch, covered);
+        for (size_t i = 0; i < 120; ++i)
+          ASSERT_NEAR(to[i], expected[i], in + out ? 1e-2 : 1e-6) << mask << ' ' << in << out << ' ' << i;
+        VELTFilterDestroy(filter);
+      }
+}
+
+TEST(ActivationFilter, EveryFunctionOverStridedTensorsAndThreads) {
+  const sizes size = {70, 50, 40};
+  const values x = random_values(2 * 72 * 50 * 40);
+  for (const activation_function& function : activation_functions) {
+    const VELTActivation f = activation(function.code);
+    auto layer = image_layer(size, f);
+    layer.input_desc.stride[0] = 1, layer.input_desc.stride[1] = 72, layer.input_desc.stride[2] = 72 * 50;
+    values results[2];
+    int status[2];
+    for (const size_t threads : {1, 8}) {
+      const filter_parameters parameters{0, threads, nullptr, nullptr};
+      VELTFilter filter = VELTFilterCreateLayerActivation(&layer, &parameters);
+      ASSERT_TRUE(filter) << function.code;
+      values& y = results[threads > 1];
+      y.assign(2 * 70 * 50 * 40, 7);
+      status[threads > 1] = VELTFilterApplyBatch(filter, 2, x.data(), 72 * 50 * 40, y.data(), 70 * 50 * 40);
+      VELTFilterDestroy(filter);
+    }
+    const bool is_refused = (function.code >= 9 && function.code <= 14) && function.code != 11 && function.code != 12;
+    ASSERT_EQ(status[0], is_refused ? -1 : 0) << function.code;
+    ASSERT_EQ(status[1], status[0]);
+    ASSERT_EQ(results[0], results[1]) << function.code;
+    if (is_refused || function.code == 11 || function.code == 21) continue;
+    VELTActivation one = f;
+    if (one.function == VELTActivationFunctionPReLUPerChannel) one.function = VELTActivationFunctionLeakyReLU;
+    for (size_t i = 0; i < 2 * 70 * 50 * 40; i += 97) {
+      const float* const in = &x[i / 70 * 72 + i % 70];
+      float expected = *in;
+      apply_bias_and_activation(VELTDataTypeFloat32, &expected, in, one, 1, 0);
+      ASSERT_NEAR(results[0][i], expected, 1e-6 * (1 + std::fabs(expected))) << function.code << ' ' << i;
+    }
+  }
+}
+
+// sum(d * y) changes with each x by the gradient.
+TEST(ActivationFilter, GradientsAreWhatDifferencesSay) {
+  const sizes size = {5, 3, 4};
+  const values x = random_values(60), d = random_values(60, 2);
+  for (const activation_function& function : activation_functions) {
+    if (function.code >= 9 && function.code <= 14 && function.code != 11 && function.code != 12) continue;
+    // The shift that keeps these from being linear pieces with a jump at hand.
+    if (function.code == VELTActivationFunctionThresholdedReLU) continue;
+    for (size_t type = 0; type < 3; ++type) {
+      const auto plain = image_layer(size, activation(function.code)),
+                 layer = image_layer(size, activation(function.code), 0, type, type);
+      VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr),
+                 exact = VELTFilterCreateLayerActivation(&plain, nullptr);
+      test::elements in(type, x), out(type, x), out_delta(type, d), in_delta(type, values(60, 1));
+      ASSERT_EQ(VELTFilterApply(filter, in.data(), out.data()), 0);
+      auto delta = describe(VELTDataLayoutImageCHW, size, type, out_delta.data()),
+           result = describe(VELTDataLayoutImageCHW, size, type, in_delta.data());
+      result.flags = VELTNDArrayFlagBackpropAccumulate;
+      const bool needs_input = activation_backward_needs_input(layer.activation, false);
+      ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, needs_input ? in.data() : nullptr, 0, &result, 0, out.data(), 0,
+                                             &delta, 0, nullptr, nullptr),
+                0);
+      for (size_t i = 0; i < 60; i += 7) {
+        const auto loss = [&](float step) {
+          values moved = x, y(60);
+          moved[i] += step;
+          EXPECT_EQ(VELTFilterApply(exact, moved.data(), y.data()), 0);
+          return std::inner_product(y.begin(), y.end(), d.begin(), 0.0);
+        };
+        const double slope = (loss(5e-3f) - loss(-5e-3f)) / 1e-2;
+        ASSERT_NEAR(in_delta[i], 1 + slope, type ? 6e-2 : 5e-3) << function.code << ' ' << type << ' ' << i;
+      }
+      VELTFilterDestroy(filter);
+      VELTFilterDestroy(exact);
+    }
+  }
+}
+
+TEST(ActivationFilter, SlopesPerChannelCanBeChangedAndTrained) {
+  const auto layer = image_layer({2, 1, 3}, activation(VELTActivationFunctionPReLUPerChannel, 0.5f));
+  VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+  const VELTNDArrayDescriptor slopes = VELTGetPointer(filter, VELTPointerTargetAlpha);
+  ASSERT_EQ(slopes.size[0], 3u);
+  static_cast<float*>(slopes.data)[1] = 2;
+  const values x = {-1, 2, -3, -4, 5, -6, -1, -1, -1, -1, -1, -1};
+  values y(12), x_delta(12), y_delta(12, 1), slope_delta = {1, 1, 1};
+  y_delta[3] = 10;
+  ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x.data(), 6, y.data(), 6), 0);
+  EXPECT_EQ(y, (values{-0.5f, 2, -6, -8, 5, -3, -0.5f, -0.5f, -2, -2, -0.5f, -0.5f}));
+
+  const auto in_delta = describe(VELTDataLayoutImageCHW, {2, 1, 3}, 0, x_delta.data()),
+             out_delta = describe(VELTDataLayoutImageCHW, {2, 1, 3}, 0, y_delta.data());
+  auto weights_delta = describe(VELTDataLayoutVector, {3}, 0, slope_delta.data());
+  weights_delta.flags = VELTNDArrayFlagBackpropAccumulate;
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 2, x.data(), 6, &in_delta, 6, nullptr, 0, &out_delta, 6,
+                                         &weights_delta, nullptr),
+            0);
+  EXPECT_EQ(x_delta, (values{0.5f, 1, 2, 20, 1, 0.5f, 0.5f, 0.5f, 2, 2, 0.5f, 0.5f}));
+  EXPECT_EQ(slope_delta, (values{1 - 1 - 2, 1 - 3 - 40 - 2, 1 - 6 - 2}));
+  VELTFilterDestroy(filter);
+}
+
+TEST(ActivationFilter, ConvertsIntegersThroughTheirScale) {
+  auto layer = image_layer({4, 1, 1}, activation(VELTActivationFunctionReLU));
+  layer.input_desc.data_type = VELTDataTypeInt8;
+  layer.input_desc.data_scale = 0.5f;
+  layer.input_desc.data_bias = 1;
+  const int8_t x[] = {-8, -1, 3, 100};
+  values y(4);
+  VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+  ASSERT_EQ(VELTFilterApply(filter, x, y.data()), 0);
+  EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51}));
+  VELTFilterDestroy(filter);
+}
+
+TEST(ActivationFilter, RefusesLayersThatAreNotSound) {
+  const sizes size = {4, 3, 2};
+  const float infinity = INFINITY;
+  auto other_size = image_layer(size, activation(VELTActivationFunctionReLU));
+  other_size.output_desc.size[1] = 5;
+  auto other_layout = image_layer(size, activation(VELTActivationFunctionReLU));
+  other_layout.output_desc.layout = VELTDataLayoutImageCHW + 1;
+  auto matrix = image_layer(size, activation(VELTActivationFunctionPReLUPerChannel));
+  matrix.input_desc.layout = matrix.output_desc.layout = VELTDataLayoutRowMajorMatrix;
+  const struct {
+    activation_layer_parameters layer;
+    const char* message;
+  } cases[] = {
+      {other_size, "dim 1 input size 3 != 5 output size"},
+      {other_layout, "layout doesn't match"},
+      {matrix, "only valid with data layout"},
+      {image_layer(size, activation(36)), "invalid activation function"},
+      {image_layer(size, activation(VELTActivationFunctionGumbel, infinity)), "alpha can't be"},
+      {image_layer(size, activation(VELTActivationFunctionGumbelMax, 0, 0)), "beta can't be"},
+  };
+  for (const auto& [layer, message] : cases) {
+    test::LogCapture log;
+    EXPECT_EQ(VELTFilterCreateLayerActivation(&layer, nullptr), nullptr);
+    EXPECT_NE(log.take().find(message), std::string::npos) << message;
+  }
+}
+
+TEST(ActivationFilter, RefusesGradientsThatDoNotFit) {
+  const auto layer = image_layer({4, 1, 1}, activation(VELTActivationFunctionSiLU));
+  VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+  values x(4, 1), delta(4, 1), result(4, 7);
+  const auto out = describe(VELTDataLayoutImageCHW, {4, 1, 1}, 0, delta.data()),
+             in = describe(VELTDataLayoutImageCHW, {4, 1, 1}, 0, result.data()),
+             larger = describe(VELTDataLayoutImageCHW, {5, 1, 1}, 0, result.data()),
+             slope = describe(VELTDataLayoutVector, {1}, 0, result.data());
+  const auto call = [&](const void* forward_in, const VELTNDArrayDescriptor* in_delta,
+                        const VELTNDArrayDescriptor* weights_delta, const VELTNDArrayDescriptor* bias_delta) {
+    return VELTFilterApplyBackwardBatch(filter, 1, forward_in, 0, in_delta, 0, x.data(), 0, &out, 0, weights_delta,
+                                        bias_delta);
+  };
+  test::LogCapture log;
+  EXPECT_EQ(call(nullptr, &in, nullptr, nullptr), -1);   // SiLU needs its input
+  EXPECT_EQ(call(x.data(), &larger, nullptr, nullptr), -1);
+  EXPECT_EQ(call(x.data(), &in, &slope, nullptr), -1);
+  EXPECT_EQ(call(x.data(), &in, nullptr, &slope), -1);
+  EXPECT_EQ(result, values(4, 7));
+  EXPECT_EQ(call(x.data(), &in, nullptr, nullptr), 0);
+  VELTFilterDestroy(filter);
+}
+
+}  // namespace
+}  // namespace velt
