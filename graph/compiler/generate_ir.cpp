@@ -206,7 +206,10 @@ int generate_ir_pass(Program& program) {
     last = function;
   }
   // From here on the description is all that is needed: the image can take the graph's memory.
-  for (const auto& function : program.functions) function->clear();
+  for (const auto& function : program.functions) {
+    function->plans_when_shapes_are_known = function->has_unbounded_dynamic_input();
+    function->clear();
+  }
   if (last && options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);
   if (last) builder.inform = [last](const std::string& text) { last->report_message(information, "", text, IR::none); };
 

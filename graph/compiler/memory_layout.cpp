@@ -65,7 +65,7 @@ int workspace_layout_pass(Program& program) {
   for (size_t k = 0; k < program.functions.size(); ++k) {
     auto& record = const_cast<IR::SerializedFunction&>(graph.functions[k]);
     record.workspace_size = IR::none;      // planned when its shapes are known
-    if (record.has_dynamic_sizes() || program.functions[k]->has_unbounded_dynamic_input()) continue;
+    if (record.has_dynamic_sizes() || program.functions[k]->plans_when_shapes_are_known) continue;
     record.workspace_size =
         plan_subgraph_workspace(graph, record.top_subgraph, uint32_t(program.options()->workspace_planning_mode));
     if (record.workspace_size == IR::none) {

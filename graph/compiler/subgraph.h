@@ -182,6 +182,7 @@ class Function : public Subgraph {
   int normalize();
   int transform_precision();
   bool has_unbounded_dynamic_input() const;
+  bool plans_when_shapes_are_known = false;      // that answer, kept for when the tensors are gone
 };
 
 class Program {
