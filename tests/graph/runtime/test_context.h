@@ -5,6 +5,9 @@
 
 #include <velt/context.h>
 
+#include <mutex>
+#include <string>
+
 namespace velt::test {
 
 // A context whose messages are kept.
@@ -22,8 +25,13 @@ class Context {
 
  private:
   static void note(uint32_t, const char* message, const char* location, void* self) {
-    if (self) static_cast<Context*>(self)->last_message = std::string(message) + (location ? std::string(" @") + location : "");
+    if (!self) return;
+    auto& context = *static_cast<Context*>(self);
+    // Callers that are turned away are told so at the same time.
+    const std::lock_guard lock(context.messages_);
+    context.last_message = std::string(message) + (location ? std::string(" @") + location : "");
   }
+  std::mutex messages_;
   velt_graph_context_t handle_;
 };
 
