@@ -78,6 +78,28 @@ function twice(x: fp32) opset tza18 {
 function itself(x: fp32) opset tza18 { y: fp32 = call(x: x) with (function: "itself") return y }
 )";
 
+TEST(Reading, OperatorsBecomeOperations) {
+  const Reading reading(R"(
+function main(x: fp32[2, 4]) opset tza18 {
+  const w = fp32[4, 3]{1.0, 0.0, 0.0, 0.0, 1.0, 0.0, 0.0, 0.0, 1.0, 1.0, 1.0, 1.0}
+  h = matmul(x: x, y: w)
+  s = add(x: h, y: [0.5, -1.0, 0.25])
+  y = relu(x: s)
+  return y
+})");
+  ASSERT_TRUE(reading.program) << reading.messages;
+  const Function& function = *reading.program->functions[0];
+  std::vector<std::string> kinds;
+  for (const Tensor* tensor = function.output_list[0]; const Operation* op = function.sole_producer_of(tensor);) {
+    const std::string text = op->to_string();       // result = kind(operands)
+    const size_t begin = text.find("= ") + 2;
+    kinds.push_back(text.substr(begin, text.find('(', begin) - begin));
+    tensor = op->inputs().begin()->second;
+    if (tensor == function.inputs[0] || kinds.size() > 9) break;
+  }
+  EXPECT_EQ(kinds, (std::vector<std::string>{"relu", "add", "matvec"}));
+}
+
 TEST(Reading, FollowsCallsOfTheNamedFunction) {
   const struct { const char* function; std::vector<std::string> read; } good[] = {
       {"leaf", {"leaf"}}, {"once", {"once", "leaf"}}, {"hidden", {"hidden", "leaf"}}};
