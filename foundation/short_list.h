@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <initializer_list>
 #include <iterator>
 #include <memory>
 #include <ranges>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 namespace velt {
@@ -31,10 +33,14 @@ template <class T, uint32_t N> class short_list {
   short_list(std::initializer_list<T> elements) { assign(elements.begin(), elements.end()); }
   short_list(const std::vector<T>& elements) { assign(elements.begin(), elements.end()); }
   template <std::input_iterator It> short_list(It first, It last) { assign(first, last); }
-  short_list(const short_list& other) { assign(other.begin(), other.end()); }
+  short_list(const short_list& other) {
+    if (other.capacity_ == N) copy_here(other);
+    else assign(other.begin(), other.end());
+  }
   short_list(short_list&& other) noexcept { take(other); }
   short_list& operator=(const short_list& other) {
-    if (this != &other) assign(other.begin(), other.end());
+    if (capacity_ == N && other.capacity_ == N) copy_here(other);
+    else if (this != &other) assign(other.begin(), other.end());
     return *this;
   }
   short_list& operator=(short_list&& other) noexcept {
@@ -117,12 +123,16 @@ template <class T, uint32_t N> class short_list {
     if (capacity_ != N) std::allocator<T>().deallocate(elsewhere_, capacity_);
   }
   void take(short_list& other) {
+    if (other.capacity_ == N) return copy_here(other);
+    size_ = std::exchange(other.size_, 0);
+    capacity_ = std::exchange(other.capacity_, N);
+    elsewhere_ = other.elsewhere_;
+  }
+  // A few elements are copied faster all together than one by one.
+  void copy_here(const short_list& other) {
     size_ = other.size_;
-    capacity_ = other.capacity_;
-    if (capacity_ == N) std::copy(other.begin(), other.end(), here_);
-    else elsewhere_ = other.elsewhere_;
-    other.size_ = 0;
-    other.capacity_ = N;
+    capacity_ = N;
+    std::memcpy(here_, other.here_, sizeof(T) * (sizeof here_ <= 64 ? N : size_));
   }
 
   uint32_t size_ = 0, capacity_ = N;               // a capacity of N says that they lie here

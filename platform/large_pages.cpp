@@ -17,6 +17,7 @@ size_t distance_to_page(const void* memory) { return -reinterpret_cast<uintptr_t
 
 void* map_memory(size_t size, bool all_of_it) {
   void* memory = map(size);
+  if (size < large_page) return memory;
   if (memory && distance_to_page(memory) != 0) {           // then a longer one, without its ends
     munmap(memory, size);
     memory = map(size + large_page);

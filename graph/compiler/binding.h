@@ -4,6 +4,7 @@
 
 #include "foundation/block_memory.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
@@ -72,6 +73,7 @@ class Bindings {
   bool empty() const { return size_ == 0; }
 
   const value_type* find(std::string_view name) const {
+    if (size_ <= 4) return std::ranges::find(begin(), end(), name, &value_type::first);
     const value_type* found = begin() + lower_bound(name);
     return found != end() && found->first == name ? found : end();
   }

@@ -18,26 +18,27 @@ class FunctionWriter {
   FunctionWriter(IR::gen::Builder& builder, Function& function) : builder_(builder), function_(function) {}
 
   int run() {
-    begin_function();
+    const Subgraph::Contents contents = function_.contents();
+    begin_function(contents);
     add_subgraphs();
     add_outputs();
     add_inputs();
-    for (const Tensor* constant : function_.collect_constants(true))
+    for (const Tensor* constant : contents.constants)
       add(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
           constant->owner);
-    for (const Tensor* root : function_.storage_roots(true)) add_intermediate(*root);
+    for (const Tensor* tensor : contents.others) add_intermediate(*tensor);
     add_shape_hints();
     return add_operations();
   }
 
  private:
-  void begin_function() {
+  void begin_function(const Subgraph::Contents& contents) {
     IR::gen::Function& entry = builder_.functions.emplace_back();
     entry.name = function_.name;
     entry.top_subgraph = builder_.subgraphs.size();
     entry.persistent_size = function_.persistent_size;
-    entry.scratch_size = function_.get_max_scratch();
-    entry.dynamic_sizes = function_.hasDynamicShapes();
+    entry.scratch_size = contents.max_scratch;
+    entry.dynamic_sizes = contents.has_dynamic_shapes;
     entry.unbounded_sizes = function_.has_dynamic_partition;
     entry.first_tensor = builder_.tensors.size();
     if (function_.options()->state_mode == StateMode::streaming)
@@ -139,7 +140,7 @@ class FunctionWriter {
     if (!view) return map_.at(&tensor);                // throws
     IR::gen::Tensor ir;
     ir.storage = Storage::view;
-    ir.name = tensor.name();
+    if (builder_.with_names) ir.name = tensor.name();
     ir.data_type = tensor.data_type;
     ir.sizes = tensor.shape;
     ir.strides = tensor.strides;
@@ -198,6 +199,7 @@ int generate_ir_pass(Program& program) {
   builder.compact = options.optimization_preference == 1;
   builder.dedup_mode = options.deduplication_mode;
   builder.separate_weights = options.separates_weights();
+  builder.with_names = options.get_generate_debug_info();
   const Function* last = nullptr;
   for (const std::string& name : program.function_names) {
     Function* function = program.find_function(name);

@@ -42,6 +42,12 @@ class TensorMap {
 };
 
 class Operation : public in_block_memory {
+  // What nearly every walk over a graph reads stands first, in one line of the cache.
+  mutable uint64_t mark_ = 0;       // of the last walk that came here
+  graph_compiler::Bindings inputs_{2}, outputs_{1};
+  static constexpr uint32_t nowhere = ~uint32_t{0};
+  uint32_t slot_ = nowhere;         // among the owner's operations
+
  public:
   using Bindings = graph_compiler::Bindings;
 
@@ -49,14 +55,14 @@ class Operation : public in_block_memory {
   Operation() = default;
   Operation(const Operation&) = delete;
 
-  int64_t id = -1;                  // given by the subgraph
+  TargetUnit target_unit = TargetUnit::None;            // chosen by the scheduler
   Subgraph* owner = nullptr;
+  int64_t id = -1;                  // given by the subgraph
   std::string kind;                 // canonical operator name, or a short kind for ops that the compiler makes
   std::string type;                 // as the model spells it; "internal.<kind>" for ops that the compiler makes
   std::string location;             // where it stands in the model, for messages
   rarely<std::set<std::string>> attributes;
   VELTDataType compute_type = 0;    // 0: the type of its operands
-  TargetUnit target_unit = TargetUnit::None;            // chosen by the scheduler
   uint64_t qef_op_id = ~uint64_t{0};
 
   // Data bindings in the order of their names, and the tensors whose producers merely have to run before.
@@ -146,16 +152,19 @@ class Operation : public in_block_memory {
  private:
   friend class OperationDAG;
   friend class Subgraph;
-  static constexpr size_t nowhere = ~size_t{0};
-
-  Bindings inputs_{2}, outputs_{1};
   std::list<Binding> order_after_;
-  size_t slot_ = nowhere;                  // among the owner's operations
-  mutable uint64_t mark_ = 0;              // of the last walk that came here
 };
 
-// The same operations in the same order. While one is looked at, the memory of those that come soon is fetched: in a
-// large program they are long gone from the cache, and waiting for each takes longer than most passes need for it.
+// In a large program, operations are long gone from the cache when the next pass comes, and waiting for each takes longer
+// than most passes need for it: so the memory of those that come soon is fetched. What is made together lies together:
+// an operation, its bindings and its results take a kilobyte, the operations that were made before it lie before it.
+inline void fetch_operation(const Operation* near, ptrdiff_t operations_away = 0) {
+  constexpr ptrdiff_t lines = 14;
+  const char* start = reinterpret_cast<const char*>(near) + operations_away * lines * 64;
+  for (ptrdiff_t line = 0; line < lines; ++line) __builtin_prefetch(start + 64 * line);
+}
+
+// The same operations in the same order, fetched ahead.
 class fetched_ahead {
  public:
   explicit fetched_ahead(std::span<Operation* const> operations) : operations_(operations) {}
@@ -164,7 +173,8 @@ class fetched_ahead {
   struct iterator {
     Operation* const *at, *const *end;
     Operation* operator*() const {
-      if (end - at > distance) fetch(at[distance]);
+      constexpr ptrdiff_t distance = 3;
+      if (end - at > distance) fetch_operation(at[distance]);
       return *at;
     }
     iterator& operator++() { return ++at, *this; }
@@ -174,11 +184,6 @@ class fetched_ahead {
   iterator end() const { return {operations_.data() + operations_.size(), nullptr}; }
 
  private:
-  static constexpr ptrdiff_t distance = 6;
-  // Its bindings and results were made right after it, and so lie behind it.
-  static void fetch(const Operation* operation) {
-    for (size_t line = 0; line < 12; ++line) __builtin_prefetch(reinterpret_cast<const std::byte*>(operation) + 64 * line);
-  }
   std::span<Operation* const> operations_;
 };
 

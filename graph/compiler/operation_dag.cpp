@@ -74,30 +74,37 @@ template <class F> void OperationDAG::for_each_before(Operation* op, F&& f) cons
     for (Operation* before : found->second) f(before);
 }
 
-std::vector<Operation*> OperationDAG::dependency_order() const {
+// The next one on a stack. Those below it come soon.
+static Operation* next_on(const std::vector<Operation*>& stack) {
+  if (stack.size() > 8) __builtin_prefetch(stack[stack.size() - 8]);
+  return stack.back();
+}
+
+OperationDAG::Order OperationDAG::dependency_order() const {
   if (order_is_current_ && std::ranges::equal(order_outputs_, owner_.outputs)) return order_;
   order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
-  order_.clear();
   order_cycle_ = nullptr;
-  std::vector<Operation*> stack;
+  std::vector<Operation*> order, stack;
   for (const Tensor* output : owner_.outputs)
     for (Operation* producer : producers_of(output)) stack.push_back(producer);
   std::reverse(stack.begin(), stack.end());
 
   const walk now = begin_walk();
   while (!stack.empty()) {
-    Operation* op = stack.back();
-    if (op->mark_ == now.entered) order_.push_back(op), op->mark_ = now.left;
+    Operation* op = next_on(stack);
+    if (op->mark_ == now.entered) order.push_back(op), op->mark_ = now.left;
     if (op->mark_ == now.left) {
       stack.pop_back();
       continue;
     }
     op->mark_ = now.entered;
+    fetch_operation(op, -2);                   // a producer of a producer, most likely
     for_each_producer_before(op, [&](Operation* producer) {
       if (producer->mark_ < now.entered) stack.push_back(producer);
       if (producer->mark_ == now.entered) order_cycle_ = producer;
     });
   }
+  order_.operations_ = std::make_shared<const std::vector<Operation*>>(std::move(order));
   order_is_current_ = true;
   return order_;
 }
@@ -113,43 +120,46 @@ std::vector<Operation*> OperationDAG::unreachable_operations() const {
 }
 
 namespace {
-// Goes before another in the sorted order: more output, then the larger id. An unknown size is the largest.
-struct by_output_size {
-  Operation* op;
-  uint64_t size;
-  explicit by_output_size(Operation* op) : op(op), size(0) {
-    for (const auto& [name, tensor] : op->outputs())
-      size = std::max(size, uint64_t(tensor->base()->data_size_in_bytes()));
-  }
-  bool operator<(const by_output_size& other) const {
-    return size != other.size ? size > other.size : op->id > other.op->id;
-  }
-};
+// An unknown size is the largest.
+uint64_t output_size(const Operation* op) {
+  uint64_t size = 0;
+  for (const auto& [name, tensor] : op->outputs())
+    size = std::max(size, uint64_t(tensor->base()->data_size_in_bytes()));
+  return size;
+}
 }  // namespace
 
 std::vector<Operation*> OperationDAG::schedule_order() const {
+  struct candidate { Operation* op; uint64_t size; };
   std::vector<Operation*> order, stack;
-  std::vector<by_output_size> next;
+  std::vector<candidate> next;
+  // Those with more output come first, then those with larger ids.
   const auto push_sorted = [&] {
-    if (next.size() > 1) std::sort(next.begin(), next.end());
-    for (const by_output_size& entry : next) stack.push_back(entry.op);
+    if (next.size() > 1) {
+      for (candidate& each : next) each.size = output_size(each.op);
+      std::sort(next.begin(), next.end(), [](const candidate& a, const candidate& b) {
+        return a.size != b.size ? a.size > b.size : a.op->id > b.op->id;
+      });
+    }
+    for (const candidate& each : next) stack.push_back(each.op);
     next.clear();
   };
   for (const Tensor* output : owner_.outputs)
-    for (Operation* producer : producers_of(output)) next.emplace_back(producer);
+    for (Operation* producer : producers_of(output)) next.push_back({producer, 0});
   push_sorted();
 
   const walk now = begin_walk();
   while (!stack.empty()) {
-    Operation* op = stack.back();
+    Operation* op = next_on(stack);
     if (op->mark_ == now.entered) order.push_back(op), op->mark_ = now.left;
     if (op->mark_ == now.left) {
       stack.pop_back();
       continue;
     }
     op->mark_ = now.entered;
+    fetch_operation(op, -2);
     for_each_before(op, [&](Operation* before) {
-      if (before->mark_ < now.entered) next.emplace_back(before);
+      if (before->mark_ < now.entered) next.push_back({before, 0});
     });
     push_sorted();
   }

@@ -25,7 +25,19 @@ class OperationDAG {
 
   // Every operation after those it depends on. Its predecessors are the producers of `order_after`, then of its
   // inputs in descending name order. A snapshot: skip operations that were removed since, with `Subgraph::owns`.
-  std::vector<Operation*> dependency_order() const;
+  class Order {
+   public:
+    auto begin() const { return operations_->begin(); }
+    auto end() const { return operations_->end(); }
+    size_t size() const { return operations_->size(); }
+    Operation* front() const { return operations_->front(); }
+    operator const std::vector<Operation*>&() const { return *operations_; }
+
+   private:
+    friend class OperationDAG;
+    std::shared_ptr<const std::vector<Operation*>> operations_;
+  };
+  Order dependency_order() const;
   // Those that it leaves out.
   std::vector<Operation*> unreachable_operations() const;
   // The order of execution: follows extra scheduling dependencies too, and runs the producer with the largest
@@ -59,7 +71,7 @@ class OperationDAG {
   std::unordered_map<const Tensor*, BindingIndex> foreign_;
   mutable uint64_t marks_ = 0;
   // The last dependency order, and the outputs it started from; kept while no binding changes.
-  mutable std::vector<Operation*> order_;
+  mutable Order order_;
   mutable std::vector<const Tensor*> order_outputs_;
   mutable const Operation* order_cycle_ = nullptr;     // an operation that it met again on its own path
   mutable bool order_is_current_ = false;

@@ -257,6 +257,7 @@ int handle_dynamic_while_loops(Program& program) {
   for (const auto& function : program.functions) {
     std::vector<op::while_loop*> loops;
     post_order(*function, [&](Subgraph& block) {
+      if (block.children.empty()) return true;         // no loop without blocks
       block.visit_operations([&](Operation* op) {
         if (dynamic_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));
         return 0;

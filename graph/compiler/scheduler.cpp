@@ -25,16 +25,16 @@ accelerator choose_accelerator(const target_hardware& hardware, const std::vecto
 }
 
 // Operations that can run on both units follow their neighbours where that costs no more than it saves: every
-// change of unit between two operations costs time. `flexible` and `prefers` are listed in the order of execution.
-void smooth(std::vector<Operation*>& ops, const std::vector<SupportedUnits>& units, uint32_t flexible_mask) {
-  const size_t n = ops.size();
+// change of unit between two operations costs time. `chosen` holds the units of the others, in the order of execution.
+void smooth(std::vector<TargetUnit>& chosen, const std::vector<SupportedUnits>& units, uint32_t flexible_mask) {
+  const size_t n = chosen.size();
   const auto flexible = [&](size_t k) { return units[k].mask == flexible_mask; };
   const auto likes = [&](size_t k, TargetUnit unit) {
     return int64_t((unit == TargetUnit::Default) != units[k].prefers_accelerator);
   };
   TargetUnit current = TargetUnit::Default;
   for (size_t start = 0; start <= n;) {    // everything before `start` is settled
-    while (start < n && flexible(start) && likes(start, current)) ops[start++]->target_unit = current;
+    while (start < n && flexible(start) && likes(start, current)) chosen[start++] = current;
 
     int64_t cost = 0;
     size_t end = start;
@@ -42,8 +42,8 @@ void smooth(std::vector<Operation*>& ops, const std::vector<SupportedUnits>& uni
       cost += likes(end, current);
       if (!flexible(end)) break;
     }
-    const TargetUnit next = end < n ? ops[end]->target_unit : TargetUnit::Default;
-    if (start > 0) current = ops[start - 1]->target_unit;
+    const TargetUnit next = end < n ? chosen[end] : TargetUnit::Default;
+    if (start > 0) current = chosen[start - 1];
 
     size_t split = start;
     if (next != current) {
@@ -53,22 +53,25 @@ void smooth(std::vector<Operation*>& ops, const std::vector<SupportedUnits>& uni
         if (cost < best) best = cost, split = s;
       }
     }
-    for (size_t k = start; k < end; ++k) ops[k]->target_unit = k < split ? current : next;
+    for (size_t k = start; k < end; ++k) chosen[k] = k < split ? current : next;
     start = end + 1;
   }
 }
 
 void schedule_subgraph(Subgraph& block) {
-  std::vector<Operation*>& ops = block.operations = block.dag.schedule_order();
+  block.operations = block.dag.schedule_order();
   std::vector<SupportedUnits> units;
-  units.reserve(ops.size());
-  for (const Operation* op : ops) units.push_back(op->supported_target_units());
+  units.reserve(block.operations.size());
+  for (const Operation* op : block.operations) units.push_back(op->supported_target_units());
 
-  const accelerator chosen = choose_accelerator(get_target_hardware(block.options()->target), units);
-  const uint32_t both = chosen.bit | SupportedUnits::Default;
-  for (size_t k = 0; k < ops.size(); ++k)
-    ops[k]->target_unit = (units[k].mask & both) == chosen.bit ? chosen.unit : TargetUnit::Default;
-  smooth(ops, units, both);
+  const accelerator preferred = choose_accelerator(get_target_hardware(block.options()->target), units);
+  const uint32_t both = preferred.bit | SupportedUnits::Default;
+  std::vector<TargetUnit> chosen;
+  chosen.reserve(units.size());
+  for (const SupportedUnits& supported : units)
+    chosen.push_back((supported.mask & both) == preferred.bit ? preferred.unit : TargetUnit::Default);
+  smooth(chosen, units, both);
+  for (size_t k = 0; k < chosen.size(); ++k) block.operations[k]->target_unit = chosen[k];
 }
 
 }  // namespace

@@ -29,6 +29,11 @@ void Subgraph::clear() {
   }
   outputs.clear();
   operations.clear();
+  // They were made side by side, and go side by side: so each part of the memory is read once.
+  for (size_t i = 0, t = 0; i < owned_.size(); ++i) {
+    owned_[i] = nullptr;
+    for (const size_t end = tensors.size() * (i + 1) / owned_.size(); t < end; ++t) tensors[t] = nullptr;
+  }
   owned_.clear();
   tensors.clear();
 }
@@ -75,7 +80,7 @@ Operation* Subgraph::add_operation(std::unique_ptr<Operation> op) {
 Operation* Subgraph::add_operation_with_id(std::unique_ptr<Operation> op, int64_t id) {
   op->owner = this;
   op->id = id;
-  op->slot_ = owned_.size();
+  op->slot_ = static_cast<uint32_t>(owned_.size());
   dag.add_operation(op.get());
   return owned_.emplace_back(std::move(op)).get();
 }
@@ -235,48 +240,33 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
   return captured;
 }
 
-std::vector<Tensor*> Subgraph::collect_constants(bool recursive) const {
-  std::vector<Tensor*> constants;
+Subgraph::Contents Subgraph::contents() const {
+  Contents found;
+  std::vector<std::pair<int64_t, Tensor*>> others;
   const uint64_t mark = ++program_->marks_;
-  pre_order(*this, [&](const Subgraph& block) {
-    for (const Operation* op : fetched_ahead(block.operations))
-      for (const auto& [name, tensor] : op->inputs())
-        if (Tensor* base = tensor->base(); base->is_constant() && std::exchange(base->mark_, mark) != mark)
-          constants.push_back(base);
-    return recursive;
-  });
-  return constants;
-}
-
-std::vector<Tensor*> Subgraph::storage_roots(bool recursive) const {
-  std::vector<Tensor*> roots;
-  const uint64_t mark = ++program_->marks_;
+  const auto is_new = [&](Tensor* root) { return std::exchange(root->mark_, mark) != mark; };
   const auto add = [&](Tensor* tensor) {
-    Tensor* root = storage_root(tensor);
-    if (std::exchange(root->mark_, mark) != mark) roots.push_back(root);
+    if (Tensor* root = storage_root(tensor); !root->is_constant() && is_new(root)) others.emplace_back(root->id, root);
   };
   pre_order(*this, [&](const Subgraph& block) {
-    for (const Operation* op : fetched_ahead(block.operations)) {
-      for (const auto& [name, tensor] : op->inputs()) add(tensor);
-      for (const auto& [name, tensor] : op->outputs()) add(tensor);
+    for (Operation* op : fetched_ahead(block.operations)) {
+      for (const auto& [name, tensor] : op->inputs()) {
+        if (Tensor* base = tensor->base(); !base->is_constant()) add(tensor);
+        else if (is_new(base)) found.constants.push_back(base);
+        found.has_dynamic_shapes = found.has_dynamic_shapes || tensor->has_dynamic_shape();
+      }
+      for (const auto& [name, tensor] : op->outputs()) {
+        add(tensor);
+        found.has_dynamic_shapes = found.has_dynamic_shapes || tensor->has_dynamic_shape();
+      }
       for (Tensor* tensor : op->extra_dependencies()) add(tensor);
+      found.max_scratch = std::max(found.max_scratch, op->get_scratch_size(block.target_unit_of(op)));
     }
-    return recursive;
-  });
-  std::sort(roots.begin(), roots.end(), by_id{});
-  return roots;
-}
-
-uint64_t Subgraph::get_max_scratch() const {
-  uint64_t largest = 0;
-  post_order(*this, [&](const Subgraph& block) {
-    block.visit_operations([&](const Operation* op) {
-      largest = std::max(largest, op->get_scratch_size(block.target_unit_of(op)));
-      return 0;
-    });
     return true;
   });
-  return largest;
+  std::sort(others.begin(), others.end());
+  for (const auto& [id, tensor] : others) found.others.push_back(tensor);
+  return found;
 }
 
 TargetUnit Subgraph::target_unit_of(const Operation* op) const {

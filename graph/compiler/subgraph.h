@@ -89,15 +89,20 @@ class Subgraph {
   size_t total_tensor_count() const;
   bool hasDynamicShapes() const;
   TensorSet captured_tensors(bool include_constants) const;
-  std::vector<Tensor*> collect_constants(bool recursive) const;   // in the order of their first use
-  std::vector<Tensor*> storage_roots(bool recursive) const;       // by id
-  uint64_t get_max_scratch() const;
+  // What scheduled operations use, here and in nested blocks.
+  struct Contents {
+    std::vector<Tensor*> constants;                // in the order of their first use
+    std::vector<Tensor*> others;                   // that have or share other memory, by id; no views
+    uint64_t max_scratch = 0;
+    bool has_dynamic_shapes = false;
+  };
+  Contents contents() const;
   TargetUnit target_unit_of(const Operation* op) const;
 
   // Calls f on every operation in dependency order; the first nonzero answer ends the walk. Operations that f
   // removes are not visited again.
   template <class F> int visit_operations(F&& f) const {
-    const std::vector<Operation*> order = dag.dependency_order();
+    const OperationDAG::Order order = dag.dependency_order();
     for (Operation* op : fetched_ahead(order))
       if (owns(op))
         if (const int result = f(op)) return result;

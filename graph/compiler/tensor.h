@@ -28,18 +28,26 @@ using IR::StorageInfo;
 using IR::striped_storage_bytes;
 
 class Tensor : public in_block_memory {
+  // What nearly every walk over a graph reads stands first, and in few lines of the cache.
+  BindingIndex bindings_;                  // in the subgraph `bound_first_`; others keep their own
+  int32_t bound_first_ = -1;
+  static constexpr uint32_t nowhere = ~uint32_t{0};
+  uint32_t slot_ = nowhere;                // among the owner's tensors
+  mutable uint64_t mark_ = 0;              // of the last collection that found the tensor
+
  public:
   explicit Tensor(std::string name) : name_(std::move(name)) {}
   virtual ~Tensor() = default;
   Tensor& operator=(const Tensor&) = delete;
 
-  Subgraph* owner = nullptr;
-  int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
+  size_list shape;                         // outermost size first; negative: known at run time only
   bool is_function_input = false, is_function_output = false;   // on the storage root
   bool in_shape_workspace = false;
   bool sd_available = false;               // shape deduction knows the values
   VELTDataType data_type = 0;
-  size_list shape, strides;                // outermost first; negative: known at run time only
+  Subgraph* owner = nullptr;
+  int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
+  size_list strides;                       // like the sizes
   uint32_t dynamic_part_id = 0;
   uint32_t alignment_hint = 0;
   rarely<std::string> qef_name;
@@ -88,13 +96,7 @@ class Tensor : public in_block_memory {
   friend class OperationDAG;
   friend class Subgraph;
   friend class TensorMap;
-  static constexpr uint32_t nowhere = ~uint32_t{0};
-
-  BindingIndex bindings_;                  // in the subgraph `bound_first_`; others keep their own
-  int32_t bound_first_ = -1;
-  uint32_t slot_ = nowhere;                // among the owner's tensors
   short_list<int32_t, 2> bound_later_;
-  mutable uint64_t mark_ = 0;              // of the last collection that found the tensor
   mutable IR::gen::Tensor* ir_ = nullptr;  // while the serialized graph is written
 };
 

@@ -17,17 +17,17 @@ size_list ir_strides(size_list strides) {
   return strides;
 }
 
-IR::gen::Tensor describe(const Tensor& tensor, bool compact) {
+IR::gen::Tensor describe(const Tensor& tensor, const IR::gen::Builder& builder, bool compact) {
   IR::gen::Tensor ir;
-  ir.name = tensor.name();
+  if (builder.with_names || tensor.is_constant()) ir.name = tensor.name();
   ir.data_type = tensor.data_type;
   ir.sizes = ir_sizes(tensor.shape);
   ir.alignment = tensor.required_alignment(compact);
   return ir;
 }
 
-IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, bool compact) {
-  IR::gen::Tensor ir = describe(tensor, compact);
+IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, const IR::gen::Builder& builder) {
+  IR::gen::Tensor ir = describe(tensor, builder, builder.compact);
   ir.strides = ir_strides(tensor.strides);
   ir.dynamic_layout = layout.has_dynamic_layout;
   if (layout.is_interleaved())
@@ -40,25 +40,25 @@ IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, bool 
 IR::gen::Tensor Tensor::generate_ir(const IR::gen::Builder& builder) const {
   const Tensor* root = storage_root(this);
   const bool argument = root->is_function_input || root->is_function_output;
-  IR::gen::Tensor ir = describe(*this, argument && builder.compact);
+  IR::gen::Tensor ir = describe(*this, builder, argument && builder.compact);
   ir.sd_available = sd_available;
   if (!argument) ir.strides = ir_strides(strides);
   return ir;
 }
 
 IR::gen::Tensor TensorBuffer::generate_ir(const IR::gen::Builder& builder) const {
-  return describe(*this, layout, builder.compact);
+  return describe(*this, layout, builder);
 }
 
 IR::gen::Tensor MutableTensor::generate_ir(const IR::gen::Builder& builder) const {
-  IR::gen::Tensor ir = describe(*this, layout, builder.compact);
+  IR::gen::Tensor ir = describe(*this, layout, builder);
   ir.version = version_;
   if (owner->options()->state_mode == StateMode::streaming) ir.extra_words.push_back(uint64_t(streaming_advance_by));
   return ir;
 }
 
 IR::gen::Tensor TensorConstant::generate_ir(const IR::gen::Builder& builder) const {
-  IR::gen::Tensor ir = describe(*this, builder.compact);
+  IR::gen::Tensor ir = describe(*this, builder, builder.compact);
   ir.storage = IR::Storage::constant;
   ir.strides = ir_strides(strides);
   ir.data = source;

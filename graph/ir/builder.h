@@ -8,6 +8,7 @@
 
 #include <velt/types.h>
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <map>
@@ -63,6 +64,30 @@ Layout layout_of(const Tensor& tensor);
 // Bytes of a constant; nothing when the size does not fit.
 std::optional<uint64_t> data_size_of(const Tensor& tensor);
 
+// How operands use their memory, as far as it differs from `in_use_throughout`.
+class LayoutFlags {
+ public:
+  struct Entry { const Tensor* tensor; uint8_t use; };
+
+  LayoutFlags() = default;
+  LayoutFlags(std::initializer_list<Entry> entries) {
+    for (const Entry& entry : entries) emplace(entry.tensor, entry.use);
+  }
+  uint8_t& operator[](const Tensor* tensor) { return place_of(tensor, in_use_throughout)->use; }
+  void emplace(const Tensor* tensor, uint8_t use) { place_of(tensor, use); }       // unless it is there already
+  uint8_t of(const Tensor* tensor) const {
+    const Entry* found = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
+    return found != entries_.end() && found->tensor == tensor ? found->use : uint8_t{in_use_throughout};
+  }
+
+ private:
+  Entry* place_of(const Tensor* tensor, uint8_t use) {
+    Entry* place = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
+    return place != entries_.end() && place->tensor == tensor ? place : entries_.insert(place, Entry{tensor, use});
+  }
+  short_list<Entry, 4> entries_;               // by address
+};
+
 // One kernel call, as an op class describes it. It is packed as soon as it is added.
 struct Operation {
   uint32_t kernel_id = 0;
@@ -71,7 +96,7 @@ struct Operation {
   uint64_t parameter_alignment = 8;
   short_list<Tensor*, 2> outputs;              // in kernel order, as the inputs
   short_list<Tensor*, 4> inputs;
-  std::map<const Tensor*, uint8_t> layout_flags;   // OperandUse; unlisted operands are in use throughout
+  LayoutFlags layout_flags;
   uint64_t scratch_size = 0;
   uint64_t persistent_offset = none;
   std::string description, name;               // debug info
@@ -112,6 +137,7 @@ class Builder {
   bool compact = false;                        // favour a small image over aligned data
   int dedup_mode = 1;                          // 0 none, 1 equal sources, 2 equal bytes too
   bool separate_weights = false;
+  bool with_names = true;                      // else only constants need one, for `inform`
 
   std::vector<std::unique_ptr<Subgraph>> subgraphs;
   std::vector<std::unique_ptr<Tensor>> tensors;         // record order
@@ -123,7 +149,7 @@ class Builder {
 
   Subgraph* current = nullptr;                          // where `add_operation` appends
 
-  Tensor* add_tensor(Tensor tensor) {
+  Tensor* add_tensor(Tensor&& tensor) {
     tensors.push_back(std::make_unique<Tensor>(std::move(tensor)));
     return tensors.back().get();
   }

@@ -8,14 +8,16 @@
 namespace velt::IR::gen {
 namespace {
 
-constexpr size_t first_block = 512, largest_block = size_t{1} << 18;
+constexpr size_t first_block = 512, largest_block = size_t{1} << 14;
 constexpr size_t word = 8;
 
-// The record without its zeros, in whole words.
-void put_packed(std::span<const std::byte> record, std::vector<std::byte>& out) {
+// Writes the record without its zeros, in whole words, and answers where that ends.
+std::byte* pack(std::span<const std::byte> record, std::byte* out) {
+  const size_t whole = record.size() / word * word;
   const auto is_zero = [&](size_t at) {
     uint64_t value = 0;
-    std::memcpy(&value, &record[at], std::min(word, record.size() - at));
+    if (at < whole) std::memcpy(&value, &record[at], word);
+    else std::memcpy(&value, &record[at], record.size() - whole);
     return value == 0;
   };
   for (size_t at = 0; at < record.size();) {
@@ -24,46 +26,49 @@ void put_packed(std::span<const std::byte> record, std::vector<std::byte>& out) 
     const size_t others = at;
     while (at < record.size() && !is_zero(at)) at += word;
     const PackedRecord::Part part{static_cast<uint32_t>(others - zeros), static_cast<uint32_t>(at - others)};
-    const auto* head = reinterpret_cast<const std::byte*>(&part);
-    out.insert(out.end(), head, head + sizeof part);
-    if (others < at) out.insert(out.end(), &record[others], record.data() + std::min(at, record.size()));
-    out.resize(align_up(out.size(), word));
+    std::memcpy(out, &part, sizeof part);
+    if (others < at) std::memcpy(out + sizeof part, &record[others], std::min(at, record.size()) - others);
+    out += sizeof part + part.others;
   }
+  return out;
 }
 
 }  // namespace
 
-void CallList::add(const Operation& operation) {
-  const size_t operands = operation.outputs.size() + operation.inputs.size();
-  const size_t fixed = sizeof(Head) + operands * sizeof(Tensor*) + align_up(operands, word);
-  // A packed record takes a word more than the record at most.
-  const size_t most = fixed + align_up(operation.parameters.size(), word) + word;
-  if (blocks_.empty() || blocks_.back().capacity() - blocks_.back().size() < most) {
-    const size_t next = blocks_.empty() ? first_block : std::min(2 * blocks_.back().capacity(), largest_block);
-    blocks_.emplace_back().reserve(std::max(next, most));
+std::byte* CallList::make_room(size_t bytes) {
+  if (blocks_.empty() || bytes > blocks_.back().size - blocks_.back().used) {
+    const size_t usual = blocks_.empty() ? first_block : std::min(2 * blocks_.back().size, largest_block);
+    const size_t size = std::max(usual, bytes);
+    blocks_.push_back({});
+    blocks_.back() = {static_cast<std::byte*>(block_allocate(size)), size, 0};
   }
-  std::vector<std::byte>& block = blocks_.back();
-  const size_t start = block.size();
-  block.resize(start + fixed);
-  auto* tensor = reinterpret_cast<const Tensor**>(&block[start + sizeof(Head)]);
+  return blocks_.back().start + blocks_.back().used;
+}
+
+void CallList::add(const Operation& operation) {
+  const size_t operands = operation.outputs.size() + operation.inputs.size(), parameters = operation.parameters.size();
+  // A packed record takes a word more than the record at most.
+  std::byte* const start = make_room(sizeof(Head) + operands * sizeof(Tensor*) + align_up(operands, word) +
+                                     align_up(parameters, word) + word);
+  auto* tensor = reinterpret_cast<const Tensor**>(start + sizeof(Head));
   auto* use = reinterpret_cast<uint8_t*>(tensor + operands);
+  std::byte* const packed = reinterpret_cast<std::byte*>(use) + align_up(operands, word);
   for (const auto& list : {std::span<Tensor* const>(operation.outputs), std::span<Tensor* const>(operation.inputs)})
     for (const Tensor* operand : list) {
-      const auto listed = operation.layout_flags.find(operand);
       *tensor++ = operand;
-      *use++ = listed == operation.layout_flags.end() ? uint8_t{in_use_throughout} : listed->second;
+      *use++ = operation.layout_flags.of(operand);
     }
-  put_packed(operation.parameters, block);
-  const Head head{block.size() - start,
-                  operation.kernel_id,
-                  static_cast<uint32_t>(operation.outputs.size()),
-                  static_cast<uint32_t>(operation.inputs.size()),
-                  operation.shape_pass,
-                  operation.parameter_alignment,
-                  operation.parameters.size(),
-                  operation.scratch_size,
-                  operation.persistent_offset};
-  std::memcpy(&block[start], &head, sizeof head);
+  const auto bytes = static_cast<size_t>(pack(operation.parameters, packed) - start);
+  new (start) Head{bytes,
+                   operation.kernel_id,
+                   static_cast<uint32_t>(operation.outputs.size()),
+                   static_cast<uint32_t>(operation.inputs.size()),
+                   operation.shape_pass,
+                   operation.parameter_alignment,
+                   parameters,
+                   operation.scratch_size,
+                   operation.persistent_offset};
+  blocks_.back().used += bytes;
 
   if (!operation.description.empty() || !operation.name.empty()) {
     texts_.resize(size_);

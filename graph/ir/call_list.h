@@ -2,6 +2,7 @@
 // written.
 #pragma once
 
+#include "foundation/block_memory.h"
 #include "graph/ir/format.h"
 
 #include <algorithm>
@@ -43,6 +44,12 @@ class PackedRecord {
 
 class CallList {
  public:
+  CallList() = default;
+  CallList(const CallList&) = delete;
+  ~CallList() {
+    for (const Block& block : blocks_) block_release(block.start, block.size);
+  }
+
   struct Head {
     size_t bytes;                                        // of the whole call in this list
     uint32_t kernel_id, output_count, input_count, shape_pass;
@@ -62,14 +69,20 @@ class CallList {
   // Calls f(call) in the order of their addition.
   template <class F> void for_each(F&& f) const {
     size_t i = 0;
-    for (const std::vector<std::byte>& block : blocks_)
-      for (size_t at = 0; at < block.size(); at += reinterpret_cast<const Head&>(block[at]).bytes) f(read(&block[at], i++));
+    for (const Block& block : blocks_)
+      for (size_t at = 0; at < block.used; at += reinterpret_cast<const Head&>(block.start[at]).bytes)
+        f(read(&block.start[at], i++));
   }
 
  private:
+  struct Block {
+    std::byte* start;
+    size_t size, used;
+  };
+  std::byte* make_room(size_t bytes);
   Call read(const std::byte* start, size_t i) const;
 
-  std::vector<std::vector<std::byte>> blocks_;
+  std::vector<Block> blocks_;
   std::vector<std::pair<std::string, std::string>> texts_;   // debug information; empty while no call has any
   size_t size_ = 0;
   bool has_shape_pass_ = false;

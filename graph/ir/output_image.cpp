@@ -3,6 +3,7 @@
 #include "graph/ir/format.h"
 #include "graph/ir/options.h"
 #include "graph/ir/writer.h"
+#include "platform/large_pages.h"
 #include "platform/output_file.h"
 
 #include <sys/mman.h>
@@ -24,7 +25,9 @@ class MemoryImage : public output_image {
  public:
   explicit MemoryImage(uint64_t size)
       : data_(static_cast<std::byte*>(std::aligned_alloc(unit, align_up(size, unit)))), size_(size) {
-    if (data_) std::memset(data_, 0, size);
+    if (!data_) return;
+    if (size > platform::large_page) madvise(data_, size, MADV_HUGEPAGE);       // less work for the system
+    std::memset(data_, 0, size);
   }
   ~MemoryImage() override { std::free(data_); }
   std::span<std::byte> bytes() const override { return {data_, size_}; }

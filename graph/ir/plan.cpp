@@ -10,6 +10,7 @@
 #include <map>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 namespace velt {
@@ -22,6 +23,8 @@ constexpr uint64_t chunk_alignment = 256;
 struct interval {
   uint64_t first, last;
   bool overlaps(const interval& other) const { return first <= other.last && other.first <= last; }
+  friend bool operator==(const interval&, const interval&) = default;
+  uint64_t length() const { return first <= last ? last - first + 1 : 0; }     // 0 for all steps, too
 };
 constexpr interval always{0, ~uint64_t{0}}, never{1, 0};
 
@@ -75,15 +78,62 @@ class packing {
   }
 
  private:
-  struct record { uint64_t last; bool continues; };   // continues: the tensor started in an earlier chunk
+  // When some memory is taken. Tensors that follow each other without a gap share a record.
+  class timetable {
+   public:
+    // An input may hand its memory over to an output that starts at the same place, not to one that starts inside: so
+    // nothing may begin right after a tensor that started in an earlier chunk.
+    bool is_free(const interval& life, bool all_continue = false) const {
+      if (records_.empty() || life.last < records_.begin()->first) return true;
+      const record& r = std::prev(records_.upper_bound(life.last))->second;
+      return r.last < life.first && !((r.continues || all_continue) && r.last + 1 == life.first);
+    }
+
+    // `continues`: the tensor started in an earlier chunk.
+    void take(interval life, bool continues) {
+      // Tensors of one size come from the last to the first.
+      const bool is_first = records_.empty() || life.first < records_.begin()->first;
+      const auto after = is_first ? records_.begin() : records_.lower_bound(life.first);
+      const bool joins_after = after != records_.end() && after->first == life.last + 1;
+      const bool joins_before = !is_first && std::prev(after)->second.last + 1 == life.first;
+      const record end = joins_after ? after->second : record{life.last, continues};
+      if (joins_before) {
+        const auto before = std::prev(after);
+        if (joins_after) records_.erase(after);
+        before->second = end;
+        life.first = before->first;
+      } else if (joins_after) {
+        auto node = records_.extract(after);
+        node.key() = life.first;
+        records_.insert(std::move(node));
+      } else {
+        records_.emplace_hint(after, life.first, end);
+      }
+      life.last = end.last;
+      if (life.length() >= longest_.length()) longest_ = life;
+    }
+
+    const interval& longest() const { return longest_; }      // a time when it is taken; `never` while it is not
+
+   private:
+    struct record { uint64_t last; bool continues; };          // of the last tensor
+    std::map<uint64_t, record, std::less<>, block_allocator<std::pair<const uint64_t, record>>> records_;   // by first step
+    interval longest_ = never;
+  };
   struct chunk {
     uint64_t size = 0;
-    // By first step; they never overlap.
-    std::map<uint64_t, record, std::less<>, block_allocator<std::pair<const uint64_t, record>>> lives;
-    interval longest = always;                        // one of them; all steps while the chunk is of no use
+    timetable parts;                                  // of tensors that leave some of the group free
     std::vector<const workspace_tensor*> tensors;     // that start here
   };
-  struct group { std::array<chunk, 4> chunks; uint64_t alignment = 1; };
+  struct group {
+    std::array<chunk, 4> chunks;
+    uint64_t bytes, alignment = 1;
+    timetable whole;                                  // of tensors that take all of it
+
+    bool is_free(size_t j, const interval& life) const {
+      return whole.is_free(life, j != 0) && chunks[j].parts.is_free(life);
+    }
+  };
 
   // The first group from `start` on in which some chunk may be free. `busy_` is a tree over the groups that knows,
   // for every node, steps at which all chunks below it are taken: where many tensors are alive at the same time,
@@ -110,22 +160,15 @@ class packing {
   static size_t find_chunk(const group& g, const workspace_tensor& tensor) {
     for (size_t j = 0; j < 4; ++j) {
       const uint64_t room = g.chunks[j].size + (j == 2 ? g.chunks[3].size : 0);
-      if ((j == 0 || room >= tensor.bytes) && is_free(g.chunks[j], tensor.life)) return j;
+      if ((j == 0 || room >= tensor.bytes) && g.is_free(j, tensor.life)) return j;
     }
     return 4;
-  }
-
-  // An input may hand its memory over to an output that starts at the same place, not to one that starts inside.
-  static bool is_free(const chunk& c, const interval& life) {
-    auto before = c.lives.upper_bound(life.last);
-    if (before == c.lives.begin()) return true;
-    const record& r = (--before)->second;
-    return r.last < life.first && !(r.continues && r.last + 1 == life.first);
   }
 
   void add_group(uint64_t bytes) {
     const uint64_t quarter = align_up(bytes / 4 + (bytes % 4 != 0), chunk_alignment);
     group& added = groups_.emplace_back();
+    added.bytes = bytes;
     for (chunk& c : added.chunks) {
       c.size = std::min(quarter, bytes);
       bytes -= c.size;
@@ -136,20 +179,23 @@ class packing {
     group& g = groups_[position];
     g.alignment = std::max(g.alignment, tensor.alignment);
     g.chunks[first].tensors.push_back(&tensor);
-    uint64_t left = tensor.bytes;
-    for (size_t j = first; j < 4 && left > 0; ++j) {
-      chunk& c = g.chunks[j];
-      c.lives.emplace(tensor.life.first, record{tensor.life.last, j != first});
-      const bool longer = tensor.life.last - tensor.life.first >= c.longest.last - c.longest.first;
-      if (c.lives.size() == 1 || longer) c.longest = tensor.life;
-      left -= std::min(left, c.size);
-    }
+    if (tensor.bytes == g.bytes) g.whole.take(tensor.life, false);
+    else
+      for (size_t j = first, left = tensor.bytes; j < 4 && left > 0; ++j) {
+        g.chunks[j].parts.take(tensor.life, j != first);
+        left -= std::min(left, g.chunks[j].size);
+      }
     interval taken = always;
     for (const chunk& c : g.chunks)
-      taken = intersection(taken, c.size == 0 ? always : c.lives.empty() ? never : c.longest);
+      if (c.size != 0) taken = intersection(taken, c.parts.longest());
+    if (g.whole.longest().length() > taken.length()) taken = g.whole.longest();
     size_t node = position + leaves_;
     busy_[node] = taken;
-    while (node /= 2) busy_[node] = intersection(busy_[2 * node], busy_[2 * node + 1]);
+    while (node /= 2) {
+      const interval both = intersection(busy_[2 * node], busy_[2 * node + 1]);
+      if (both == busy_[node]) break;
+      busy_[node] = both;
+    }
   }
 
   size_t leaves_;
@@ -267,7 +313,8 @@ class planner {
   }
 
   bool find_lives(block& b) {
-    std::vector<std::pair<uint64_t, interval>> lives;      // of each use, by record
+    const uint64_t first_tensor = get_subgraph_function(graph_, b.subgraph).first_tensor;
+    std::vector<uint64_t> used;
     uint64_t step = 1;
     for (const IR::SerializedOperationV3& op : operations(b.subgraph)) {
       const auto operands = get_op_operands(graph_, op);
@@ -279,20 +326,20 @@ class planner {
         if (use == IR::in_use_by_size && runtime_tensor_bytes(graph_, *memory.tensor) ==
                                              runtime_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
           use = IR::in_use_during;
-        lives.push_back({memory.tensor->id.index(),
-                         {use & IR::in_use_during ? step : step + 1, use & IR::in_use_after ? step + 1 : step}});
+        const uint64_t index = memory.tensor->id.index();
+        if (index - first_tensor >= lives_.size()) lives_.resize(index - first_tensor + 1, unused);
+        interval& life = lives_[index - first_tensor];
+        if (life.first == unused.first) used.push_back(index);
+        life.first = std::min(life.first, use & IR::in_use_during ? step : step + 1);
+        life.last = std::max(life.last, use & IR::in_use_after ? step + 1 : step);
       }
       step += 2;
     }
-    std::ranges::sort(lives, {}, &std::pair<uint64_t, interval>::first);
-    for (auto use = lives.begin(); use != lives.end();) {
-      const uint64_t index = use->first;
-      interval life = use->second;
-      for (; use != lives.end() && use->first == index; ++use)
-        life = {std::min(life.first, use->second.first), std::max(life.last, use->second.last)};
-      if (!add(b, graph_.tensors[index], {life.first, std::max(life.first, life.last)})) return false;
-    }
-    return true;
+    b.tensors.reserve(used.size());
+    return std::all_of(used.rbegin(), used.rend(), [&](uint64_t index) {
+      const interval life = std::exchange(lives_[index - first_tensor], unused);
+      return add(b, graph_.tensors[index], {life.first, std::max(life.first, life.last)});
+    });
   }
 
   bool pack(block& b) {
@@ -345,7 +392,9 @@ class planner {
   }
 
   GraphInternal& graph_;
+  static constexpr interval unused{~uint64_t{0}, 0};
   std::vector<block> blocks_;                  // each behind the one that runs it
+  std::vector<interval> lives_;                // of the block that is being planned, by record
   std::unordered_map<uint64_t, uint64_t> inner_alignment_;
 };
 

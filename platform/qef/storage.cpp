@@ -12,13 +12,17 @@
 namespace QEF {
 
 using velt::platform::large_page, velt::platform::map_memory, velt::platform::unmap_memory;
+// Small blocks come from the heap: it keeps them when they are freed, and a small program needs no others.
+constexpr size_t largest_in_heap = size_t{1} << 17;
+
 // Blocks grow until they take a large page.
 std::byte* Arena::begin_block(size_t size, size_t alignment) {
   const size_t usual = blocks_.empty() ? 1024 : std::min(2 * blocks_.back().size, large_page);
   const size_t needed = std::max(usual, size + alignment);
   blocks_.push_back({nullptr, needed < large_page ? needed : (needed + large_page - 1) / large_page * large_page});
   Block& block = blocks_.back();
-  block.start = static_cast<std::byte*>(block.size < large_page ? ::operator new(block.size) : map_memory(block.size, true));
+  block.start = static_cast<std::byte*>(block.size <= largest_in_heap ? ::operator new(block.size)
+                                                                      : map_memory(block.size, block.size >= large_page));
   if (!block.start) throw std::bad_alloc();
   end_ = block.start + block.size;
   return block.start + (-reinterpret_cast<uintptr_t>(block.start) & (alignment - 1));
@@ -27,7 +31,7 @@ std::byte* Arena::begin_block(size_t size, size_t alignment) {
 Arena::~Arena() {
   for (const Block& block : blocks_) {
     if (!block.start) continue;
-    if (block.size < large_page) ::operator delete(block.start);
+    if (block.size <= largest_in_heap) ::operator delete(block.start);
     else unmap_memory(block.start, block.size);
   }
 }

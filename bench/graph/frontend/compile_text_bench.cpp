@@ -44,24 +44,28 @@ double memory_status(const std::string& name) {
   return 0;
 }
 
+// The graph's size; 0 after a failure.
+size_t compile(const std::string& text) {
+  const auto context = QEF::QEFContext::Make();
+  velt::RegisterOpsets(*context);
+  const auto options = QEF::ParserOptions::Make();
+  auto program = QEF::Text::ParseProgram(context, *options, text);
+  if (!program) return 0;
+  const velt_graph_t graph = velt::GraphCompile(std::move(program), "main", {});
+  std::free(const_cast<void*>(graph.data));
+  return graph.size;
+}
+
 void CompileText(benchmark::State& state) {
   const std::string text = small_operations(state.range(0));
-  double memory = 0;
-  for (auto _ : state) {
-    malloc_trim(0);
-    std::ofstream("/proc/self/clear_refs") << 5;       // the peak starts anew
-    const double before = memory_status("VmRSS");
-    const auto context = QEF::QEFContext::Make();
-    velt::RegisterOpsets(*context);
-    const auto options = QEF::ParserOptions::Make();
-    auto program = QEF::Text::ParseProgram(context, *options, text);
-    if (!program) return state.SkipWithError(options->GetError().c_str());
-    const velt_graph_t graph = velt::GraphCompile(std::move(program), "main", {});
-    if (!graph.data) return state.SkipWithError("failed");
-    memory = std::max(memory, (memory_status("VmHWM") - before) / double(text.size() + graph.size));
-    std::free(const_cast<void*>(graph.data));
-  }
-  state.counters["memory"] = memory;
+  malloc_trim(0);
+  std::ofstream("/proc/self/clear_refs") << 5;            // the peak starts anew
+  const double before = memory_status("VmRSS");
+  const size_t size = compile(text);
+  if (size == 0) return state.SkipWithError("failed");
+  state.counters["memory"] = (memory_status("VmHWM") - before) / double(text.size() + size);
+
+  for (auto _ : state) compile(text);
   state.counters["per_operation"] = benchmark::Counter(
       double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
