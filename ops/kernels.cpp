@@ -9,7 +9,7 @@
 namespace velt {
 
 extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels,
-    control_kernels, data_movement_kernels, matmul_kernels;
+    control_kernels, data_movement_kernels, matmul_kernels, matvec_kernels;
 
 namespace {
 
@@ -380,7 +380,7 @@ constexpr kernel_row names_only[] = {
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
     names_only, absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
-    matmul_kernels,
+    matmul_kernels, matvec_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

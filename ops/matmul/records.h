@@ -3,8 +3,6 @@
 
 #include "graph/ir/kernel_row.h"
 
-#include <velt/functions.h>
-
 namespace velt {
 
 // A product of known sizes, in column-major terms: the right matrix comes first. Strides count elements.
@@ -27,16 +25,7 @@ struct matmul_dynamic_params {
 };
 static_assert(sizeof(matmul_dynamic_params) == 12);
 
-struct velt_graph_matvec_params {
-  VELTDataType compute_type;
-  VELTActivationFunction activation;
-  float alpha, beta;
-  uint8_t single_thread, sparse, keep_layout, reserved;   // keep_layout: the matrix is [N, K], else [K, N]
-};
-static_assert(sizeof(velt_graph_matvec_params) == 20);
-
 bool verify(const velt_graph_matmul_params& record, const Operands& operands);
 bool verify(const matmul_dynamic_params& record, const Operands& operands);
-bool verify(const velt_graph_matvec_params& record, const Operands& operands);
 
 }  // namespace velt

@@ -1,6 +1,7 @@
 #include "graph/frontend/readers/readers.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/matmul/matmul_op.h"
+#include "ops/matvec/matvec_op.h"
 
 namespace velt::graph_compiler {
 namespace {

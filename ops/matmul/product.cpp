@@ -1,0 +1,53 @@
+#include "ops/matmul/product.h"
+
+#include <algorithm>
+
+namespace velt {
+
+bool load(const OpCall& call, std::initializer_list<view*> operands) {
+  const size_t count = std::min(operands.size(), call.output_count() + call.input_count());
+  const std::span<view* const> views(operands.begin(), count);
+  for (size_t i = 0; i < count; ++i) {
+    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
+    if (has_unknown_size(call.context, tensor)) return false;
+    *views[i] = make_tensor_shape_view(call.context, tensor);
+  }
+  if (element_count(*views[0]) == 0) return true;
+  for (size_t i = 0; i < count; ++i) {
+    views[i]->data = call.data(i);
+    if (!views[i]->data && element_count(*views[i]) > 0) return false;
+  }
+  return true;
+}
+
+view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride) {
+  view m = from;
+  m.rank = 2;
+  m.size[0] = rows, m.size[1] = columns;
+  m.stride[0] = row_stride, m.stride[1] = column_stride;
+  return m;
+}
+
+QEF::shape current_shape(const ShapeCall& call, size_t input) {
+  QEF::shape shape;
+  const IR::SerializedTensor& tensor = call.input(input);
+  for (size_t i = 0; i < tensor.rank; ++i) shape.add(get_tensor_sizes(call.context, tensor)[i]);
+  return shape;
+}
+
+int write_shape(const ShapeCall& call, const QEF::shape& shape) {
+  OutputSizes sizes = call.sizes();
+  bool fits = shape.rank == sizes.rank();
+  for (size_t i = 0; fits && i < shape.rank; ++i) fits = sizes.set(i, shape[i]);
+  return fits ? 0 : call.fail(8, "the result of a matrix product has another rank than its output");
+}
+
+bool all_floating(const Operands& operands) {
+  for (size_t i = 0; i < std::min<size_t>(4, operands.outputs() + operands.inputs()); ++i) {
+    const VELTDataType type = get_tensor_data_type(operands.graph, get_op_tensor(operands.graph, operands.op, i));
+    if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16) return false;
+  }
+  return operands.inputs() < 3 || operands.input(2).rank == 1;
+}
+
+}  // namespace velt
