@@ -1,81 +1,85 @@
-// Matrix products: executors, shapes, and what their records must say. Sizes and strides are taken from the operands,
-// so the record only tells which of them are transposed.
+// Matrix products: executors, shapes, and what their records must say.
 #include "graph/runtime/op_call.h"
 #include "kernels/gemm/gemm.h"
 #include "ops/matmul/product.h"
 #include "ops/matmul/records.h"
 #include "platform/qef/shape_rules.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace velt {
 namespace {
 
 struct product_operands { view out, right, left, bias; };
 
-QEF::shape shape_of(const view& v) {
-  QEF::shape shape;
-  for (size_t i = 0; i < v.rank; ++i) shape.add(static_cast<int64_t>(v.size[i]));
-  return shape;
-}
-
 // Rows of all batch items are rows of one product when only the left operand has a batch and its rows follow on.
-void fold_rows(product_operands& o) {
-  while (o.out.rank > 2 && o.right.rank == 2 && o.left.rank == o.out.rank) {
-    const size_t r = o.out.rank - 2, b = r - 1;
-    const auto continues = [&](const view& v) {
-      return v.stride[b] == static_cast<ptrdiff_t>(v.size[r]) * v.stride[r];
-    };
-    if (o.left.size[b] != o.out.size[b] || !continues(o.left) || !continues(o.out)) return;
-    for (view* v : {&o.left, &o.out}) {
-      v->size[b] *= v->size[r];
-      v->stride[b] = v->stride[r];
-      v->size[r] = v->size[r + 1];
-      v->stride[r] = v->stride[r + 1];
-      --v->rank;
-    }
+void fold_rows(velt_graph_matmul_params& r) {
+  for (; r.batch_rank > 0 && !r.transpose_x; --r.batch_rank) {
+    const uint64_t i = r.batch_rank - 1;
+    if (r.right_batch_stride[i] != 0 || r.left_batch_stride[i] != r.rows * r.left_row_stride ||
+        r.out_batch_stride[i] != r.rows * r.out_row_stride)
+      return;
+    r.rows *= r.batch_size[i];
   }
 }
 
-int multiply(const OpCall& call, bool transpose_x, bool transpose_y, bool single_thread) {
-  product_operands o;
-  if (!load(call, {&o.out, &o.right, &o.left, &o.bias})) return -1;
-  QEF::shape result;
-  if (!QEF::shape_rules::matmul(shape_of(o.left), shape_of(o.right), transpose_x, transpose_y, result).empty() ||
-      !(result == shape_of(o.out)))
-    return call.fail(8, "matmul op detected incompatible tensor shapes");
+int multiply(const product_operands& o, velt_graph_matmul_params r) {
   if (element_count(o.out) == 0) return 0;
-  const size_t n = o.out.size[o.out.rank - 1];
-  if (o.bias.rank && element_count(o.bias) != n)
-    return call.fail(8, "matmul op detected incompatible tensor shape for bias");
-  if (!transpose_x) fold_rows(o);
-
-  const size_t m = o.out.size[o.out.rank - 2], k = o.left.size[o.left.rank - (transpose_x ? 2 : 1)];
-  const auto strides = [](const view& v) { return std::pair(v.stride[v.rank - 2], v.stride[v.rank - 1]); };
-  const auto [right_rows, right_columns] = strides(o.right);
-  const auto [left_rows, left_columns] = strides(o.left);
-  const view c = matrix(o.out, n, m, o.out.stride[o.out.rank - 1], o.out.stride[o.out.rank - 2]);
-  const view a =
-      transpose_y ? matrix(o.right, n, k, right_rows, right_columns) : matrix(o.right, n, k, right_columns, right_rows);
-  const view b =
-      transpose_x ? matrix(o.left, k, m, left_rows, left_columns) : matrix(o.left, k, m, left_columns, left_rows);
+  fold_rows(r);
+  const auto s = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
+  const auto arranged = [&](const view& from, size_t lines, size_t length, uint64_t stride, bool is_turned) {
+    return is_turned ? matrix(from, lines, length, 1, s(stride)) : matrix(from, lines, length, s(stride), 1);
+  };
+  const view c = matrix(o.out, r.columns, r.rows, 1, s(r.out_row_stride));
+  const view a = arranged(o.right, r.columns, r.inner, r.right_row_stride, !r.transpose_y);
+  const view b = arranged(o.left, r.inner, r.rows, r.left_row_stride, !r.transpose_x);
   loop_nest<3> batch;
-  for (size_t i = o.out.rank - 2; i-- > 0;) {
-    const auto stride = [&](const view& v) {
-      const size_t missing = o.out.rank - v.rank;
-      return i < missing || v.size[i - missing] == 1 ? ptrdiff_t{0} : v.stride[i - missing];
-    };
-    batch.add(o.out.size[i], {o.out.stride[i], stride(o.right), stride(o.left)});
-  }
-  return gemm_batch(a, b, c, o.bias, 1, 0, batch, single_thread ? 1 : 0);
+  for (size_t i = r.batch_rank; i-- > 0;)
+    batch.add(r.batch_size[i], {s(r.out_batch_stride[i]), s(r.right_batch_stride[i]), s(r.left_batch_stride[i])});
+  return gemm_batch(a, b, c, o.bias, 1, 0, batch, r.single_thread ? 1 : 0);
 }
 
 int execute_matmul_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_matmul_params>(call);
-  return multiply(call, record.transpose_x, record.transpose_y, record.single_thread);
+  product_operands o;
+  if (!load(call, {&o.out, &o.right, &o.left, &o.bias})) return -1;
+  return multiply(o, op_params<velt_graph_matmul_params>(call));
+}
+
+// Whether the operands' sizes are those of a product; a batch dimension of size 1 is broadcast.
+bool fits(const product_dims& dims, const product_operands& o) {
+  const auto size = [](const view& v, int64_t dim) { return dim < 0 ? 1 : v.size[dim]; };
+  for (size_t i = 0; i + 2 < o.out.rank; ++i) {
+    const size_t n = size(o.out, dims.out_batch[i]), a = size(o.left, dims.left_batch[i]),
+                 b = size(o.right, dims.right_batch[i]);
+    if ((a != n && a != 1) || (b != n && b != 1) || (a != n && b != n)) return false;
+  }
+  return size(o.left, dims.left_row) == size(o.out, dims.out_row) &&
+         size(o.right, dims.right_column) == size(o.out, dims.out_column) &&
+         size(o.left, dims.left_inner) == size(o.right, dims.right_inner);
+}
+
+int multiply_now(const OpCall& call, const product_operands& o, const product_dims& dims, bool single_thread) {
+  if (!fits(dims, o)) return call.fail(8, "matmul op detected incompatible tensor shapes");
+  velt_graph_matmul_params record = matmul_make_params(dims, o.out, o.right, o.left);
+  if (o.bias.rank && element_count(o.bias) != record.columns)
+    return call.fail(8, "matmul op detected incompatible tensor shape for bias");
+  record.single_thread = single_thread;
+  return multiply(o, record);
 }
 
 int execute_matmul_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<matmul_dynamic_params>(call);
-  return multiply(call, record.transpose_x, record.transpose_y, record.single_thread != 0);
+  const auto& r = op_params<matmul_dynamic_params>(call);
+  product_operands o;
+  if (!load(call, {&o.out, &o.right, &o.left, &o.bias})) return -1;
+  const product_dims dims = plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
+  return multiply_now(call, o, dims, r.single_thread != 0);
+}
+
+int execute_strided_matmul_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_strided_matmul_params>(call);
+  product_operands o;
+  return load(call, {&o.out, &o.right, &o.left}) ? multiply_now(call, o, record.dims, record.single_thread) : -1;
 }
 
 // --- Shapes ---
@@ -97,6 +101,21 @@ int deduce_matmul_dynamic_shape(const ShapeCall& call) {
   return deduce_matmul(call, record.transpose_x, record.transpose_y);
 }
 
+int deduce_strided_matmul_shape(const ShapeCall& call) {
+  const product_dims& dims = op_params<velt_graph_strided_matmul_params>(call).dims;
+  const QEF::shape right = current_shape(call, 0), left = current_shape(call, 1);
+  const auto at = [](const QEF::shape& shape, int64_t dim) { return shape[static_cast<size_t>(dim)]; };
+  QEF::shape result = left;
+  const auto set = [&](int64_t dim, int64_t size) { result[static_cast<size_t>(dim)] = size; };
+  set(dims.out_row, at(left, dims.left_row));
+  set(dims.out_column, at(right, dims.right_column));
+  for (size_t i = 0; i + 2 < result.rank; ++i) {
+    const int64_t a = at(left, dims.left_batch[i]), b = at(right, dims.right_batch[i]);
+    set(dims.out_batch[i], a < 0 || b < 0 ? QEF::shape::unknown : a == 1 ? b : a);
+  }
+  return write_shape(call, result);
+}
+
 // --- Records ---
 
 bool is_product(const Operands& operands) {
@@ -104,16 +123,75 @@ bool is_product(const Operands& operands) {
          operands.input(1).rank >= 2 && operands.outputs() == 1;
 }
 
+// Whether `dims` and `batch_dims` name each dimension of a tensor once.
+bool names_all(size_t rank, std::initializer_list<int64_t> dims, const int64_t (&batch_dims)[8]) {
+  uint32_t named = 0;
+  const auto name = [&](int64_t dim) {
+    if (dim >= 0 && static_cast<size_t>(dim) < rank) named |= 1u << dim;
+  };
+  std::ranges::for_each(dims, name);
+  std::for_each_n(batch_dims, rank - dims.size(), name);
+  return named == (1u << rank) - 1;
+}
+
 }  // namespace
 
-bool verify(const velt_graph_matmul_params&, const Operands& operands) { return is_product(operands); }
+bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
+  if (!is_product(operands) || r.batch_rank + 2 != operands.output().rank) return false;
+  for (size_t i = 0; i < 3; ++i)
+    if (!operands.is_static(get_op_tensor(operands.graph, operands.op, i))) return false;
+  const auto elements = [&](const IR::SerializedTensor& tensor) {
+    const auto count = checked_element_count(make_tensor_shape_view(operands.graph, tensor));
+    return count.value_or(0);
+  };
+  // What the record reaches of an operand, in batches of lines.
+  const auto fits = [&](const IR::SerializedTensor& tensor, uint64_t lines, uint64_t length, uint64_t stride,
+                        const uint64_t (&batch_stride)[8]) {
+    view all;
+    const auto add = [&](uint64_t size, uint64_t step) {
+      all.size[all.rank] = size;
+      all.stride[all.rank++] = static_cast<ptrdiff_t>(step);
+    };
+    add(lines, stride);
+    add(length, 1);
+    for (size_t i = 0; i < r.batch_rank; ++i) add(r.batch_size[i], batch_stride[i]);
+    if (r.inner == 0 && &tensor != &operands.output()) return true;
+    const auto last = spanned_elements(all);
+    const unsigned bytes = element_bytes(get_tensor_data_type(operands.graph, tensor));
+    return last && *last <= operands.reachable_bytes(tensor) / bytes;
+  };
+  std::optional<uint64_t> count = checked_mul(r.rows, r.columns);
+  for (size_t i = 0; i < r.batch_rank && count; ++i) count = checked_mul(*count, r.batch_size[i]);
+  const IR::SerializedTensor &out = operands.output(), &right = operands.input(0), &left = operands.input(1);
+  if (!count || *count != elements(out)) return false;
+  if (*count == 0) return true;
+  return r.inner <= elements(left) && (operands.inputs() < 3 || elements(operands.input(2)) == r.columns) &&
+         fits(out, r.rows, r.columns, r.out_row_stride, r.out_batch_stride) &&
+         fits(left, r.transpose_x ? r.inner : r.rows, r.transpose_x ? r.rows : r.inner, r.left_row_stride,
+              r.left_batch_stride) &&
+         fits(right, r.transpose_y ? r.columns : r.inner, r.transpose_y ? r.inner : r.columns, r.right_row_stride,
+              r.right_batch_stride);
+}
+
 bool verify(const matmul_dynamic_params&, const Operands& operands) { return is_product(operands); }
+
+bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands) {
+  const product_dims& r = record.dims;
+  const size_t rank = operands.output().rank;
+  return is_product(operands) && operands.inputs() == 2 && operands.input(0).rank == rank &&
+         operands.input(1).rank == rank && names_all(rank, {r.left_row, r.left_inner}, r.left_batch) &&
+         names_all(rank, {r.right_column, r.right_inner}, r.right_batch) &&
+         names_all(rank, {r.out_row, r.out_column}, r.out_batch);
+}
+
 namespace {
 
 constexpr kernel_row rows[] = {
     kernel<velt_graph_matmul_params>(0xb02, "KERNEL_MATMUL_INTEL64", 1, 2, execute_matmul_op, deduce_matmul_shape),
     kernel<matmul_dynamic_params>(0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC", 1, 2, execute_matmul_dynamic_op,
                                   deduce_matmul_dynamic_shape),
+    kernel<velt_graph_strided_matmul_params>(0xb12, "KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC", 1, 2,
+                                             execute_strided_matmul_op, deduce_strided_matmul_shape),
 };
 
 }  // namespace

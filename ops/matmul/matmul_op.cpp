@@ -2,6 +2,7 @@
 
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
+#include "ops/data_movement/static_copy.h"
 #include "ops/matmul/records.h"
 
 namespace velt::graph_compiler::op {
@@ -61,28 +62,9 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
     builder.add_operation(std::move(call));
     return 0;
   }
-  const auto u = [](int64_t size) { return static_cast<uint64_t>(size); };
-  const size_t rank = out.rank();
-  velt_graph_matmul_params record{};
-  record.columns = u(out.shape[rank - 1]);
-  record.rows = u(out.shape[rank - 2]);
-  record.inner = u(x.shape[x.rank() - (transpose_x ? 2 : 1)]);
-  record.right_row_stride = u(y.strides[y.rank() - 2]);
-  record.left_row_stride = u(x.strides[x.rank() - 2]);
-  record.out_row_stride = u(out.strides[rank - 2]);
-  record.transpose_y = transpose_y;
-  record.transpose_x = transpose_x;
-  record.batch_rank = rank - 2;
-  const auto stride = [&](const Tensor& tensor, size_t i) {
-    const size_t missing = rank - tensor.rank();
-    return i < missing || tensor.shape[i - missing] == 1 ? 0 : u(tensor.strides[i - missing]);
-  };
-  for (size_t i = 0; i + 2 < rank; ++i) {
-    record.batch_size[i] = u(out.shape[i]);
-    record.right_batch_stride[i] = stride(y, i);
-    record.left_batch_stride[i] = stride(x, i);
-    record.out_batch_stride[i] = u(out.strides[i]);
-  }
+  velt_graph_matmul_params record =
+      matmul_make_params(plain_product(out.rank(), y.rank(), x.rank(), transpose_y, transpose_x), view_of(out),
+                         view_of(y), view_of(x));
   record.compute_type = type;
   record.single_thread = is_single_threaded(*this);
   call.set_parameters(record);

@@ -1,6 +1,7 @@
 // The parameter records of matrix products in the serialized graph.
 #pragma once
 
+#include "foundation/view.h"
 #include "graph/ir/kernel_row.h"
 
 namespace velt {
@@ -25,7 +26,42 @@ struct matmul_dynamic_params {
 };
 static_assert(sizeof(matmul_dynamic_params) == 12);
 
+// Weights in groups with a table or a scale each.
+struct matmul_grouped_params {
+  enum : uint32_t { has_custom_lut = 2, has_qparam = 4 };
+  VELTDataType compute_type;
+  uint32_t reserved[3];
+  uint8_t single_thread, weight_bits;
+  uint16_t group_size_n;
+  uint32_t flags;
+};
+static_assert(sizeof(matmul_grouped_params) == 24);
+
+// Which dimensions of the operands are rows, columns and summed ones; the others are the batch, in one order for all
+// three. A batch dimension that an operand doesn't have is -1.
+struct product_dims {
+  int64_t left_row, left_inner, left_batch[8];
+  int64_t right_column, right_inner, right_batch[8];
+  int64_t out_row, out_column, out_batch[8];
+};
+
+// A product whose operands lie in any order of dimensions.
+struct velt_graph_strided_matmul_params {
+  product_dims dims;
+  VELTDataType compute_type;
+  uint8_t single_thread, reserved[3];
+};
+static_assert(sizeof(velt_graph_strided_matmul_params) == 248);
+
+// The last two dimensions, with batches aligned from the right.
+product_dims plain_product(size_t out_rank, size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x);
+
+// Sizes and strides of a product from its operands. One of the two matrix dimensions of each has stride 1.
+velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
+                                            const view& left);
+
 bool verify(const velt_graph_matmul_params& record, const Operands& operands);
 bool verify(const matmul_dynamic_params& record, const Operands& operands);
+bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands);
 
 }  // namespace velt

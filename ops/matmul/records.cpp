@@ -1,0 +1,51 @@
+#include "ops/matmul/records.h"
+
+#include <algorithm>
+
+namespace velt {
+
+product_dims plain_product(size_t out_rank, size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x) {
+  const auto from_end = [](size_t rank, size_t i) { return static_cast<int64_t>(rank) - static_cast<int64_t>(i); };
+  product_dims dims{};
+  dims.left_row = from_end(left_rank, transpose_x ? 1 : 2);
+  dims.left_inner = from_end(left_rank, transpose_x ? 2 : 1);
+  dims.right_column = from_end(right_rank, transpose_y ? 2 : 1);
+  dims.right_inner = from_end(right_rank, transpose_y ? 1 : 2);
+  dims.out_row = from_end(out_rank, 2);
+  dims.out_column = from_end(out_rank, 1);
+  for (size_t i = 0; i + 2 < out_rank; ++i) {
+    dims.out_batch[i] = static_cast<int64_t>(i);
+    dims.left_batch[i] = std::max<int64_t>(-1, from_end(left_rank, out_rank - i));
+    dims.right_batch[i] = std::max<int64_t>(-1, from_end(right_rank, out_rank - i));
+  }
+  return dims;
+}
+
+velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
+                                            const view& left) {
+  const auto stride = [](const view& v, int64_t one, int64_t other) {      // of the two, the one between rows
+    return static_cast<uint64_t>(v.stride[std::min(one, other)]);
+  };
+  const auto batch_stride = [](const view& v, int64_t dimension) {
+    return dimension < 0 || v.size[dimension] == 1 ? 0 : static_cast<uint64_t>(v.stride[dimension]);
+  };
+  velt_graph_matmul_params p{};
+  p.columns = out.size[dims.out_column];
+  p.rows = out.size[dims.out_row];
+  p.inner = left.size[dims.left_inner];
+  p.right_row_stride = stride(right, dims.right_column, dims.right_inner);
+  p.left_row_stride = stride(left, dims.left_row, dims.left_inner);
+  p.out_row_stride = stride(out, dims.out_row, dims.out_column);
+  p.transpose_y = dims.right_column < dims.right_inner;
+  p.transpose_x = dims.left_inner < dims.left_row;
+  p.batch_rank = out.rank - 2;
+  for (size_t i = 0; i < p.batch_rank; ++i) {
+    p.batch_size[i] = out.size[dims.out_batch[i]];
+    p.right_batch_stride[i] = batch_stride(right, dims.right_batch[i]);
+    p.left_batch_stride[i] = batch_stride(left, dims.left_batch[i]);
+    p.out_batch_stride[i] = static_cast<uint64_t>(out.stride[dims.out_batch[i]]);
+  }
+  return p;
+}
+
+}  // namespace velt
