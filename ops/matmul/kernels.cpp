@@ -1,9 +1,10 @@
 // Matrix products: executors, shapes, and what their records must say.
-#include "graph/runtime/op_call.h"
 #include "kernels/gemm/gemm.h"
+#include "ops/matmul/back_end.h"
 #include "ops/matmul/product.h"
-#include "ops/matmul/records.h"
 #include "platform/qef/shape_rules.h"
+
+#include <velt/compile.h>
 
 #include <algorithm>
 #include <iterator>
@@ -24,6 +25,16 @@ void fold_rows(velt_graph_matmul_params& r) {
   }
 }
 
+// One value per column, however many dimensions it has.
+view as_vector(view bias) {
+  if (bias.rank > 1) {
+    bias.size[0] = bias.size[bias.rank - 1];
+    bias.stride[0] = bias.stride[bias.rank - 1];
+    bias.rank = 1;
+  }
+  return bias;
+}
+
 int multiply(const product_operands& o, velt_graph_matmul_params r) {
   if (element_count(o.out) == 0) return 0;
   fold_rows(r);
@@ -37,7 +48,7 @@ int multiply(const product_operands& o, velt_graph_matmul_params r) {
   loop_nest<3> batch;
   for (size_t i = r.batch_rank; i-- > 0;)
     batch.add(r.batch_size[i], {s(r.out_batch_stride[i]), s(r.right_batch_stride[i]), s(r.left_batch_stride[i])});
-  return gemm_batch(a, b, c, o.bias, 1, 0, batch, r.single_thread ? 1 : 0);
+  return gemm_batch(a, b, c, as_vector(o.bias), 1, 0, batch, r.single_thread ? 1 : 0);
 }
 
 int execute_matmul_op(const OpCall& call) {
@@ -84,6 +95,22 @@ int execute_strided_matmul_op(const OpCall& call) {
 
 // --- Shapes ---
 
+// The workspace grows with the sizes.
+int write_scratch_size(const ShapeCall& call, const product_dims& dims, VELTDataType compute_type) {
+  if (call.op.output_count < 2) return 0;
+  for (size_t i = 0; i < 2; ++i)
+    if (has_unknown_size(call.context, call.input(i))) return 0;
+  const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
+  const view out = shape(call.output()), right = shape(call.input(0)), left = shape(call.input(1));
+  velt_graph_matmul_params params = matmul_make_params(dims, out, right, left);
+  params.compute_type = compute_type;
+  const uint64_t bytes =
+      product_scratch_size(product_back_end::intel64, VELTTargetSystemLocal, params, {.data_type = right.data_type},
+                           {.data_type = left.data_type}, {.out = out.data_type});
+  call.sizes(1).set(0, static_cast<int64_t>(bytes));
+  return 0;
+}
+
 int deduce_matmul(const ShapeCall& call, bool transpose_x, bool transpose_y) {
   QEF::shape result;
   const std::string problem =
@@ -97,8 +124,11 @@ int deduce_matmul_shape(const ShapeCall& call) {
 }
 
 int deduce_matmul_dynamic_shape(const ShapeCall& call) {
-  const auto& record = op_params<matmul_dynamic_params>(call);
-  return deduce_matmul(call, record.transpose_x, record.transpose_y);
+  const auto& r = op_params<matmul_dynamic_params>(call);
+  if (const int failure = deduce_matmul(call, r.transpose_x, r.transpose_y)) return failure;
+  const product_dims dims =
+      plain_product(call.output().rank, call.input(0).rank, call.input(1).rank, r.transpose_y, r.transpose_x);
+  return write_scratch_size(call, dims, r.compute_type);
 }
 
 int deduce_strided_matmul_shape(const ShapeCall& call) {
@@ -113,14 +143,15 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
     const int64_t a = at(left, dims.left_batch[i]), b = at(right, dims.right_batch[i]);
     set(dims.out_batch[i], a < 0 || b < 0 ? QEF::shape::unknown : a == 1 ? b : a);
   }
-  return write_shape(call, result);
+  if (const int failure = write_shape(call, result)) return failure;
+  return write_scratch_size(call, dims, op_params<velt_graph_strided_matmul_params>(call).compute_type);
 }
 
 // --- Records ---
 
 bool is_product(const Operands& operands) {
-  return all_floating(operands) && operands.output().rank >= 2 && operands.input(0).rank >= 2 &&
-         operands.input(1).rank >= 2 && operands.outputs() == 1;
+  return all_floating(operands, max_rank) && operands.output().rank >= 2 && operands.input(0).rank >= 2 &&
+         operands.input(1).rank >= 2;
 }
 
 // Whether `dims` and `batch_dims` name each dimension of a tensor once.

@@ -1,9 +1,12 @@
 #include "ops/matmul/matmul_op.h"
 
+#include "foundation/target.h"
 #include "graph/compiler/shape_check.h"
-#include "graph/ir/options.h"
+#include "graph/compiler/subgraph.h"
+#include "graph/runtime/task_runner.h"
 #include "ops/data_movement/static_copy.h"
-#include "ops/matmul/records.h"
+#include "ops/matmul/back_end.h"
+#include "ops/matmul/rewrites/rewrites.h"
 
 namespace velt::graph_compiler::op {
 namespace {
@@ -51,23 +54,105 @@ int matmul::validate() {
   return 0;
 }
 
-int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+// --- Rewrites ------------------------------------------------------------------------------------------------------
+
+bool matmul::find_fusion() {
+  return std::ranges::any_of(matmul_rewrites(), [&](const matmul_rewrite& rewrite) { return rewrite.fits(*this); });
+}
+
+bool matmul::apply_fusion() {
+  return std::ranges::any_of(matmul_rewrites(),
+                             [&](const matmul_rewrite& rewrite) { return rewrite.fits(*this) && rewrite.apply(*this); });
+}
+
+// --- Kernels -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Kernels that the rewrites choose.
+enum preset_kernel : uint32_t {
+  large_n = 0xb0d,
+  large_n_dynamic = 0xb0e,
+  grouped_int4_vxa3 = 0xb0f,
+  grouped_int4_vxa2 = 0xb28,
+  int4_tiles_vxa3 = 0xb82,
+};
+
+velt_graph_matmul_params params_of(const matmul& op) {
+  const view out = view_of(*op.output("output")), right = view_of(*op.input("input1")), left = view_of(*op.input("input0"));
+  velt_graph_matmul_params params = matmul_make_params(
+      plain_product(out.rank, right.rank, left.rank, op.transpose_y, op.transpose_x), out, right, left);
+  params.compute_type = op.compute_type ? op.compute_type : out.data_type;
+  params.single_thread = is_single_threaded(op);
+  return params;
+}
+
+}  // namespace
+
+bool matmul::has_dynamic_operand() const { return any_operand_dynamic(*this); }
+
+uint32_t matmul::choose_kernel_id(TargetUnit unit) const {
+  if (large_n_repack) return has_dynamic_operand() ? large_n_dynamic : large_n;
+  if (preset_kernel_id) return preset_kernel_id;
+  const product_kernels& kernels = kernels_of_product[size_t(choose_back_end(*this, unit))];
+  return has_dynamic_operand() ? kernels.dynamic : kernels.fixed;
+}
+
+SupportedUnits matmul::supported_target_units() const {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
-  IR::gen::Operation call = make_call(*this, tensors, 0xb02, {"output"}, {"input1", "input0"});
-  if (const Tensor* bias = find_input("bias")) call.inputs.push_back(tensors.at(bias));
-  const VELTDataType type = compute_type ? compute_type : out.data_type;
-  if (any_operand_dynamic(*this)) {
-    call.kernel_id = 0xb07;
-    call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, type, is_single_threaded(*this)});
-    builder.add_operation(std::move(call));
-    return 0;
+  const auto bytes = [](const Tensor& tensor) { return uint64_t(tensor.data_size_in_bytes()); };
+  return units_for_product(*this, out.shape[out.rank() - 2], out.shape.back(), x.shape[x.rank() - (transpose_x ? 2 : 1)],
+                           bytes(x) >= 64 && bytes(y) >= 64 && bytes(out) > 64);
+}
+
+uint64_t matmul::get_scratch_size(TargetUnit) const {
+  if (preset_kernel_id != grouped_int4_vxa3) return 0;
+  return task_runner_thread_count(is_single_threaded(*this) ? 1 : 4) * 0x1a000;
+}
+
+int64_t matmul::scratch_bytes(TargetUnit unit) const {
+  const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
+  const uint32_t kernel = choose_kernel_id(unit);
+  if (kernel == grouped_int4_vxa3) {
+    const int64_t bytes = out.data_size_in_bytes();
+    return bytes < 0 ? scratch_at_run_time : bytes * (matmul_split_count(target_of(*this), uint64_t(x.shape.back())) - 1);
   }
-  velt_graph_matmul_params record =
-      matmul_make_params(plain_product(out.rank(), y.rank(), x.rank(), transpose_y, transpose_x), view_of(out),
-                         view_of(y), view_of(x));
-  record.compute_type = type;
-  record.single_thread = is_single_threaded(*this);
-  call.set_parameters(record);
+  if (kernel == grouped_int4_vxa2) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
+  if (large_n_repack || preset_kernel_id) return 0;
+  if (has_dynamic_operand()) return scratch_at_run_time;
+  const Tensor* bias = find_input("bias");
+  return int64_t(product_scratch_size(choose_back_end(*this, unit), target_of(*this), params_of(*this), y.storage_info(),
+                                      x.storage_info(), {out.data_type, bias ? bias->data_type : 0}));
+}
+
+int matmul::finalize_kernel(TargetUnit unit) {
+  bind_scratch(*this, scratch_bytes(unit));
+  return 0;
+}
+
+int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const uint32_t kernel = choose_kernel_id(unit);
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"input1", "input0"});
+  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
+  for (const char* name : {"qparam", "custom_lut", "zero_point", "scale", "bias"})
+    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
+  call.scratch_size = get_scratch_size(unit);
+
+  const VELTDataType computed = compute_type ? compute_type : output("output")->data_type;
+  const bool single_thread = is_single_threaded(*this);
+  if (kernel == grouped_int4_vxa3 || kernel == grouped_int4_vxa2 || kernel == int4_tiles_vxa3) {
+    const uint32_t flags = grouped_flags | (find_input("custom_lut") ? matmul_grouped_params::has_custom_lut : 0u) |
+                           (find_input("qparam") ? matmul_grouped_params::has_qparam : 0u);
+    call.set_parameters(
+        matmul_grouped_params{computed, {}, single_thread, uint8_t(weight_bits), uint16_t(group_size_n), flags});
+    const uint32_t wanted = owner->options()->get_predefined_optimizations();
+    if (!single_thread && (wanted == PredefinedOptimization::KORV || wanted == PredefinedOptimization::KORV_noint4))
+      builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_clusters);
+  } else if (has_dynamic_operand()) {
+    call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, computed, single_thread});
+  } else {
+    call.set_parameters(params_of(*this));
+  }
   builder.add_operation(std::move(call));
   return 0;
 }

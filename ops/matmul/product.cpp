@@ -5,16 +5,17 @@
 namespace velt {
 
 bool load(const OpCall& call, std::initializer_list<view*> operands) {
-  const size_t count = std::min(operands.size(), call.output_count() + call.input_count());
+  const size_t count = std::min(operands.size(), 1 + call.input_count());
   const std::span<view* const> views(operands.begin(), count);
+  const auto place = [&](size_t i) { return i == 0 ? 0 : call.output_count() + i - 1; };     // other outputs are scratch
   for (size_t i = 0; i < count; ++i) {
-    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
+    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, place(i));
     if (has_unknown_size(call.context, tensor)) return false;
     *views[i] = make_tensor_shape_view(call.context, tensor);
   }
   if (element_count(*views[0]) == 0) return true;
   for (size_t i = 0; i < count; ++i) {
-    views[i]->data = call.data(i);
+    views[i]->data = call.data(place(i));
     if (!views[i]->data && element_count(*views[i]) > 0) return false;
   }
   return true;
@@ -42,12 +43,15 @@ int write_shape(const ShapeCall& call, const QEF::shape& shape) {
   return fits ? 0 : call.fail(8, "the result of a matrix product has another rank than its output");
 }
 
-bool all_floating(const Operands& operands) {
-  for (size_t i = 0; i < std::min<size_t>(4, operands.outputs() + operands.inputs()); ++i) {
-    const VELTDataType type = get_tensor_data_type(operands.graph, get_op_tensor(operands.graph, operands.op, i));
-    if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16) return false;
-  }
-  return operands.inputs() < 3 || operands.input(2).rank == 1;
+bool all_floating(const Operands& operands, size_t most_bias_rank) {
+  const auto fits = [&](const IR::SerializedTensor& tensor) {
+    const VELTDataType type = get_tensor_data_type(operands.graph, tensor);
+    return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
+  };
+  if (!fits(operands.output())) return false;
+  for (size_t i = 0; i < std::min<size_t>(3, operands.inputs()); ++i)
+    if (!fits(operands.input(i))) return false;
+  return operands.inputs() < 3 || (operands.input(2).rank >= 1 && operands.input(2).rank <= most_bias_rank);
 }
 
 }  // namespace velt

@@ -1,0 +1,38 @@
+// Who computes a matrix product: this processor, or hardware that models are compiled for. Shared by the operations
+// that end in one.
+#pragma once
+
+#include "foundation/striped_storage.h"
+#include "graph/compiler/operation.h"
+#include "ops/matmul/records.h"
+
+namespace velt {
+
+enum class product_back_end : uint8_t { intel64, neon, vxa1, vxa2, vxa3, sme2 };
+
+// The kernels of each, for known sizes, for sizes known at run time, and the latter with dimensions in any order.
+struct product_kernels { uint32_t fixed, dynamic, strided_dynamic; };
+inline constexpr product_kernels kernels_of_product[] = {{0xb02, 0xb07, 0xb12}, {0xb03, 0xb08, 0xb13},
+                                                         {0xb04, 0xb09, 0xb14}, {0xb05, 0xb0a, 0xb15},
+                                                         {0xb06, 0xb0b, 0xb16}, {0xb31, 0xb32, 0xb17}};
+
+struct product_types { VELTDataType out = 0, bias = 0; };
+
+// The bytes of workspace that a back end asks for, which stand in the serialized graph. The storage of both operands
+// is that of the tensors; row strides of the record hold over it.
+uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& params,
+                              StorageInfo right, StorageInfo left, const product_types& types);
+
+namespace graph_compiler {
+
+product_back_end choose_back_end(const Operation& op, TargetUnit unit);
+
+// For a product of "input0" (M x K) and "input1" (K x N). `fills_unit`: it is large enough for a matrix unit.
+SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool fills_unit);
+
+// Binds "scratch"; 0 bytes: nothing, a negative number: known when it runs.
+inline constexpr int64_t scratch_at_run_time = std::numeric_limits<int64_t>::min();
+void bind_scratch(Operation& op, int64_t bytes);
+
+}  // namespace graph_compiler
+}  // namespace velt
