@@ -12,7 +12,19 @@
 namespace velt {
 namespace {
 
-struct product_operands { view out, right, left, bias; };
+struct product_operands {
+  view out, right, left, bias;
+
+  bool load(const OpCall& call) {
+    if (!velt::load(call, {&out, &right, &left, &bias})) return false;
+    if (bias.rank > 1) {                               // one value per column, whatever stands before them
+      bias.size[0] = bias.size[bias.rank - 1];
+      bias.stride[0] = bias.stride[bias.rank - 1];
+      bias.rank = 1;
+    }
+    return true;
+  }
+};
 
 // Rows of all batch items are rows of one product when only the left operand has a batch and its rows follow on.
 void fold_rows(velt_graph_matmul_params& r) {
@@ -23,16 +35,6 @@ void fold_rows(velt_graph_matmul_params& r) {
       return;
     r.rows *= r.batch_size[i];
   }
-}
-
-// One value per column, however many dimensions it has.
-view as_vector(view bias) {
-  if (bias.rank > 1) {
-    bias.size[0] = bias.size[bias.rank - 1];
-    bias.stride[0] = bias.stride[bias.rank - 1];
-    bias.rank = 1;
-  }
-  return bias;
 }
 
 int multiply(const product_operands& o, velt_graph_matmul_params r) {
@@ -48,12 +50,12 @@ int multiply(const product_operands& o, velt_graph_matmul_params r) {
   loop_nest<3> batch;
   for (size_t i = r.batch_rank; i-- > 0;)
     batch.add(r.batch_size[i], {s(r.out_batch_stride[i]), s(r.right_batch_stride[i]), s(r.left_batch_stride[i])});
-  return gemm_batch(a, b, c, as_vector(o.bias), 1, 0, batch, r.single_thread ? 1 : 0);
+  return gemm_batch(a, b, c, o.bias, 1, 0, batch, r.single_thread ? 1 : 0);
 }
 
 int execute_matmul_op(const OpCall& call) {
   product_operands o;
-  if (!load(call, {&o.out, &o.right, &o.left, &o.bias})) return -1;
+  if (!o.load(call)) return -1;
   return multiply(o, op_params<velt_graph_matmul_params>(call));
 }
 
@@ -82,7 +84,7 @@ int multiply_now(const OpCall& call, const product_operands& o, const product_di
 int execute_matmul_dynamic_op(const OpCall& call) {
   const auto& r = op_params<matmul_dynamic_params>(call);
   product_operands o;
-  if (!load(call, {&o.out, &o.right, &o.left, &o.bias})) return -1;
+  if (!o.load(call)) return -1;
   const product_dims dims = plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
   return multiply_now(call, o, dims, r.single_thread != 0);
 }
@@ -90,7 +92,7 @@ int execute_matmul_dynamic_op(const OpCall& call) {
 int execute_strided_matmul_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_strided_matmul_params>(call);
   product_operands o;
-  return load(call, {&o.out, &o.right, &o.left}) ? multiply_now(call, o, record.dims, record.single_thread) : -1;
+  return o.load(call) ? multiply_now(call, o, record.dims, record.single_thread) : -1;
 }
 
 // --- Shapes ---
@@ -169,11 +171,15 @@ bool names_all(size_t rank, std::initializer_list<int64_t> dims, const int64_t (
 
 bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
   if (!is_product(operands) || r.batch_rank + 2 != operands.output().rank) return false;
-  for (size_t i = 0; i < 3; ++i)
-    if (!operands.is_static(get_op_tensor(operands.graph, operands.op, i))) return false;
+  if (!operands.is_static(operands.output())) return false;
+  for (size_t i = 0; i < std::min<size_t>(3, operands.inputs()); ++i)
+    if (!operands.is_static(operands.input(i))) return false;
   const auto elements = [&](const IR::SerializedTensor& tensor) {
     const auto count = checked_element_count(make_tensor_shape_view(operands.graph, tensor));
     return count.value_or(0);
+  };
+  const auto last_size = [&](const IR::SerializedTensor& tensor) {
+    return make_tensor_shape_view(operands.graph, tensor).size[tensor.rank - 1];
   };
   // What the record reaches of an operand, in batches of lines.
   const auto fits = [&](const IR::SerializedTensor& tensor, uint64_t lines, uint64_t length, uint64_t stride,
@@ -196,7 +202,7 @@ bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
   const IR::SerializedTensor &out = operands.output(), &right = operands.input(0), &left = operands.input(1);
   if (!count || *count != elements(out)) return false;
   if (*count == 0) return true;
-  return r.inner <= elements(left) && (operands.inputs() < 3 || elements(operands.input(2)) == r.columns) &&
+  return r.inner <= elements(left) && (operands.inputs() < 3 || last_size(operands.input(2)) == r.columns) &&
          fits(out, r.rows, r.columns, r.out_row_stride, r.out_batch_stride) &&
          fits(left, r.transpose_x ? r.inner : r.rows, r.transpose_x ? r.rows : r.inner, r.left_row_stride,
               r.left_batch_stride) &&
