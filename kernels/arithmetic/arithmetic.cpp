@@ -73,7 +73,10 @@ const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, 
 }
 
 const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparisonOperator operation) {
-  return find(sse::comparison_kernels, avx::comparison_kernels, type, operation);
+  const arithmetic_kernel* kernel = find(sse::comparison_kernels, avx::comparison_kernels, type, operation);
+  if (!kernel)
+    complain("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(operation), element_name(type).data());
+  return kernel;
 }
 
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType type,

@@ -115,8 +115,8 @@ struct arithmetic_kernel {
   void (*singles)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
 };
 
-// Selectors answer null when the type has no kernel for the code. All serve fp32, fp16, bf16 and int32; only
-// the binary one sends a message.
+// Selectors answer null when the type has no kernel for the code; that of binary functions and that of comparisons
+// also send a message. All serve fp32, fp16, bf16 and int32.
 const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 

@@ -1,6 +1,5 @@
 #include "ops/arithmetic/arithmetic_exec.h"
 
-
 namespace velt {
 namespace {
 
@@ -207,7 +206,10 @@ int execute_relational_op(const OpCall& call) {
 int execute_relational_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_dynamic_params>(call);
   run_time_operands<3> operands;
-  return load_operands(call, operands) ? run_comparison(operands, record.comparison, record.single_thread) : -1;
+  if (!load_operands(call, operands)) return -1;
+  const int result = run_comparison(operands, record.comparison, record.single_thread);
+  if (result != 0) log_graph_message(call.context, 8, "An error occurred while executing relational ops");
+  return result;
 }
 
 }  // namespace velt

@@ -97,10 +97,11 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
         plan_elementwise<3>(shapes<3>({output("output"), input("input0"), input("input1")}), PlanForm::stored,
                             is_transcendental_arithmetic_function(function), single_thread);
     const bool scalar0 = plan.nest.run == 0 || plan.fixed[1], scalar1 = plan.nest.run == 0 || plan.fixed[2];
-    call.kernel_id = mixed_precision ? 0x108
-                                     : arithmetic_binary_device_kernel_id(hardware.matrix_unit_generation, hardware.extension_class(),
-                                                                          function, plan.nest.run, scalar0, scalar1, type,
-                                                                          static_cast<uint32_t>(unit));
+    if (mixed_precision) call.kernel_id = 0x108;
+    else if (unit == TargetUnit::Default) call.kernel_id = 0x101;
+    else
+      call.kernel_id = arithmetic_binary_device_kernel_id(hardware.matrix_unit_generation, hardware.extension_class(), function,
+                                                          plan.nest.run, scalar0, scalar1, type, static_cast<uint32_t>(unit));
     call.set_parameters(velt_graph_arithmetic_binary_params{type, function, {scalar0, scalar1}, {}, store_runs(plan)});
   }
   builder.add_operation(std::move(call));
@@ -111,10 +112,10 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
 
 namespace {
 
-// The fp16 tensor that an fp32 input was widened from, when nobody else reads the wide one.
+// The fp16 tensor that an fp32 input was widened from, when no other operation reads the wide one.
 Tensor* narrow_source(const Tensor* tensor, const Subgraph& subgraph) {
   if (tensor->data_type != VELTDataTypeFloat32 || tensor->has_dynamic_shape() || tensor->has_dynamic_strides() ||
-      !sole_user(tensor))
+      subgraph.users_of(tensor).size() != 1)
     return nullptr;
   const auto* cast = dynamic_cast<const copy*>(subgraph.sole_producer_of(tensor));
   if (!cast || !cast->is_cast()) return nullptr;
@@ -131,10 +132,11 @@ Tensor* narrow_sink(const Tensor* tensor) {
   return sink->data_type == VELTDataTypeFloat16 ? sink : nullptr;
 }
 
-// The exponent 2 in any type that it may have.
+// The exponent 2 in int32, fp32 or fp16.
 bool is_two(const Tensor* tensor) {
   const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
-  if (!constant || constant->data_type != VELTDataTypeInt32) return scalar_constant(tensor) == 2.0f;
+  if (!constant || constant->data_type == VELTDataTypeBFloat16) return false;
+  if (constant->data_type != VELTDataTypeInt32) return scalar_constant(tensor) == 2.0f;
   int32_t value = 0;
   return constant->num_elements() == 1 && constant->source->read_into(std::as_writable_bytes(std::span(&value, 1))) && value == 2;
 }
@@ -189,7 +191,9 @@ bool binary_arithmetic::replace_by_hard_swish() {
   auto activation = std::make_unique<elementwise_activation>("hard_swish");
   activation->kind = "hard_swish";
   activation->type = "internal.hard_swish";
-  activation->location = owner->sole_producer_of(found->result)->location;
+  const Operation* last = owner->sole_producer_of(found->result);
+  activation->location = last->location;
+  activation->attributes = last->attributes;
   activation->set_input("input", found->x);
   replace(std::move(activation), "output", found->result);
   return true;
@@ -197,7 +201,7 @@ bool binary_arithmetic::replace_by_hard_swish() {
 
 // An add beside casts reads and writes fp16 itself. It stays one operation, so this is no change for the pass.
 bool binary_arithmetic::absorb_casts(bool apply) {
-  if (function != VELTArithmeticAdd || any_operand_dynamic(*this) || input("input0") == input("input1")) return false;
+  if (function != VELTArithmeticAdd || any_operand_dynamic(*this)) return false;
   Tensor* sources[2] = {narrow_source(input("input0"), *owner), narrow_source(input("input1"), *owner)};
   Tensor* sink = narrow_sink(output("output"));
   if (!apply) return sources[0] || sources[1] || sink;

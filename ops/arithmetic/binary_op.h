@@ -21,6 +21,9 @@ class binary_arithmetic : public folding_op {
   SupportedUnits supported_target_units() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
+ protected:
+  bool reuses_dynamic_inputs() const override { return true; }
+
  private:
   bool absorb_casts(bool apply);
   bool replace_by_square();

@@ -9,12 +9,14 @@ namespace velt::graph_compiler::op {
 namespace {
 
 // How long the memory of an input stays in use, against the other inputs and the output.
-uint8_t relation_of(const Tensor& input, const Operation& op) {
+uint8_t relation_of(const Tensor& input, const Operation& op, bool reuses_dynamic) {
   const Tensor& output = *op.output("output");
-  if (element_bits(input.data_type) != element_bits(output.data_type)) return IR::in_use_throughout;
+  const bool is_dynamic = input.has_dynamic_shape() || output.has_dynamic_shape();
+  if (element_bits(input.data_type) != element_bits(output.data_type) || (is_dynamic && !reuses_dynamic))
+    return IR::in_use_throughout;
   if (!input.has_dynamic_shape())
     return input.data_size_in_bytes() == output.data_size_in_bytes() ? IR::in_use_during : IR::in_use_throughout;
-  // Dynamic: the sizes must be the same ones. Where another input is dynamic too, only the run can tell.
+  // The sizes must be the same ones. Where another input is dynamic too, only the run can tell.
   uint8_t relation = IR::in_use_during;
   for (size_t back = 1; back <= output.rank(); ++back) {
     const auto size = [&](const Tensor& tensor) { return back > tensor.rank() ? 0 : tensor.shape[tensor.rank() - back]; };
@@ -68,8 +70,7 @@ IR::gen::Operation elementwise_op::elementwise_call(const TensorMap& tensors, ui
   IR::gen::Operation call = make_call(*this, tensors, kernel_id, {"output"}, inputs);
   call.layout_flags[tensors.at(output("output"))] = IR::in_use_after;
   for (const std::string_view name : inputs)
-    call.layout_flags.emplace(tensors.at(input(name)), name.starts_with("input") ? relation_of(*input(name), *this)
-                                                                                   : uint8_t{IR::in_use_throughout});
+    call.layout_flags.emplace(tensors.at(input(name)), relation_of(*input(name), *this, reuses_dynamic_inputs()));
   return call;
 }
 

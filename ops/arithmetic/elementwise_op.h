@@ -31,6 +31,8 @@ class elementwise_op : public Operation {
     for (size_t i = 0; i < N; ++i) result[i] = {tensors[i]->shape, tensors[i]->strides};
     return result;
   }
+  // Whether the output may lie on an input whose size is known only at run time.
+  virtual bool reuses_dynamic_inputs() const { return false; }
   // The call with the uses of its operands: the output may lie on inputs that are as large.
   IR::gen::Operation elementwise_call(const TensorMap& tensors, uint32_t kernel_id,
                                       std::initializer_list<std::string_view> inputs) const;

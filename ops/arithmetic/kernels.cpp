@@ -108,7 +108,7 @@ uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, u
     const uint32_t first = 0x100000 + (add ? 0 : 3) + (data_type == VELTDataTypeBFloat16 ? 6 : 0);
     return input0_is_scalar ? first + 2 : first + input1_is_scalar;
   }
-  if (unit != 2 || generation < 2) return general;
+  if (generation < 2) return general;
   // {scalar first input, vectors, step to a scalar second input} of the newer generation; the older one has the id before.
   struct ids { VELTDataType type; bool add; uint32_t scalar, vectors, step; };
   static constexpr ids table[] = {{VELTDataTypeFloat32, true, 0x1000005, 0x1000001, 2},  {VELTDataTypeFloat32, false, 0x1000015, 0x1000010, 3},

@@ -2,6 +2,7 @@
 
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
+#include "foundation/message.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "ops/activation/activation_op.h"
 #include "ops/arithmetic/fold.h"
@@ -124,6 +125,7 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   } else {
     const run_plan<2> plan = plan_elementwise<2>(shapes<2>({output("output"), input("input")}), PlanForm::stored,
                                                  is_transcendental_arithmetic_function(function), single_thread);
+    if (plan.nest.run == 0) log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
     call.set_parameters(velt_graph_arithmetic_unary_params{type, function, e, a, b, 0, store_runs(plan)});
   }
   builder.add_operation(std::move(call));

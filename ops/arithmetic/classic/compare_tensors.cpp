@@ -83,11 +83,7 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
     return refuse_with_errno("VELT Compare: Unsupported I/O tensor data types.");
   if (type != in1->data_type) return refuse_with_errno("VELT Compare: Mismatch in input tensor data types.");
   const arithmetic_kernel* const kernel = get_comparison_kernel(type, op);
-  if (!kernel)
-    return complain("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(op),
-                    element_name(type).data())
-               ? 0
-               : -1;
+  if (!kernel) return -1;
   if (!broadcast_input(tensors[1], tensors[0]) || !broadcast_input(tensors[2], tensors[0]))
     return refuse_with_errno("VELT Compare: Broadcast failed.");
   if (element_count(tensors[0]) == 0) return 0;

@@ -1,0 +1,96 @@
+// What the compiler makes of elementwise operations: their kernels and records.
+#include "graph/runtime/op_call.h"
+#include "ops/arithmetic/records.h"
+#include "tests/support/text_model.h"
+
+#include <gmock/gmock.h>
+
+namespace velt::test {
+namespace {
+
+std::string function(const std::string& arguments, const std::string& body) {
+  return "function main(" + arguments + ") opset tza18 { " + body + " }";
+}
+
+TEST(ArithmeticOps, AreRewritten) {
+  const std::string hard_swish = "b = clip(x: a, alpha: 0.0, beta: 6.0) c = mul(x: b, y: x) y = mul(x: c, y: 0.1666667) return ";
+  const struct { std::string arguments, body, kernels; } cases[] = {
+      {"x: fp32[4]", "a = add(x: 3.0, y: x) " + hard_swish + "y", "ELEMENTWISE_ACTIVATION"},
+      {"x: fp32[4]", "a = add(x: 3.0, y: x) " + hard_swish + "y, b",
+       "ARITHMETIC_BINARY ARITHMETIC_UNARY ARITHMETIC_BINARY ARITHMETIC_BINARY"},
+      {"x: fp32[4]", "y = pow(x: x, y: 2.0) return y", "ARITHMETIC_UNARY"},
+      {"x: bf16[4]", "y = pow(x: x, y: bf16{2.0}) return y", "ARITHMETIC_BINARY"},
+      {"x: fp32[4]", "const two = fp32[1, 1]{2.0} y = pow(x: x, y: two) return y", "ARITHMETIC_BINARY"},
+      {"x: int32[4]", "y = mul(x: x, y: x) return y", "ARITHMETIC_BINARY"},
+      // Casts from and to fp16 become part of an addition.
+      {"a: fp16[4], b: fp32[4]", "x: fp32[4] = cast(x: a) y = add(x: x, y: b) return y", "ARITHMETIC_UPCONVERT_ADD"},
+      {"a: fp16[4], b: fp32[4]", "x: fp32[4] = cast(x: a) y = add(x: x, y: b) return x, y",
+       "CAST_GENERIC ARITHMETIC_UPCONVERT_ADD"},
+      {"a: fp32[4]", "x = add(x: a, y: a) y: fp16[4] = cast(x: x) return y", "ARITHMETIC_UPCONVERT_ADD"},
+      {"a: fp32[4]", "x = add(x: a, y: a) y: fp16[4] = cast(x: x) return x, y", "ARITHMETIC_BINARY CAST_GENERIC"},
+      {"a: fp16[?], b: fp32[?]", "x: fp32[?] = cast(x: a) y = add(x: x, y: b) return y", "CAST_DYNAMIC ARITHMETIC_BINARY_DYNAMIC"},
+  };
+  for (const auto& c : cases) {
+    const text_model model(function(c.arguments, c.body));
+    EXPECT_EQ(model.kernels(), c.kernels) << c.body << "\n" << model.error;
+  }
+}
+
+TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
+  const struct {
+    const char *arguments, *body;
+    uint64_t run, rank, size, strides[3];
+    bool fixed[2], parallel;
+    uint64_t rows_per_piece, run_per_piece;
+  } cases[] = {
+      {"a: fp32[4, 5, 6], b: fp32[4, 5, 6]", "add", 120, 0, 0, {}, {}, false, 1, 120},
+      {"a: fp32[4, 1024], b: fp32[1024]", "add", 1024, 1, 4, {1024, 1024, 0}, {}, false, 4, 1024},
+      {"a: fp32, b: fp32[8]", "sub", 8, 0, 0, {}, {true, false}, false, 1, 8},
+      {"a: fp32[1, 1], b: fp32[1]", "mul", 1, 0, 0, {}, {true, true}, false, 1, 1},
+      {"a: fp32[3, 0], b: fp32[3, 1]", "mul", 0, 0, 0, {}, {true, true}, false, 1, 0},
+      {"a: fp32[1048577], b: fp32[1048577]", "add", 0x100001, 0, 0, {}, {}, true, 1, 0x80001},
+      {"a: fp32[196608], b: fp32[196608]", "pow", 0x30000, 0, 0, {}, {}, true, 1, 0x10000},
+      {"a: fp32[1024, 4096], b: fp32[4096]", "add", 4096, 1, 1024, {4096, 4096, 0}, {}, true, 256, 4096},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.arguments);
+    const text_model model(function(c.arguments, std::string("y = ") + c.body + "(x: a, y: b) return y"));
+    GraphInternal graph;
+    init_graph_view(graph, model.graph().data, model.graph().size);
+    ASSERT_EQ(graph.operations.size(), 1u) << model.error;
+    const auto& record = op_params<velt_graph_arithmetic_binary_params>(graph, graph.operations[0]);
+    const elementwise_runs<3>& runs = record.runs;
+    EXPECT_THAT((std::array{runs.contig_size, runs.non_contig_rank, runs.non_contig_size[0]}),
+                testing::ElementsAre(c.run, c.rank, c.size));
+    for (size_t i = 0; i < 3; ++i) EXPECT_EQ(runs.non_contig_stride[i][0], c.strides[i]) << i;
+    EXPECT_THAT(record.input_is_scalar, testing::ElementsAre(c.fixed[0], c.fixed[1]));
+    EXPECT_EQ(runs.use_dispatch, c.parallel);
+    EXPECT_EQ(runs.regions_per_block, c.rows_per_piece);
+    EXPECT_EQ(runs.elements_per_block, c.run_per_piece);
+  }
+}
+
+TEST(ArithmeticOps, ChooseKernelsOfOtherProcessors) {
+  const auto choose = [](int generation, uint8_t extension, uint32_t function, uint64_t run, bool second_is_scalar,
+                         VELTDataType type, uint32_t unit) {
+    return arithmetic_binary_device_kernel_id(generation, extension, function, run, false, second_is_scalar, type, unit);
+  };
+  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat32, 2), 0x1000012u);
+  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 511, true, VELTDataTypeFloat32, 2), 0x101u);
+  EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat16, 2), 0x1000018u);
+  EXPECT_EQ(choose(2, 0, VELTArithmeticAdd, 512, false, VELTDataTypeBFloat16, 2), 0x101u);
+  EXPECT_EQ(choose(3, 0, VELTArithmeticMul, 1024, false, VELTDataTypeFloat16, 1), 0x1000017u);
+  EXPECT_EQ(choose(0, 2, VELTArithmeticAdd, 512, true, VELTDataTypeBFloat16, 3), 0x100007u);
+  EXPECT_EQ(choose(3, 2, VELTArithmeticAdd, 512, true, VELTDataTypeFloat16, 3), 0x101u);
+}
+
+// What only the run can refuse is refused with a message.
+TEST(ArithmeticOps, RefuseOperatorsThatATypeLacks) {
+  text_model model(function("x: fp32[?]", "y = logical_and(x: x, y: x) return y"));
+  ASSERT_TRUE(model.ready()) << model.error;
+  EXPECT_TRUE(model.run({{"x", {{2}, {1, 0}}}}).empty());
+  EXPECT_THAT(model.error, testing::HasSubstr("An error occurred while executing relational ops"));
+}
+
+}  // namespace
+}  // namespace velt::test
