@@ -201,6 +201,16 @@ int64_t shape_byte_size(const TensorShape& shape) {
   return overflows ? -1 : count / 8;
 }
 
+bool holds_its_elements(const TensorShape& shape) {
+  if (!shape.strides) return true;
+  const int64_t bytes = shape_byte_size(shape);
+  if (bytes <= 0) return true;
+  TensorShape packed = shape;
+  packed.strides = nullptr, packed.stripe_width = 0;
+  const int64_t needed = shape_byte_size(packed);
+  return needed >= 0 && needed <= bytes;
+}
+
 bool view_fits(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   const int64_t room = get_tensor_byte_size(context, get_tensor(context, tensor.target()));

@@ -90,6 +90,9 @@ inline TensorShape read_shape(std::span<const std::byte> shape_area, const IR::S
 // Bytes that data of this shape spans: 0 when a size is 0, -1 while a size or stride is unknown or when the
 // number does not fit.
 int64_t shape_byte_size(const TensorShape& shape);
+// Whether these bytes have room for every element, as far as the shape is known. Strides of 0 and other overlaps let a
+// few bytes stand for any number of elements, which may be read, but would take years to write.
+bool holds_its_elements(const TensorShape& shape);
 
 // A modified version of a mutable tensor has no storage of its own: the tensor that has it.
 inline const IR::SerializedTensor& resolve_version(const GraphInternal& context, const IR::SerializedTensor& tensor) {

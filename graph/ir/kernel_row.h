@@ -4,6 +4,7 @@
 
 #include "graph/ir/access.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <span>
 #include <vector>
@@ -86,6 +87,15 @@ const kernel_row* find_kernel(uint32_t id);
 
 // The name that dumps, traces and queries show for an id: "UNKNOWN" without one.
 const char* get_kernel_name(uint32_t id);
+
+// Operations that only place an operand inside another one's memory and write nothing.
+constexpr bool is_alias_kernel(uint32_t id) { return (id >= 0x20f && id <= 0x212) || id == 0x21f; }
+
+// Whether an operation's outputs have room for all that it writes, as far as their sizes are known.
+inline bool outputs_hold_their_elements(const GraphInternal& graph, const IR::SerializedOperationV3& op) {
+  const auto holds = [&](IR::TensorId id) { return holds_its_elements(get_tensor_shape(graph, get_tensor(graph, id))); };
+  return is_alias_kernel(op.kernel_id) || std::ranges::all_of(get_op_operands(graph, op).first(op.output_count), holds);
+}
 
 // All rows, family by family.
 std::span<const std::span<const kernel_row>> kernel_tables();

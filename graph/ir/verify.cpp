@@ -277,6 +277,7 @@ class Verifier {
           graph_.tensors[id.index()].id != id)
         return false;
     if (op.persistent_offset != IR::none && !inside_persistent_memory(op.persistent_offset, function)) return false;
+    if (!outputs_hold_their_elements(graph_, op)) return false;
 
     const kernel_row* row = find_kernel(op.kernel_id);
     if (!row) return true;                             // refused when it is executed

@@ -100,8 +100,8 @@ uint32_t planning_mode(const GraphInternal& context) {
 // Operations whose outputs are other tensors' memory have shapes to deduce even where none is open; so have those
 // that run others, for what is inside.
 bool is_always_deduced(uint32_t kernel) {
-  return (kernel >= 0x20f && kernel <= 0x212) || kernel == 0x21f || kernel == KERNEL_CALL ||
-         kernel == KERNEL_SUBGRAPH_COND || kernel == KERNEL_SUBGRAPH_WHILE;
+  return is_alias_kernel(kernel) || kernel == KERNEL_CALL || kernel == KERNEL_SUBGRAPH_COND ||
+         kernel == KERNEL_SUBGRAPH_WHILE;
 }
 
 bool is_pool_kernel(uint32_t kernel) { return kernel >= 0x10000 && kernel <= 0xfffff; }
@@ -203,6 +203,8 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
   const kernel_row* row = find_kernel(op.kernel_id);
   if (row && row->shapes) {
     const int result = row->shapes(call);
+    if (result >= 0 && !outputs_hold_their_elements(context, op))
+      return call.fail(8, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
     const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
     return result == 0 && !executing && std::ranges::any_of(outputs_of(context, op), is_unknown) ? 2 : result;
   }

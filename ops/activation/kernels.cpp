@@ -35,16 +35,6 @@ bool is_elementwise(VELTActivationFunction function) {
   return row && function != 0 && std::string_view(row->name) != "undefined";
 }
 
-// The last element that a nest of at most three dimensions reaches, or nothing when it cannot be counted.
-std::optional<uint64_t> reach(std::initializer_list<std::pair<uint64_t, uint64_t>> sizes_and_strides) {
-  uint64_t last = 1;
-  for (const auto& [size, stride] : sizes_and_strides) {
-    uint64_t step;
-    if (size == 0 || __builtin_mul_overflow(size - 1, stride, &step) || __builtin_add_overflow(last, step, &last)) return std::nullopt;
-  }
-  return last;
-}
-
 }  // namespace
 
 work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread) {
@@ -82,14 +72,16 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
 
 bool verify(const velt_graph_softmax_params& record, const Operands& operands) {
   if (!same_floating_types(operands) || !operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
-  if (record.outer_size == 0 || record.inner_size == 0) return true;
-  const uint64_t size = element_bytes(type_of(operands, operands.output())), length = std::max<uint64_t>(record.axis_size, 1);
-  const auto fits = [&](const IR::SerializedTensor& tensor, uint64_t outer, uint64_t axis) {
-    const auto last = reach({{record.outer_size, outer}, {length, axis}, {record.inner_size, 1}});
-    return last && *last <= operands.reachable_bytes(tensor) / size;
+  const auto bits = static_cast<unsigned>(8 * element_bytes(type_of(operands, operands.output())));
+  loop_nest<2> nest;
+  nest.run = record.inner_size;
+  const auto add = [&](uint64_t size, uint64_t out_stride, uint64_t in_stride) {
+    nest.add(size, {static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
   };
-  return fits(operands.output(), record.out_outer_stride, record.out_axis_stride) &&
-         fits(operands.input(), record.in_outer_stride, record.in_axis_stride);
+  add(std::max<uint64_t>(record.axis_size, 1), record.out_axis_stride, record.in_axis_stride);
+  add(record.outer_size, record.out_outer_stride, record.in_outer_stride);
+  return is_walkable<2>(nest, {{{operands.reachable_bytes(operands.output()), bits},
+                                {operands.reachable_bytes(operands.input()), bits}}});
 }
 
 bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& operands) {

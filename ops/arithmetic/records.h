@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/ir/kernel_row.h"
+#include "graph/ir/verify_nest.h"
 #include "ops/arithmetic/plan.h"
 
 #include <algorithm>
@@ -57,28 +58,19 @@ template <size_t N, class F> void run_pieces(const stored_plan<N>& plan, F&& f) 
   else run_pieces(plan.load(), f);
 }
 
-// Whether the runs can be walked at all, and end inside every operand. `element_size` and `fixed` per operand.
+// Whether the runs can be walked. `element_size` and `fixed` per operand.
 template <size_t N>
 bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, const std::array<uint64_t, N>& element_size,
                  const std::array<bool, N>& fixed) {
   if (runs.contig_size == 0) return true;
   if (runs.non_contig_rank > 8 || runs.regions_per_block == 0 || runs.elements_per_block == 0) return false;
-  uint64_t rows = 1;
-  for (uint64_t k = 0; k < runs.non_contig_rank; ++k)
-    if (runs.non_contig_size[k] == 0 || __builtin_mul_overflow(rows, runs.non_contig_size[k], &rows)) return false;
-  if (rows != runs.num_contiguous_regions) return false;
-  for (size_t i = 0; i < N; ++i) {
-    uint64_t last = fixed[i] ? 1 : runs.contig_size, bytes;
-    for (uint64_t k = 0; k < runs.non_contig_rank; ++k) {
-      uint64_t step;
-      if (__builtin_mul_overflow(runs.non_contig_size[k] - 1, runs.non_contig_stride[i][k], &step) ||
-          __builtin_add_overflow(last, step, &last))
-        return false;
-    }
-    const IR::SerializedTensor& tensor = get_op_tensor(operands.graph, operands.op, i);
-    if (__builtin_mul_overflow(last, element_size[i], &bytes) || bytes > operands.reachable_bytes(tensor)) return false;
-  }
-  return true;
+  const loop_nest<N> nest = stored_plan<N>{runs, fixed}.load().nest;
+  if (runs.num_contiguous_regions == 0 || count_runs(nest) != runs.num_contiguous_regions) return false;
+  std::array<operand_room, N> rooms;
+  for (size_t i = 0; i < N; ++i)
+    rooms[i] = {operands.reachable_bytes(get_op_tensor(operands.graph, operands.op, i)),
+                static_cast<unsigned>(8 * element_size[i]), fixed[i]};
+  return is_walkable(nest, rooms);
 }
 
 struct velt_graph_arithmetic_unary_params {

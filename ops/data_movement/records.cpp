@@ -2,9 +2,9 @@
 
 #include "foundation/checked.h"
 #include "foundation/work_split.h"
+#include "graph/ir/verify_nest.h"
 
 #include <cassert>
-#include <optional>
 
 namespace velt {
 namespace {
@@ -31,28 +31,6 @@ void split(velt_graph_copy_params& record, bool single_thread) {
   record.use_dispatch = work.parallel;
   record.regions_per_block = work.rows_per_piece;
   record.elements_per_block = work.run_per_piece;
-}
-
-// The number of runs; nothing when it does not fit.
-std::optional<uint64_t> count_runs(const loop_nest<2>& nest) {
-  std::optional<uint64_t> runs = 1;
-  for (size_t k = 0; k < nest.rank; ++k) {
-    if (nest.size[k] == 0) return 0;
-    if (runs) runs = checked_mul<uint64_t>(*runs, nest.size[k]);
-  }
-  return runs;
-}
-
-// Whether everything that one side of a copy with at least one run touches lies inside `bytes` bytes. A stride
-// that steps back shows as a huge number, which fits nowhere.
-bool stays_inside(const loop_nest<2>& nest, size_t side, unsigned bits, uint64_t bytes) {
-  std::optional<uint64_t> end = nest.run;
-  for (size_t k = 0; k < nest.rank && end; ++k) {
-    const auto span = checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[side][k]));
-    end = span ? checked_add(*end, *span) : std::nullopt;
-  }
-  if (end) end = checked_mul<uint64_t>(*end, bits);
-  return end && *end / 8 + (*end % 8 != 0) <= bytes;
 }
 
 bool is_element(VELTDataType type) { return type == 1 || find_element(type); }
@@ -89,8 +67,7 @@ static bool verify_copy(const velt_graph_copy_params& r, VELTDataType dest_type,
   if (count_runs(nest) != r.num_contiguous_regions) return false;
   if (nest.rows() == 0) return true;
   return (!r.use_dispatch || (r.regions_per_block != 0 && r.elements_per_block != 0)) &&
-         stays_inside(nest, 0, element_bits(dest_type), output_bytes) &&
-         stays_inside(nest, 1, element_bits(r.type), input_bytes);
+         is_walkable<2>(nest, {{{output_bytes, element_bits(dest_type)}, {input_bytes, element_bits(r.type)}}});
 }
 
 bool verify(const velt_graph_copy_params& r, const Operands& operands) {
@@ -102,7 +79,7 @@ bool fits_output(const velt_graph_copy_params& r, uint64_t offset, uint64_t outp
   const loop_nest<2> nest = copy_nest(r);
   const auto begin = checked_mul<uint64_t>(offset, element_bytes(r.type));
   return nest.rows() == 0 ||
-         (begin && *begin <= output_bytes && stays_inside(nest, 0, element_bits(r.type), output_bytes - *begin));
+         (begin && *begin <= output_bytes && ends_inside(nest, 0, {output_bytes - *begin, element_bits(r.type)}));
 }
 
 // With a third input the offset is known only when the operation runs.
@@ -171,8 +148,8 @@ bool verify(const velt_graph_transpose_params& r, const Operands& operands) {
   if (*runs == 0) return true;
   return r.batch_count == *runs / (r.rows * r.cols) &&
          (!r.use_dispatch || (r.batches_per_block != 0 && r.tile_rows != 0 && r.tile_cols != 0)) &&
-         stays_inside(nest, 0, element_bits(r.data_type), operands.reachable_bytes(operands.output())) &&
-         stays_inside(nest, 1, element_bits(r.data_type), operands.reachable_bytes(operands.input()));
+         is_walkable<2>(nest, {{{operands.reachable_bytes(operands.output()), element_bits(r.data_type)},
+                                {operands.reachable_bytes(operands.input()), element_bits(r.data_type)}}});
 }
 
 }  // namespace velt

@@ -99,6 +99,9 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"an operand of another kind", [](Records& r) { r.operands[0] ^= uint64_t{1} << 60; }, "operation 0"},
       {"more scratch memory than the function has", [](Records& r) { r.operations[1].scratch_size = 33; },
        "operation 1"},
+      {"an output that a few bytes stand for",
+       [](Records& r) { r.shape_word(6, 1) = uint64_t{1} << 50, r.shape_word(6, 3) = 0, r.shape_word(6, 4) = 3; },
+       "operation 0"},
       {"persistent memory outside", [](Records& r) { r.operations[1].persistent_offset = 101; }, "operation 1"},
   };
   LogCapture log;

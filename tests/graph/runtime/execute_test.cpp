@@ -101,6 +101,19 @@ TEST(Execute, OneContextServesEveryBatchSize) {
   }
 }
 
+// Four bytes that claim to be a million million elements would keep an operation busy for years.
+TEST(Execute, OutputsHaveRoomForTheirElements) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", VELTDataTypeFloat32, {-1}), *x = graph.input("x", VELTDataTypeFloat32, {-1});
+  z->strides = x->strides = {0};
+  graph.call(ADD, {z}, {x, x});
+  Context context(graph);
+  uint64_t shape[] = {uint64_t{1} << 50};
+  velt_graph_shape_t shapes[] = {{}, {1, shape}};
+  EXPECT_EQ(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 2, shapes), -1);
+  EXPECT_THAT(context.last_message, HasSubstr("more elements than its memory has room for"));
+}
+
 TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
   Sum graph;
   Context context(graph);

@@ -84,6 +84,12 @@ TEST_F(Verified, CopyRecord) {
   EXPECT_TRUE(broken([](auto& r) { r.non_contig_src_stride[0] = ~0ull; }));
   EXPECT_TRUE(broken([](auto& r) { r.non_contig_dest_stride[1] = 1ull << 62; }));
   EXPECT_TRUE(broken([](auto& r) { r.use_dispatch = 1, r.regions_per_block = 0; }));
+  EXPECT_TRUE(broken([](auto& r) {                     // stays inside, and would copy for years
+    r = {};
+    r.type = VELTDataTypeFloat32;
+    r.contig_size = r.non_contig_rank = 1;
+    r.non_contig_size[0] = r.num_contiguous_regions = 1ull << 50;
+  }));
 }
 
 TEST_F(Verified, TransposeRecord) {

@@ -1,0 +1,56 @@
+// Loop nests in parameter records: what must hold before an executor may walk them.
+#pragma once
+
+#include "foundation/checked.h"
+#include "foundation/loop_nest.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace velt {
+
+// What a nest may touch of one operand.
+struct operand_room {
+  uint64_t bytes = 0;
+  unsigned bits = 0;                     // of an element
+  bool stands_still = false;             // one element serves a whole run
+
+  constexpr bool holds(std::optional<uint64_t> elements) const {
+    const auto needed = elements ? checked_mul<uint64_t>(*elements, bits) : std::nullopt;
+    return needed && *needed / 8 + (*needed % 8 != 0) <= bytes;
+  }
+};
+
+// The number of runs, of any length; nothing when it does not fit.
+template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest<N>& nest) {
+  std::optional<uint64_t> runs = 1;
+  for (size_t k = 0; k < nest.rank; ++k) {
+    if (nest.size[k] == 0) return 0;
+    if (runs) runs = checked_mul<uint64_t>(*runs, nest.size[k]);
+  }
+  return runs;
+}
+
+// Whether all that a nest with at least one run touches of an operand lies inside its room. A stride that steps back
+// shows as a huge number, which fits nowhere.
+template <size_t N> constexpr bool ends_inside(const loop_nest<N>& nest, size_t operand, const operand_room& room) {
+  std::optional<uint64_t> end = room.stands_still ? 1 : nest.run;
+  for (size_t k = 0; k < nest.rank && end; ++k) {
+    const auto span = checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[operand][k]));
+    end = span ? checked_add(*end, *span) : std::nullopt;
+  }
+  return room.holds(end);
+}
+
+// Whether a nest stays inside every operand and writes no more elements than the output has room for: with strides of
+// 0, a few bytes could otherwise keep all threads busy for years.
+template <size_t N> constexpr bool is_walkable(const loop_nest<N>& nest, const std::array<operand_room, N>& rooms) {
+  const auto runs = count_runs(nest);
+  if (nest.run == 0 || runs == 0) return true;
+  if (!runs || !rooms[0].holds(checked_mul<uint64_t>(*runs, nest.run))) return false;
+  for (size_t i = 0; i < N; ++i)
+    if (!ends_inside(nest, i, rooms[i])) return false;
+  return true;
+}
+
+}  // namespace velt
