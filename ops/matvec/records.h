@@ -15,6 +15,23 @@ struct velt_graph_matvec_params {
 };
 static_assert(sizeof(velt_graph_matvec_params) == 20);
 
+// Of the kernels for one back end; sizes that are known when it is compiled have a longer record.
+struct matvec_variant_dynamic_params {
+  VELTDataType compute_type;
+  VELTActivationFunction activation;
+  float alpha, beta;
+  uint8_t single_thread, has_bias, row_major, reserved[17];       // row_major: the matrix is [N, K], else [K, N]
+};
+static_assert(sizeof(matvec_variant_dynamic_params) == 36);
+
+struct alignas(8) velt_graph_matvec_variant_params {
+  matvec_variant_dynamic_params product;
+  uint8_t reserved[260];
+};
+static_assert(sizeof(velt_graph_matvec_variant_params) == 296);
+
 bool verify(const velt_graph_matvec_params& record, const Operands& operands);
+bool verify(const matvec_variant_dynamic_params& record, const Operands& operands);
+bool verify(const velt_graph_matvec_variant_params& record, const Operands& operands);
 
 }  // namespace velt
