@@ -8,6 +8,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <new>
 #include <vector>
@@ -384,6 +385,33 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
     return refuse("VELT Fully Connected: no memory for panels");
   }
   return 0;
+}
+
+int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
+                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads) {
+  constexpr size_t least_work = 1 << 20;             // products that pay for waking other threads
+  const size_t count = batch.rows();
+  const auto compute = [&](range items, size_t limit) {
+    int status = 0;
+    for_each_run(batch, items, [&](const auto& offset, size_t) {
+      const auto moved = [](view v, ptrdiff_t by) {
+        v.data = static_cast<char*>(v.data) + by * static_cast<ptrdiff_t>(element_bytes(v.data_type));
+        return v;
+      };
+      if (status == 0)
+        status = fully_connected(moved(x, offset[2]), moved(w, offset[1]), bias, moved(y, offset[0]), activation, limit);
+    });
+    return status;
+  };
+  // Many small items go to threads as they are, a few are cut each.
+  const size_t most = threads == 0 ? get_global_config().default_thread_count : threads;
+  if (count < most || most == 1) return compute({0, count}, threads);
+  if (w.size[0] * w.size[1] * y.size[1] * count < least_work) return compute({0, count}, 1);
+  std::atomic<int> status = 0;
+  parallel_apply(count, most, [&](size_t item, size_t) {
+    if (const int result = compute({item, item + 1}, 1)) status = result;
+  });
+  return status;
 }
 
 }  // namespace velt

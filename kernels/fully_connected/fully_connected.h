@@ -5,6 +5,7 @@
 // the last rows % 4 rows of input sum their last few neurons in two or four sets of parts.
 #pragma once
 
+#include "foundation/loop_nest.h"
 #include "foundation/view.h"
 
 #include <velt/functions.h>
@@ -26,6 +27,10 @@ namespace velt {
 // that is none for floats (with its message), or no memory (with a message). y must not overlap the rest.
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads = 0);
+
+// The same layer at the places of a batch: offsets, in elements, of y, w and x. Every item has the bias.
+int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
+                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads = 0);
 
 // The gradient of the weights: dw(i, n) = (accumulate ? dw(i, n) : 0) + the sum over rows r of x(i, r) * dy(n, r), in
 // the order of rows. x is (K, M), dy (N, M), dw (K, N). x may have any type of 8 bits and more, the others are fp32,

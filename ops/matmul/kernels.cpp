@@ -1,4 +1,5 @@
 // Matrix products: executors, shapes, and what their records must say.
+#include "kernels/fully_connected/fully_connected.h"
 #include "kernels/gemm/gemm.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/product.h"
@@ -53,10 +54,26 @@ int multiply(const product_operands& o, velt_graph_matmul_params r) {
   return gemm_batch(a, b, c, o.bias, 1, 0, batch, r.single_thread ? 1 : 0);
 }
 
-int execute_matmul_op(const OpCall& call) {
+// Every batch item as a fully connected layer: its weights are a group of columns that lies in one piece.
+int multiply_groups(const product_operands& o, velt_graph_matmul_params r) {
+  if (element_count(o.out) == 0) return 0;
+  const auto s = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
+  const auto arranged = [&](const view& from, size_t length, size_t lines, uint64_t stride, bool is_turned) {
+    return is_turned ? matrix(from, length, lines, s(stride), 1) : matrix(from, length, lines, 1, s(stride));
+  };
+  const view x = arranged(o.left, r.inner, r.rows, r.left_row_stride, r.transpose_x),
+             w = arranged(o.right, r.inner, r.columns, r.right_row_stride, !r.transpose_y),
+             y = matrix(o.out, r.columns, r.rows, 1, s(r.out_row_stride));
+  loop_nest<3> batch;
+  for (size_t i = r.batch_rank; i-- > 0;)
+    batch.add(r.batch_size[i], {s(r.out_batch_stride[i]), s(r.right_batch_stride[i]), s(r.left_batch_stride[i])});
+  return fully_connected_batch(x, w, o.bias, y, {}, batch, r.single_thread ? 1 : 0);
+}
+
+template <auto product> int execute_matmul_op(const OpCall& call) {
   product_operands o;
   if (!o.load(call)) return -1;
-  return multiply(o, op_params<velt_graph_matmul_params>(call));
+  return product(o, op_params<velt_graph_matmul_params>(call));
 }
 
 // Whether the operands' sizes are those of a product; a batch dimension of size 1 is broadcast.
@@ -72,21 +89,22 @@ bool fits(const product_dims& dims, const product_operands& o) {
          size(o.left, dims.left_inner) == size(o.right, dims.right_inner);
 }
 
+template <auto product = multiply>
 int multiply_now(const OpCall& call, const product_operands& o, const product_dims& dims, bool single_thread) {
   if (!fits(dims, o)) return call.fail(8, "matmul op detected incompatible tensor shapes");
   velt_graph_matmul_params record = matmul_make_params(dims, o.out, o.right, o.left);
   if (o.bias.rank && element_count(o.bias) != record.columns)
     return call.fail(8, "matmul op detected incompatible tensor shape for bias");
   record.single_thread = single_thread;
-  return multiply(o, record);
+  return product(o, record);
 }
 
-int execute_matmul_dynamic_op(const OpCall& call) {
+template <auto product> int execute_matmul_dynamic_op(const OpCall& call) {
   const auto& r = op_params<matmul_dynamic_params>(call);
   product_operands o;
   if (!o.load(call)) return -1;
   const product_dims dims = plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
-  return multiply_now(call, o, dims, r.single_thread != 0);
+  return multiply_now<product>(call, o, dims, r.single_thread != 0);
 }
 
 int execute_strided_matmul_op(const OpCall& call) {
@@ -224,9 +242,14 @@ bool verify(const velt_graph_strided_matmul_params& record, const Operands& oper
 namespace {
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_matmul_params>(0xb02, "KERNEL_MATMUL_INTEL64", 1, 2, execute_matmul_op, deduce_matmul_shape),
-    kernel<matmul_dynamic_params>(0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC", 1, 2, execute_matmul_dynamic_op,
+    kernel<velt_graph_matmul_params>(0xb02, "KERNEL_MATMUL_INTEL64", 1, 2, execute_matmul_op<multiply>,
+                                     deduce_matmul_shape),
+    kernel<matmul_dynamic_params>(0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC", 1, 2, execute_matmul_dynamic_op<multiply>,
                                   deduce_matmul_dynamic_shape),
+    kernel<velt_graph_matmul_params>(0xb0d, "KERNEL_MATMUL_LARGE_N_REPACK", 1, 2, execute_matmul_op<multiply_groups>,
+                                     deduce_matmul_shape),
+    kernel<matmul_dynamic_params>(0xb0e, "KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC", 1, 2,
+                                  execute_matmul_dynamic_op<multiply_groups>, deduce_matmul_dynamic_shape),
     kernel<velt_graph_strided_matmul_params>(0xb12, "KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC", 1, 2,
                                              execute_strided_matmul_op, deduce_strided_matmul_shape),
 };

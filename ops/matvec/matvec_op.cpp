@@ -1,6 +1,10 @@
 #include "ops/matvec/matvec_op.h"
 
+#include "foundation/layout.h"
+#include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
 #include "graph/ir/options.h"
+#include "ops/data_movement/static_copy.h"
 #include "ops/matvec/records.h"
 
 namespace velt::graph_compiler::op {
@@ -10,10 +14,9 @@ bool is_floating(VELTDataType type) {
   return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
 }
 
-// A bias has one value per column of the result.
-bool fits_columns(const Tensor& bias, const Tensor& output) {
-  return bias.rank() == 1 && (output.shape.back() < 0 || bias.shape[0] == output.shape.back());
-}
+constexpr uint32_t generic_kernel = 0xb00, first_variant = 0xb60;
+
+uint64_t bytes_of(uint64_t elements, const Tensor& tensor) { return elements * get_data_size(tensor.data_type); }
 
 }  // namespace
 
@@ -26,33 +29,125 @@ std::string matvec::to_string() const {
 
 int matvec::validate() {
   const Tensor &w = *input("matrix"), &x = *input("vector"), &out = *output("output");
-  if (w.has_dynamic_shape())
-    return refuse(*this, MessageLevel::unsupported, "matvec op does not support dynamic shaped matrix"), -1;
+  const auto fail = [&](uint32_t level, const char* text) { return refuse(*this, level, text), -1; };
+  if (w.has_dynamic_shape()) return fail(MessageLevel::unsupported, "matvec op does not support dynamic shaped matrix");
   const char* shapes = "matvec op detected unexpected tensor shapes";
-  if (w.rank() != 2) return refuse(*this, MessageLevel::error, shapes), -1;
+  if (w.rank() != 2) return fail(MessageLevel::error, shapes);
   if (x.rank() == 0 || out.rank() == 0)
-    return refuse(*this, MessageLevel::error, "matvec op requires vector and output with ranks >= 1"), -1;
+    return fail(MessageLevel::error, "matvec op requires vector and output with ranks >= 1");
   const auto differ = [](int64_t a, int64_t b) { return a >= 0 && b >= 0 && a != b; };
-  bool fits = x.rank() == out.rank() && !differ(x.shape.back(), w.shape[transpose ? 0 : 1]) &&
-              !differ(out.shape.back(), w.shape[transpose ? 1 : 0]);
+  bool fits =
+      x.rank() == out.rank() && !differ(x.shape.back(), inner_size()) && !differ(out.shape.back(), outer_size());
   for (size_t i = 0; fits && i + 1 < x.rank(); ++i) fits = !differ(x.shape[i], out.shape[i]);
-  if (!fits) return refuse(*this, MessageLevel::error, shapes), -1;
+  if (!fits) return fail(MessageLevel::error, shapes);
   if (w.strides[1] != 1 || x.strides.back() != 1)
-    return refuse(*this, MessageLevel::unsupported, "matvec op requires final dimension to have stride 1"), -1;
-  if (const Tensor* bias = find_input("bias"); bias && !(fits_columns(*bias, out) && is_floating(bias->data_type)))
-    return refuse(*this, MessageLevel::error, "matvec op detected incompatible tensor shape for bias"), -1;
+    return fail(MessageLevel::unsupported, "matvec op requires final dimension to have stride 1");
+  if (const Tensor* bias = find_input("bias");
+      bias && (bias->rank() != 1 || differ(bias->shape[0], outer_size()) || !is_floating(bias->data_type)))
+    return fail(MessageLevel::error, "matvec op detected incompatible tensor shape for bias");
   // bf16 comes from graphs that compute in it; the reader leaves bf16 models to matmul.
   if (!is_floating(w.data_type) || !is_floating(x.data_type))
-    return refuse(*this, MessageLevel::unsupported, "matvec op requires input types to be FP16 or FP32"), -1;
+    return fail(MessageLevel::unsupported, "matvec op requires input types to be FP16 or FP32");
   if (!is_floating(out.data_type))
-    return refuse(*this, MessageLevel::unsupported, "matvec op requires output type to be FP16 or FP32"), -1;
+    return fail(MessageLevel::unsupported, "matvec op requires output type to be FP16 or FP32");
   return 0;
 }
 
-int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, 0xb00, {"output"}, {"vector", "matrix"});
-  if (const Tensor* bias = find_input("bias")) call.inputs.push_back(tensors.at(bias));
-  call.set_parameters(velt_graph_matvec_params{compute_type, 0, 0, 0, is_single_threaded(*this), 0, !transpose, 0});
+int64_t matvec::inner_size() const { return input("matrix")->shape[transpose ? 0 : 1]; }
+int64_t matvec::outer_size() const { return input("matrix")->shape[transpose ? 1 : 0]; }
+
+bool matvec::has_dynamic_size() const {
+  return input("vector")->has_dynamic_shape() || input("matrix")->has_dynamic_shape() ||
+         output("output")->has_dynamic_shape();
+}
+
+matvec_types matvec::types() const {
+  const Tensor* bias = find_input("bias");
+  return {input("vector")->data_type, input("matrix")->data_type, output("output")->data_type,
+          bias ? bias->data_type : 0, compute_type};
+}
+
+// --- The target's hardware --------------------------------------------------------------------------
+
+SupportedUnits matvec::supported_target_units() const {
+  constexpr uint64_t least_line = 64, most_weights = 0xffffff;
+  const Tensor &x = *input("vector"), &w = *input("matrix"), &out = *output("output");
+  const uint64_t k = static_cast<uint64_t>(inner_size()), n = static_cast<uint64_t>(outer_size());
+  if (bytes_of(k, x) < least_line || bytes_of(n, out) < least_line || bytes_of(k * n, w) > most_weights)
+    return {SupportedUnits::Default, true};
+  uint32_t units = accelerators_of(*this);
+  if (matvec_compute_type(types()) != VELTDataTypeFloat32 || x.data_type != w.data_type) units &= ~SupportedUnits::SME;
+  return {units ? units : SupportedUnits::Default, true};
+}
+
+uint32_t matvec::kernel_for(TargetUnit unit) const {
+  const uint32_t dynamic = has_dynamic_size();
+  if (unit == TargetUnit::Default) return 0xb62 + dynamic;
+  const target_hardware hardware = get_target_hardware(target_of(*this));
+  if (unit == TargetUnit::VXA && hardware.matrix_unit_generation > 0)
+    return 0xb6a - 2 * static_cast<uint32_t>(std::min(hardware.matrix_unit_generation, 3)) + dynamic;
+  const matvec_types used = types();
+  const bool has_kernel = unit == TargetUnit::SME && hardware.matrix_extension >= 0x20000000 &&
+                          matvec_compute_type(used) == VELTDataTypeFloat32 && used.vector == used.matrix;
+  return has_kernel ? first_variant + dynamic : generic_kernel;
+}
+
+// Constant weights become [K, N], in lines as the back end wants them. Then all that decides the workspace is known.
+int matvec::repack_data(TargetUnit unit) {
+  const uint32_t kernel = kernel_for(unit);
+  if (input("matrix")->is_constant() && !transpose && !keep_layout) transpose_constant(kernel);
+  if (kernel == generic_kernel) return 0;
+  int64_t bytes = IR::dynamic_size;
+  if (!has_dynamic_size()) {
+    const Tensor& x = *input("vector");
+    matvec_sizes sizes{.n = static_cast<uint64_t>(outer_size()),
+                       .k = static_cast<uint64_t>(inner_size()),
+                       .row_major = !transpose};
+    for (size_t i = 0; i + 1 < x.rank(); ++i) sizes.rows *= static_cast<uint64_t>(x.shape[i]);
+    bytes = static_cast<int64_t>(matvec_scratch_size(sizes, types(), matvec_back_end_of(kernel)));
+  }
+  if (bytes != 0)
+    set_output("scratch", add_scratch(*owner, "scratch(for:" + output("output")->name() + ")", bytes));
+  return 0;
+}
+
+void matvec::transpose_constant(uint32_t kernel) {
+  const auto& given = static_cast<const TensorConstant&>(*input("matrix"));
+  const int64_t k = inner_size(), n = outer_size();
+  const uint64_t size = get_data_size(given.data_type);
+  uint64_t line = static_cast<uint64_t>(n) * size;
+  if (kernel == generic_kernel) {
+    line = align_up(line, uint64_t{given.required_alignment(owner->options()->optimization_preference == 1)});
+  } else {
+    const StorageInfo wanted = matvec_type_config(types(), matvec_back_end_of(kernel)).matrix;
+    const uint64_t computed = get_data_size(wanted.data_type);
+    line = align_up(static_cast<uint64_t>(n) * computed, uint64_t{wanted.alignment}) / computed * size;
+  }
+  auto repacked = std::make_unique<TensorConstant>(given);
+  repacked->set_name("repacked(" + given.name() + ", for=" + output("output")->name() + ")");
+  repacked->set_shape({k, n});
+  repacked->strides[0] = static_cast<int64_t>(line / size);
+  view from = view_of(given);
+  velt::permute(from, std::vector<uint64_t>{1, 0});
+  set_copies(*repacked, {{&given, copy_between(view_of(*repacked), from)}});
+  set_input("matrix", owner->add_tensor(std::move(repacked)));
+  transpose = true;
+}
+
+int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const uint32_t kernel = kernel_for(unit);
+  const Tensor* bias = find_input("bias");
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"vector", "matrix"});
+  if (bias) call.inputs.push_back(tensors.at(bias));
+  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
+  const uint8_t single_thread = is_single_threaded(*this);
+  const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, bias != nullptr, !transpose, {}};
+  if (kernel == generic_kernel)
+    call.set_parameters(velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, 0, !transpose, 0});
+  else if (has_dynamic_size())
+    call.set_parameters(product);
+  else
+    call.set_parameters(velt_graph_matvec_variant_params{product, {}});
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
+#include "ops/matvec/back_ends.h"
 
 namespace velt::graph_compiler::op {
 
@@ -9,10 +10,31 @@ namespace velt::graph_compiler::op {
 class matvec : public Operation {
  public:
   bool transpose = false;                             // the matrix is [K, N], else [N, K] as layers have it
+  bool keep_layout = false;                           // too large to be worth another copy
+
+  // To be called once when a model's operation is complete: adds the operations that its target needs around it.
+  void prepare_constants();
 
   std::string to_string() const override;
   int validate() override;
+  bool find_fusion() override;
+  bool apply_fusion() override;
+  SupportedUnits supported_target_units() const override;
+  int repack_data(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+ private:
+  int64_t inner_size() const;                         // K
+  int64_t outer_size() const;                         // N
+  matvec_types types() const;
+  uint32_t kernel_for(TargetUnit unit) const;
+  bool has_dynamic_size() const;
+  void transpose_constant(uint32_t kernel);
+  void split_bias();
+  void transpose_at_run_time();
+  Operation* output_cast() const;
+  matvec* sibling() const;
+  void join(matvec& other);
 };
 
 }  // namespace velt::graph_compiler::op

@@ -1,13 +1,14 @@
+#include "foundation/target.h"
 #include "graph/frontend/readers/readers.h"
+#include "ops/arithmetic/binary_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/matmul/matmul_op.h"
 #include "ops/matvec/matvec_op.h"
 
+#include <algorithm>
+
 namespace velt::graph_compiler {
 namespace {
-
-// Fewer rows than this are taken one by one.
-constexpr int64_t few_rows = 16;
 
 // A tensor with other dimensions of size 1, and the copy between the two; copies of this kind share memory.
 template <class Op>
@@ -29,26 +30,63 @@ Tensor* reshaped(Reading<Op>& reading, Tensor* tensor, std::vector<int64_t> shap
   return added;
 }
 
+// An operand or the result without its dimensions of size 1; all sizes are known.
+template <class Op> Tensor* as_vector(Reading<Op>& reading, Tensor* tensor, const Tensor* out) {
+  if (tensor->rank() == 1) return tensor;
+  const bool is_result = tensor == out;
+  return reshaped(reading, tensor, {tensor->num_elements()},
+                  (is_result ? "pre_expand(of:" : "squeeze(of:") + tensor->name() + ", for: matvec(" + out->name() + "))",
+                  is_result);
+}
+
+constexpr int64_t unknown = -1;
 int64_t product(std::span<const int64_t> sizes) {
   int64_t count = 1;
   for (const int64_t size : sizes)
-    if (size < 0 || __builtin_mul_overflow(count, size, &count)) return -1;
+    if (size < 0 || __builtin_mul_overflow(count, size, &count)) return unknown;
   return count;
 }
 
-// One row, or a few rows of one batch item.
-bool takes_matvec(const Tensor& x, const Tensor& w, const Tensor* bias, const Tensor& out) {
-  for (const Tensor* tensor : {&x, &w, &out, bias})
-    if (tensor && tensor->data_type == VELTDataTypeBFloat16) return false;
-  if (x.has_dynamic_shape() || w.has_dynamic_shape() || out.has_dynamic_shape() || w.rank() != 2) return false;
+// All sizes but the last, and all but the last two.
+struct row_counts { int64_t rows, batches; };
+row_counts count_rows(const Tensor& x) {
   const std::span<const int64_t> outer = std::span(x.shape).first(x.rank() - 1);
-  return product(outer) < few_rows && (outer.empty() || product(outer.first(outer.size() - 1)) == 1);
+  return {product(outer), product(outer.first(outer.empty() ? 0 : outer.size() - 1))};
 }
 
-void bind_matvec(Reading<op::matvec>& reading, Tensor* x, Tensor* w, bool transpose) {
-  reading->set_input("vector", x);
-  reading->set_input("matrix", w);
-  reading->transpose = transpose;
+// Fewer rows of one batch item than matrix hardware is worth waking for, or than a matrix product pays for.
+bool are_few(const row_counts& count, const ParserSubgraphContext& context) {
+  const target_hardware hardware = get_target_hardware(context.get_options().target);
+  const int64_t limit = hardware.matrix_extension || hardware.matrix_unit_generation ? 4 : 16;
+  return count.rows != unknown && count.rows < limit && count.batches == 1;
+}
+
+// Matrix-vector products know no bf16, and their matrix has a known size.
+bool has_bf16(std::initializer_list<const Tensor*> tensors) {
+  return std::ranges::any_of(tensors, [](const Tensor* t) { return t && t->data_type == VELTDataTypeBFloat16; });
+}
+bool is_weight(const Tensor& tensor) { return tensor.rank() == 2 && !tensor.has_dynamic_shape(); }
+
+// Pruned weights are worth a matrix-vector product for any number of rows that can be foreseen.
+bool is_sparse_path(const Tensor& weight, const Tensor& out) {
+  const auto has = [&](const char* attribute) { return weight.attribute_strings->contains(attribute); };
+  return (has("VELT_pruned") || has("qef_sparse_bitmap")) &&
+         (out.rank() == 1 || out.shape[out.rank() - 2] >= 0 || has("large_batch_size") || has("small_batch_size"));
+}
+
+struct matvec_operands { Tensor *vector, *matrix, *bias, *out; };
+int add_matvec(Reading<op::matmul>& reading, const matvec_operands& operands, bool transpose, bool keep_layout = false) {
+  Reading<op::matvec> made(reading.context, reading.source, reading.names);
+  made->set_input("vector", operands.vector);
+  made->set_input("matrix", operands.matrix);
+  if (operands.bias) made->set_input("bias", operands.bias);
+  made->set_output("output", operands.out);
+  made->transpose = transpose;
+  made->keep_layout = keep_layout;
+  op::matvec& added = *made.op;
+  made.finish();
+  added.prepare_constants();
+  return 0;
 }
 
 template <class Op> Tensor* argument(Reading<Op>& reading, const char* parameter, const char* message) {
@@ -64,12 +102,18 @@ int parse_linear(ParserSubgraphContext& context, const QEF::IROperation& source,
     Tensor* w = argument(reading, "weight", "Failed to parse weight argument");
     Tensor* bias = read_optional_tensor_argument(context, source, "bias");
     Tensor* out = reading.output_now("output", 0);
-    if (takes_matvec(*x, *w, bias, *out)) {
-      Reading<op::matvec> few(context, source, names);
-      bind_matvec(few, x, w, false);
-      few->set_output("output", out);
-      if (bias) few->set_input("bias", bias);
-      return few.finish();
+    if (is_weight(*w) && !has_bf16({x, w, bias, out})) {
+      const row_counts count = count_rows(*x);
+      if (count.rows == 1 && !x->has_dynamic_shape() && !out->has_dynamic_shape()) {
+        const target_hardware hardware = get_target_hardware(context.get_options().target);
+        const uint64_t cache = hardware.first_cache_size ? hardware.first_cache_size : hardware.second_cache_size;
+        const bool exceeds_cache = cache < 2 * static_cast<uint64_t>(w->data_size_in_bytes());
+        x = as_vector(reading, x, out);
+        return add_matvec(reading, {x, w, bias, as_vector(reading, out, out)}, false, exceeds_cache);
+      }
+      const bool is_one_batch = count.batches == 1 || count.batches == unknown;
+      if (are_few(count, context) || (is_one_batch && is_sparse_path(*w, *out)))
+        return add_matvec(reading, {x, w, bias, out}, false);
     }
     // A single vector is a matrix of one row.
     if (x->rank() == 1) {
@@ -85,6 +129,28 @@ int parse_linear(ParserSubgraphContext& context, const QEF::IROperation& source,
   });
 }
 
+// The product with a single number, when it has the shape of the other operand.
+bool is_scaling(const Tensor& x, const Tensor& y, const Tensor& out) {
+  const Tensor& scaled = x.num_elements() == 1 ? y : x;
+  return (x.num_elements() == 1 || y.num_elements() == 1) && scaled.shape == out.shape &&
+         x.data_type == y.data_type && x.data_type == out.data_type;
+}
+
+int add_scaling(Reading<op::matmul>& reading, Tensor* x, Tensor* y, Tensor* out) {
+  Reading<op::binary_arithmetic> made(reading.context, reading.source, reading.names);
+  made->function = 2;
+  made->set_input("input0", x);
+  made->set_input("input1", y);
+  made->set_output("output", out);
+  return made.finish();
+}
+
+// A vector, or a matrix of one row or column; all sizes are known.
+bool is_line(const Tensor& tensor) {
+  const auto units = std::ranges::count(tensor.shape, 1);
+  return tensor.rank() <= 2 && !tensor.has_dynamic_shape() && units + 1 >= static_cast<ptrdiff_t>(tensor.rank());
+}
+
 int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   return attempt(context, source, [&] {
     Reading<op::matmul> reading(context, source, names);
@@ -92,14 +158,21 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source,
     Tensor* y = argument(reading, "y", "Failed to parse y argument");
     bool transpose_x = reading.constant("transpose_x", false), transpose_y = reading.constant("transpose_y", false);
     Tensor* out = reading.output_now("output", 0);
-    if (!transpose_x && takes_matvec(*x, *y, nullptr, *out)) {
-      Reading<op::matvec> few(context, source, names);
-      bind_matvec(few, x, y, !transpose_y);
-      few->set_output("output", out);
-      return few.finish();
+    const auto is_matrix = [](const Tensor& tensor) { return tensor.rank() <= 2 && !tensor.has_dynamic_shape(); };
+    if (!has_bf16({x, y, out}) && is_matrix(*x) && is_matrix(*y) && is_line(*out) && (is_line(*x) || is_line(*y))) {
+      const Tensor* whole = out;
+      for (Tensor** tensor : {&x, &y, &out})
+        if (is_line(**tensor)) *tensor = as_vector(reading, *tensor, whole);
+    }
+    if (!has_bf16({x, y, out})) {
+      if (is_scaling(*x, *y, *out)) return add_scaling(reading, x, y, out);
+      if (x->rank() == 1 && is_weight(*y)) return add_matvec(reading, {x, y, nullptr, out}, !transpose_y);
+      if (y->rank() == 1 && is_weight(*x)) return add_matvec(reading, {y, x, nullptr, out}, transpose_x);
+      if (x->rank() > 1 && !transpose_x && is_weight(*y) && are_few(count_rows(*x), context))
+        return add_matvec(reading, {x, y, nullptr, out}, !transpose_y);
     }
     // A vector is a matrix of one row on the left, of one column on the right; its dimension is missing in the result.
-    std::vector<int64_t> shape = out->shape;
+    std::vector<int64_t> shape(out->shape.begin(), out->shape.end());
     const bool row = x->rank() == 1, column = y->rank() == 1;
     if (row) {
       x = reshaped(reading, x, {1, x->shape[0]}, x->name() + "{reshape for matmul: " + out->name() + "}", false);
@@ -111,6 +184,7 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source,
       shape.push_back(1);
       transpose_y = false;
     }
+    if (row && column) shape = {1, 1};
     if (row || column)
       reading->set_output("output",
                           reshaped(reading, out, std::move(shape), out->name() + "{reshape for matmul output}", true));

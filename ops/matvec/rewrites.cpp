@@ -1,0 +1,192 @@
+// What a matrix-vector product does with its neighbours.
+#include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
+#include "ops/arithmetic/binary_op.h"
+#include "ops/data_movement/concat_op.h"
+#include "ops/data_movement/copy_op.h"
+#include "ops/data_movement/permute_op.h"
+#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/static_copy.h"
+#include "ops/matvec/matvec_op.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+
+// --- When it is read ----------------------------------------------------------------------------------
+
+void matvec::prepare_constants() {
+  const bool runs_on_host = get_target_hardware(target_of(*this)).host;
+  const Tensor* bias = find_input("bias");
+  if (runs_on_host && bias && bias->data_type != VELTDataTypeFloat32) split_bias();
+  // Hosts read weights in either order.
+  if (!runs_on_host && !input("matrix")->is_constant() && !transpose && !keep_layout) transpose_at_run_time();
+}
+
+// The bias becomes an addition of its own, in the output's type.
+void matvec::split_bias() {
+  Tensor *out = output("output"), *bias = input("bias");
+  if (bias->data_type != out->data_type) {
+    Tensor* cast = add_clone(*owner, *bias, "cast(" + bias->name() + ", for=matvec_bias)", out->data_type);
+    insert_copy(*owner, {"cast", "internal.cast", location}, bias, cast);
+    bias = cast;
+  }
+  Tensor* product = add_clone(*owner, *out, "pre_bias(" + out->name() + ")");
+  remove_input("bias");
+  set_output("output", product);
+  auto add = std::make_unique<binary_arithmetic>("add");
+  add->kind = "add";
+  add->type = "internal.add";
+  add->location = location;
+  add->set_input("input0", product);
+  add->set_input("input1", bias);
+  add->set_output("output", out);
+  owner->add_operation(std::move(add));
+}
+
+void matvec::transpose_at_run_time() {
+  Tensor* given = input("matrix");
+  Tensor* turned =
+      add_clone(*owner, *given, "transposed(" + given->name() + ", for=" + output("output")->name() + ")");
+  turned->set_shape({given->shape[1], given->shape[0]});
+  auto permutation = std::make_unique<permute>();
+  permutation->perm = {1, 0};
+  permutation->set_input("input", given);
+  permutation->set_output("output", turned);
+  owner->add_operation(std::move(permutation));
+  set_input("matrix", turned);
+  transpose = true;
+}
+
+// --- Later --------------------------------------------------------------------------------------------
+
+bool matvec::find_fusion() { return output_cast() || sibling(); }
+
+bool matvec::apply_fusion() {
+  if (Operation* cast = output_cast()) {
+    Tensor* wide = cast->output("output");
+    owner->drop_operation(cast);
+    set_output("output", wide);
+    return true;
+  }
+  matvec* other = sibling();
+  if (other) join(*other);
+  return other;
+}
+
+// A cast to fp32 that alone reads the output: the product is fp32 before it is rounded.
+Operation* matvec::output_cast() const {
+  const Tensor* out = output("output");
+  if (out->data_type == VELTDataTypeFloat32) return nullptr;
+  auto* cast = dynamic_cast<copy*>(sole_user(out));
+  if (!cast) return nullptr;
+  const Tensor* wide = cast->output("output");
+  const bool fits = wide->data_type == VELTDataTypeFloat32 && wide->is_contiguous() &&
+                    (wide->shape == out->shape || !(wide->has_dynamic_shape() || out->has_dynamic_shape()));
+  return fits ? cast : nullptr;
+}
+
+// Another product of the same rows, whose weights are of the same kind: both become one product.
+matvec* matvec::sibling() const {
+  const auto is_row_result = [](const Tensor& out) {
+    return out.rank() >= 2 && std::all_of(out.shape.begin(), out.shape.end() - 2, [](int64_t n) { return n == 1; });
+  };
+  const Tensor *x = input("vector"), *w = input("matrix"), *out = output("output"), *bias = find_input("bias");
+  if (!is_row_result(*out)) return nullptr;
+  for (Operation* user : owner->users_of(x)) {
+    auto* other = dynamic_cast<matvec*>(user);
+    if (!other || other == this || other->input("vector") != x) continue;
+    const Tensor *their_w = other->input("matrix"), *their_out = other->output("output"),
+                 *their_bias = other->find_input("bias");
+    const bool has_same_kind =
+        w != their_w && w->data_type == their_w->data_type && w->is_constant() == their_w->is_constant() &&
+        *w->attribute_strings == *their_w->attribute_strings && transpose == other->transpose &&
+        keep_layout == other->keep_layout && compute_type == other->compute_type &&
+        inner_size() == other->inner_size() && out->data_type == their_out->data_type &&
+        is_row_result(*their_out) && out->rank() == their_out->rank() && !bias == !their_bias;
+    if (!has_same_kind || (bias && (bias == their_bias || bias->data_type != their_bias->data_type))) continue;
+    // Neither may wait for the other.
+    const auto needs = [](const Tensor* result, std::initializer_list<const Tensor*> operands) {
+      const auto depends = [&](const Tensor* t) { return t && !t->is_constant() && reachable(result, t); };
+      return std::ranges::any_of(operands, depends);
+    };
+    if (!needs(out, {their_w, their_bias}) && !needs(their_out, {w, bias})) return other;
+  }
+  return nullptr;
+}
+
+namespace {
+
+// Both tensors one behind the other along `axis`; constants at once, since nobody folds them inside a loop.
+Tensor* joined(Subgraph& block, const std::string& name, Tensor* first, Tensor* second, size_t axis) {
+  std::vector<int64_t> shape(first->shape.begin(), first->shape.end());
+  shape[axis] += second->shape[axis];
+  if (!first->is_constant() || !second->is_constant()) {
+    Tensor* both = add_clone(block, *first, name);
+    both->set_shape(std::move(shape));
+    auto join = std::make_unique<concat>();
+    join->axis = static_cast<int64_t>(axis);
+    join->set_input("input0", first);
+    join->set_input("input1", second);
+    join->set_output("output", both);
+    block.add_operation(std::move(join));
+    return both;
+  }
+  auto both = std::make_unique<TensorConstant>(static_cast<const TensorConstant&>(*first));
+  both->set_name(name);
+  both->set_shape(std::move(shape));
+  const auto copy_of = [&](const Tensor& part, int64_t begin) {
+    view place = view_of(*both);
+    place.size[axis] = static_cast<size_t>(part.shape[axis]);
+    return constant_copy{&static_cast<const TensorConstant&>(part), copy_between(place, view_of(part)),
+                         begin * both->strides[axis]};
+  };
+  set_copies(*both, {copy_of(*first, 0), copy_of(*second, first->shape[axis])});
+  return block.add_tensor(std::move(both));
+}
+
+// `part` becomes the columns of `whole` from `begin` on.
+void take_columns(Subgraph& block, const Operation& instead_of, Tensor* whole, int64_t begin, Tensor* part) {
+  const size_t rank = part->rank();
+  auto columns = std::make_unique<slice>();
+  columns->kind = "slice";
+  columns->type = "matvec_output_slice." + instead_of.kind;
+  columns->location = instead_of.location;
+  columns->begin.assign(rank, 0);
+  columns->end.assign(part->shape.begin(), part->shape.end());
+  columns->stride.assign(rank, 1);
+  columns->begin_mask = columns->end_mask = columns->squeeze_mask = slice::list(rank, 0);
+  for (size_t i = 0; i + 1 < rank; ++i) columns->begin_mask[i] = columns->end_mask[i] = 1;
+  columns->begin.back() = begin;
+  columns->end.back() = begin + part->shape.back();
+  columns->set_input("input", whole);
+  columns->set_output("output", part);
+  columns->normalize_bounds();
+  block.add_operation(std::move(columns));
+}
+
+}  // namespace
+
+void matvec::join(matvec& other) {
+  Subgraph& block = *owner;
+  const auto name = [](const char* what, const Tensor* a, const Tensor* b) {
+    return "matvec_concat_" + std::string(what) + "(" + a->name() + ", " + b->name() + ")";
+  };
+  const auto join_inputs = [&](const char* binding, size_t axis) {
+    Tensor *ours = input(binding), *theirs = other.input(binding);
+    set_input(binding, joined(block, name(binding, ours, theirs), ours, theirs, axis));
+  };
+  join_inputs("matrix", transpose ? 1 : 0);
+  if (find_input("bias")) join_inputs("bias", 0);
+  Tensor *ours = output("output"), *theirs = other.output("output");
+  Tensor* both = add_clone(block, *ours, name("output", ours, theirs));
+  std::vector<int64_t> shape(ours->shape.begin(), ours->shape.end());
+  shape.back() += theirs->shape.back();
+  both->set_shape(std::move(shape));
+  set_output("output", both);
+  take_columns(block, *this, both, 0, ours);
+  block.drop_operation(&other);
+  take_columns(block, other, both, ours->shape.back(), theirs);
+}
+
+}  // namespace velt::graph_compiler::op
