@@ -17,8 +17,8 @@ struct range { size_t begin = 0, end = 0; };
 
 // N operands; operand 0 is the output. Strides count elements and may be negative or 0. Dimensions are
 // listed fastest first; an innermost call covers `run` elements, and 0 means there is nothing to do.
-template <size_t N> struct loop_nest {
-  static constexpr size_t capacity = 9;
+template <size_t N, size_t Capacity = 9> struct loop_nest {
+  static constexpr size_t capacity = Capacity;
 
   size_t run = 1;
   size_t rank = 0;
@@ -53,7 +53,7 @@ template <size_t N> struct loop_nest {
 };
 
 // Drops dimensions of size 1; a dimension of size 0 leaves an empty nest.
-template <size_t N> constexpr void drop_units(loop_nest<N>& nest) {
+template <size_t N, size_t C> constexpr void drop_units(loop_nest<N, C>& nest) {
   for (size_t k = nest.rank; k-- > 0;) {
     if (nest.size[k] == 0) { nest = {}; nest.run = 0; return; }
     if (nest.size[k] == 1) nest.remove(k);
@@ -72,7 +72,7 @@ template <size_t N> constexpr void sort_by_output(loop_nest<N>& nest) {
 }
 
 // Joins neighbours that every operand walks as one dimension.
-template <size_t N> constexpr void merge(loop_nest<N>& nest) {
+template <size_t N, size_t C> constexpr void merge(loop_nest<N, C>& nest) {
   const auto continues = [&](size_t j) {
     for (const auto& s : nest.stride)
       if (static_cast<ptrdiff_t>(nest.size[j]) * s[j] != s[j + 1]) return false;
@@ -125,13 +125,13 @@ template <size_t N> constexpr void fold_run(loop_nest<N>& nest) {
   }
 }
 
-template <size_t N> constexpr range all_rows(const loop_nest<N>& nest) { return {0, nest.rows()}; }
+template <size_t N, size_t C> constexpr range all_rows(const loop_nest<N, C>& nest) { return {0, nest.rows()}; }
 
 // Calls f(offsets, run) for each run numbered in `rows`, dimension 0 fastest; `offsets` holds one element
 // offset per operand. An empty range calls nothing.
-template <size_t N, class F> constexpr void for_each_run(const loop_nest<N>& nest, range rows, F&& f) {
+template <size_t N, size_t C, class F> constexpr void for_each_run(const loop_nest<N, C>& nest, range rows, F&& f) {
   if (rows.begin >= rows.end) return;
-  std::array<size_t, loop_nest<N>::capacity> index{};
+  std::array<size_t, C> index{};
   std::array<ptrdiff_t, N> offset{};
   size_t rest = rows.begin;
   for (size_t k = 0; k < nest.rank; ++k) {

@@ -9,7 +9,7 @@
 namespace velt {
 
 extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels,
-    control_kernels, data_movement_kernels, matmul_kernels, matvec_kernels;
+    control_kernels, data_movement_kernels, einsum_kernels, matmul_kernels, matvec_kernels;
 
 namespace {
 
@@ -95,7 +95,6 @@ constexpr kernel_row names_only[] = {
     {0xa00, "KERNEL_PAD_GENERIC"},
     {0xa01, "KERNEL_PAD_DYNAMIC_GENERIC"},
     // Matrix multiply, matrix-vector and einsum
-    {0xb01, "KERNEL_DOT_PRODUCT_GENERIC"},
     {0xb03, "KERNEL_MATMUL_NEON"},
     {0xb04, "KERNEL_MATMUL_VXA1"},
     {0xb05, "KERNEL_MATMUL_VXA2"},
@@ -105,8 +104,6 @@ constexpr kernel_row names_only[] = {
     {0xb0a, "KERNEL_MATMUL_VXA2_DYNAMIC"},
     {0xb0b, "KERNEL_MATMUL_VXA3_DYNAMIC"},
     {0xb0f, "KERNEL_MATMUL_VXA3_GRP_INT4_V2"},
-    {0xb10, "KERNEL_EINSUM_ONE_INPUT"},
-    {0xb11, "KERNEL_EINSUM_TWO_INPUT"},
     {0xb13, "KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC"},
     {0xb14, "KERNEL_EINSUM_STRIDED_MATMUL_VXA1_DYNAMIC"},
     {0xb15, "KERNEL_EINSUM_STRIDED_MATMUL_VXA2_DYNAMIC"},
@@ -367,7 +364,7 @@ constexpr kernel_row names_only[] = {
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
     names_only, absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
-    matmul_kernels, matvec_kernels,
+    einsum_kernels, matmul_kernels, matvec_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

@@ -8,6 +8,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <limits>
 #include <new>
 
 namespace velt {
@@ -114,7 +115,7 @@ class piece {
  private:
   // Takes the summed positions in blocks. Dimension 0 is walked in strides, the others by the odometer.
   void sum(ptrdiff_t a, ptrdiff_t b) {
-    loop_nest<2> outer = of_.terms.summed;
+    loop_nest outer = of_.terms.summed;
     const size_t length = outer.rank > 0 ? outer.size[0] : outer.run;
     const ptrdiff_t a_step = outer.stride[0][0], b_step = outer.stride[1][0];
     if (outer.rank > 0) outer.remove(0);
@@ -248,6 +249,12 @@ int contract(const contraction_terms& terms, void* out, const void* a, const voi
     return refuse("VELT Tensor Contraction: no memory for panels");
   }
   return 0;
+}
+
+float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
+  const size_t i = gemm_type(a_type), j = gemm_type(b_type);
+  if (!is_gemm_float(i) || !is_gemm_float(j)) return std::numeric_limits<float>::quiet_NaN();
+  return for_this_processor(sse::contraction_table, avx::contraction_table).dot_product[i][j](a, b, n);
 }
 
 }  // namespace velt

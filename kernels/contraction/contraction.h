@@ -12,7 +12,7 @@ namespace velt {
 // once. Where `kept` does not move the output, its positions add to one element, each with a result of its own.
 struct contraction_terms {
   loop_nest<3> kept;                         // strides of out, a and b; the run is 1
-  loop_nest<2> summed;                       // strides of a and b; without dimensions it is one product
+  loop_nest<2, 16> summed;                   // strides of a and b; without dimensions it is one product
   VELTDataType out_type = 0, a_type = 0, b_type = 0;
   float alpha = 1;
   bool accumulate = false;
@@ -22,5 +22,9 @@ struct contraction_terms {
 // Uses up to `threads` threads, 0 for all cores; results do not depend on them. 0; -1 for another type, or, with a
 // message, for no memory.
 int contract(const contraction_terms& terms, void* out, const void* a, const void* b, size_t threads = 0);
+
+// The sum of n products of neighbouring elements, of the same types. Eight sums of every eighth product are joined in
+// a fixed order; the last n mod 8 products follow. NaN for another type.
+float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b);
 
 }  // namespace velt

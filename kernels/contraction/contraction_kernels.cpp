@@ -15,8 +15,26 @@ void add_products(float* sums, const float* x, const float* y, size_t depth, siz
   }
 }
 
+template <class X, class Y> float dot_product(const void* x_data, const void* y_data, size_t n) {
+  const auto* x = static_cast<const typename X::type*>(x_data);
+  const auto* y = static_cast<const typename Y::type*>(y_data);
+  lanes sums(0.0f);
+  size_t i = 0;
+  for (; i + 8 <= n; i += 8) sums = sums + X::load(x + i) * Y::load(y + i);
+  alignas(32) float s[8];
+  sums.store(s);
+  float total = ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
+  for (; i < n; ++i) total += to_float(x[i]) * to_float(y[i]);
+  return total;
+}
+
 }  // namespace
 
-constinit const contraction_kernels contraction_table = {add_products<f32>, add_products<f16>};
+constinit const contraction_kernels contraction_table = {
+    add_products<f32>,
+    add_products<f16>,
+    {{dot_product<f32, f32>, dot_product<f32, f16>, dot_product<f32, b16>},
+     {dot_product<f16, f32>, dot_product<f16, f16>, dot_product<f16, b16>},
+     {dot_product<b16, f32>, dot_product<b16, f16>, dot_product<b16, b16>}}};
 
 }  // namespace velt::VELT_ISA

@@ -7,8 +7,10 @@ namespace velt {
 
 // sums[i] = sums[i] + x[p * step + i] * y[p * step + i] for every p in order; n counts in eights.
 using add_products_kernel = void (*)(float* sums, const float* x, const float* y, size_t depth, size_t step, size_t n);
+using dot_product_kernel = float (*)(const void* x, const void* y, size_t n);
 struct contraction_kernels {
   add_products_kernel add_products, add_half_products;         // the second rounds every sum to fp16
+  dot_product_kernel dot_product[3][3];                        // x and y of fp32, fp16, bf16
 };
 
 namespace sse { extern const contraction_kernels contraction_table; }

@@ -2,6 +2,7 @@
 #include "graph/frontend/readers/readers.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/data_movement/copy_op.h"
+#include "ops/matmul/einsum_op.h"
 #include "ops/matmul/matmul_op.h"
 #include "ops/matvec/matvec_op.h"
 
@@ -170,6 +171,13 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source,
       if (y->rank() == 1 && is_weight(*x)) return add_matvec(reading, {y, x, nullptr, out}, transpose_x);
       if (x->rank() > 1 && !transpose_x && is_weight(*y) && are_few(count_rows(*x), context))
         return add_matvec(reading, {x, y, nullptr, out}, !transpose_y);
+    }
+    if (x->rank() == 1 && y->rank() == 1 && x->data_type != VELTDataTypeBFloat16) {
+      Reading<op::dot_product> dot(context, source, names);
+      dot->set_input("input0", x);
+      dot->set_input("input1", y);
+      dot->set_output("output", out);
+      return dot.finish();
     }
     // A vector is a matrix of one row on the left, of one column on the right; its dimension is missing in the result.
     std::vector<int64_t> shape(out->shape.begin(), out->shape.end());

@@ -1,0 +1,87 @@
+#include "ops/matmul/einsum_op.h"
+
+#include "graph/compiler/shape_check.h"
+#include "graph/ir/options.h"
+#include "ops/matmul/einsum_records.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+bool is_floating(VELTDataType type) { return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32; }
+
+VELTDataType compute_type_of(const Operation& op) {
+  return op.compute_type ? op.compute_type : op.output("output")->data_type;
+}
+
+}  // namespace
+
+// --- einsum ---
+
+std::string einsum::to_string() const {
+  std::string values;
+  for (const auto& [name, tensor] : inputs()) values += (values.empty() ? "" : ",") + tensor->name();
+  return output("output")->name() + " = einsum(values=[" + values + "], equation=" + equation + ")";
+}
+
+int einsum::validate() {
+  const Tensor& out = *output("output");
+  if (!is_floating(out.data_type))
+    return refuse(*this, MessageLevel::unsupported, "einsum op only supports FP16, FP32 operands");
+  std::vector<QEF::shape> shapes;
+  for (const auto& [name, tensor] : inputs()) {
+    if (tensor->data_type != out.data_type)
+      return refuse(*this, MessageLevel::unsupported, "einsum op requires output type to match input type");
+    shapes.push_back(shape_of(*tensor).value_or(QEF::shape()));
+  }
+  const auto is_known = [](char c) { return (c >= 'a' && c <= 'z') || (c != 0 && std::strchr(" ,->_", c)); };
+  if (!std::ranges::all_of(equation, is_known))
+    return refuse(*this, MessageLevel::unsupported, "einsum op equation not valid");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::einsum(shapes, equation, result);
+  return check_shape(*this, verdict, result, out);
+}
+
+int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  velt_graph_einsum_params record{};
+  const size_t arrow = equation.find("->"), comma = std::min(equation.find(','), arrow);
+  const auto write = [&](char (&subscript)[10], size_t begin, size_t end) {      // `validate` has seen its length
+    if (begin < end) equation.copy(subscript, std::min(end - begin, sizeof(subscript) - 1), begin);
+  };
+  write(record.input0, 0, comma);
+  write(record.input1, comma + 1, arrow);
+  write(record.output, arrow + 2, equation.size());
+  record.compute_type = compute_type_of(*this);
+  record.single_thread = is_single_threaded(*this);
+  IR::gen::Operation call = make_call(*this, tensors, input_count == 1 ? 0xb10 : 0xb11);
+  call.set_parameters(record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- dot_product ---
+
+std::string dot_product::to_string() const {
+  return output("output")->name() + " = dot_product(" + input("input0")->name() + ", " + input("input1")->name() + ")";
+}
+
+int dot_product::validate() {
+  const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
+  // bf16 comes from graphs that compute in it; the reader leaves bf16 models to matmul.
+  for (const Tensor* tensor : {&x, &y, &out})
+    if (!is_floating(tensor->data_type) && tensor->data_type != VELTDataTypeBFloat16)
+      return refuse(*this, MessageLevel::unsupported, "dot_product only supports fp16 and fp32 operands");
+  const bool fits = x.rank() == 1 && y.rank() == 1 && out.num_elements() == 1 &&
+                    (x.shape[0] < 0 || y.shape[0] < 0 || x.shape[0] == y.shape[0]);
+  return fits ? 0 : refuse(*this, MessageLevel::error, "dot_product needs two vectors of one length");
+}
+
+int dot_product::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  return emit(builder, *this, tensors, 0xb01,
+              velt_graph_dot_product_params{compute_type_of(*this), is_single_threaded(*this), {}}, {"output"},
+              {"input0", "input1"});
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,20 @@
+// A matrix product whose operands have their dimensions in any order, so that none has to be transposed first.
+#pragma once
+
+#include "graph/compiler/operation.h"
+#include "ops/matmul/records.h"
+
+namespace velt::graph_compiler::op {
+
+// "output" = "input0" x "input1". All three have the same rank, and the last dimension of the inputs is none of the
+// batch.
+class strided_matmul : public Operation {
+ public:
+  product_dims dims{};
+
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op
