@@ -24,6 +24,7 @@ struct dimension {
 // registers.
 constexpr size_t panel_depth = gemm_depth - 8;
 constexpr size_t most_rows = 256, most_columns = 128;            // of results that are computed at once
+constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
 
 struct panels {
   static constexpr size_t column = most_rows + 16;             // no power of two, for the reason that slivers have
@@ -119,6 +120,17 @@ class piece {
     const size_t length = outer.rank > 0 ? outer.size[0] : outer.run;
     const ptrdiff_t a_step = outer.stride[0][0], b_step = outer.stride[1][0];
     if (outer.rank > 0) outer.remove(0);
+    if (!of_.is_product && !of_.terms.half_sums && place_.height() < few_rows) {
+      for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
+        for (size_t i = 0; i < place_.height(); ++i) {
+          const auto row = static_cast<ptrdiff_t>(place_.rows.begin + i);
+          panels_.sums[i] = kernels_.of[a_.type][b_.type].add_in_order(
+              panels_.sums[i], element(a_, a + at[0] + row * of_.rows.a), a_step,
+              element(b_, b + at[1] + row * of_.rows.b), b_step, length);
+        }
+      });
+      return;
+    }
     size_t depth = 0;
     for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
       for (size_t p = 0; p < length;) {
@@ -133,8 +145,12 @@ class piece {
     if (depth > 0) add(depth);
   }
 
+  static const char* element(const matrix& of, ptrdiff_t offset) {
+    return of.data + offset * static_cast<ptrdiff_t>(of.bytes);
+  }
+
   void pack(const matrix& from, ptrdiff_t offset, gemm_packing packing) const {
-    packing.in = from.data + offset * static_cast<ptrdiff_t>(from.bytes);
+    packing.in = element(from, offset);
     gemm_.of[from.type].pack(packing);
   }
 
@@ -254,7 +270,7 @@ int contract(const contraction_terms& terms, void* out, const void* a, const voi
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
   const size_t i = gemm_type(a_type), j = gemm_type(b_type);
   if (!is_gemm_float(i) || !is_gemm_float(j)) return std::numeric_limits<float>::quiet_NaN();
-  return for_this_processor(sse::contraction_table, avx::contraction_table).dot_product[i][j](a, b, n);
+  return for_this_processor(sse::contraction_table, avx::contraction_table).of[i][j].dot_product(a, b, n);
 }
 
 }  // namespace velt

@@ -15,6 +15,14 @@ void add_products(float* sums, const float* x, const float* y, size_t depth, siz
   }
 }
 
+template <class X, class Y>
+float add_in_order(float sum, const void* x_data, ptrdiff_t x_step, const void* y_data, ptrdiff_t y_step, size_t n) {
+  const auto* x = static_cast<const typename X::type*>(x_data);
+  const auto* y = static_cast<const typename Y::type*>(y_data);
+  for (; n > 0; --n, x += x_step, y += y_step) sum += to_float(*x) * to_float(*y);
+  return sum;
+}
+
 template <class X, class Y> float dot_product(const void* x_data, const void* y_data, size_t n) {
   const auto* x = static_cast<const typename X::type*>(x_data);
   const auto* y = static_cast<const typename Y::type*>(y_data);
@@ -23,18 +31,19 @@ template <class X, class Y> float dot_product(const void* x_data, const void* y_
   for (; i + 8 <= n; i += 8) sums = sums + X::load(x + i) * Y::load(y + i);
   alignas(32) float s[8];
   sums.store(s);
-  float total = ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
-  for (; i < n; ++i) total += to_float(x[i]) * to_float(y[i]);
-  return total;
+  const float total = ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
+  return add_in_order<X, Y>(total, x + i, 1, y + i, 1, n - i);
 }
+
+template <class X, class Y> constexpr pair_kernels of = {add_in_order<X, Y>, dot_product<X, Y>};
 
 }  // namespace
 
 constinit const contraction_kernels contraction_table = {
     add_products<f32>,
     add_products<f16>,
-    {{dot_product<f32, f32>, dot_product<f32, f16>, dot_product<f32, b16>},
-     {dot_product<f16, f32>, dot_product<f16, f16>, dot_product<f16, b16>},
-     {dot_product<b16, f32>, dot_product<b16, f16>, dot_product<b16, b16>}}};
+    {{of<f32, f32>, of<f32, f16>, of<f32, b16>},
+     {of<f16, f32>, of<f16, f16>, of<f16, b16>},
+     {of<b16, f32>, of<b16, f16>, of<b16, b16>}}};
 
 }  // namespace velt::VELT_ISA

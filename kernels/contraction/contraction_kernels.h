@@ -1,4 +1,4 @@
-// The sums of neighbouring results that share no factor; those that do are matrix products.
+// Sums of results that share no factor; those that do are matrix products.
 #pragma once
 
 #include <cstddef>
@@ -7,10 +7,17 @@ namespace velt {
 
 // sums[i] = sums[i] + x[p * step + i] * y[p * step + i] for every p in order; n counts in eights.
 using add_products_kernel = void (*)(float* sums, const float* x, const float* y, size_t depth, size_t step, size_t n);
+// One result: sum + x[p * x_step] * y[p * y_step] for every p in order.
+using add_in_order_kernel = float (*)(float sum, const void* x, ptrdiff_t x_step, const void* y, ptrdiff_t y_step,
+                                      size_t n);
 using dot_product_kernel = float (*)(const void* x, const void* y, size_t n);
+struct pair_kernels {
+  add_in_order_kernel add_in_order;
+  dot_product_kernel dot_product;
+};
 struct contraction_kernels {
   add_products_kernel add_products, add_half_products;         // the second rounds every sum to fp16
-  dot_product_kernel dot_product[3][3];                        // x and y of fp32, fp16, bf16
+  pair_kernels of[3][3];                                       // for x and y of fp32, fp16, bf16
 };
 
 namespace sse { extern const contraction_kernels contraction_table; }

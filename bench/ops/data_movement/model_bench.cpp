@@ -1,58 +1,16 @@
 // Whole models that only move large tensors, beside a plain copy: `of_copy` is the copy's best time over the model's.
 #include "bench/support/beside_copy.h"
+#include "bench/support/model.h"
 
-#include <velt/velt.h>
-
-#include <cstdlib>
-#include <fstream>
 #include <string>
 
 namespace velt {
 namespace {
 
-// A model with one input x of `rows` rows and one output y; `open` leaves the number of rows to the run.
-class model {
- public:
-  model(const std::string& operations, int64_t rows, int64_t columns, bool open, bool single_thread) {
-    const std::string path = "/tmp/velt-bench-" + std::to_string(reinterpret_cast<uintptr_t>(this)) + ".qef";
-    std::ofstream(path) << "qef 1\nfunction main(x: fp32[" << (open ? "?" : std::to_string(rows)) << ", " << columns
-                        << "]) opset tza18 {\n" << operations << "\nreturn y\n}\n";
-    const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
-    VELTGraphCompileOptionsSetTargetSingleThread(options, single_thread);
-    graph_ = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, options);
-    VELTGraphCompileOptionsDestroy(options);
-    std::remove(path.c_str());
-    context_ = VELTGraphContextMake(graph_);
-    VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);
-    VELTGraphGetTensor(graph_, "main", "x", false, &x_);
-    x_.size[0] = rows;
-    x_.size[1] = x_.stride[0] = columns;
-    x_.stride[1] = 1;
-    data_.resize(size_t(rows * columns), 1);
-    x_.data = data_.data();
-    x_.data_size_in_bytes = data_.size() * sizeof(float);
-  }
-  ~model() {
-    VELTGraphContextDestroy_v2(context_);
-    std::free(const_cast<void*>(graph_.data));
-  }
-
-  // Bytes of the output; 0 when the run failed.
-  size_t run() {
-    VELTTensor y{};
-    velt_graph_argument_t arguments[] = {{&y, sizeof y}, {&x_, sizeof x_}};
-    return VELTGraphContextExecute_v2(context_, "main", 2, arguments, 0, nullptr) == 0 ? y.data_size_in_bytes : 0;
-  }
-
- private:
-  velt_graph_t graph_{};
-  velt_graph_context_t context_{};
-  VELTTensor x_{};
-  std::vector<float> data_;
-};
-
 void run_model(benchmark::State& state, const char* operations, bool open, bool single_thread) {
-  model subject(operations, 4096, 4096, open, single_thread);
+  const std::string type = open ? "fp32[?, 4096]" : "fp32[4096, 4096]";
+  bench::model subject("function main(x: " + type + ") opset tza18 {\n" + operations + "\nreturn y\n}",
+                       {{4096, 4096}}, single_thread);
   const size_t written = subject.run();
   if (written == 0) return state.SkipWithError("the model failed");
   bench::compare_with_copy(state, 2 * written, single_thread, [&] { subject.run(); });
