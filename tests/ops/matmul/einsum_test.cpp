@@ -98,18 +98,25 @@ TEST(Einsum, EqualsItsDefinition) {
 }
 
 TEST(Einsum, BecomesTheFastestOperation) {
-  const struct { const char *arguments, *values, *equation, *kernels; } cases[] = {
+  const struct { const char *arguments, *values, *equation, *kernels; int32_t target = 10; } cases[] = {
       {"x: fp32[2, 3, 4], y: fp32[2, 4, 5]", "(x, y)", "bij,bjk->bik", "MATMUL_INTEL64"},
       {"x: fp32[3, 2, 4], y: fp32[2, 4, 5]", "(x, y)", "ibj,bjk->ibk", "MATMUL_INTEL64"},
       {"x: fp32[?, 2, 4], y: fp32[2, 4, 5]", "(x, y)", "ibj,bjk->ibk", "EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC"},
       {"x: fp32[3, 3], y: fp32[3, 3]", "(x, y)", "ij,kl->ik", "EINSUM_TWO_INPUT"},
       {"x: fp32[2, 3, 3], y: fp32[3, 4, 3]", "(x, y)", "ijb,jkb->ikb", "EINSUM_TWO_INPUT"},
       {"x: fp32[3, 3]", "x", "ii->i", "EINSUM_ONE_INPUT"},
+      // A device's matrix unit takes 16 rows and columns or more, or as many as there will be.
+      {"x: fp32[16, 2, 4], y: fp32[2, 4, 16]", "(x, y)", "ibj,bjk->ibk", "MATMUL_VXA1", 1009},
+      {"x: fp32[16, 2, 4], y: fp32[2, 4, 15]", "(x, y)", "ibj,bjk->ibk", "MATMUL_NEON", 1009},
+      {"x: fp32[?, 2, 4], y: fp32[2, 4, 16]", "(x, y)", "ibj,bjk->ibk", "EINSUM_STRIDED_MATMUL_VXA1_DYNAMIC", 1009},
   };
-  for (const auto& [arguments, values, equation, kernels] : cases) {
+  for (const auto& [arguments, values, equation, kernels, target] : cases) {
+    model_settings settings;
+    settings.target = target;
     text_model model("function main(" + std::string(arguments) + ") opset tza18 { z = einsum(values: " + values +
-                     ", equation: \"" + equation + "\") return z }");
-    ASSERT_TRUE(model.ready()) << model.error;
+                     ", equation: \"" + equation + "\") return z }",
+                     settings);
+    ASSERT_NE(model.graph().data, nullptr) << model.error;
     EXPECT_EQ(model.kernels(), kernels) << equation;
   }
 }
