@@ -52,6 +52,13 @@ constexpr std::optional<size_t> spanned_elements(const view& v) {
   return n;
 }
 
+// Whether there is memory for every element of a view without negative strides. Strides of 0 and other overlaps let a
+// few bytes stand for any number of them.
+constexpr bool holds_its_elements(const view& v) {
+  const auto count = checked_element_count(v), held = spanned_elements(v);
+  return count && (*count == 0 || (held && *count <= *held));
+}
+
 // The rank in bits 16 to 19 of a layout as it stands: up to 15. Refuse what exceeds `max_rank`.
 constexpr size_t layout_rank(VELTDataLayout layout) { return layout >> 16 & 0xf; }
 

@@ -199,6 +199,9 @@ bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
   const auto last_size = [&](const IR::SerializedTensor& tensor) {
     return make_tensor_shape_view(operands.graph, tensor).size[tensor.rank - 1];
   };
+  const auto room = [&](const IR::SerializedTensor& tensor) {
+    return operands.reachable_bytes(tensor) / element_bytes(get_tensor_data_type(operands.graph, tensor));
+  };
   // What the record reaches of an operand, in batches of lines.
   const auto fits = [&](const IR::SerializedTensor& tensor, uint64_t lines, uint64_t length, uint64_t stride,
                         const uint64_t (&batch_stride)[8]) {
@@ -212,15 +215,15 @@ bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
     for (size_t i = 0; i < r.batch_rank; ++i) add(r.batch_size[i], batch_stride[i]);
     if (r.inner == 0 && &tensor != &operands.output()) return true;
     const auto last = spanned_elements(all);
-    const unsigned bytes = element_bytes(get_tensor_data_type(operands.graph, tensor));
-    return last && *last <= operands.reachable_bytes(tensor) / bytes;
+    return last && *last <= room(tensor);
   };
   std::optional<uint64_t> count = checked_mul(r.rows, r.columns);
   for (size_t i = 0; i < r.batch_rank && count; ++i) count = checked_mul(*count, r.batch_size[i]);
   const IR::SerializedTensor &out = operands.output(), &right = operands.input(0), &left = operands.input(1);
   if (!count || *count != elements(out)) return false;
   if (*count == 0) return true;
-  return r.inner <= elements(left) && (operands.inputs() < 3 || last_size(operands.input(2)) == r.columns) &&
+  return r.inner <= std::max(room(left), room(right)) &&
+         (operands.inputs() < 3 || last_size(operands.input(2)) == r.columns) &&
          fits(out, r.rows, r.columns, r.out_row_stride, r.out_batch_stride) &&
          fits(left, r.transpose_x ? r.inner : r.rows, r.transpose_x ? r.rows : r.inner, r.left_row_stride,
               r.left_batch_stride) &&

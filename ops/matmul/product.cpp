@@ -18,7 +18,7 @@ bool load(const OpCall& call, std::initializer_list<view*> operands) {
     views[i]->data = call.data(place(i));
     if (!views[i]->data && element_count(*views[i]) > 0) return false;
   }
-  return true;
+  return count < 3 || holds_its_elements(*views[1]) || holds_its_elements(*views[2]);
 }
 
 view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride) {

@@ -11,7 +11,8 @@
 namespace velt {
 
 // The first output and the inputs in their order, with data unless the output is empty; those that the call lacks stay
-// as they are. False when one has an unknown size or no data.
+// as they are. False when one has an unknown size or no data, or when a few bytes stand for all elements of both factors:
+// their sums could take years.
 bool load(const OpCall& call, std::initializer_list<view*> operands);
 
 // A matrix of two dimensions; `from` supplies type and data.
