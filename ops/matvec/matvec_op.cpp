@@ -92,10 +92,11 @@ uint32_t matvec::kernel_for(TargetUnit unit) const {
   return has_kernel ? first_variant + dynamic : generic_kernel;
 }
 
-// Constant weights become [K, N], in lines as the back end wants them. Then all that decides the workspace is known.
+// Constant weights become [K, N], in lines as the back end wants them; hosts read them in either order at the same speed.
+// Then all that decides the workspace is known.
 int matvec::repack_data(TargetUnit unit) {
   const uint32_t kernel = kernel_for(unit);
-  if (input("matrix")->is_constant() && !transpose && !keep_layout) transpose_constant(kernel);
+  if (input("matrix")->is_constant() && !transpose && !keep_layout && !runs_on_host()) transpose_constant(kernel);
   if (kernel == generic_kernel) return 0;
   int64_t bytes = IR::dynamic_size;
   if (!has_dynamic_size()) {

@@ -29,6 +29,7 @@ class matvec : public Operation {
   matvec_types types() const;
   uint32_t kernel_for(TargetUnit unit) const;
   bool has_dynamic_size() const;
+  bool runs_on_host() const;
   void transpose_constant(uint32_t kernel);
   void split_bias();
   void transpose_at_run_time();

@@ -13,14 +13,15 @@
 
 namespace velt::graph_compiler::op {
 
+bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this)).host; }
+
 // --- When it is read ----------------------------------------------------------------------------------
 
 void matvec::prepare_constants() {
-  const bool runs_on_host = get_target_hardware(target_of(*this)).host;
   const Tensor* bias = find_input("bias");
-  if (runs_on_host && bias && bias->data_type != VELTDataTypeFloat32) split_bias();
+  if (runs_on_host() && bias && bias->data_type != VELTDataTypeFloat32) split_bias();
   // Hosts read weights in either order.
-  if (!runs_on_host && !input("matrix")->is_constant() && !transpose && !keep_layout) transpose_at_run_time();
+  if (!runs_on_host() && !input("matrix")->is_constant() && !transpose && !keep_layout) transpose_at_run_time();
 }
 
 // The bias becomes an addition of its own, in the output's type.
@@ -92,7 +93,8 @@ matvec* matvec::sibling() const {
     return out.rank() >= 2 && std::all_of(out.shape.begin(), out.shape.end() - 2, [](int64_t n) { return n == 1; });
   };
   const Tensor *x = input("vector"), *w = input("matrix"), *out = output("output"), *bias = find_input("bias");
-  if (!is_row_result(*out)) return nullptr;
+  // Joining weights that are no constants copies them at every run, which hosts have no use for.
+  if (!is_row_result(*out) || (!w->is_constant() && runs_on_host())) return nullptr;
   for (Operation* user : owner->users_of(x)) {
     auto* other = dynamic_cast<matvec*>(user);
     if (!other || other == this || other->input("vector") != x) continue;

@@ -33,7 +33,14 @@ constexpr shape shapes[] = {
     {"small", 256, 64, 1},
 };
 
-view matrix_of(std::vector<float>& data, size_t inner, size_t outer, VELTDataType type, bool swapped = false) {
+// Operands lie as those of a graph do.
+struct aligned_floats {
+  std::vector<float> memory;
+  explicit aligned_floats(size_t n) : memory(n + 64) {}
+  float* data() { return memory.data() + (-reinterpret_cast<uintptr_t>(memory.data()) / sizeof(float) & 63); }
+};
+
+view matrix_of(aligned_floats& data, size_t inner, size_t outer, VELTDataType type, bool swapped = false) {
   view v;
   v.rank = 2;
   v.size[0] = inner;
@@ -46,7 +53,7 @@ view matrix_of(std::vector<float>& data, size_t inner, size_t outer, VELTDataTyp
 }
 
 template <class F> void measure(benchmark::State& state, const shape& s, F&& apply) {
-  std::vector<float> x(s.k * s.rows), w(s.k * s.neurons), y(s.neurons * s.rows);
+  aligned_floats x(s.k * s.rows), w(s.k * s.neurons), y(s.neurons * s.rows);
   for (auto _ : state) {
     apply(x, w, y);
     benchmark::ClobberMemory();
