@@ -41,7 +41,7 @@ struct layer {
   size_t neurons, k, rows;
   operand w, x;                                      // neurons by k, k by rows
   matrix y, bias;                                    // neurons by rows, neurons
-  VELTActivation activation;
+  const VELTActivation& activation;
   VELTDataType exact_type = 0;                       // integers on both sides, scaled at the end: int8, int16
   float scale = 1;
 
@@ -333,6 +333,35 @@ size_t neurons_for(const layer& of, size_t row_pieces, size_t threads) {
   return std::clamp(round_up(pieces_of(of.neurons, wanted), 16), least, most);
 }
 
+int compute_layer(const layer& of, VELTDataType y_type, size_t threads) {
+  if (!is_gemm_float(of.y.type) || (of.bias.data && !is_gemm_float(of.bias.type))) return -1;
+  const VELTActivationFunction code = of.activation.function;
+  if (code == VELTActivationFunctionIntegerLinearSaturate ||
+      code == VELTActivationFunctionIntegerLinearSaturatePerChannel) {
+    apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, of.activation, 0, 0);        // says so
+    return -1;
+  }
+  if (of.neurons == 0 || of.rows == 0) return 0;
+
+  threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
+  const size_t rows = is_thin(of) ? of.rows : most_rows, row_pieces = pieces_of(of.rows, rows);
+  const size_t neurons = neurons_for(of, row_pieces, threads), pieces = row_pieces * pieces_of(of.neurons, neurons);
+  const auto compute = [&](size_t index, size_t) {
+    const size_t n = index / row_pieces * neurons, row = index % row_pieces * rows;
+    piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}).compute();
+  };
+  try {
+    if (threads == 1)
+      for (size_t index = 0; index < pieces; ++index) compute(index, 0);
+    else
+      parallel_apply(pieces, threads, compute);
+    if (is_softmax(of.activation)) apply_softmax(of, y_type);
+  } catch (const std::bad_alloc&) {
+    return refuse("VELT Fully Connected: no memory for panels");
+  }
+  return 0;
+}
+
 }  // namespace
 
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
@@ -359,54 +388,44 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
     of.w.codes = &codes;
   }
   if (!of.w.is_readable() || !of.x.is_readable()) return -1;
-  if (!is_gemm_float(of.y.type) || (bias.data && !is_gemm_float(of.bias.type))) return -1;
-  const VELTActivationFunction code = activation.function;
-  if (code == VELTActivationFunctionIntegerLinearSaturate ||
-      code == VELTActivationFunctionIntegerLinearSaturatePerChannel) {
-    apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, 0, 0);        // says so
-    return -1;
-  }
-  if (of.neurons == 0 || of.rows == 0) return 0;
-
-  threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
-  const size_t rows = is_thin(of) ? of.rows : most_rows, row_pieces = pieces_of(of.rows, rows);
-  const size_t neurons = neurons_for(of, row_pieces, threads), pieces = row_pieces * pieces_of(of.neurons, neurons);
-  const auto compute = [&](size_t index, size_t) {
-    const size_t n = index / row_pieces * neurons, row = index % row_pieces * rows;
-    piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}).compute();
-  };
-  try {
-    if (threads == 1)
-      for (size_t index = 0; index < pieces; ++index) compute(index, 0);
-    else
-      parallel_apply(pieces, threads, compute);
-    if (is_softmax(activation)) apply_softmax(of, y.data_type);
-  } catch (const std::bad_alloc&) {
-    return refuse("VELT Fully Connected: no memory for panels");
-  }
-  return 0;
+  return compute_layer(of, y.data_type, threads);
 }
 
-int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
-                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads) {
+int fully_connected(const float_layer& floats, const VELTActivation& activation, size_t threads) {
+  const auto place = [](const float_layer::operand& o) {
+    return matrix(o.data, o.data_type, o.stride[0], o.stride[1]);
+  };
+  const layer of{.neurons = floats.neurons,
+                 .k = floats.k,
+                 .rows = floats.rows,
+                 .w = operand(place(floats.w)),
+                 .x = operand(place(floats.x)),
+                 .y = place(floats.y),
+                 .bias = place(floats.bias),
+                 .activation = activation};
+  return of.w.is_float() && of.x.is_float() ? compute_layer(of, floats.y.data_type, threads) : -1;
+}
+
+int fully_connected_batch(const float_layer& floats, const VELTActivation& activation, const loop_nest<3>& batch,
+                          size_t threads) {
   constexpr size_t least_work = 1 << 20;             // products that pay for waking other threads
   const size_t count = batch.rows();
   const auto compute = [&](range items, size_t limit) {
     int status = 0;
     for_each_run(batch, items, [&](const auto& offset, size_t) {
-      const auto moved = [](view v, ptrdiff_t by) {
-        v.data = static_cast<char*>(v.data) + by * static_cast<ptrdiff_t>(element_bytes(v.data_type));
-        return v;
+      const auto move = [](float_layer::operand& o, ptrdiff_t by) {
+        o.data = static_cast<char*>(o.data) + by * static_cast<ptrdiff_t>(element_bytes(o.data_type));
       };
-      if (status == 0)
-        status = fully_connected(moved(x, offset[2]), moved(w, offset[1]), bias, moved(y, offset[0]), activation, limit);
+      float_layer item = floats;
+      move(item.y, offset[0]), move(item.w, offset[1]), move(item.x, offset[2]);
+      if (status == 0) status = fully_connected(item, activation, limit);
     });
     return status;
   };
   // Many small items go to threads as they are, a few are cut each.
   const size_t most = threads == 0 ? get_global_config().default_thread_count : threads;
   if (count < most || most == 1) return compute({0, count}, threads);
-  if (w.size[0] * w.size[1] * y.size[1] * count < least_work) return compute({0, count}, 1);
+  if (floats.k * floats.neurons * floats.rows * count < least_work) return compute({0, count}, 1);
   std::atomic<int> status = 0;
   parallel_apply(count, most, [&](size_t item, size_t) {
     if (const int result = compute({item, item + 1}, 1)) status = result;

@@ -28,9 +28,18 @@ namespace velt {
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads = 0);
 
-// The same layer at the places of a batch: offsets, in elements, of y, w and x. Every item has the bias.
-int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
-                          const VELTActivation& activation, const loop_nest<3>& batch, size_t threads = 0);
+// The same for fp32, fp16 and bf16 alone: the short way for small layers. Strides count elements.
+struct float_layer {
+  struct operand { void* data = nullptr; VELTDataType data_type = 0; ptrdiff_t stride[2] = {}; };
+
+  size_t k, neurons, rows;
+  operand x, w, y, bias;                             // (K, M), (N, K), (N, M), (N) or no data
+};
+int fully_connected(const float_layer& floats, const VELTActivation& activation, size_t threads = 0);
+
+// That layer at all places of a batch, which gives offsets of y, w and x. Every item has the bias.
+int fully_connected_batch(const float_layer& floats, const VELTActivation& activation, const loop_nest<3>& batch,
+                          size_t threads = 0);
 
 // The gradient of the weights: dw(i, n) = (accumulate ? dw(i, n) : 0) + the sum over rows r of x(i, r) * dy(n, r), in
 // the order of rows. x is (K, M), dy (N, M), dw (K, N). x may have any type of 8 bits and more, the others are fp32,

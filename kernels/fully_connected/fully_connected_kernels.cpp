@@ -37,11 +37,13 @@ template <class Element, size_t Rows> void four_dots(const thin_layer& g, size_t
   };
   const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
   lanes parts[Rows][4];
-  for (size_t r = 0; r < Rows; ++r)
-    for (size_t n = 0; n < 4; ++n) {
-      const float begin[8] = {products(r, n, 0, first, 0)};
-      parts[r][n] = lanes::load(begin);
-    }
+  for (auto& [a, b, c, d] : parts) a = b = c = d = lanes(0.0f);        // in registers: a loop would fill memory
+  if (first > 0)
+    for (size_t r = 0; r < Rows; ++r)
+      for (size_t n = 0; n < 4; ++n) {
+        const float begin[8] = {products(r, n, 0, first, 0)};
+        parts[r][n] = lanes::load(begin);
+      }
   const read_ahead ahead(g.k, 4, g.w_step);
   for (size_t k = first; k < end; k += 8) {
     lanes row[Rows];

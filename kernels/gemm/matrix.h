@@ -27,9 +27,11 @@ struct matrix {
   size_t type = gemm_types, bytes = 0;               // gemm_type, bytes of an element
 
   matrix() = default;
+  matrix(void* start, VELTDataType data_type, ptrdiff_t row_stride, ptrdiff_t column_stride)
+      : data(static_cast<char*>(start)), stride{row_stride, column_stride}, type(gemm_type(data_type)),
+        bytes(element_bytes(data_type)) {}
   matrix(const view& v, ptrdiff_t row_stride, ptrdiff_t column_stride, ptrdiff_t offset = 0)
-      : data(static_cast<char*>(v.data)), stride{row_stride, column_stride}, type(gemm_type(v.data_type)),
-        bytes(element_bytes(v.data_type)) {
+      : matrix(v.data, v.data_type, row_stride, column_stride) {
     data += offset * static_cast<ptrdiff_t>(bytes);
   }
   char* at(size_t i, size_t j) const {

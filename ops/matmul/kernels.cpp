@@ -58,16 +58,23 @@ int multiply(const product_operands& o, velt_graph_matmul_params r) {
 int multiply_groups(const product_operands& o, velt_graph_matmul_params r) {
   if (element_count(o.out) == 0) return 0;
   const auto s = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
-  const auto arranged = [&](const view& from, size_t length, size_t lines, uint64_t stride, bool is_turned) {
-    return is_turned ? matrix(from, length, lines, s(stride), 1) : matrix(from, length, lines, 1, s(stride));
+  const auto arranged = [&](const view& from, ptrdiff_t first, ptrdiff_t second) {
+    return float_layer::operand{from.data, from.data_type, {first, second}};
   };
-  const view x = arranged(o.left, r.inner, r.rows, r.left_row_stride, r.transpose_x),
-             w = arranged(o.right, r.inner, r.columns, r.right_row_stride, !r.transpose_y),
-             y = matrix(o.out, r.columns, r.rows, 1, s(r.out_row_stride));
+  const auto lines = [&](const view& from, uint64_t stride, bool is_turned) {
+    return is_turned ? arranged(from, 1, s(stride)) : arranged(from, s(stride), 1);
+  };
+  const float_layer layer{.k = r.inner,
+                          .neurons = r.columns,
+                          .rows = r.rows,
+                          .x = lines(o.left, r.left_row_stride, !r.transpose_x),
+                          .w = lines(o.right, r.right_row_stride, !r.transpose_y),
+                          .y = lines(o.out, r.out_row_stride, true),
+                          .bias = arranged(o.bias, o.bias.stride[0], 0)};
   loop_nest<3> batch;
   for (size_t i = r.batch_rank; i-- > 0;)
     batch.add(r.batch_size[i], {s(r.out_batch_stride[i]), s(r.right_batch_stride[i]), s(r.left_batch_stride[i])});
-  return fully_connected_batch(x, w, o.bias, y, {}, batch, r.single_thread ? 1 : 0);
+  return fully_connected_batch(layer, {}, batch, r.single_thread ? 1 : 0);
 }
 
 template <auto product> int execute_matmul_op(const OpCall& call) {

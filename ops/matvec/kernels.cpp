@@ -1,12 +1,9 @@
 // The product of a matrix with one row or a few: executors, shapes, and what their records must say.
-#include "foundation/loop_nest.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/back_ends.h"
 #include "ops/matvec/records.h"
-
-#include <algorithm>
 
 namespace velt {
 namespace {
@@ -24,39 +21,78 @@ matvec_settings settings_of(const matvec_variant_dynamic_params& r) {
 }
 matvec_settings settings_of(const velt_graph_matvec_variant_params& r) { return settings_of(r.product); }
 
-// The rows of the vector and of the output are all their dimensions but the last. Nothing when they differ.
-std::optional<loop_nest<3>> plan_rows(const view& y, const view& x) {
-  loop_nest<3> rows;
-  for (size_t i = y.rank - 1, k = x.rank - 1;;) {
-    while (i > 0 && y.size[i - 1] == 1) --i;
-    while (k > 0 && x.size[k - 1] == 1) --k;
-    if (i == 0 && k == 0) return rows;
-    if (i == 0 || k == 0 || y.size[i - 1] != x.size[k - 1]) return {};
-    --i, --k;
-    rows.add(y.size[i], {y.stride[i], 0, x.stride[k]});
+ptrdiff_t stride_of(const TensorShape& tensor, size_t dimension) {
+  if (tensor.strides) return tensor.strides[dimension];
+  ptrdiff_t packed = 1;
+  while (++dimension < tensor.rank) packed *= tensor.sizes[dimension];
+  return packed;
+}
+
+// The rows of a tensor are all its dimensions but the last. Most lie evenly: one stride leads from each to the next.
+struct tensor_rows {
+  int64_t count = 1;                             // negative while a size is unknown
+  ptrdiff_t stride = 0;
+  bool even = true;
+
+  explicit tensor_rows(const TensorShape& tensor) {
+    for (size_t i = tensor.rank - 1; i-- > 0 && count >= 0;) {
+      if (tensor.sizes[i] == 1) continue;
+      const ptrdiff_t step = stride_of(tensor, i);
+      if (count == 1) stride = step;
+      else even &= step == count * stride;
+      count = tensor.sizes[i] < 0 ? -1 : count * tensor.sizes[i];
+    }
+  }
+};
+
+// Places of single rows; false when the tensors have other dimensions.
+bool list_rows(const TensorShape& y, const TensorShape& x, loop_nest<3>& rows) {
+  for (size_t i = y.rank - 1, k = x.rank - 1;; --i, --k) {
+    while (i > 0 && y.sizes[i - 1] == 1) --i;
+    while (k > 0 && x.sizes[k - 1] == 1) --k;
+    if (i == 0 || k == 0) return i == k;
+    if (y.sizes[i - 1] != x.sizes[k - 1]) return false;
+    rows.add(static_cast<size_t>(y.sizes[i - 1]), {stride_of(y, i - 1), 0, stride_of(x, k - 1)});
   }
 }
 
 int multiply(const OpCall& call, const matvec_settings& settings) {
-  view y, x, w, bias;
-  if (!load(call, {&y, &x, &w, &bias})) return -1;
-  const size_t of_n = settings.row_major ? 0 : 1, of_k = 1 - of_n, n = w.size[of_n], k = w.size[of_k];
-  std::optional<loop_nest<3>> rows = plan_rows(y, x);
-  if (!rows || x.size[x.rank - 1] != k || y.size[y.rank - 1] != n || (bias.rank && element_count(bias) != n))
+  const auto shape = [&](const IR::SerializedTensor& tensor) { return get_tensor_shape(call.context, tensor); };
+  const TensorShape y = shape(call.output()), x = shape(call.input(0)), w = shape(call.input(1));
+  const tensor_rows y_rows(y), x_rows(x);
+  const int64_t n = y.sizes[y.rank - 1], k = x.sizes[x.rank - 1];
+  if (n < 0 || k < 0 || y_rows.count < 0) return -1;
+  const size_t of_n = settings.row_major ? 0 : 1, of_k = 1 - of_n;
+  if (w.sizes[of_k] != k || w.sizes[of_n] != n || x_rows.count != y_rows.count)
     return call.fail(8, "matvec: input shape is not compatible with weights matrix");
-  if (element_count(y) == 0) return 0;
-  // As many rows as lie evenly are one layer.
-  merge(*rows);
-  size_t together = 1;
-  ptrdiff_t y_step = 0, x_step = 0;
-  if (rows->rank) {
-    together = rows->size[0], y_step = rows->stride[0][0], x_step = rows->stride[2][0];
-    rows->remove(0);
+  if (n == 0 || y_rows.count == 0) return 0;
+
+  // Without input there may be no data either, and none is read.
+  const size_t first_input = call.output_count();
+  const auto place = [&](const TensorShape& tensor, size_t operand, ptrdiff_t stride, ptrdiff_t second) {
+    return float_layer::operand{call.data(operand), tensor.data_type, {stride, second}};
+  };
+  float_layer::operand bias;
+  if (call.input_count() > 2) {
+    const TensorShape values = shape(call.input(2));
+    if (values.sizes[0] != n) return call.fail(8, "matvec: input shape is not compatible with weights matrix");
+    bias = place(values, first_input + 2, stride_of(values, 0), 0);
+    if (!bias.data) return -1;
   }
-  return fully_connected_batch(matrix(x, k, together, x.stride[x.rank - 1], x_step),
-                               matrix(w, k, n, w.stride[of_k], w.stride[of_n]), bias,
-                               matrix(y, n, together, y.stride[y.rank - 1], y_step), settings.activation, *rows,
-                               settings.single_thread ? 1 : 0);
+  float_layer layer{.k = static_cast<size_t>(k),
+                    .neurons = static_cast<size_t>(n),
+                    .rows = static_cast<size_t>(y_rows.count),
+                    .x = place(x, first_input, stride_of(x, x.rank - 1), x_rows.stride),
+                    .w = place(w, first_input + 1, stride_of(w, of_n), stride_of(w, of_k)),
+                    .y = place(y, 0, stride_of(y, y.rank - 1), y_rows.stride),
+                    .bias = bias};
+  if (!layer.y.data || (k > 0 && (!layer.x.data || !layer.w.data))) return -1;
+  const size_t threads = settings.single_thread ? 1 : 0;
+  if (y_rows.even && x_rows.even) return fully_connected(layer, settings.activation, threads);
+  loop_nest<3> rows;
+  if (!list_rows(y, x, rows)) return call.fail(8, "matvec: input shape is not compatible with weights matrix");
+  layer.rows = 1;
+  return fully_connected_batch(layer, settings.activation, rows, threads);
 }
 
 template <class Record> int execute_matvec_op(const OpCall& call) {

@@ -92,8 +92,8 @@ uint32_t matvec::kernel_for(TargetUnit unit) const {
   return has_kernel ? first_variant + dynamic : generic_kernel;
 }
 
-// Constant weights become [K, N], in lines as the back end wants them; hosts read them in either order at the same speed.
-// Then all that decides the workspace is known.
+// Constant weights become [K, N], in lines as the back end wants them; hosts read them in either order at the same
+// speed. Then all that decides the workspace is known.
 int matvec::repack_data(TargetUnit unit) {
   const uint32_t kernel = kernel_for(unit);
   if (input("matrix")->is_constant() && !transpose && !keep_layout && !runs_on_host()) transpose_constant(kernel);

@@ -53,6 +53,11 @@ void run_layer(benchmark::State& state, const layer& of, bool single_thread) {
   state.counters["of_read"] = plain / best;
 }
 
+constexpr const char* ten_linears =
+    "a = linear(x: x, weight: w) b = linear(x: a, weight: w) c = linear(x: b, weight: w) d = linear(x: c, weight: w) "
+    "e = linear(x: d, weight: w) f = linear(x: e, weight: w) g = linear(x: f, weight: w) h = linear(x: g, weight: w) "
+    "i = linear(x: h, weight: w) y = linear(x: i, weight: w)";
+
 const int registered = [] {
   static const layer layers[] = {
       {"linear", "y = linear(x: x, weight: w)", 1, 4096, 4096},
@@ -63,10 +68,7 @@ const int registered = [] {
       {"linear", "y = linear(x: x, weight: w)", 4, 256, 64},
       {"linear", "y = linear(x: x, weight: w)", 1, 16, 16},
       {"matmul", "y = matmul(x: x, y: w)", 1, 16, 16, true},
-      {"relu", "y = relu(x: x)", 1, 16, 16},
-      {"relu10", "a = relu(x: x) b = tanh(x: a) c = relu(x: b) d = tanh(x: c) e = relu(x: d) f = tanh(x: e) g = relu(x: f) h = tanh(x: g) i = relu(x: h) y = tanh(x: i)", 1, 16, 16},
-      {"ten", "a = linear(x: x, weight: w) b = linear(x: a, weight: w) c = linear(x: b, weight: w) d = linear(x: c, weight: w) e = linear(x: d, weight: w) f = linear(x: e, weight: w) g = linear(x: f, weight: w) h = linear(x: g, weight: w) i = linear(x: h, weight: w) y = linear(x: i, weight: w)", 1, 16, 16},
-      };
+      {"ten_linears", ten_linears, 1, 16, 16}};
   for (const layer& each : layers)
     for (const bool single_thread : {true, false})
       benchmark::RegisterBenchmark((std::string(each.name) + "/" + std::to_string(each.rows) + "_rows/" +

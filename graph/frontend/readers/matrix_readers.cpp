@@ -137,9 +137,9 @@ bool is_scaling(const Tensor& x, const Tensor& y, const Tensor& out) {
          x.data_type == y.data_type && x.data_type == out.data_type;
 }
 
-int add_scaling(Reading<op::matmul>& reading, Tensor* x, Tensor* y, Tensor* out) {
-  Reading<op::binary_arithmetic> made(reading.context, reading.source, reading.names);
-  made->function = 2;
+template <class Op> int add_product(Reading<op::matmul>& reading, Tensor* x, Tensor* y, Tensor* out) {
+  Reading<Op> made(reading.context, reading.source, reading.names);
+  if constexpr (std::is_same_v<Op, op::binary_arithmetic>) made->function = 2;
   made->set_input("input0", x);
   made->set_input("input1", y);
   made->set_output("output", out);
@@ -166,18 +166,12 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source,
         if (is_line(**tensor)) *tensor = as_vector(reading, *tensor, whole);
     }
     if (!has_bf16({x, y, out})) {
-      if (is_scaling(*x, *y, *out)) return add_scaling(reading, x, y, out);
+      if (x->rank() == 1 && y->rank() == 1) return add_product<op::dot_product>(reading, x, y, out);
+      if (is_scaling(*x, *y, *out)) return add_product<op::binary_arithmetic>(reading, x, y, out);
       if (x->rank() == 1 && is_weight(*y)) return add_matvec(reading, {x, y, nullptr, out}, !transpose_y);
       if (y->rank() == 1 && is_weight(*x)) return add_matvec(reading, {y, x, nullptr, out}, transpose_x);
       if (x->rank() > 1 && !transpose_x && is_weight(*y) && are_few(count_rows(*x), context))
         return add_matvec(reading, {x, y, nullptr, out}, !transpose_y);
-    }
-    if (x->rank() == 1 && y->rank() == 1 && x->data_type != VELTDataTypeBFloat16) {
-      Reading<op::dot_product> dot(context, source, names);
-      dot->set_input("input0", x);
-      dot->set_input("input1", y);
-      dot->set_output("output", out);
-      return dot.finish();
     }
     // A vector is a matrix of one row on the left, of one column on the right; its dimension is missing in the result.
     std::vector<int64_t> shape(out->shape.begin(), out->shape.end());
