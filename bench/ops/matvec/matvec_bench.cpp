@@ -37,8 +37,10 @@ void run_layer(benchmark::State& state, const layer& of, bool single_thread) {
   std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(weights.data()), std::streamsize(bytes));
   const std::string sizes = of.weights_are_kn ? std::to_string(of.k) + ", " + std::to_string(of.n)
                                               : std::to_string(of.n) + ", " + std::to_string(of.k);
-  bench::model subject("const w = fp32[" + sizes + "] from \"velt-bench-weights.bin\" at 0\n" + of.operation, of.rows,
-                       of.k, false, single_thread);
+  const std::string text = "function main(x: fp32[" + std::to_string(of.rows) + ", " + std::to_string(of.k) +
+                           "]) opset tza18 {\nconst w = fp32[" + sizes + "] from \"velt-bench-weights.bin\" at 0\n" +
+                           of.operation + "\nreturn y }";
+  bench::model subject(text, {{of.rows, of.k}}, single_thread);
   std::remove(path.c_str());
   if (subject.run() == 0) return state.SkipWithError("the model failed");
   double plain = 1e9, best = 1e9;
