@@ -1,6 +1,7 @@
 // Matrix products: executors, shapes, and what their records must say.
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/gemm/gemm.h"
+#include "ops/absent_hardware/absent.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/product.h"
 #include "platform/qef/shape_rules.h"
@@ -122,6 +123,13 @@ int execute_strided_matmul_op(const OpCall& call) {
 
 // --- Shapes ---
 
+product_back_end back_end_of(uint32_t kernel_id) {
+  const auto* row = std::ranges::find_if(kernels_of_product, [&](const product_kernels& kernels) {
+    return kernels.dynamic == kernel_id || kernels.strided_dynamic == kernel_id;
+  });
+  return row == std::end(kernels_of_product) ? product_back_end::intel64 : product_back_end(row - kernels_of_product);
+}
+
 // The workspace grows with the sizes.
 int write_scratch_size(const ShapeCall& call, const product_dims& dims, VELTDataType compute_type) {
   if (call.op.output_count < 2) return 0;
@@ -131,9 +139,10 @@ int write_scratch_size(const ShapeCall& call, const product_dims& dims, VELTData
   const view out = shape(call.output()), right = shape(call.input(0)), left = shape(call.input(1));
   velt_graph_matmul_params params = matmul_make_params(dims, out, right, left);
   params.compute_type = compute_type;
+  const VELTDataType bias = call.op.input_count > 2 ? get_tensor_data_type(call.context, call.input(2)) : 0;
   const uint64_t bytes =
-      product_scratch_size(product_back_end::intel64, VELTTargetSystemLocal, params, {.data_type = right.data_type},
-                           {.data_type = left.data_type}, {.out = out.data_type});
+      product_scratch_size(back_end_of(call.op.kernel_id), VELTTargetSystemLocal, params,
+                           {.data_type = right.data_type}, {.data_type = left.data_type}, {out.data_type, bias});
   call.sizes(1).set(0, static_cast<int64_t>(bytes));
   return 0;
 }
@@ -251,6 +260,15 @@ bool verify(const velt_graph_strided_matmul_params& record, const Operands& oper
 
 namespace {
 
+// Products for hardware that models are compiled for.
+constexpr kernel_row absent(uint32_t id, const char* name) { return plain_kernel(id, name, 0, 0, execute_for_absent_hardware); }
+constexpr kernel_row absent_dynamic(uint32_t id, const char* name) {
+  return kernel<matmul_dynamic_params>(id, name, 1, 2, execute_for_absent_hardware, deduce_matmul_dynamic_shape);
+}
+constexpr kernel_row absent_strided(uint32_t id, const char* name) {
+  return kernel<velt_graph_strided_matmul_params>(id, name, 1, 2, execute_for_absent_hardware, deduce_strided_matmul_shape);
+}
+
 constexpr kernel_row rows[] = {
     kernel<velt_graph_matmul_params>(0xb02, "KERNEL_MATMUL_INTEL64", 1, 2, execute_matmul_op<multiply>,
                                      deduce_matmul_shape),
@@ -262,6 +280,22 @@ constexpr kernel_row rows[] = {
                                   execute_matmul_dynamic_op<multiply_groups>, deduce_matmul_dynamic_shape),
     kernel<velt_graph_strided_matmul_params>(0xb12, "KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC", 1, 2,
                                              execute_strided_matmul_op, deduce_strided_matmul_shape),
+
+    absent(0xb03, "KERNEL_MATMUL_NEON"),
+    absent(0xb04, "KERNEL_MATMUL_VXA1"),
+    absent(0xb05, "KERNEL_MATMUL_VXA2"),
+    absent(0xb06, "KERNEL_MATMUL_VXA3"),
+    absent(0xb31, "KERNEL_MATMUL_SME2"),
+    absent_dynamic(0xb08, "KERNEL_MATMUL_NEON_DYNAMIC"),
+    absent_dynamic(0xb09, "KERNEL_MATMUL_VXA1_DYNAMIC"),
+    absent_dynamic(0xb0a, "KERNEL_MATMUL_VXA2_DYNAMIC"),
+    absent_dynamic(0xb0b, "KERNEL_MATMUL_VXA3_DYNAMIC"),
+    absent_dynamic(0xb32, "KERNEL_MATMUL_SME2_DYNAMIC"),
+    absent_strided(0xb13, "KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC"),
+    absent_strided(0xb14, "KERNEL_EINSUM_STRIDED_MATMUL_VXA1_DYNAMIC"),
+    absent_strided(0xb15, "KERNEL_EINSUM_STRIDED_MATMUL_VXA2_DYNAMIC"),
+    absent_strided(0xb16, "KERNEL_EINSUM_STRIDED_MATMUL_VXA3_DYNAMIC"),
+    absent_strided(0xb17, "KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC"),
 };
 
 }  // namespace

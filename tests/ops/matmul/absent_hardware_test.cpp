@@ -1,0 +1,31 @@
+#include "tests/graph/runtime/test_context.h"
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+namespace velt::test {
+namespace {
+
+// A model that was compiled for a device opens here, knows its shapes, and says why it doesn't run.
+TEST(AbsentHardware, ProductsForDevicesFailCleanly) {
+  for (const char* rows : {"64", "?"})
+    for (const int32_t target : {1003, 2004, 2012}) {
+      model_settings settings;
+      settings.target = target;
+      const text_model model("function main(x: fp32[" + std::string(rows) + ", 64], y: fp32[64, 64]) opset tza18 {"
+                             "  z = matmul(x: x, y: y) return z }",
+                             settings);
+      ASSERT_NE(model.graph().data, nullptr) << model.error;
+      Context context(VELTGraphContextMake(model.graph()));
+      uint64_t out[] = {0, 0}, in[] = {64, 64};
+      velt_graph_shape_t shapes[] = {{2, out}, {2, in}, {}};
+      ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 3, shapes), 0) << context.last_message;
+      std::vector<float> z(4096), x(4096), y(4096);
+      EXPECT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), -1);
+      EXPECT_EQ(context.last_message.substr(0, context.last_message.find(" @")),
+                "VELT: Model was compiled for hardware not available on this device") << model.kernels();
+    }
+}
+
+}  // namespace
+}  // namespace velt::test
