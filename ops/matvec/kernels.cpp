@@ -87,6 +87,8 @@ int multiply(const OpCall& call, const matvec_settings& settings) {
                     .y = place(y, 0, stride_of(y, y.rank - 1), y_rows.stride),
                     .bias = bias};
   if (!layer.y.data || (k > 0 && (!layer.x.data || !layer.w.data))) return -1;
+  // One number that stands for all of both factors makes sums that could take years.
+  if (k > 1 && layer.x.stride[0] == 0 && layer.w.stride[1] == 0) return -1;
   const size_t threads = settings.single_thread ? 1 : 0;
   if (y_rows.even && x_rows.even) return fully_connected(layer, settings.activation, threads);
   loop_nest<3> rows;

@@ -24,7 +24,7 @@ void matvec::prepare_constants() {
   if (!runs_on_host() && !input("matrix")->is_constant() && !transpose && !keep_layout) transpose_at_run_time();
 }
 
-// The bias becomes an addition of its own, in the output's type.
+// The bias becomes an addition of its own, in the output's type: the product is rounded before.
 void matvec::split_bias() {
   Tensor *out = output("output"), *bias = input("bias");
   if (bias->data_type != out->data_type) {
@@ -93,8 +93,9 @@ matvec* matvec::sibling() const {
     return out.rank() >= 2 && std::all_of(out.shape.begin(), out.shape.end() - 2, [](int64_t n) { return n == 1; });
   };
   const Tensor *x = input("vector"), *w = input("matrix"), *out = output("output"), *bias = find_input("bias");
-  // Joining weights that are no constants copies them at every run, which hosts have no use for.
-  if (!is_row_result(*out) || (!w->is_constant() && runs_on_host())) return nullptr;
+  if (!is_row_result(*out)) return nullptr;
+  // What is no constant would be copied together at every run: hosts are faster without.
+  const auto can_join = [this](const Tensor* t) { return !t || t->is_constant() || !runs_on_host(); };
   for (Operation* user : owner->users_of(x)) {
     auto* other = dynamic_cast<matvec*>(user);
     if (!other || other == this || other->input("vector") != x) continue;
@@ -107,6 +108,7 @@ matvec* matvec::sibling() const {
         inner_size() == other->inner_size() && out->data_type == their_out->data_type &&
         is_row_result(*their_out) && out->rank() == their_out->rank() && !bias == !their_bias;
     if (!has_same_kind || (bias && (bias == their_bias || bias->data_type != their_bias->data_type))) continue;
+    if (!can_join(w) || !can_join(bias) || !can_join(their_bias)) continue;
     // Neither may wait for the other.
     const auto needs = [](const Tensor* result, std::initializer_list<const Tensor*> operands) {
       const auto depends = [&](const Tensor* t) { return t && !t->is_constant() && reachable(result, t); };

@@ -166,7 +166,8 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source,
         if (is_line(**tensor)) *tensor = as_vector(reading, *tensor, whole);
     }
     if (!has_bf16({x, y, out})) {
-      if (x->rank() == 1 && y->rank() == 1) return add_product<op::dot_product>(reading, x, y, out);
+      if (x->rank() == 1 && y->rank() == 1 && out->num_elements() == 1)
+        return add_product<op::dot_product>(reading, x, y, out);
       if (is_scaling(*x, *y, *out)) return add_product<op::binary_arithmetic>(reading, x, y, out);
       if (x->rank() == 1 && is_weight(*y)) return add_matvec(reading, {x, y, nullptr, out}, !transpose_y);
       if (y->rank() == 1 && is_weight(*x)) return add_matvec(reading, {y, x, nullptr, out}, transpose_x);

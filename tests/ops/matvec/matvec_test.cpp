@@ -1,7 +1,12 @@
-// Products of a matrix with one row or a few: what models compile to, and what they answer.
+// Products of a matrix with one row or a few: what models compile to, what they answer, and which graphs are refused.
+#include "ops/matmul/records.h"
+#include "ops/matvec/records.h"
+#include "tests/support/hand_made_graph.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
+
+#include <cmath>
 
 namespace velt::test {
 namespace {
@@ -14,49 +19,194 @@ fp32_tensor numbers(std::vector<int64_t> sizes, int seed) {
   return made;
 }
 
-std::string literal(const std::string& type, const fp32_tensor& tensor) {
-  std::string text = type + "[";
-  for (const int64_t n : tensor.sizes) text += (text.back() == '[' ? "" : ", ") + std::to_string(n);
-  text += "]{";
-  for (const float x : tensor.values) text += (text.back() == '{' ? "" : ", ") + std::to_string(x);
-  return text + "}";
+std::string list(const auto& values) {
+  std::string text;
+  for (const auto n : values) text += (text.empty() ? "" : ", ") + std::to_string(n);
+  return text;
+}
+std::string literal(const fp32_tensor& tensor, const std::string& type = "fp32") {
+  return type + "[" + list(tensor.sizes) + "]{" + list(tensor.values) + "}";
 }
 
-std::vector<float> expected_rows(const fp32_tensor& x, const fp32_tensor& w, bool w_is_nk, const fp32_tensor* bias) {
-  const size_t k = size_t(w.sizes[w_is_nk ? 1 : 0]), n = size_t(w.sizes[w_is_nk ? 0 : 1]), rows = x.values.size() / k;
-  std::vector<float> y(rows * n);
-  for (size_t r = 0; r < rows; ++r)
+std::vector<float> rows_times(const fp32_tensor& x, const fp32_tensor& w, bool w_is_nk, const fp32_tensor* bias = {}) {
+  const size_t k = size_t(w.sizes[w_is_nk ? 1 : 0]), n = size_t(w.sizes[w_is_nk ? 0 : 1]);
+  std::vector<float> y;
+  for (size_t row = 0; row < x.values.size(); row += k)
     for (size_t j = 0; j < n; ++j) {
       double sum = bias ? bias->values[j] : 0;
-      for (size_t i = 0; i < k; ++i) sum += double(x.values[r * k + i]) * w.values[w_is_nk ? j * k + i : i * n + j];
-      y[r * n + j] = static_cast<float>(sum);
+      for (size_t i = 0; i < k; ++i) sum += double(x.values[row + i]) * w.values[w_is_nk ? j * k + i : i * n + j];
+      y.push_back(static_cast<float>(sum));
     }
   return y;
 }
 
-std::string list(const std::vector<int64_t>& sizes) {
-  std::string text;
-  for (const int64_t n : sizes) text += (text.empty() ? "" : ", ") + std::to_string(n);
-  return "[" + text + "]";
-}
-
 TEST(Matvec, RowsOfAnyShape) {
-  const std::vector<std::vector<int64_t>> shapes = {{37},       {1, 37},     {1, 1, 37}, {2, 37},    {15, 37},
-                                                    {1, 5, 37}, {1, 1, 3, 37}, {0, 37},  {4, 3, 37}, {16, 37}};
+  const std::vector<std::vector<int64_t>> shapes = {{37},       {1, 37},       {1, 1, 37}, {2, 37},    {15, 37},
+                                                    {1, 5, 37}, {1, 1, 3, 37}, {0, 37},    {4, 3, 37}, {16, 37}};
   const fp32_tensor nk = numbers({21, 37}, 5), kn = numbers({37, 21}, 6), bias = numbers({21}, 3);
   for (const auto& sizes : shapes) {
-    const std::string head = "function main(x: fp32" + list(sizes) + ", v: fp32[21, 37]) opset tza18 {\n";
-    const text_model model(head + "const w = " + literal("fp32", nk) + "\nconst u = " + literal("fp32", kn) +
-                           "\na = linear(x: x, weight: w, bias: " + literal("fp32", bias) +
-                           ")\nb = matmul(x: x, y: u)\nc = linear(x: x, weight: v)\nreturn a, b, c }");
+    SCOPED_TRACE(list(sizes));
+    text_model model("function main(x: fp32[" + list(sizes) + "], v: fp32[21, 37]) opset tza18 {\nconst w = " +
+                     literal(nk) + "\nconst u = " + literal(kn) + "\na = linear(x: x, weight: w, bias: " +
+                     literal(bias) + ")\nb = matmul(x: x, y: u)\nc = linear(x: x, weight: v)\nreturn a, b, c }");
+    const int64_t rows = std::accumulate(sizes.begin(), sizes.end() - 1, int64_t{1}, std::multiplies<>());
+    const std::string kernel = rows < 12 || rows == 15 ? "MATVEC_NEON" : "MATMUL_INTEL64";
+    EXPECT_EQ(model.kernels(), kernel + " " + kernel + " " + kernel);        // and nothing that moves weights
     const fp32_tensor x = numbers(sizes, 1), v = numbers({21, 37}, 8);
-    const auto results = const_cast<text_model&>(model).run({{"x", x}, {"v", v}});
-    ASSERT_TRUE(results.contains("a")) << list(sizes) << model.error;
-    EXPECT_EQ(results.at("a").values, expected_rows(x, nk, true, &bias)) << list(sizes);
-    EXPECT_EQ(results.at("b").values, expected_rows(x, kn, false, nullptr)) << list(sizes);
-    EXPECT_EQ(results.at("c").values, expected_rows(x, v, true, nullptr)) << list(sizes);
-    std::printf("%s: %s\n", list(sizes).c_str(), model.kernels().c_str());
+    auto results = model.run({{"x", x}, {"v", v}});
+    EXPECT_EQ(results["a"].values, rows_times(x, nk, true, &bias)) << model.error;
+    EXPECT_EQ(results["b"].values, rows_times(x, kn, false));
+    EXPECT_EQ(results["c"].values, rows_times(x, v, true));
   }
+}
+
+// Pruned weights make a matrix-vector product of any number of rows; here they are weights like others.
+TEST(Matvec, UnknownSizes) {
+  const fp32_tensor w = numbers({21, 37}, 5);
+  text_model model("function main(x: fp32[?, 3, 37]) opset tza18 {\nconst w = " + literal(w) +
+                   " with (m2a_attr: list(\"VELT_pruned\"))\ny = linear(x: x, weight: w)\nreturn y }");
+  EXPECT_EQ(model.kernels(), "MATVEC_NEON_DYNAMIC") << model.error;
+  for (const int64_t batches : {4, 0, 1}) {
+    const fp32_tensor x = numbers({batches, 3, 37}, 1);
+    EXPECT_EQ(model.run({{"x", x}})["y"], (fp32_tensor{{batches, 3, 21}, rows_times(x, w, true)})) << model.error;
+  }
+}
+
+TEST(Matvec, JoinsLayersOfTheSameRows) {
+  const fp32_tensor a = numbers({21, 37}, 5), b = numbers({30, 37}, 2), c = numbers({21}, 1), d = numbers({30}, 3);
+  const struct { std::string biases[2]; const char* kernels; bool has_bias; } cases[] = {
+      {{"", ""}, "MATVEC_NEON COPY_GENERIC COPY_GENERIC", false},
+      {{", bias: " + literal(c), ", bias: " + literal(d)}, "MATVEC_NEON COPY_GENERIC COPY_GENERIC", true},
+      {{", bias: v", ", bias: u"}, "MATVEC_NEON MATVEC_NEON", true},
+      {{"", ", bias: " + literal(d)}, "MATVEC_NEON MATVEC_NEON", false}};
+  for (const auto& each : cases) {
+    text_model model("function main(x: fp32[5, 37], v: fp32[21], u: fp32[30]) opset tza18 {\nconst a = " + literal(a) +
+                     "\nconst b = " + literal(b) + "\np = linear(x: x, weight: a" + each.biases[0] +
+                     ")\nq = linear(x: x, weight: b" + each.biases[1] + ")\nreturn p, q }");
+    EXPECT_EQ(model.kernels(), each.kernels) << model.error;
+    const fp32_tensor x = numbers({5, 37}, 1);
+    auto results = model.run({{"x", x}, {"v", c}, {"u", d}});
+    EXPECT_EQ(results["p"].values, rows_times(x, a, true, each.has_bias ? &c : nullptr));
+    EXPECT_EQ(results["q"].values, rows_times(x, b, true, each.biases[1].empty() ? nullptr : &d));
+  }
+  // The second layer's weights depend on the first layer.
+  text_model chain("function main(x: fp32[2, 2], w: fp32[2, 2]) opset tza18 {\np = linear(x: x, weight: w)\n"
+                   "q = linear(x: x, weight: p)\nreturn p, q }");
+  EXPECT_EQ(chain.run({{"x", {{2, 2}, {1, 2, 3, 4}}}, {"w", {{2, 2}, {1, 0, 0, 1}}}})["q"].values,
+            (std::vector<float>{5, 11, 11, 25}));
+}
+
+TEST(Matvec, HalfPrecision) {
+  constexpr int64_t k = 512, n = 70;
+  const auto sixteenths = [](std::vector<int64_t> sizes, int seed) {
+    fp32_tensor made = numbers(std::move(sizes), seed);
+    for (float& x : made.values) x /= 16;
+    return made;
+  };
+  const fp32_tensor w = sixteenths({n, k}, 5), bias = sixteenths({n}, 3);
+  for (const int64_t rows : {1, 7}) {
+    const fp32_tensor x = sixteenths({rows, k}, 2);
+    const std::vector<float> exact = rows_times(x, w, true, &bias);
+    const auto text = [&](const std::string& type, const std::string& result) {
+      return "function main(x: fp32[" + std::to_string(rows) + ", 512]) opset tza18 {\nconst w = " + literal(w, type) +
+             "\nh: " + type + "[" + std::to_string(rows) + ", 512] = cast(x: x)\np = linear(x: h, weight: w, bias: " +
+             literal(bias, type) + ")\ny: fp32[" + std::to_string(rows) + ", 70] = " + result + "\nreturn y }";
+    };
+    model_settings as_fp16;
+    as_fp16.downconvert_mode = VELTDataTypeFloat16;
+    text_model converted(text("fp32", "identity(x: p)"), as_fp16), written(text("fp16", "cast(x: p)"));
+    for (text_model* model : {&converted, &written}) {
+      const std::vector<float> y = model->run({{"x", x}})["y"].values;
+      ASSERT_EQ(y.size(), exact.size()) << model->error;
+      for (size_t i = 0; i < y.size(); ++i) EXPECT_NEAR(y[i], exact[i], 1e-3 * (1 + std::fabs(exact[i])));
+    }
+  }
+}
+
+// --- Other machines ---------------------------------------------------------------------------------
+
+// The first operation's kernel; how its weights lie: "KxN every S" or "NxK"; and its workspace.
+std::string compiled(const std::string& text, int32_t target) {
+  model_settings wanted;
+  wanted.target = target;
+  const text_model model(text, wanted);
+  if (!model.graph().data) return model.error;
+  GraphInternal view;
+  init_graph_view(view, model.graph().data, model.graph().size);
+  const IR::SerializedOperationV3& op = view.operations.back();
+  const TensorShape w = get_tensor_shape(view, get_op_tensor(view, op, op.output_count + 1));
+  if (model.kernels().starts_with("MATMUL")) return model.kernels();
+  std::string result = model.kernels() + " " + std::to_string(w.sizes[0]) + "x" + std::to_string(w.sizes[1]);
+  if (w.strides) result += " every " + std::to_string(w.strides[0]);
+  if (op.output_count > 1)
+    result += " and " + std::to_string(get_tensor_sizes(view, get_op_tensor(view, op, 1))[0]) + " bytes";
+  return result;
+}
+
+TEST(Matvec, OtherMachines) {
+  const std::string w = literal(numbers({100, 40}, 1)), small = literal(numbers({15, 40}, 1)),
+                    half_w = literal(numbers({100, 40}, 1), "fp16");
+  const auto layer = [](int rows, const std::string& weights, const std::string& type = "fp32") {
+    return "function main(x: " + type + "[" + std::to_string(rows) + ", 40]) opset tza18 {\nconst w = " + weights +
+           "\ny = linear(x: x, weight: w)\nreturn y }";
+  };
+  const std::string open = "function main(x: fp32[2, 40], w: fp32[100, 40]) opset tza18 {\n"
+                           "y = linear(x: x, weight: w)\nreturn y }";
+  const struct { int32_t target; std::string text, wanted; } cases[] = {
+      {10, layer(2, w), "MATVEC_NEON 100x40 and 400 bytes"},
+      {1008, layer(15, w), "MATVEC_NEON 40x100 every 128 and 400 bytes"},
+      {1009, layer(2, w), "MATVEC_VXA1 40x100 every 112 and 2560 bytes"},
+      {1010, layer(2, w), "MATVEC_VXA2 40x100 every 128"},
+      {2004, layer(2, w), "MATVEC_VXA3 40x100 every 128"},
+      {2004, layer(4, w), "MATMUL_VXA3"},
+      {2004, layer(2, small), "MATVEC_NEON 40x15 every 32 and 60 bytes"},
+      {2004, open, "TRANSPOSE2D_VXA3 MATVEC_VXA3 40x100"},
+      {2012, layer(2, w), "MATVEC_SME2 40x100 every 128 and 400 bytes"},
+      {2012, layer(2, half_w, "fp16"), "MATVEC_VXA3 40x100 every 128"}};
+  for (const auto& each : cases) EXPECT_EQ(compiled(each.text, each.target), each.wanted) << each.target;
+}
+
+// --- Graphs from outside ----------------------------------------------------------------------------
+
+TEST(Matvec, RefusesWhatDoesNotFit) {
+  const auto run = [](std::vector<int64_t> x_sizes, std::vector<int64_t> w_sizes, uint8_t row_major, bool is_broadcast) {
+    HandMadeGraph graph;
+    auto* y = graph.output("y", VELTDataTypeFloat32, {2, 3});
+    auto* x = graph.input("x", VELTDataTypeFloat32, x_sizes);
+    auto* w = graph.input("w", VELTDataTypeFloat32, w_sizes);
+    if (is_broadcast) x->strides = w->strides = {0, 0};
+    velt_graph_matvec_variant_params record{};
+    record.product.row_major = row_major;
+    graph.call(0xb62, record, {y}, {x, w});
+    std::vector<float> out(6), in(64, 1.0f), weights(64, 1.0f);
+    return graph.run({out.data(), in.data(), weights.data()});
+  };
+  EXPECT_EQ(run({2, 4}, {3, 4}, 1, false), 0);
+  EXPECT_EQ(run({2, 4}, {4, 3}, 0, false), 0);
+  EXPECT_EQ(run({2, 4}, {3, 4}, 0, false), -1);
+  EXPECT_EQ(run({3, 4}, {3, 4}, 1, false), -1);
+  EXPECT_EQ(run({2, 5}, {3, 4}, 1, false), -1);
+  EXPECT_EQ(run({2, int64_t{1} << 50}, {3, int64_t{1} << 50}, 1, true), -1);       // a sum that would take years
+}
+
+// Weights in groups of columns, each of which lies in one piece; the groups' results are columns of one matrix.
+TEST(Matvec, GroupsOfColumns) {
+  constexpr int64_t groups = 3, rows = 5, k = 37, columns = 8;
+  HandMadeGraph graph;
+  auto* y = graph.output("y", VELTDataTypeFloat32, {groups, rows, columns});
+  auto* w = graph.input("w", VELTDataTypeFloat32, {groups, k, columns});
+  auto* x = graph.input("x", VELTDataTypeFloat32, {rows, k});
+  matmul_dynamic_params record{};
+  graph.call(0xb0e, record, {y}, {w, x});
+  const fp32_tensor left = numbers({rows, k}, 2), right = numbers({groups, k, columns}, 5);
+  std::vector<float> result(groups * rows * columns), wanted, a = left.values, b = right.values;
+  ASSERT_EQ(graph.run({result.data(), b.data(), a.data()}), 0);
+  for (int64_t group = 0; group < groups; ++group) {
+    const auto begin = right.values.begin() + group * k * columns;
+    const std::vector<float> part = rows_times(left, {{k, columns}, {begin, begin + k * columns}}, false);
+    wanted.insert(wanted.end(), part.begin(), part.end());
+  }
+  EXPECT_EQ(result, wanted);
 }
 
 }  // namespace
