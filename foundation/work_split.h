@@ -36,6 +36,14 @@ constexpr work_split split_elementwise(size_t rows, size_t run, bool transcenden
   return split;
 }
 
+// The length of pieces that cut a run into at most `parts`: a multiple of 16 elements, and no piece is shorter than 16,
+// since single elements may be computed in another way.
+constexpr size_t cut_run(size_t run, size_t parts) {
+  size_t piece = ((run - 1) / parts / 16 + 1) * 16;
+  while (piece < run && run % piece - 1 < 15) piece += 16;
+  return std::min(piece, run);
+}
+
 // The classic layers: a piece for each thread, from 2^20 elements on, 2^16 for transcendental functions. Rows come in
 // groups that one thread takes in order. Where there are fewer groups than threads, runs are cut at multiples of 16
 // elements, which no kernel notices, if they may be.
@@ -49,13 +57,7 @@ constexpr work_split split_classic(const grouped_rows& work, bool transcendental
   if (threads < 2 || split.rows * work.run < threshold) return split;
   const size_t groups_per_piece = (work.groups - 1) / threads + 1;
   split.rows_per_piece = groups_per_piece * work.rows_per_group;
-  if (work.divisible && work.groups < threads) {
-    const size_t parts = threads / work.groups;
-    split.run_per_piece = ((work.run - 1) / parts / 16 + 1) * 16;
-    // No piece is shorter than 16 elements: single ones may be computed in another way.
-    while (split.run_per_piece < work.run && work.run % split.run_per_piece - 1 < 15) split.run_per_piece += 16;
-    split.run_per_piece = split.run_per_piece < work.run ? split.run_per_piece : work.run;
-  }
+  if (work.divisible && work.groups < threads) split.run_per_piece = cut_run(work.run, threads / work.groups);
   split.parallel = split.rows_per_piece < split.rows || split.run_per_piece < work.run;
   return split;
 }
@@ -110,6 +112,16 @@ template <size_t N> struct run_plan {
   work_split split;
 };
 
+// How a split of independent elements is executed: into 16 pieces at least, so that medium sizes occupy all threads too,
+// though none below 2^12 elements. No result depends on where rows are parted, nor on `cut_run`.
+constexpr work_split refined(work_split split, size_t run) {
+  if (!split.parallel || run == 0) return split;
+  const size_t wanted = std::max<size_t>(0x1000, split.rows * run / 16);
+  split.rows_per_piece = std::min(split.rows_per_piece, std::max<size_t>(1, wanted / run));
+  split.run_per_piece = std::min(split.run_per_piece, cut_run(run, (run - 1) / wanted + 1));
+  return split;
+}
+
 // Calls f(rows, column, count) for every piece of a split: elements [column, column + count) of these runs. It
 // uses as many threads as the split allows, and at most `threads` unless that is 0.
 template <class F> void for_each_piece(const work_split& split, size_t run, size_t threads, F&& f) {
@@ -135,6 +147,12 @@ template <size_t N, class F> void run_pieces(const run_plan<N>& plan, F&& f, siz
       f(std::as_const(offset), count);
     });
   });
+}
+
+// The same for functions that compute each element on its own.
+template <size_t N, class F> void run_elements(run_plan<N> plan, F&& f, size_t threads = 0) {
+  plan.split = refined(plan.split, plan.nest.run);
+  run_pieces(plan, f, threads);
 }
 
 }  // namespace velt

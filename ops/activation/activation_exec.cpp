@@ -23,7 +23,7 @@ float element_as_float(const void* data, VELTDataType type, size_t i) {
 template <class Plan>
 void run_activation(VELTDataType type, const VELTActivation& activation, const Plan& plan, void* out, void* in) {
   const size_t size = element_bytes(type);
-  run_pieces(plan, [&](const auto& offset, size_t n) {
+  run_elements(plan, [&](const auto& offset, size_t n) {
     apply_bias_and_activation(type, at(out, offset[0], size), at(in, offset[1], size), activation, n, 0);
   });
 }

@@ -68,7 +68,7 @@ int run_unary(const OpCall& call, const Record& record, const Plan& plan, const 
   const element_constant constants[2] = {
       to_element(record.data_type, first_element(call, 1, with_epsilon ? record.epsilon : record.alpha)),
       to_element(record.data_type, first_element(call, 2, record.beta))};
-  run_pieces(plan, [&](const auto& offset, size_t n) {
+  run_elements(plan, [&](const auto& offset, size_t n) {
     const void* in[3] = {operands.at(1, offset), &constants[0], &constants[1]};
     kernel->run[0](operands.at(0, offset), in, n);
   });

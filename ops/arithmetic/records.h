@@ -53,9 +53,9 @@ template <size_t N> struct stored_plan {
   }
 };
 
-template <size_t N, class F> void run_pieces(const stored_plan<N>& plan, F&& f) {
+template <size_t N, class F> void run_elements(const stored_plan<N>& plan, F&& f) {
   if (plan.is_single_run()) f(std::array<ptrdiff_t, N>{}, size_t{plan.runs.contig_size});
-  else run_pieces(plan.load(), f);
+  else run_elements(plan.load(), f);
 }
 
 // Whether the runs can be walked. `element_size` and `fixed` per operand.

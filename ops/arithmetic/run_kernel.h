@@ -36,7 +36,7 @@ void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const 
   };
   if (plan.nest.run != 1 || plan.nest.rank == 0) {
     const auto run = kernel.run[form_of(plan.fixed)];
-    run_pieces(plan, [&](const auto& offset, size_t n) {
+    run_elements(plan, [&](const auto& offset, size_t n) {
       at(offset, [&](void* out, const void* const* in) { run(out, in, n); });
     }, threads);
     return;
@@ -49,7 +49,7 @@ void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const 
   rows.split = undivided(rows.nest.rows(), 1);
   rows.split.parallel = plan.split.parallel;
   rows.split.rows_per_piece = plan.split.parallel ? (plan.split.rows_per_piece - 1) / n + 1 : rows.split.rows;
-  run_pieces(rows, [&](const auto& offset, size_t) {
+  run_elements(rows, [&](const auto& offset, size_t) {
     at(offset, [&](void* out, const void* const* in) { kernel.singles(out, in, n, strides); });
   }, threads);
 }

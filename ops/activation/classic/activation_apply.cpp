@@ -168,7 +168,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
 
   // From front to back, nothing is overwritten before it is read.
   const size_t threads = narrows_in_place ? 1 : filter.threads();
-  run_pieces(
+  run_elements(
       plan_runs(operands, layer.activation, threads),
       [&](const auto& offset, size_t n) {
         activate(for_channel(filter, offset[2]), address(operands[0], offset[0]), operands[0].values,
@@ -280,7 +280,7 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
 int run_gradient(const activation_filter& filter, gradient& g, const VELTNDArrayDescriptor* slope_deltas) {
   if (is_softmax(filter.layer.activation.function)) return softmax_backward(filter, g);
   const auto run = [&](size_t threads) {
-    run_pieces(
+    run_elements(
         plan_runs(g.operands, filter.layer.activation, threads),
         [&](const auto& offset, size_t n) { differentiate(for_channel(filter, offset[3]), g, offset, n); }, threads);
     return 0;

@@ -32,7 +32,7 @@ void for_each_stretch(const VELTActivation& activation, const view& tensor, size
   run_plan<1> plan{canonical_split_contiguous(tensor), {}, {}};
   const activation_function* const function = find_activation_function(activation.function);
   plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, !function->cheap, threads);
-  run_pieces(
+  run_elements(
       plan, [&](const auto& offset, size_t n) { f(offset[0], n); }, threads);
 }
 

@@ -102,7 +102,7 @@ void run_with_activation(const arithmetic_kernel& kernel, const run_plan<N>& pla
                          const VELTActivation& activation, size_t threads) {
   constexpr size_t block = 2048;
   const auto run = kernel.run[form_of(plan.fixed)];
-  run_pieces(
+  run_elements(
       plan,
       [&](std::array<ptrdiff_t, N> offset, size_t n) {
         for (size_t i = 0, count; i < n; i += count) {
