@@ -9,7 +9,7 @@
 namespace velt {
 
 extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels,
-    control_kernels, data_movement_kernels, einsum_kernels, matmul_kernels, matvec_kernels;
+    control_kernels, data_movement_kernels, einsum_kernels, feed_forward_kernels, matmul_kernels, matvec_kernels;
 
 namespace {
 
@@ -183,7 +183,6 @@ constexpr kernel_row names_only[] = {
     {0x1d4f, "KERNEL_TTS_NLP_RETNET"},
     {0x1d60, "KERNEL_VIO_POSE"},
     {0x1d70, "KERNEL_MATMUL_SOFTMAX_MATMUL"},
-    {0x1d71, "KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL"},
     {0x1d72, "KERNEL_ROTATION"},
     {0x1d80, "KERNEL_ATTENTION"},
     // 4-bit k-bit quantization and dequantization
@@ -349,7 +348,7 @@ constexpr kernel_row names_only[] = {
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
     names_only, absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
-    einsum_kernels, matmul_kernels, matvec_kernels,
+    einsum_kernels, feed_forward_kernels, matmul_kernels, matvec_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

@@ -203,6 +203,7 @@ class HandMadeGraph {
     auto* functions = reinterpret_cast<IR::SerializedFunction*>(graph + header.function_offset);
     GraphInternal view;
     init_graph_view(view, graph, header.total_file_size, true);
+    if (view.status != ViewStatus::valid) return;      // as the test wants it
     for (uint64_t i = 0; i < header.function_count; ++i)
       functions[i].workspace_size =
           functions[i].has_dynamic_sizes() ? IR::none : plan_subgraph_workspace(view, functions[i].top_subgraph, 2);

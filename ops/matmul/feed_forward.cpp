@@ -1,0 +1,104 @@
+// The feed-forward part of a transformer as one operation, in fp16: output = gelu(input x w0 + b0) x w1 + b1, as wide as
+// the input. Weights come in blocks of 32 columns: [N / 32, K, 32]. Tiles of 64 rows run side by side, and each keeps
+// its hidden rows in its worker's slice of the scratch tensor.
+#include "foundation/checked.h"
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "graph/ir/kernel_row.h"
+#include "graph/runtime/op_call.h"
+#include "kernels/activation/activation.h"
+#include "kernels/contraction/contraction.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace velt {
+namespace {
+
+constexpr VELTDataType fp16 = VELTDataTypeFloat16;
+constexpr size_t tile_rows = 64, block_columns = 32;
+
+// All dimensions but the last as one.
+struct matrix_rows { size_t count = 0, length = 0; ptrdiff_t stride = 0; };
+
+std::optional<matrix_rows> rows_of(const view& v) {
+  loop_nest<1> rows;
+  for (size_t d = v.rank - 1; d-- > 0;) rows.add(v.size[d], {v.stride[d]});
+  const size_t count = rows.rows();
+  drop_units(rows);
+  merge(rows);
+  if (rows.rank > 1 || (v.stride[v.rank - 1] != 1 && v.size[v.rank - 1] > 1)) return std::nullopt;
+  return matrix_rows{count, v.size[v.rank - 1], rows.rank ? rows.stride[0][0] : 0};
+}
+
+struct layer { const half *weights, *bias; size_t inner, columns; };
+
+// to = from x weights + bias, a sum in the order of its factors that is rounded once.
+int multiply(half* to, ptrdiff_t to_stride, const half* from, ptrdiff_t from_stride, size_t rows, const layer& l) {
+  for (size_t i = 0; i < rows; ++i) std::copy_n(l.bias, l.columns, to + static_cast<ptrdiff_t>(i) * to_stride);
+  contraction_terms terms{.kept = {}, .summed = {}, .out_type = fp16, .a_type = fp16, .b_type = fp16, .accumulate = true};
+  terms.kept.add(block_columns, {1, 0, 1});
+  terms.kept.add(l.columns / block_columns, {block_columns, 0, static_cast<ptrdiff_t>(l.inner * block_columns)});
+  terms.kept.add(rows, {to_stride, from_stride, 0});
+  terms.summed.add(l.inner, {1, block_columns});
+  return contract(terms, to, from, l.weights, 1);
+}
+
+int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
+  const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
+  const matrix_rows out = *rows_of(shape(call.output())), in = *rows_of(shape(call.input(0)));
+  if (out.count == 0 || out.length == 0) return 0;
+  const view scratch = shape(call.output(1));
+  const size_t workers = get_global_config().default_thread_count, hidden = shape(call.input(1)).size[0];
+  if (scratch.size[0] < workers) return call.fail(8, "VELT_GRAPH: unexpected number of threads");
+  auto* const slices = static_cast<half*>(call.data(1));
+  if (!slices) return call.fail(8, "VELT_GRAPH: error with workspace");
+  const half* data[5];
+  for (size_t i = 0; i < 5; ++i)
+    if (!(data[i] = static_cast<const half*>(call.data(2 + i)))) return -1;
+  auto* const result = static_cast<half*>(call.data(0));
+  if (!result) return -1;
+
+  const layer first{data[2], data[1], in.length, hidden}, second{data[4], data[3], hidden, in.length};
+  const VELTActivation gelu{VELTActivationFunctionGELU, 0, 0, {}};
+  std::atomic<int> status = 0;
+  parallel_apply((in.count - 1) / tile_rows + 1, workers, [&](size_t tile, size_t worker) {
+    const size_t begin = tile * tile_rows, rows = std::min(tile_rows, in.count - begin);
+    const auto row = static_cast<ptrdiff_t>(begin);
+    half* const between = slices + static_cast<ptrdiff_t>(worker) * scratch.stride[0];
+    const auto width = static_cast<ptrdiff_t>(hidden);
+    if (multiply(between, width, data[0] + row * in.stride, in.stride, rows, first) != 0) status = -1;
+    apply_bias_and_activation(fp16, between, between, gelu, rows * hidden, 0);
+    if (multiply(result + row * out.stride, out.stride, between, width, rows, second) != 0) status = -1;
+  });
+  return status;
+}
+
+// Operands: the output and the scratch tensor; the input, and bias and weights of both products.
+bool fits(const Operands& operands) {
+  const auto shape = [&](size_t i) { return make_tensor_shape_view(operands.graph, get_op_tensor(operands.graph, operands.op, i)); };
+  for (size_t i = 0; i < 7; ++i) {
+    const IR::SerializedTensor& tensor = get_op_tensor(operands.graph, operands.op, i);
+    if (tensor.rank == 0 || !operands.is_static(tensor) || get_tensor_data_type(operands.graph, tensor) != fp16) return false;
+  }
+  const auto out = rows_of(shape(0)), in = rows_of(shape(2));
+  const view scratch = shape(1), first_bias = shape(3), second_bias = shape(5);
+  if (!out || !in || out->count != in->count || out->length != in->length || scratch.rank != 2) return false;
+  const size_t k = in->length, n = first_bias.size[0];
+  const auto weights = checked_mul(k, 2 * n), slice = checked_mul(tile_rows, k + n);
+  const auto is_bias = [](const view& v, size_t columns) { return v.rank == 1 && v.size[0] == columns && v.stride[0] == 1; };
+  return n > 0 && k % block_columns == 0 && n % block_columns == 0 && is_bias(first_bias, n) && is_bias(second_bias, k) &&
+         weights && slice && scratch.size[1] >= *slice && scratch.stride[1] == 1 &&
+         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] && operands.extent_bytes(operands.input(2)) >= *weights &&
+         operands.extent_bytes(operands.input(4)) >= *weights;
+}
+
+constexpr kernel_row rows[] = {{0x1d71, "KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL",
+                                execute_matmul_elementwise_activation_matmul_op, nullptr, fits, 0, 1, 2, 5}};
+
+}  // namespace
+
+extern const std::span<const kernel_row> feed_forward_kernels;
+const std::span<const kernel_row> feed_forward_kernels = rows;
+
+}  // namespace velt
