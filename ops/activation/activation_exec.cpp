@@ -32,10 +32,7 @@ void run_activation(VELTDataType type, const VELTActivation& activation, const P
 VELTActivation activation_of(const OpCall& call, const velt_graph_activation_params& record) {
   VELTActivation activation{record.function, record.alpha, record.beta, {}};
   const auto parameter = [&](size_t input, float& value) {
-    if (input >= call.input_count()) return;
-    const IR::SerializedTensor& tensor = call.input(input);
-    if (const void* data = get_tensor_data(call.context, tensor))
-      value = element_as_float(data, get_tensor_data_type(call.context, tensor), 0);
+    if (input < call.input_count()) value = get_tensor_scalar_as_float(call.context, call.input(input)).value_or(value);
   };
   parameter(1, activation.alpha);
   parameter(2, activation.beta);

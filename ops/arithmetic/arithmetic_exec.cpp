@@ -41,16 +41,9 @@ template <size_t N> run_plan<N> plan_now(const run_time_operands<N>& operands, u
 
 // --- One input ---
 
-float first_element(const OpCall& call, size_t input, float otherwise) {
-  if (input >= call.input_count()) return otherwise;
-  const IR::SerializedTensor& tensor = call.input(input);
-  const void* data = get_tensor_data(call.context, tensor);
-  if (!data) return otherwise;
-  switch (get_tensor_data_type(call.context, tensor)) {
-    case VELTDataTypeFloat32: return *static_cast<const float*>(data);
-    case VELTDataTypeBFloat16: return to_float(*static_cast<const bf16*>(data));
-    default: return to_float(*static_cast<const half*>(data));
-  }
+// A constant that comes as an input, or the record's.
+float constant_of(const OpCall& call, size_t input, float stored) {
+  return input < call.input_count() ? get_tensor_scalar_as_float(call.context, call.input(input)).value_or(stored) : stored;
 }
 
 // Runs a function with the constants of its record, or of the inputs that stand for them.
@@ -66,8 +59,8 @@ int run_unary(const OpCall& call, const Record& record, const Plan& plan, const 
   if (!kernel) return -1;
   const bool with_epsilon = record.function <= VELTArithmeticLogWithEps;
   const element_constant constants[2] = {
-      to_element(record.data_type, first_element(call, 1, with_epsilon ? record.epsilon : record.alpha)),
-      to_element(record.data_type, first_element(call, 2, record.beta))};
+      to_element(record.data_type, constant_of(call, 1, with_epsilon ? record.epsilon : record.alpha)),
+      to_element(record.data_type, constant_of(call, 2, record.beta))};
   run_elements(plan, [&](const auto& offset, size_t n) {
     const void* in[3] = {operands.at(1, offset), &constants[0], &constants[1]};
     kernel->run[0](operands.at(0, offset), in, n);
