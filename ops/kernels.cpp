@@ -9,7 +9,8 @@
 namespace velt {
 
 extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels,
-    control_kernels, data_movement_kernels, einsum_kernels, feed_forward_kernels, matmul_kernels, matvec_kernels;
+    control_kernels, data_movement_kernels, einsum_kernels, feed_forward_kernels, grouped_matmul_kernels,
+    matmul_kernels, matvec_kernels;
 
 namespace {
 
@@ -95,11 +96,8 @@ constexpr kernel_row names_only[] = {
     {0xa00, "KERNEL_PAD_GENERIC"},
     {0xa01, "KERNEL_PAD_DYNAMIC_GENERIC"},
     // Matrix multiply, matrix-vector and einsum
-    {0xb0f, "KERNEL_MATMUL_VXA3_GRP_INT4_V2"},
-    {0xb28, "KERNEL_MATMUL_VXA2_GRP_INT4"},
     {0xb29, "KERNEL_MATMUL_VXA3_DKM_INT3"},
     {0xb30, "KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
-    {0xb82, "KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3"},
     // Top-k and argsort
     {0xc00, "KERNEL_TOPK"},
     {0xc01, "KERNEL_ARGSORT"},
@@ -348,7 +346,7 @@ constexpr kernel_row names_only[] = {
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
     names_only, absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
-    einsum_kernels, feed_forward_kernels, matmul_kernels, matvec_kernels,
+    einsum_kernels, feed_forward_kernels, grouped_matmul_kernels, matmul_kernels, matvec_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

@@ -62,6 +62,7 @@ velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view
 
 bool verify(const velt_graph_matmul_params& record, const Operands& operands);
 bool verify(const matmul_dynamic_params& record, const Operands& operands);
+bool verify(const matmul_grouped_params& record, const Operands& operands);
 bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands);
 
 }  // namespace velt

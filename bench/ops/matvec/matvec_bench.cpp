@@ -24,7 +24,8 @@ void read(const std::byte* from, size_t n, bool single_thread) {
   std::atomic<uint64_t> sum = 0;
   if (single_thread || n < 2 * piece) sum = read_bytes(from, n);
   else
-    parallel_apply((n - 1) / piece + 1, [&](size_t i) { sum += read_bytes(from + i * piece, std::min(piece, n - i * piece)); });
+    parallel_apply((n - 1) / piece + 1,
+                   [&](size_t i) { sum += read_bytes(from + i * piece, std::min(piece, n - i * piece)); });
   benchmark::DoNotOptimize(sum.load());
 }
 

@@ -35,9 +35,9 @@ Tensor* reshaped(Reading<Op>& reading, Tensor* tensor, std::vector<int64_t> shap
 template <class Op> Tensor* as_vector(Reading<Op>& reading, Tensor* tensor, const Tensor* out) {
   if (tensor->rank() == 1) return tensor;
   const bool is_result = tensor == out;
+  const std::string change = is_result ? "pre_expand(of:" : "squeeze(of:";
   return reshaped(reading, tensor, {tensor->num_elements()},
-                  (is_result ? "pre_expand(of:" : "squeeze(of:") + tensor->name() + ", for: matvec(" + out->name() + "))",
-                  is_result);
+                  change + tensor->name() + ", for: matvec(" + out->name() + "))", is_result);
 }
 
 constexpr int64_t unknown = -1;
@@ -76,7 +76,8 @@ bool is_sparse_path(const Tensor& weight, const Tensor& out) {
 }
 
 struct matvec_operands { Tensor *vector, *matrix, *bias, *out; };
-int add_matvec(Reading<op::matmul>& reading, const matvec_operands& operands, bool transpose, bool keep_layout = false) {
+int add_matvec(Reading<op::matmul>& reading, const matvec_operands& operands, bool transpose,
+               bool keep_layout = false) {
   Reading<op::matvec> made(reading.context, reading.source, reading.names);
   made->set_input("vector", operands.vector);
   made->set_input("matrix", operands.matrix);

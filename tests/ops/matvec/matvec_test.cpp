@@ -169,7 +169,8 @@ TEST(Matvec, OtherMachines) {
 // --- Graphs from outside ----------------------------------------------------------------------------
 
 TEST(Matvec, RefusesWhatDoesNotFit) {
-  const auto run = [](std::vector<int64_t> x_sizes, std::vector<int64_t> w_sizes, uint8_t row_major, bool is_broadcast) {
+  using list = std::vector<int64_t>;
+  const auto run = [](const list& x_sizes, const list& w_sizes, uint8_t row_major, bool is_broadcast) {
     HandMadeGraph graph;
     auto* y = graph.output("y", VELTDataTypeFloat32, {2, 3});
     auto* x = graph.input("x", VELTDataTypeFloat32, x_sizes);
