@@ -84,23 +84,26 @@ struct softsign {
   template <class V> static V each(V v, V, V) { return v / (V(1.0f) + abs(v)); }
 };
 
-struct logistic {  // NaN: 0
+// Those that keep little of a block at hand run on many at a time.
+struct light {};
+
+struct logistic : light {  // NaN: 0
   static constexpr int code = VELTActivationFunctionSigmoid;
   template <class V> static V each(V v, V, V) { return sigmoid(v); }
 };
-struct silu {
+struct silu : light {
   static constexpr int code = VELTActivationFunctionSiLU;
   template <class V> static V each(V v, V, V) { return v * sigmoid(v); }
 };
-struct hyperbolic_tangent {  // NaN: 1 with its sign
+struct hyperbolic_tangent : light {  // NaN: 1 with its sign
   static constexpr int code = VELTActivationFunctionTanh;
   template <class V> static V each(V v, V, V) { return tanh(v); }
 };
-struct scaled_tanh {
+struct scaled_tanh : light {
   static constexpr int code = VELTActivationFunctionScaledTanh;
   template <class V> static V each(V v, V alpha, V beta) { return alpha * tanh(beta * v); }
 };
-struct tanh_shrink {
+struct tanh_shrink : light {
   static constexpr int code = VELTActivationFunctionTanhShrink;
   template <class V> static V each(V v, V, V) { return v - tanh(v); }
 };
@@ -148,14 +151,14 @@ struct gelu {
   static constexpr int code = VELTActivationFunctionGELU;
   template <class V> static V each(V v, V, V) { return erfc(v * V(-0.70710677f)) * (v * V(0.5f)); }
 };
-struct gelu_approx_tanh {
+struct gelu_approx_tanh : light {
   static constexpr int code = VELTActivationFunctionGELUApproxTanh;
   template <class V> static V each(V v, V alpha, V beta) {
     const V u = (v * v * beta + V(1.0f)) * v * alpha;
     return (tanh(u) + V(1.0f)) * v * V(0.5f);
   }
 };
-struct gelu_approx_sigmoid {
+struct gelu_approx_sigmoid : light {
   static constexpr int code = VELTActivationFunctionGELUApproxSigmoid;
   template <class V> static V each(V v, V, V) { return sigmoid(V(1.702f) * v) * v; }
 };
@@ -168,6 +171,7 @@ void run_kernel(void* out, const void* in, size_t n, float bias, float alpha, fl
                                                           Function::code == VELTActivationFunctionGELUApproxTanh);
   const auto apply = [&](auto f) {
     if constexpr (activation_functions[Function::code].cheap) each_block<E>(to, n, f, run<E>{from});
+    else if constexpr (std::is_base_of_v<light, Function>) each_many_blocks<E>(to, n, f, run<E>{from});
     else each_several_blocks<E>(to, n, f, run<E>{from});
   };
   // A bias of 0 is left out: it would turn -0 into +0.

@@ -71,20 +71,27 @@ template <class Element> struct padded<run<Element>> {
   padded(const padded&) = delete;
 };
 
-template <class Out, class F, class... In>
+template <class V, class Out, class F, class... In>
 [[gnu::noinline, gnu::flatten]] void all_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
-  for (size_t i = 0; i < n; i += lanes_of<several_lanes>)
-    store_blocks<Out>(out + i, f(load_blocks<several_lanes>(in, i)...));
+  for (size_t i = 0; i < n; i += lanes_of<V>) store_blocks<Out>(out + i, f(load_blocks<V>(in, i)...));
 }
 
 template <class Out, class F, class... In>
 void each_several_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   const size_t rest = n % lanes_of<several_lanes>, whole = n - rest;
-  if (whole) all_blocks<Out>(out, whole, f, in...);
+  if (whole) all_blocks<several_lanes, Out>(out, whole, f, in...);
   if (rest == 0) return;
   typename Out::type last[lanes_of<several_lanes>];
-  all_blocks<Out>(last, lanes_of<several_lanes>, f, padded<In>(in, whole, rest).reader...);
+  all_blocks<several_lanes, Out>(last, lanes_of<several_lanes>, f, padded<In>(in, whole, rest).reader...);
   std::memcpy(out + whole, last, rest * sizeof(last[0]));
+}
+
+// Twice as many side by side, see `many_lanes`.
+template <class Out, class F, class Element>
+void each_many_blocks(typename Out::type* out, size_t n, F f, const run<Element>& in) {
+  const size_t whole = n - n % lanes_of<many_lanes>;
+  if (whole) all_blocks<many_lanes, Out>(out, whole, f, in);
+  each_several_blocks<Out>(out + whole, n - whole, f, run<Element>{in.data + whole});
 }
 
 }  // namespace velt::VELT_ISA

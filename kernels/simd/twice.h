@@ -49,6 +49,9 @@ using several_lanes = twice<twice<lanes>>;
 using several_lanes = twice<lanes>;
 #endif
 
+// More than the registers can carry, for functions that keep little of a block at hand: the rest waits in memory.
+using many_lanes = twice<several_lanes>;
+
 // Keeps the compiler from finishing one block's chain before it begins the next. Costs no instruction.
 template <class V> inline V together(V x) { return x; }
 #ifdef __AVX__
@@ -56,9 +59,21 @@ inline several_lanes together(several_lanes x) {
   asm("" : "+x"(x.a.a.v), "+x"(x.a.b.v), "+x"(x.b.a.v), "+x"(x.b.b.v));
   return x;
 }
+inline many_lanes together(many_lanes x) {
+  auto& [a, b] = x.a;
+  auto& [c, d] = x.b;
+  asm("" : "+x"(a.a.v), "+x"(a.b.v), "+x"(b.a.v), "+x"(b.b.v), "+x"(c.a.v), "+x"(c.b.v), "+x"(d.a.v), "+x"(d.b.v));
+  return x;
+}
 #else
 inline several_lanes together(several_lanes x) {
   asm("" : "+x"(x.a.lo), "+x"(x.a.hi), "+x"(x.b.lo), "+x"(x.b.hi));
+  return x;
+}
+inline many_lanes together(many_lanes x) {
+  auto& [a, b] = x.a;
+  auto& [c, d] = x.b;
+  asm("" : "+x"(a.lo), "+x"(a.hi), "+x"(b.lo), "+x"(b.hi), "+x"(c.lo), "+x"(c.hi), "+x"(d.lo), "+x"(d.hi));
   return x;
 }
 #endif
