@@ -106,8 +106,10 @@ int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* l
 
 int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
                                    size_t batch_size, size_t in_stride, size_t out_stride) {
-  return layer ? direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride)
-               : refuse("Layer parameters must not be NULL");
+  if (!layer) return refuse("Layer parameters must not be NULL");
+  if (batch_size != 0 && !can_address(batch_size, {in_stride, out_stride}))
+    return refuse("VELT Apply: invalid batch size");
+  return direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride);
 }
 
 // --- Tensors -------------------------------------------------------------------------------------------------

@@ -19,11 +19,14 @@ bool is_floating(VELTDataType type) {
 bool is_softmax(VELTActivationFunction function) {
   return function == VELTActivationFunctionSoftmax || function == VELTActivationFunctionLogSoftmax;
 }
-// The integer functions exist for stored records only; Gumbel noise needs a random state.
-bool is_computed(VELTActivationFunction function) {
-  return function != VELTActivationFunctionIntegerLinearSaturate &&
-         function != VELTActivationFunctionIntegerLinearSaturatePerChannel &&
-         function != VELTActivationFunctionGumbel && function != VELTActivationFunctionGumbelMax;
+bool is_transcendental(VELTActivationFunction function) { return !find_activation_function(function)->cheap; }
+bool is_gumbel(VELTActivationFunction function) {
+  return function == VELTActivationFunctionGumbel || function == VELTActivationFunctionGumbelMax;
+}
+// They exist for stored records only.
+bool is_integer_function(VELTActivationFunction function) {
+  return function == VELTActivationFunctionIntegerLinearSaturate ||
+         function == VELTActivationFunctionIntegerLinearSaturatePerChannel;
 }
 
 // --- Operands ------------------------------------------------------------------------------------------------
@@ -60,11 +63,25 @@ uint32_t softmax_axes(const activation_layer_parameters& layer, size_t rank) {
   return axes ? axes : all;
 }
 
+// The dimension that the last operand counts becomes the slowest one. Answers its size.
+template <size_t N> size_t put_channels_last(loop_nest<N>& nest) {
+  for (size_t k = 0; k < nest.rank; ++k) {
+    if (nest.stride[N - 1][k] == 0) continue;
+    const size_t channels = nest.size[k];
+    std::array<ptrdiff_t, N> strides;
+    for (size_t i = 0; i < N; ++i) strides[i] = nest.stride[i][k];
+    nest.remove(k);
+    nest.add(channels, strides);
+    return channels;
+  }
+  return 1;
+}
+
 // The runs that all operands walk as one piece, the output first. A last operand counts channels: it stands still
-// during a run.
+// during a run. With `whole_channels` a thread takes all of a channel, in order.
 template <size_t N>
 run_plan<N + 1> plan_runs(const std::array<activation_operand, N>& operands, const VELTActivation& activation,
-                          size_t threads) {
+                          size_t threads, bool whole_channels = false) {
   const bool by_channel = activation.function == VELTActivationFunctionPReLUPerChannel;
   run_plan<N + 1> plan;
   loop_nest<N + 1>& nest = plan.nest;
@@ -85,8 +102,12 @@ run_plan<N + 1> plan_runs(const std::array<activation_operand, N>& operands, con
     nest.remove(0);
   }
   plan.fixed[N] = true;
-  const bool transcendental = !find_activation_function(activation.function)->cheap;
-  plan.split = split_classic({nest.rows(), 1, nest.run, true}, transcendental, threads);
+  grouped_rows work{nest.rows(), 1, nest.run, true};
+  if (whole_channels) {
+    const size_t channels = put_channels_last(nest);
+    work = {channels, nest.rows() / channels, nest.run, false};
+  }
+  plan.split = split_classic(work, is_transcendental(activation.function), threads);
   return plan;
 }
 
@@ -138,6 +159,13 @@ int apply_softmax_to_copy(const activation_filter& filter, std::array<activation
   return apply_softmax(filter, operands);
 }
 
+// A batch without gaps is one run. Its length, or 0.
+size_t single_run(const activation_filter& filter, const filter_call& call) {
+  const size_t n = filter.packed_size;
+  if (call.batch_size == 1) return n;
+  return call.in_stride == n && call.out_stride == n ? n * call.batch_size : 0;
+}
+
 }  // namespace
 
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call) {
@@ -154,20 +182,29 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
     return refuse(
         "VELT Activation: in-place activation layer is allowed only for output types with the same or smaller "
         "storage size");
-  if (!is_computed(layer.activation.function))
-    return refuse("VELT Activation Apply: activation function not supported");
+  const VELTActivationFunction function = layer.activation.function;
+  if (is_gumbel(function)) return refuse("VELT Activation Apply: activation function not supported");
+  if (is_integer_function(function)) {
+    apply_bias_and_activation(VELTDataTypeFloat32, call.out, call.in, layer.activation, 0, 0);  // sends the message
+    return -1;
+  }
+  const bool narrows_in_place = in_place && out_size < in_size;
+  // From front to back, nothing is overwritten before it is read.
+  const size_t threads = narrows_in_place ? 1 : filter.threads();
+  if (const size_t n = single_run(filter, call);
+      n != 0 && !split_classic({1, 1, n, true}, is_transcendental(function), threads).parallel) {
+    activate(layer.activation, call.out, layer.output_desc, call.in, layer.input_desc, n);
+    return 0;
+  }
 
   std::array<activation_operand, 2> operands;
   if (!make_operand(layer.output_desc, call.out, call.batch_size, call.out_stride, operands[0]) ||
       !make_operand(layer.input_desc, call.in, call.batch_size, call.in_stride, operands[1]) ||
       !same_sizes(operands[0].tensor, operands[1].tensor))
     return refuse("VELT Activation Apply: Input and output tensor doesn't match\n");
-  const bool narrows_in_place = in_place && out_size < in_size;
-  if (is_softmax(layer.activation.function))
+  if (is_softmax(function))
     return narrows_in_place ? apply_softmax_to_copy(filter, operands) : apply_softmax(filter, operands);
 
-  // From front to back, nothing is overwritten before it is read.
-  const size_t threads = narrows_in_place ? 1 : filter.threads();
   run_elements(
       plan_runs(operands, layer.activation, threads),
       [&](const auto& offset, size_t n) {
@@ -250,14 +287,16 @@ int softmax_backward(const activation_filter& filter, const gradient& g) {
       });
 }
 
-bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescriptor& deltas) {
+bool has_slopes(const activation_filter& filter) {
   const VELTActivationFunction function = filter.layer.activation.function;
-  const bool by_channel = function == VELTActivationFunctionPReLUPerChannel;
-  if (!by_channel && function != VELTActivationFunctionLeakyReLU)
-    return refuse("VELT Activation Backward: Weights Delta not supported", false);
+  return function == VELTActivationFunctionLeakyReLU ||
+         (function == VELTActivationFunctionPReLUPerChannel && filter.channels() != 0);
+}
+
+bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescriptor& deltas) {
   const size_t rank = deltas.layout ? layout_rank(deltas.layout) : max_rank;
-  if (rank <= 1 && deltas.size[0] == (by_channel ? filter.channels() : 1) && element_bytes(deltas.data_type) != 0)
-    return true;
+  const size_t slopes = filter.channel_slopes ? filter.channels() : 1;
+  if (rank <= 1 && deltas.size[0] == slopes && element_bytes(deltas.data_type) != 0) return true;
   return refuse(text<256>("VELT Activation Apply Backward: Weights Delta tensor (%zu x %zu) doesn't make sense\n", rank,
                           static_cast<size_t>(deltas.size[0]))
                     .c_str(),
@@ -276,21 +315,21 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
   }
 }
 
-// The sums are taken in order, on one thread, so that they do not depend on the number of threads.
+// Every slope gets its sum from one thread, in order, so that no number of threads changes it.
 int run_gradient(const activation_filter& filter, gradient& g, const VELTNDArrayDescriptor* slope_deltas) {
-  if (is_softmax(filter.layer.activation.function)) return softmax_backward(filter, g);
-  const auto run = [&](size_t threads) {
-    run_elements(
-        plan_runs(g.operands, filter.layer.activation, threads),
-        [&](const auto& offset, size_t n) { differentiate(for_channel(filter, offset[3]), g, offset, n); }, threads);
+  const VELTActivation& activation = filter.layer.activation;
+  if (is_softmax(activation.function)) return softmax_backward(filter, g);
+  const auto run = [&](const auto& offset, size_t n) { differentiate(for_channel(filter, offset[3]), g, offset, n); };
+  if (!slope_deltas) {
+    run_elements(plan_runs(g.operands, activation, filter.threads()), run, filter.threads());
     return 0;
-  };
-  if (!slope_deltas) return run(filter.threads());
+  }
   const call_memory sums(filter.parameters, slope_deltas->size[0], sizeof(double));
   if (!sums.data) return refuse("VELT Activation Apply Backward: failed to allocate memory");
   g.slope_deltas = static_cast<double*>(sums.data);
   std::fill_n(g.slope_deltas, slope_deltas->size[0], 0.0);
-  run(1);
+  const size_t threads = filter.channel_slopes ? filter.threads() : 1;
+  run_pieces(plan_runs(g.operands, activation, threads, true), run, threads);
   store_slope_deltas(*slope_deltas, g.slope_deltas);
   return 0;
 }
@@ -307,12 +346,10 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
   if (filter.parameters.flags & preallocated_memory)
     return refuse("VELT Activation Backward: preallocated memory isn't supported");
   const activation_layer_parameters& layer = filter.layer;
-  if (!is_computed(layer.activation.function))
-    return refuse("VELT Activation Apply: activation function not supported");
   const VELTNDArrayDescriptor* const slopes = is_present(deltas.weights_delta) ? deltas.weights_delta : nullptr;
   const bool needs_input = activation_backward_needs_input(layer.activation, slopes);
   if (!call.in && needs_input) return refuse("VELT Activation Apply Backward: Input is required");
-  if (slopes && !check_slope_deltas(filter, *slopes)) return -1;
+  if (slopes && !has_slopes(filter)) return refuse("VELT Activation Backward: Weights Delta not supported");
   if (deltas.bias_delta) return refuse("VELT Activation Backward: Bias Delta not supported");
   const bool has_in_delta = is_present(deltas.in_delta);
   if (!has_in_delta && !slopes) return 0;
@@ -334,15 +371,20 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
       !same_sizes(in.tensor, out.tensor))
     return refuse("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
   g.operands[forward] = uses_input ? in : out;
+  if (has_in_delta && (!operand(in_delta, *deltas.in_delta, deltas.in_delta->data, deltas.in_delta_stride) ||
+                       !same_sizes(g.operands[in_delta].tensor, in.tensor)))
+    return refuse("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
   if (!operand(out_delta, *deltas.out_delta, deltas.out_delta->data, deltas.out_delta_stride) ||
       !same_sizes(g.operands[out_delta].tensor, in.tensor))
     return refuse("VELT Activation Apply Backward: Out Delta tensor doesn't match\n");
+  if (slopes && !check_slope_deltas(filter, *slopes)) return -1;
+  if (is_integer_function(layer.activation.function) || is_gumbel(layer.activation.function)) {
+    apply_activation_backward(layer.activation, {}, 0);  // sends the message
+    return -1;
+  }
   if (!has_in_delta) {
     g.operands[in_delta] = g.operands[out_delta];
     g.operands[in_delta].tensor.data = nullptr;
-  } else if (!operand(in_delta, *deltas.in_delta, deltas.in_delta->data, deltas.in_delta_stride) ||
-             !same_sizes(g.operands[in_delta].tensor, in.tensor)) {
-    return refuse("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
   }
   return run_gradient(filter, g, slopes);
 }

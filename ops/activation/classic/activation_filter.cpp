@@ -4,6 +4,7 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
+#include "foundation/loop_nest.h"
 #include "kernels/activation/activation.h"
 
 #include <algorithm>
@@ -29,13 +30,35 @@ bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& o
   return true;
 }
 
+// See `packed_size`. Softmax and slopes per channel look at dimensions one by one.
+size_t count_packed(const activation_layer_parameters& layer) {
+  view in, out;
+  switch (layer.activation.function) {
+    case VELTActivationFunctionSoftmax:
+    case VELTActivationFunctionLogSoftmax:
+    case VELTActivationFunctionPReLUPerChannel: return 0;
+    default:
+      if (element_bytes(layer.input_desc.data_type) == 0 || element_bytes(layer.output_desc.data_type) == 0 ||
+          ndarray_to_canonical(layer.input_desc, in) != 0 || ndarray_to_canonical(layer.output_desc, out) != 0)
+        return 0;
+  }
+  loop_nest<2> nest;
+  for (size_t k = 0; k < out.rank; ++k) nest.add(out.size[k], {out.stride[k], in.stride[k]});
+  drop_units(nest);
+  sort_by_output(nest);
+  merge(nest);
+  take_run(nest, false);
+  return nest.rank == 0 ? nest.run : 0;
+}
+
 // Fills a record whose memory is there. False, with a message and nothing allocated.
 bool init_activation_filter(activation_filter& filter, const activation_layer_parameters& layer,
                             const filter_parameters* parameters) {
   if (!check_activation_layer(layer)) return false;
-  filter = {{filter_type::activation}, layer, nullptr, copy_filter_parameters(parameters)};
+  filter = {{filter_type::activation}, layer, nullptr, copy_filter_parameters(parameters), 0};
   ndarray_fill_default_strides(filter.layer.input_desc);
   ndarray_fill_default_strides(filter.layer.output_desc);
+  filter.packed_size = count_packed(filter.layer);
   if (layer.activation.function != VELTActivationFunctionPReLUPerChannel) return true;
   filter.channel_slopes = static_cast<float*>(filter_alloc(parameters, filter.channels() * sizeof(float)));
   if (!filter.channel_slopes) return refuse("VELT Activation Init: memory allocation failed", false);
@@ -61,13 +84,13 @@ VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget targe
 
 // --- Traces --------------------------------------------------------------------------------------------------
 
-void append_strides(details_text& line, const char* prefix, const VELTNDArrayDescriptor& d) {
+void append_strides(text<256>& line, const char* prefix, const VELTNDArrayDescriptor& d) {
   if (d.stride[1] != d.size[0]) line.append("%sRS %zu ", prefix, static_cast<size_t>(d.stride[1]));
   if (d.stride[2] != d.stride[1] * d.size[1]) line.append("%sIS %zu ", prefix, static_cast<size_t>(d.stride[2]));
 }
 
 void dump(const activation_layer_parameters& layer, const filter_parameters& parameters, const filter_call& call) {
-  details_text line("VELT ACTIVATION PARAMETERS: ");
+  text<256> line("VELT ACTIVATION PARAMETERS: ");
   for (const auto& [prefix, d] : {std::pair("-I", &layer.input_desc), std::pair("-O", &layer.output_desc)}) {
     line.append("%s %zu %zu %zu ", prefix, static_cast<size_t>(d->size[0]), static_cast<size_t>(d->size[1]),
                 static_cast<size_t>(d->size[2]));
@@ -80,10 +103,8 @@ void dump(const activation_layer_parameters& layer, const filter_parameters& par
   if (layer.activation.function != 0) line.append(" -A %u", static_cast<uint32_t>(layer.activation.function));
   if (parameters.thread_count) line.append(" -nt %zu", static_cast<size_t>(parameters.thread_count));
   const auto misalignment = [](const void* data) { return static_cast<size_t>(reinterpret_cast<uintptr_t>(data) % 32); };
-  if (const size_t in = misalignment(call.in)) {
-    line.append(" -IO %zu", in);
-    if (const size_t out = misalignment(call.out)) line.append(" -OO %zu", out);
-  }
+  if (const size_t in = misalignment(call.in)) line.append(" -IO %zu", in);
+  if (const size_t out = misalignment(call.out)) line.append(" -OO %zu", out);
   platform::log(line.c_str());
 }
 

@@ -176,16 +176,47 @@ TEST(ActivationFilter, SlopesPerChannelCanBeChangedAndTrained) {
   VELTFilterDestroy(filter);
 }
 
+TEST(ActivationFilter, SlopeGradientsAreTheSameOnAnyNumberOfThreads) {
+  const sizes size = {64, 32, 40};
+  const size_t item = 64 * 32 * 40, batch_size = 14;
+  const auto layer = image_layer(size, activation(VELTActivationFunctionPReLUPerChannel));
+  values x = random_values(item * batch_size), d = random_values(item * batch_size, 2);
+  values x_delta[2], slope_delta[2];
+  for (const size_t threads : {1, 8}) {
+    const filter_parameters parameters{0, threads, nullptr, nullptr};
+    VELTFilter filter = VELTFilterCreateLayerActivation(&layer, &parameters);
+    values &xs = x_delta[threads > 1], &slopes = slope_delta[threads > 1];
+    xs.resize(x.size()), slopes.resize(40);
+    const auto in_delta = describe(VELTDataLayoutImageCHW, size, 0, xs.data()),
+               out_delta = describe(VELTDataLayoutImageCHW, size, 0, d.data()),
+               weights_delta = describe(VELTDataLayoutVector, {40}, 0, slopes.data());
+    ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, batch_size, x.data(), item, &in_delta, item, nullptr, 0, &out_delta,
+                                           item, &weights_delta, nullptr),
+              0);
+    VELTFilterDestroy(filter);
+  }
+  EXPECT_EQ(x_delta[0], x_delta[1]);
+  EXPECT_EQ(slope_delta[0], slope_delta[1]);
+  double last = 0;
+  for (size_t i = 0; i < x.size(); ++i) {
+    ASSERT_EQ(x_delta[0][i], x[i] > 0 ? d[i] : 0.25f * d[i]) << i;
+    if (i / (64 * 32) % 40 == 39) last += double{d[i]} * std::min(x[i], 0.0f);
+  }
+  EXPECT_NEAR(slope_delta[0][39], last, 1e-3);
+}
+
 TEST(ActivationFilter, ConvertsIntegersThroughTheirScale) {
   auto layer = image_layer({4, 1, 1}, activation(VELTActivationFunctionReLU));
   layer.input_desc.data_type = VELTDataTypeInt8;
   layer.input_desc.data_scale = 0.5f;
   layer.input_desc.data_bias = 1;
-  const int8_t x[] = {-8, -1, 3, 100};
-  values y(4);
+  const int8_t x[] = {-8, -1, 3, 100, 0, 2, 4, 6};
+  values y(10, 7);
   VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
-  ASSERT_EQ(VELTFilterApply(filter, x, y.data()), 0);
-  EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51}));
+  ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x, 4, y.data(), 5), 0);
+  EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51, 7, 1, 2, 3, 4, 7}));
+  ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x, 4, y.data(), 4), 0);
+  EXPECT_EQ(y, (values{0, 0.5f, 2.5f, 51, 1, 2, 3, 4, 4, 7}));
   VELTFilterDestroy(filter);
 }
 
@@ -233,6 +264,9 @@ TEST(ActivationFilter, RefusesGradientsThatDoNotFit) {
   EXPECT_EQ(call(nullptr, &in, nullptr, nullptr), -1);   // SiLU needs its input
   EXPECT_EQ(call(x.data(), &larger, nullptr, nullptr), -1);
   EXPECT_EQ(call(x.data(), &in, &slope, nullptr), -1);
+  auto direct = layer;
+  direct.input_desc.data = x.data(), direct.output_desc.data = result.data();
+  EXPECT_EQ(VELTDirectApplyActivationBatch(&direct, nullptr, ~size_t{0}, 4, 4), -1);  // no memory is that large
   EXPECT_EQ(call(x.data(), &in, nullptr, &slope), -1);
   EXPECT_EQ(result, values(4, 7));
   EXPECT_EQ(call(x.data(), &in, nullptr, nullptr), 0);
