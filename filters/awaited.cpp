@@ -1,6 +1,6 @@
 // Entry points of families that are not built yet. Their filters cannot be made, so every call is refused as one with
 // an invalid filter. A family that is built takes its names off these lists.
-#include "filters/families.h"
+#include "filters/trace/traced_call.h"
 
 #include <velt/velt.h>
 
@@ -44,12 +44,17 @@ int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t, const void*, si
                                   : "VELT Normalization: Error filter is NULL");
 }
 
-int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const VELTNDArrayDescriptor*,
-                                              size_t, const void*, size_t, const VELTNDArrayDescriptor*, size_t,
+int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
+                                              const VELTNDArrayDescriptor* in_delta, size_t, const void* out,
+                                              size_t out_stride, const VELTNDArrayDescriptor*, size_t,
                                               const VELTNDArrayDescriptor*, const VELTNDArrayDescriptor*) {
   if (!filter) return refuse("VELT Normalization Backward: Error filter is NULL");
   if (batch_size == 0)
     return refuse_when_dumping("VELT Normalization Backward Warning: Batch size is 0, nothing to do", 0);
+  // Traces show the call before its filter is looked at.
+  const filter_record& record = *as_record(filter);
+  dump_call(record, {batch_size, nullptr, 0, const_cast<void*>(out), out_stride}, {in_delta});
+  const traced_call trace("Normalization", &record, "BWD", batch_size);
   return refuse_when_dumping(
       "VELT Normalization Backward: Error wrong filter, this function should only be used for a filter created with "
       "VELTFilterCreateLayerNormalization");

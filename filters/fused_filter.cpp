@@ -111,7 +111,21 @@ const following_layer* find_following_layer(fused_layer_kind) { return nullptr; 
 
 }  // namespace
 
-const filter_family fused_family = {.destroy = destroy, .dump = dump};
+const filter_family fused_normalization_family = {
+    .destroy = destroy,
+    .state_size =
+        [](const filter_record& record) {
+          const auto& filter = static_cast<const fused_filter&>(record);
+          return filter.kind->state_size(filter.second);
+        },
+    .set_state =
+        [](filter_record& record, const void* state) {
+          auto& filter = static_cast<fused_filter&>(record);
+          return filter.kind->set_state(filter.second, state);
+        },
+    .dump = dump};
+
+const filter_family fused_quantization_family = {.destroy = destroy, .dump = dump};
 
 std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor) {
   view v;

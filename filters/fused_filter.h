@@ -25,6 +25,8 @@ struct following_layer {
                   const VELTNDArrayDescriptor* beta_delta, const VELTNDArrayDescriptor* gamma_delta);
   bool (*has_beta)(const void* layer);
   bool (*has_gamma)(const void* layer);
+  size_t (*state_size)(const void* layer);
+  int (*set_state)(void* layer, const void* state);
 
   void (*describe)(const void* layer, text<400>& details);
 };
@@ -40,7 +42,7 @@ struct fused_filter : filter_record {
   filter_parameters parameters;
 };
 
-extern const filter_family fused_family;
+extern const filter_family fused_normalization_family, fused_quantization_family;
 
 // Elements from one item of a batch to the next, without gaps. Nothing when they cannot be counted.
 std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor);

@@ -63,6 +63,8 @@ const following_layer triples = {
         },
     .has_beta = [](const void*) { return true; },
     .has_gamma = [](const void*) { return false; },
+    .state_size = [](const void* layer) { return as_layer(layer).in.size[0]; },
+    .set_state = [](void*, const void* state) { return *static_cast<const int*>(state); },
     .describe = [](const void*, text<400>&) {}};
 
 TEST(FusedFilter, RunsBothLayersForwardAndBackward) {
@@ -91,6 +93,9 @@ TEST(FusedFilter, RunsBothLayersForwardAndBackward) {
     deltas[2] = nullptr;
     EXPECT_EQ(VELTFusedFilterApplyBackwardBatch(filter, 2, x, 3, &in, 3, y.data(), 3, &from, 2, deltas), -1);
     EXPECT_EQ(VELTFusedFilterApplyMultiInputBatch(filter, 1, 1, nullptr, nullptr, out, 0, false), -1);
+    const int state = 5;
+    EXPECT_EQ(VELTFilterGetStateSize(filter), 2u);
+    EXPECT_EQ(VELTFilterSetState(filter, &state), 5);
     VELTFilterDestroy(filter);
   }
   EXPECT_EQ(layers, 0);

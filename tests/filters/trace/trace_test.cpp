@@ -72,6 +72,11 @@ TEST_F(Trace, FullyConnected) {
   expect([&] { VELTFilterApplyBackwardBatch(filter, 1, x, 0, &x_delta, 0, y, 0, &delta, 0, nullptr, nullptr); },
          "VELT FULLY CONNECTED PARAMETERS: -I 3 -O 2 -ID fp32 -OD fp32 -WD fp32 -WO 64 -Idelta -nt 2 -clientptr=on",
          {"begin Filter: FullyConnected BWD", "end Filter: "});
+  expect([&] { VELTNormalizationFilterApplyBackwardBatch(filter, 2, &x_delta, 0, y, 2, &delta, 2, nullptr, nullptr); },
+         "VELT FULLY CONNECTED PARAMETERS: -I 3 -O 2 -ID fp32 -OD fp32 -WD fp32 -WO 64 -B 2 -IS 0 -OS 2 -Idelta -nt 2 "
+         "-clientptr=onVELT Normalization Backward: Error wrong filter, this function should only be used for a filter "
+         "created with VELTFilterCreateLayerNormalization",
+         {"begin Normalization: FullyConnected BWD", "end Normalization: "});
   layer.i_desc.size[1] = 1;
   expect([&] { VELTDirectApplyFullyConnectedBatch(&layer, nullptr); },
          "VELT FULLY CONNECTED PARAMETERS: -I 3 -O 2 -ID fp32 -OD fp32 -WD fp32 -WO 64 -CDS 2 -clientptr=off", {});
