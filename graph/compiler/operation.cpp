@@ -1,5 +1,7 @@
 #include "graph/compiler/operation.h"
 
+#include "foundation/config.h"
+#include "foundation/message.h"
 #include "graph/ir/adler32.h"
 #include "graph/compiler/subgraph.h"
 
@@ -156,9 +158,16 @@ bool is_single_threaded(const Operation& op) { return op.owner->options()->get_s
 int32_t target_of(const Operation& op) { return op.owner->target(); }
 
 namespace {
+void warn_of_empty_inputs(const Operation& op) {
+  for (const auto& [name, tensor] : op.inputs())
+    if (std::ranges::find(tensor->shape, 0) != tensor->shape.end())
+      log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
+}
+
 IR::gen::Operation start_call(const Operation& op, uint32_t kernel_id) {
   IR::gen::Operation call;
   call.kernel_id = kernel_id;
+  if (get_global_config().parameter_dumps) warn_of_empty_inputs(op);
   if (op.owner->options()->get_generate_debug_info()) {
     call.description = op.to_string();
     call.name = op.location;

@@ -110,6 +110,7 @@ int run_softmax(const velt_graph_softmax_params& record, VELTDataType type, void
 
 int execute_elementwise_activation_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
+  if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_op(call);
   if (record.runs.contig_size == 0) return 0;
   void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
@@ -119,6 +120,7 @@ int execute_elementwise_activation_op(const OpCall& call) {
 
 int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
+  if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
   operand_views views;
   if (!load_views(call, views)) return -1;
   if (element_count(views.out) == 0) return 0;

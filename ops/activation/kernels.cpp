@@ -35,6 +35,11 @@ bool is_elementwise(VELTActivationFunction function) {
   return row && function != 0 && std::string_view(row->name) != "undefined";
 }
 
+// A slope per channel makes every record one of the channelwise kind.
+bool is_channelwise(const velt_graph_activation_params& record, uint32_t kernel_id) {
+  return kernel_id >= 0x702 || record.function == VELTActivationFunctionPReLUPerChannel;
+}
+
 }  // namespace
 
 work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread) {
@@ -44,7 +49,7 @@ work_split split_activation(size_t rows, size_t run, VELTActivationFunction func
 
 bool verify(const velt_graph_activation_params& record, const Operands& operands) {
   if (!same_floating_types(operands) || type_of(operands, operands.output()) != record.data_type) return false;
-  const bool channelwise = operands.op.kernel_id >= 0x702, dynamic = operands.op.kernel_id & 1;
+  const bool channelwise = is_channelwise(record, operands.op.kernel_id), dynamic = operands.op.kernel_id & 1;
   const bool softplus = record.function == VELTActivationFunctionSoftplus;
   if (!channelwise && !is_elementwise(record.function)) return false;
   if (channelwise && ((!softplus && record.function != VELTActivationFunctionPReLUPerChannel) || operands.inputs() < (softplus ? 3u : 2u)))
