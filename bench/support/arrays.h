@@ -5,6 +5,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include <cstring>
 #include <memory>
 #include <random>
 
@@ -26,6 +27,16 @@ template <class T> struct array {
 inline void count(benchmark::State& state, size_t n, size_t bytes) {
   state.SetItemsProcessed(static_cast<int64_t>(state.iterations() * n));
   state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * n * bytes));
+}
+
+// What memory allows: to compare with.
+inline void copy(benchmark::State& state) {
+  const array<float> x(static_cast<size_t>(state.range(0)), -4, 4), y(x.n, 0, 0);
+  for (auto _ : state) {
+    std::memcpy(y.data.get(), x.data.get(), x.n * sizeof(float));
+    benchmark::ClobberMemory();
+  }
+  count(state, x.n, 2 * sizeof(float));
 }
 
 // The order of types in the kernel tables.

@@ -5,7 +5,6 @@
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/arithmetic/kernel_tables.h"
 
-#include <cstring>
 #include <string>
 
 #ifdef VELT_BENCH_EIGEN
@@ -33,14 +32,6 @@ template <class T> void velt(benchmark::State& state, int code) {
   count(state, x.n, 2 * sizeof(T));
 }
 
-void copy(benchmark::State& state) {
-  const array<float> x(static_cast<size_t>(state.range(0)), -4, 4), y(x.n, 0, 0);
-  for (auto _ : state) {
-    std::memcpy(y.data.get(), x.data.get(), x.n * sizeof(float));
-    benchmark::ClobberMemory();
-  }
-  count(state, x.n, 2 * sizeof(float));
-}
 BENCHMARK(copy)->Arg(in_memory);
 
 void exponential(benchmark::State& state) {

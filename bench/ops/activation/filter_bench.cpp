@@ -7,7 +7,6 @@
 
 #include <velt/velt.h>
 
-#include <cstring>
 #include <string>
 
 #ifdef VELT_BENCH_EIGEN
@@ -47,14 +46,6 @@ void layer(benchmark::State& state, VELTActivationFunction function, size_t batc
   apply(state, VELTFilterCreateLayerActivation(&description, &one_thread), batch_size, n, n);
 }
 
-void copy(benchmark::State& state) {
-  const array<float> x(static_cast<size_t>(state.range(0)), -4, 4), y(x.n, 0, 0);
-  for (auto _ : state) {
-    std::memcpy(y.data.get(), x.data.get(), x.n * sizeof(float));
-    benchmark::ClobberMemory();
-  }
-  count(state, x.n, 2 * sizeof(float));
-}
 BENCHMARK(copy)->Arg(in_cache)->Arg(in_memory);
 
 constexpr size_t rows = 100, row_length = 1000;
