@@ -111,6 +111,9 @@ template <auto product> int execute_matmul_dynamic_op(const OpCall& call) {
   const auto& r = op_params<matmul_dynamic_params>(call);
   product_operands o;
   if (!o.load(call)) return -1;
+  o.out = in_groups(o.out, o.right);
+  if (o.out.rank != std::max(o.left.rank, o.right.rank))
+    return call.fail(8, "matmul op detected incompatible tensor shapes");
   const product_dims dims = plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
   return multiply_now<product>(call, o, dims, r.single_thread != 0);
 }
@@ -167,6 +170,16 @@ int deduce_matmul_dynamic_shape(const ShapeCall& call) {
   return write_scratch_size(call, dims, r.compute_type);
 }
 
+int deduce_matmul_large_n_repack_shape(const ShapeCall& call) {
+  const QEF::shape right = current_shape(call, 0), left = current_shape(call, 1);
+  if (call.output().rank != 2 || right.rank != 3 || left.rank != 2)
+    return deduce_matmul(call, false, false);
+  QEF::shape result;
+  result.add(left[0]);
+  result.add(right[0] * right[2]);
+  return write_shape(call, result);
+}
+
 int deduce_strided_matmul_shape(const ShapeCall& call) {
   const product_dims& dims = op_params<velt_graph_strided_matmul_params>(call).dims;
   const QEF::shape right = current_shape(call, 0), left = current_shape(call, 1);
@@ -204,7 +217,7 @@ bool names_all(size_t rank, std::initializer_list<int64_t> dims, const int64_t (
 }  // namespace
 
 bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
-  if (!is_product(operands) || r.batch_rank + 2 != operands.output().rank) return false;
+  if (!is_product(operands) || r.batch_rank + 2 > max_rank) return false;
   if (!operands.is_static(operands.output())) return false;
   for (size_t i = 0; i < std::min<size_t>(3, operands.inputs()); ++i)
     if (!operands.is_static(operands.input(i))) return false;
@@ -275,9 +288,9 @@ constexpr kernel_row rows[] = {
     kernel<matmul_dynamic_params>(0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC", 1, 2, execute_matmul_dynamic_op<multiply>,
                                   deduce_matmul_dynamic_shape),
     kernel<velt_graph_matmul_params>(0xb0d, "KERNEL_MATMUL_LARGE_N_REPACK", 1, 2, execute_matmul_op<multiply_groups>,
-                                     deduce_matmul_shape),
+                                     deduce_matmul_large_n_repack_shape),
     kernel<matmul_dynamic_params>(0xb0e, "KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC", 1, 2,
-                                  execute_matmul_dynamic_op<multiply_groups>, deduce_matmul_dynamic_shape),
+                                  execute_matmul_dynamic_op<multiply_groups>, deduce_matmul_large_n_repack_shape),
     kernel<velt_graph_strided_matmul_params>(0xb12, "KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC", 1, 2,
                                              execute_strided_matmul_op, deduce_strided_matmul_shape),
 

@@ -79,7 +79,8 @@ enum preset_kernel : uint32_t {
 };
 
 velt_graph_matmul_params params_of(const matmul& op) {
-  const view out = view_of(*op.output("output")), right = view_of(*op.input("input1")), left = view_of(*op.input("input0"));
+  const view right = view_of(*op.input("input1")), left = view_of(*op.input("input0")),
+             out = in_groups(view_of(*op.output("output")), right);
   velt_graph_matmul_params params = matmul_make_params(
       plain_product(out.rank, right.rank, left.rank, op.transpose_y, op.transpose_x), out, right, left);
   params.compute_type = op.compute_type ? op.compute_type : out.data_type;

@@ -21,6 +21,19 @@ product_dims plain_product(size_t out_rank, size_t right_rank, size_t left_rank,
   return dims;
 }
 
+view in_groups(const view& out, const view& right) {
+  if (out.rank != 2 || right.rank != 3 || checked_mul(right.size[0], right.size[2]) != out.size[1]) return out;
+  view grouped = out;
+  grouped.rank = 3;
+  grouped.size[0] = right.size[0];
+  grouped.size[1] = out.size[0];
+  grouped.size[2] = right.size[2];
+  grouped.stride[0] = static_cast<ptrdiff_t>(right.size[2]) * out.stride[1];
+  grouped.stride[1] = out.stride[0];
+  grouped.stride[2] = out.stride[1];
+  return grouped;
+}
+
 velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
                                             const view& left) {
   const auto stride = [](const view& v, int64_t one, int64_t other) {      // of the two, the one between rows

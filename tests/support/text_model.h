@@ -28,6 +28,7 @@ struct model_settings {
   std::set<std::string> skipped_passes;
   int32_t downconvert_mode = 0, planning_mode = 2;
   int32_t target = 10;
+  uint32_t predefined_optimizations = 0;
   std::string streaming;                         // a function whose states stream
 };
 
@@ -44,6 +45,7 @@ class text_model {
     options.downconvert_mode = wanted.downconvert_mode;
     options.workspace_planning_mode = wanted.planning_mode;
     options.target = wanted.target;
+    options.set_predefined_optimizations(wanted.predefined_optimizations);
     options.message_user_data = &error;
     options.message_callback = [](uint32_t, const char* message, const char*, void* sink) {
       *static_cast<std::string*>(sink) += std::string(message) + "\n";

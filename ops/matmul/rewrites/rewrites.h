@@ -20,6 +20,22 @@ std::span<const matmul_rewrite> matmul_rewrites();
 bool matmul_output_cast_fusable(const matmul& op);
 bool do_fold_output_copy(matmul& op);
 
+// Two products with the same left operand become one.
+bool matmul_has_input_siblings(const matmul& op);
+bool do_fuse_input_mutual_matmul(matmul& op);
+
+// With weights of two dimensions, the rows of all batch items belong to one matrix.
+bool matmul_collapse_fusable(const matmul& op);
+bool do_collapse_matmul_batch(matmul& op);
+
+// Wide constant weights are stored in groups of columns.
+bool matmul_large_n_repack_fusable(const matmul& op);
+bool do_large_n_repack(matmul& op);
+
+// Computed weights that several products read transposed are transposed once.
+bool matmul_transposed_weights_shared(const matmul& op);
+bool do_share_transposed_weights(matmul& op);
+
 // An addition of one value per column becomes the bias.
 bool matmul_bias_add_fusable(const matmul& op);
 bool do_fold_bias_add(matmul& op);
