@@ -21,6 +21,7 @@ enum : uint32_t {
   KORV_noint4 = 0x08F68E39,
   Quorlin = 0x69B992F7,
   ZV_Conformer = 0xFE6EE789,
+  tts_nlp = 0x0D02CF55,
 };
 }
 

@@ -78,19 +78,19 @@ enum preset_kernel : uint32_t {
   int4_tiles_vxa3 = 0xb82,
 };
 
-velt_graph_matmul_params params_of(const matmul& op) {
-  const view right = view_of(*op.input("input1")), left = view_of(*op.input("input0")),
-             out = in_groups(view_of(*op.output("output")), right);
-  velt_graph_matmul_params params = matmul_make_params(
-      plain_product(out.rank, right.rank, left.rank, op.transpose_y, op.transpose_x), out, right, left);
-  params.compute_type = op.compute_type ? op.compute_type : out.data_type;
-  params.single_thread = is_single_threaded(op);
-  return params;
-}
-
 }  // namespace
 
 bool matmul::has_dynamic_operand() const { return any_operand_dynamic(*this); }
+
+velt_graph_matmul_params matmul::make_params() const {
+  const view right = view_of(*input("input1")), left = view_of(*input("input0")),
+             out = in_groups(view_of(*output("output")), right);
+  velt_graph_matmul_params params =
+      matmul_make_params(plain_product(out.rank, right.rank, left.rank, transpose_y, transpose_x), out, right, left);
+  params.compute_type = compute_type ? compute_type : out.data_type;
+  params.single_thread = is_single_threaded(*this);
+  return params;
+}
 
 uint32_t matmul::choose_kernel_id(TargetUnit unit) const {
   if (large_n_repack) return has_dynamic_operand() ? large_n_dynamic : large_n;
@@ -122,7 +122,7 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
   if (large_n_repack || preset_kernel_id) return 0;
   if (has_dynamic_operand()) return scratch_at_run_time;
   const Tensor* bias = find_input("bias");
-  return int64_t(product_scratch_size(choose_back_end(*this, unit), target_of(*this), params_of(*this), y.storage_info(),
+  return int64_t(product_scratch_size(choose_back_end(*this, unit), target_of(*this), make_params(), y.storage_info(),
                                       x.storage_info(), {out.data_type, bias ? bias->data_type : 0}));
 }
 
@@ -152,7 +152,7 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   } else if (has_dynamic_operand()) {
     call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, computed, single_thread});
   } else {
-    call.set_parameters(params_of(*this));
+    call.set_parameters(make_params());
   }
   builder.add_operation(std::move(call));
   return 0;

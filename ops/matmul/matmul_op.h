@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
+#include "ops/matmul/records.h"
 
 namespace velt::graph_compiler::op {
 
@@ -27,9 +28,11 @@ class matmul : public Operation {
   uint64_t get_scratch_size(TargetUnit unit) const override;
   SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit unit) override;
+  int repack_data(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
+  velt_graph_matmul_params make_params() const;        // of known sizes
   bool has_dynamic_operand() const;
   uint32_t choose_kernel_id(TargetUnit unit) const;
   int64_t scratch_bytes(TargetUnit unit) const;        // negative: known when it runs

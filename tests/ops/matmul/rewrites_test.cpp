@@ -38,10 +38,11 @@ class Rewrites : public ::testing::TestWithParam<rewrite_case> {};
 TEST_P(Rewrites, KeepResults) {
   const rewrite_case& c = GetParam();
   std::string text = std::string("function main(") + c.arguments + ") opset tza18 {\n" + c.body + "\n}";
-  if (const size_t weights = text.find("@W"); weights != std::string::npos) {
+  for (size_t at; (at = text.find('@')) != std::string::npos;) {
     std::string numbers;
-    for (int i = 0; i < 256; ++i) numbers += (i ? ", " : "") + std::to_string(i % 13 - 6) + ".0";
-    text.replace(weights, 2, numbers);
+    const int count = std::atoi(&text[at + 1]);
+    for (int i = 0; i < count; ++i) numbers += (i ? ", " : "") + std::to_string(i * 7 % 13 - 6) + ".0";
+    text.replace(at, text.find('}', at) - at, numbers);
   }
   const text_model::arguments inputs = random_arguments(" " + std::string(c.arguments));
   model_settings settings;
@@ -61,25 +62,75 @@ TEST_P(Rewrites, KeepResults) {
   }
 }
 
+// A constant @N has N numbers.
 constexpr rewrite_case cases[] = {
-    {"Bias", "x: fp32[20, 64], y: fp32[64, 48], b: fp32[1, 48]", "p = matmul(x: x, y: y) q = add(x: p, y: b) return q",
+    {"Bias", "x: fp32[20, 64], y: fp32[64, 48], b: fp32[1, 48]", "p = matmul(x: x, y: y) q = add(x: b, y: p) return q",
      "MATMUL_INTEL64 ARITHMETIC_BINARY", "MATMUL_INTEL64"},
     {"NoBiasOfAReturnedProduct", "x: fp32[20, 64], y: fp32[64, 48], b: fp32[48]",
      "p = matmul(x: x, y: y) q = add(x: p, y: b) return q, p", "MATMUL_INTEL64 ARITHMETIC_BINARY",
      "MATMUL_INTEL64 ARITHMETIC_BINARY"},
-    {"Siblings", "x: fp32[20, 64], v: fp32[64, 80], w: fp32[64, 96], b: fp32[80], c: fp32[96]",
-     "p = matmul(x: x, y: v) q = matmul(x: x, y: w) r = relu(x: p) s = relu(x: q) return r, s", "", ""},
-    {"Collapse", "x: fp32[2, 20, 64], v: fp32[64, 80]", "p = matmul(x: x, y: v) r = relu(x: p) return r", "", ""},
-    {"CollapseToOutput", "x: fp32[2, 20, 64], v: fp32[64, 80]", "p = matmul(x: x, y: v) return p", "", ""},
-    {"CollapseOpen", "x: fp32[2, ?, 64], v: fp32[64, 80]", "p = matmul(x: x, y: v) r = relu(x: p) return r", "", ""},
-    {"WideWeights", "x: fp32[20, 4]", "const w = fp32[4, 64]{@W} p = matmul(x: x, y: w) return p", "", "", PredefinedOptimization::KORV},
-    {"WideTransposedWeights", "x: fp32[?, 4]", "const w = fp32[64, 4]{@W} p = matmul(x: x, y: w, transpose_y: true) return p", "", "", PredefinedOptimization::KORV_noint4},
+    {"NoBiasThatAddsADimension", "x: fp32[20, 64], y: fp32[64, 48], b: fp32[1, 1, 48]",
+     "p = matmul(x: x, y: y) q = add(x: p, y: b) return q", "MATMUL_INTEL64 ARITHMETIC_BINARY",
+     "MATMUL_INTEL64 ARITHMETIC_BINARY"},
+    {"Siblings", "x: fp32[20, 4]",
+     "const v = fp32[64, 4]{@256} const w = fp32[80, 4]{@320} const b = fp32[64]{@64} const c = fp32[80]{@80} "
+     "p = linear(x: x, weight: v, bias: b) q = linear(x: x, weight: w, bias: c) r = relu(x: p) s = relu(x: q) return r, s",
+     "MATMUL_INTEL64 ELEMENTWISE_ACTIVATION MATMUL_INTEL64 ELEMENTWISE_ACTIVATION",
+     "MATMUL_INTEL64 ELEMENTWISE_ACTIVATION ELEMENTWISE_ACTIVATION"},
+    {"ThreeSiblings", "x: fp32[20, 4]",
+     "const u = fp32[4, 64]{@256} const v = fp32[4, 80]{@320} const w = fp32[4, 96]{@384} p = matmul(x: x, y: u) "
+     "q = matmul(x: x, y: v) r = matmul(x: x, y: w) return p, q, r",
+     "MATMUL_INTEL64 MATMUL_INTEL64 MATMUL_INTEL64", "MATMUL_INTEL64 COPY_GENERIC COPY_GENERIC COPY_GENERIC"},
+    {"NoSiblingsWithOneBias", "x: fp32[20, 4], b: fp32[64]",
+     "const v = fp32[64, 4]{@256} const w = fp32[80, 4]{@320} p = linear(x: x, weight: v, bias: b) "
+     "q = linear(x: x, weight: w) return p, q",
+     "MATMUL_INTEL64 MATMUL_INTEL64", "MATMUL_INTEL64 MATMUL_INTEL64"},
+    {"Collapse", "x: fp32[2, 20, 64], v: fp32[64, 80], b: fp32[2, 20, 80]",
+     "p = matmul(x: x, y: v) r = add(x: p, y: b) return r", "MATMUL_INTEL64 ARITHMETIC_BINARY",
+     "MATMUL_INTEL64 ARITHMETIC_BINARY"},
+    {"CollapseOpen", "x: fp32[?, 20, 64], v: fp32[64, 80]", "p = matmul(x: x, y: v) r = relu(x: p) return r",
+     "MATMUL_INTEL64_DYNAMIC ELEMENTWISE_ACTIVATION_DYNAMIC",
+     "COPY_RESHAPE_ALIAS_DYNAMIC MATMUL_INTEL64_DYNAMIC COPY_RESHAPE_ALIAS_DYNAMIC ELEMENTWISE_ACTIVATION_DYNAMIC"},
+    {"WideWeights", "x: fp32[20, 4]", "const w = fp32[4, 64]{@256} p = matmul(x: x, y: w) return p", "MATMUL_INTEL64",
+     "MATMUL_LARGE_N_REPACK", PredefinedOptimization::KORV},
+    {"WideTransposedWeights", "x: fp32[?, 4]",
+     "const w = fp32[64, 4]{@256} p = matmul(x: x, y: w, transpose_y: true) return p", "MATMUL_INTEL64_DYNAMIC",
+     "MATMUL_LARGE_N_REPACK_DYNAMIC", PredefinedOptimization::KORV_noint4},
+    {"NoWideWeightsWithABias", "x: fp32[20, 4], b: fp32[64]",
+     "const w = fp32[64, 4]{@256} p = linear(x: x, weight: w, bias: b) return p", "MATMUL_INTEL64", "MATMUL_INTEL64",
+     PredefinedOptimization::KORV},
     {"SharedTransposition", "x: fp32[20, 32], y: fp32[24, 32], v: fp32[40, 32]",
-     "w = relu(x: v) p = matmul(x: x, y: w, transpose_y: true) q = matmul(x: y, y: w, transpose_y: true) return p, q", "", "", PredefinedOptimization::WaveRNN},
-    {"SharedTranspositionOfAnArgument", "x: fp32[20, 32], y: fp32[24, 32], w: fp32[40, 32]",
-     "p = matmul(x: x, y: w, transpose_y: true) q = matmul(x: y, y: w, transpose_y: true) return p, q", "", "", PredefinedOptimization::WaveRNN},
+     "w = relu(x: v) p = matmul(x: x, y: w, transpose_y: true) q = matmul(x: y, y: w, transpose_y: true) return p, q",
+     "ELEMENTWISE_ACTIVATION MATMUL_INTEL64 MATMUL_INTEL64",
+     "ELEMENTWISE_ACTIVATION TRANSPOSE2D_GENERIC MATMUL_INTEL64 MATMUL_INTEL64", PredefinedOptimization::WaveRNN},
+    {"TransposedWeights", "x: fp32[20, 4]",
+     "const w = fp32[64, 4]{@256} p = matmul(x: x, y: w, transpose_y: true) return p", "MATMUL_INTEL64",
+     "MATMUL_INTEL64", PredefinedOptimization::tts_nlp},
 };
 INSTANTIATE_TEST_SUITE_P(All, Rewrites, ::testing::ValuesIn(cases), [](const auto& info) { return info.param.name; });
+
+TEST(Targets, HaveKernelsOfTheirOwn) {
+  struct row { int32_t target; const char *arguments, *body, *kernels; };
+  const char *known = "x: fp32[20, 64], y: fp32[64, 48]", *product = "p = matmul(x: x, y: y) return p";
+  for (const row& r : std::initializer_list<row>{
+           {1, known, product, "MATMUL_INTEL64"},
+           {1008, known, product, "MATMUL_NEON"},
+           {1009, known, product, "MATMUL_VXA1"},
+           {2000, known, product, "MATMUL_VXA2"},
+           {2004, known, product, "MATMUL_VXA3"},
+           {2012, known, product, "MATMUL_SME2"},
+           {2004, "x: fp32[?, 64], y: fp32[64, 48]", product, "MATMUL_VXA3_DYNAMIC"},
+           // Computed weights are joined only where that pays.
+           {2004, "x: fp32[20, 64], v: fp32[64, 80], w: fp32[64, 96]",
+            "p = matmul(x: x, y: v) q = matmul(x: x, y: w) return p, q",
+            "COPY_GENERIC COPY_GENERIC MATMUL_VXA3 COPY_GENERIC COPY_GENERIC"},
+       }) {
+    model_settings settings;
+    settings.target = r.target;
+    text_model model(std::string("function main(") + r.arguments + ") opset tza18 {\n" + r.body + "\n}", settings);
+    EXPECT_EQ(model.kernels(), r.kernels) << r.target << ' ' << r.arguments << ' ' << model.error;
+  }
+}
 
 }  // namespace
 }  // namespace velt::test

@@ -1,0 +1,112 @@
+// Constant operands in the order in which the target's kernels read them, so that nothing is reordered when it runs.
+#include "graph/compiler/subgraph.h"
+#include "kernels/conversion/descriptor_conversion.h"
+#include "kernels/gemm/back_ends.h"
+#include "ops/data_movement/static_copy.h"
+#include "ops/matmul/back_end.h"
+#include "ops/matmul/matmul_op.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+std::string name_of_repacked(const matmul& op, const Tensor& operand) {
+  return "repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")";
+}
+
+void swap_last_sizes(size_list& shape) { std::swap(shape[shape.size() - 1], shape[shape.size() - 2]); }
+
+// Weights that are stored as [N, K], as [K, N].
+void transpose_weights(matmul& op) {
+  const auto& weights = static_cast<const TensorConstant&>(*op.input("input1"));
+  auto turned = std::make_unique<TensorConstant>(static_cast<const Tensor&>(weights));
+  turned->set_name(name_of_repacked(op, weights));
+  turned->set_shape({weights.shape[1], weights.shape[0]});
+  view from = view_of(weights);
+  std::swap(from.size[0], from.size[1]);
+  std::swap(from.stride[0], from.stride[1]);
+  set_copies(*turned, {{&weights, copy_between(view_of(*turned), from)}});
+  op.set_input("input1", op.owner->add_tensor(std::move(turned)));
+  op.transpose_y = false;
+}
+
+// Every matrix of a constant from one storage into another.
+struct repacking final : GeneratorRecord {
+  StorageInfo from, to;
+  bool is_transposed = false;
+  bool equals(const GeneratorRecord& other) const override {
+    const auto& record = static_cast<const repacking&>(other);
+    return from == record.from && to == record.to && is_transposed == record.is_transposed;
+  }
+};
+
+bool generate_repacked(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                       const GeneratorRecord* record) {
+  const auto& r = *static_cast<const repacking*>(record);
+  const size_t outer = output.rank() - 2, size = tensor_storage_byte_size(output);
+  const auto rows = static_cast<size_t>(output.shape[outer]), columns = static_cast<size_t>(output.shape[outer + 1]);
+  size_t matrices = 1;
+  for (size_t i = 0; i < outer; ++i) matrices *= static_cast<size_t>(output.shape[i]);
+  std::memset(output.data, 0, size);                     // stripes end in padding
+  const auto copy = choose_element_convert_copy(r.is_transposed, r.from, r.to);
+  for (size_t i = 0; i < matrices; ++i)
+    copy(columns, rows, inputs[0].data + i * (tensor_storage_byte_size(inputs[0]) / matrices),
+         output.data + i * (size / matrices), r.from, r.to);
+  return true;
+}
+
+// The operand with K as its first matrix dimension, in the storage that the back end packs it into; false when it lies
+// there already or cannot be packed now.
+bool repack(matmul& op, const char* binding, uint64_t row_stride, bool is_transposed, const StorageInfo& packed) {
+  const Tensor& operand = *op.input(binding);
+  if (!operand.is_constant() || operand.data_type != packed.data_type || operand.num_elements() == 0) return false;
+  auto record = std::make_shared<repacking>();
+  const uint32_t bytes = element_bytes(operand.data_type);
+  record->from = {operand.data_type, row_stride * bytes, bytes, 1};
+  record->to = packed;
+  record->is_transposed = is_transposed;
+  if (!choose_element_convert_copy(is_transposed, record->from, packed)) return false;
+  std::unique_ptr<Tensor> like = operand.plain_copy();
+  like->set_name(name_of_repacked(op, operand));
+  size_list shape = operand.shape;
+  if (is_transposed) swap_last_sizes(shape);
+  like->set_shape(std::move(shape));
+  auto constant = std::make_unique<TensorConstantStriped>(*like, packed);
+  constant->set_generator(generate_repacked, {static_cast<const TensorConstant&>(operand).source}, std::move(record));
+  op.set_input(binding, op.owner->add_tensor(std::move(constant)));
+  return true;
+}
+
+gemm_packing_layout packing_for(product_back_end back_end, const matmul& op, const velt_graph_matmul_params& params) {
+  const Tensor &x = *op.input("input0"), &y = *op.input("input1");
+  if (back_end == product_back_end::sme2)
+    return sme2_gemm_packing(y.data_type, x.data_type, params.columns, params.rows);
+  const auto generation = static_cast<zek_generation>(static_cast<int>(back_end) - static_cast<int>(product_back_end::vxa1) + 1);
+  return zek_gemm_packing(generation, {.m = params.columns, .n = params.rows, .k = params.inner,
+                                       .keep_a = y.is_constant(), .keep_b = x.is_constant(),
+                                       .transpose_a = params.transpose_y != 0, .transpose_b = params.transpose_x != 0,
+                                       .a = y.data_type, .b = x.data_type, .c = op.output("output")->data_type,
+                                       .accumulation = params.compute_type});
+}
+
+}  // namespace
+
+int matmul::repack_data(TargetUnit unit) {
+  const Tensor& weights = *input("input1");
+  if (owner->options()->get_predefined_optimizations() == PredefinedOptimization::tts_nlp && transpose_y &&
+      weights.is_constant() && weights.rank() == 2)
+    transpose_weights(*this);
+
+  const product_back_end back_end = choose_back_end(*this, unit);
+  if (preset_kernel_id || large_n_repack || has_dynamic_operand() || back_end < product_back_end::vxa1) return 0;
+  const velt_graph_matmul_params params = make_params();
+  const gemm_packing_layout packing = packing_for(back_end, *this, params);
+  if (repack(*this, "input0", params.left_row_stride, !transpose_x, packing.b)) transpose_x = true;
+  if (repack(*this, "input1", params.right_row_stride, transpose_y, packing.a)) transpose_y = false;
+  bind_scratch(*this, scratch_bytes(unit));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
