@@ -72,6 +72,13 @@ SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int6
   return {mask, true};
 }
 
+int64_t scratch_size_of(const Operation& op, product_back_end back_end, const velt_graph_matmul_params& params) {
+  const Tensor* bias = op.find_input("bias");
+  return static_cast<int64_t>(product_scratch_size(back_end, target_of(op), params, op.input("input1")->storage_info(),
+                                                   op.input("input0")->storage_info(),
+                                                   {op.output("output")->data_type, bias ? bias->data_type : 0}));
+}
+
 void bind_scratch(Operation& op, int64_t bytes) {
   if (Tensor* bound = op.find_output("scratch")) bound->set_shape({bytes});
   else if (bytes) op.set_output("scratch", add_scratch(*op.owner, "scratch(for:" + op.output("output")->name() + ")", bytes));

@@ -30,6 +30,9 @@ product_back_end choose_back_end(const Operation& op, TargetUnit unit);
 // For a product of "input0" (M x K) and "input1" (K x N). `fills_unit`: it is large enough for a matrix unit.
 SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool fills_unit);
 
+// `product_scratch_size` for the operands "input1", "input0", "output" and "bias" of an operation.
+int64_t scratch_size_of(const Operation& op, product_back_end back_end, const velt_graph_matmul_params& params);
+
 // Binds "scratch"; 0 bytes: nothing, a negative number: known when it runs.
 inline constexpr int64_t scratch_at_run_time = std::numeric_limits<int64_t>::min();
 void bind_scratch(Operation& op, int64_t bytes);

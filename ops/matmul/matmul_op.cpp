@@ -112,7 +112,7 @@ uint64_t matmul::get_scratch_size(TargetUnit) const {
 }
 
 int64_t matmul::scratch_bytes(TargetUnit unit) const {
-  const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
+  const Tensor &x = *input("input0"), &out = *output("output");
   const uint32_t kernel = choose_kernel_id(unit);
   if (kernel == grouped_int4_vxa3) {
     const int64_t bytes = out.data_size_in_bytes();
@@ -121,9 +121,7 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
   if (kernel == grouped_int4_vxa2) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
   if (large_n_repack || preset_kernel_id) return 0;
   if (has_dynamic_operand()) return scratch_at_run_time;
-  const Tensor* bias = find_input("bias");
-  return int64_t(product_scratch_size(choose_back_end(*this, unit), target_of(*this), make_params(), y.storage_info(),
-                                      x.storage_info(), {out.data_type, bias ? bias->data_type : 0}));
+  return scratch_size_of(*this, choose_back_end(*this, unit), make_params());
 }
 
 int matmul::finalize_kernel(TargetUnit unit) {

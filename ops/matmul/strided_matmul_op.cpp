@@ -43,12 +43,9 @@ SupportedUnits strided_matmul::supported_target_units() const {
 }
 
 int strided_matmul::finalize_kernel(TargetUnit unit) {
-  const StorageInfo right = input("input1")->storage_info(), left = input("input0")->storage_info();
   bind_scratch(*this, any_operand_dynamic(*this)
                           ? scratch_at_run_time
-                          : static_cast<int64_t>(product_scratch_size(choose_back_end(*this, unit), target_of(*this),
-                                                                      make_params(), right, left,
-                                                                      {output("output")->data_type, 0})));
+                          : scratch_size_of(*this, choose_back_end(*this, unit), make_params()));
   return 0;
 }
 

@@ -36,6 +36,10 @@ bool do_large_n_repack(matmul& op);
 bool matmul_transposed_weights_shared(const matmul& op);
 bool do_share_transposed_weights(matmul& op);
 
+// Operands that are permuted for this product alone are read as they lie.
+bool matmul_permute_to_strided_fusable(const matmul& op);
+bool do_fold_permute_into_strided_matmul(matmul& op);
+
 // An addition of one value per column becomes the bias.
 bool matmul_bias_add_fusable(const matmul& op);
 bool do_fold_bias_add(matmul& op);

@@ -9,6 +9,7 @@ constexpr matmul_rewrite rewrites[] = {
     {matmul_collapse_fusable, do_collapse_matmul_batch},
     {matmul_large_n_repack_fusable, do_large_n_repack},
     {matmul_transposed_weights_shared, do_share_transposed_weights},
+    {matmul_permute_to_strided_fusable, do_fold_permute_into_strided_matmul},
     {matmul_bias_add_fusable, do_fold_bias_add},
 };
 

@@ -2,6 +2,7 @@
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/matmul/rewrites/rewrites.h"
+#include "ops/matmul/strided_matmul_op.h"
 
 #include <algorithm>
 #include <numeric>
@@ -55,6 +56,52 @@ bool do_share_transposed_weights(matmul& op) {
     reader->set_input("input1", turned);
     reader->transpose_y = false;
   }
+  return true;
+}
+
+// --- Permuted operands, read in place ------------------------------------------------------------------------------
+
+namespace {
+
+// The permutation that alone makes an operand, when its last dimension is no batch: rows still lie in one piece.
+const permute* foldable_permute_producer(const matmul& op, const char* operand) {
+  const Tensor* tensor = op.input(operand);
+  if (!sole_user(tensor)) return nullptr;
+  const auto* producer = dynamic_cast<const permute*>(op.owner->sole_producer_of(tensor));
+  const auto last = static_cast<int64_t>(tensor->rank()) - 1;
+  const bool keeps_rows = producer && (producer->perm[last] == last || producer->perm[last - 1] == last);
+  return keeps_rows && producer->input("input")->strides.back() == 1 ? producer : nullptr;
+}
+
+}  // namespace
+
+bool matmul_permute_to_strided_fusable(const matmul& op) {
+  const size_t rank = op.output("output")->rank();
+  return op.owner->options()->get_predefined_optimizations() != PredefinedOptimization::WaveRNN && !op.large_n_repack &&
+         !op.preset_kernel_id && !op.find_input("bias") && rank > 2 && op.input("input0")->rank() == rank &&
+         op.input("input1")->rank() == rank &&
+         (foldable_permute_producer(op, "input0") || foldable_permute_producer(op, "input1"));
+}
+
+bool do_fold_permute_into_strided_matmul(matmul& op) {
+  Tensor* out = op.output("output");
+  auto strided = std::make_unique<strided_matmul>();
+  strided->kind = "strided_matmul";
+  strided->type = "internal.strided_matmul";
+  strided->location = op.location;
+  strided->compute_type = op.compute_type;
+  product_dims& dims = strided->dims = plain_product(out->rank(), out->rank(), out->rank(), op.transpose_y, op.transpose_x);
+  const auto read_in_place = [&](const char* operand, int64_t& one, int64_t& other, int64_t(&batch)[8]) {
+    const permute* producer = foldable_permute_producer(op, operand);
+    strided->set_input(operand, producer ? producer->input("input") : op.input(operand));
+    if (!producer) return;
+    one = producer->perm[one];
+    other = producer->perm[other];
+    for (size_t i = 0; i + 2 < out->rank(); ++i) batch[i] = producer->perm[batch[i]];
+  };
+  read_in_place("input0", dims.left_row, dims.left_inner, dims.left_batch);
+  read_in_place("input1", dims.right_column, dims.right_inner, dims.right_batch);
+  replace(std::move(strided), "output", out);
   return true;
 }
 
