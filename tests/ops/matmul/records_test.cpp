@@ -31,5 +31,47 @@ TEST(MatmulRecord, SumsAreNoLongerThanWhatOperandsHold) {
   EXPECT_FALSE(accepts());
 }
 
+// [2, 4, 3] x [3, 5] with a bias: nothing that a record says may lead out of the operands.
+TEST(MatmulRecord, StaysInsideItsOperands) {
+  test::HandMadeGraph graph;
+  auto* z = graph.output("z", VELTDataTypeFloat32, {2, 4, 5});
+  auto* right = graph.input("right", VELTDataTypeFloat32, {3, 5});
+  auto* left = graph.input("left", VELTDataTypeFloat32, {2, 4, 3});
+  auto* bias = graph.input("bias", VELTDataTypeFloat32, {1, 5});
+  velt_graph_matmul_params sound{};
+  sound.columns = 5, sound.rows = 4, sound.inner = 3;
+  sound.right_row_stride = 5, sound.left_row_stride = 3, sound.out_row_stride = 5;
+  sound.batch_rank = 1, sound.batch_size[0] = 2, sound.left_batch_stride[0] = 12, sound.out_batch_stride[0] = 20;
+  graph.call(0xb02, sound, {z}, {right, left, bias});
+  GraphInternal view;
+  init_graph_view(view, graph.image().data, graph.image().size);
+  const auto accepts = [&](const velt_graph_matmul_params& record) {
+    return verify(record, Operands{view, view.operations[0], 0, nullptr});
+  };
+  EXPECT_TRUE(accepts(sound));
+  using field = uint64_t velt_graph_matmul_params::*;
+  for (const auto& [member, value] : std::initializer_list<std::pair<field, uint64_t>>{
+           {&velt_graph_matmul_params::columns, 6},
+           {&velt_graph_matmul_params::rows, 5},
+           {&velt_graph_matmul_params::inner, 4},
+           {&velt_graph_matmul_params::right_row_stride, 6},
+           {&velt_graph_matmul_params::left_row_stride, 4},
+           {&velt_graph_matmul_params::left_row_stride, ~uint64_t{0}},
+           {&velt_graph_matmul_params::out_row_stride, uint64_t{1} << 62},
+           {&velt_graph_matmul_params::batch_rank, 9},
+       }) {
+    velt_graph_matmul_params record = sound;
+    record.*member = value;
+    EXPECT_FALSE(accepts(record)) << value;
+  }
+  for (uint64_t(velt_graph_matmul_params::*list)[8] :
+       {&velt_graph_matmul_params::batch_size, &velt_graph_matmul_params::right_batch_stride,
+        &velt_graph_matmul_params::left_batch_stride, &velt_graph_matmul_params::out_batch_stride}) {
+    velt_graph_matmul_params record = sound;
+    (record.*list)[0] = 21;
+    EXPECT_FALSE(accepts(record));
+  }
+}
+
 }  // namespace
 }  // namespace velt

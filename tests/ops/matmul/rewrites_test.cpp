@@ -150,5 +150,49 @@ TEST(Targets, HaveKernelsOfTheirOwn) {
   }
 }
 
+// Weights of layers, [N, K], become stripes of rows of k.
+TEST(Targets, FindWeightsPacked) {
+  constexpr int64_t n = 40, k = 64;
+  const auto weight = [](int64_t row, int64_t column) { return static_cast<float>(row * k + column); };
+  std::string numbers;
+  for (int64_t i = 0; i < n * k; ++i) numbers += (i ? ", " : "") + std::to_string(i) + ".0";
+  for (const int32_t target : {1009, 2000, 2004, 2012}) {
+    model_settings settings;
+    settings.target = target;
+    text_model model("function main(x: fp32[20, 64]) opset tza18 { const w = fp32[40, 64]{" + numbers +
+                         "} y = linear(x: x, weight: w) return y }",
+                     settings);
+    GraphInternal graph;
+    init_graph_view(graph, model.graph().data, model.graph().size);
+    ASSERT_EQ(graph.operations.size(), 1u) << model.error;
+    const IR::SerializedOperationV3& op = graph.operations[0];
+    const IR::SerializedTensor& packed = get_op_tensor(graph, op, op.output_count);
+    const TensorShape shape = get_tensor_shape(graph, packed);
+    ASSERT_EQ(std::vector(shape.sizes, shape.sizes + 2), (std::vector<int64_t>{k, n}));
+    const int64_t width = shape.stripe_width / 4, alignment = shape.stripe_alignment / 4;
+    ASSERT_GT(width, 0);
+    const int64_t stripe = (k * width + alignment - 1) / alignment * alignment;
+    const auto* data = static_cast<const float*>(get_tensor_data(graph, packed));
+    for (int64_t row = 0; row < n; ++row)
+      for (int64_t column = 0; column < k; ++column)
+        ASSERT_EQ(data[row / width * stripe + column * width + row % width], weight(row, column)) << target;
+  }
+}
+
+// Weights that are computed from a sibling's result, past more ways than anybody could walk one by one.
+TEST(Siblings, DoNotWaitForEachOther) {
+  std::string text =
+      "function main(x: fp32[32, 32], w: fp32[32, 32]) opset tza18 {\n p = matmul(x: x, y: w)\n h0 = relu(x: p)\n";
+  for (int i = 0; i < 100; ++i) {
+    const std::string h = "h" + std::to_string(i), next = "h" + std::to_string(i + 1);
+    text += "t" + next + " = tanh(x: " + h + ") " + next + " = add(x: " + h + ", y: t" + next + ")\n";
+  }
+  model_settings settings;
+  settings.target = 2004;
+  text_model model(text + "q = matmul(x: x, y: h100) return q }", settings);
+  const std::string kernels = model.kernels();
+  EXPECT_TRUE(kernels.starts_with("MATMUL_VXA3 ") && kernels.ends_with(" MATMUL_VXA3")) << model.error << kernels;
+}
+
 }  // namespace
 }  // namespace velt::test
