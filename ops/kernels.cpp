@@ -96,7 +96,6 @@ constexpr kernel_row names_only[] = {
     {0xa00, "KERNEL_PAD_GENERIC"},
     {0xa01, "KERNEL_PAD_DYNAMIC_GENERIC"},
     // Matrix multiply, matrix-vector and einsum
-    {0xb29, "KERNEL_MATMUL_VXA3_DKM_INT3"},
     {0xb30, "KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
     // Top-k and argsort
     {0xc00, "KERNEL_TOPK"},

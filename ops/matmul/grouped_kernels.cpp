@@ -4,6 +4,7 @@
 #include "foundation/target.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/matmul/records.h"
+#include "ops/matmul/three_bit_weights.h"
 
 #include <algorithm>
 
@@ -53,12 +54,26 @@ int deduce_int4_shape(const ShapeCall& call) {
   return set_scratch(call, weights / 128 * 64 + 64);
 }
 
-}  // namespace
+int deduce_int3_shape(const ShapeCall& call) {
+  const QEF::shape out = deduce_rows(call), x = input_sizes(call, 1);
+  if (!out.known() || !x.known()) return set_scratch(call, -1);
+  const auto& record = op_params<matmul_lut_params>(call);
+  const int64_t bytes = three_bit_lut_matvec_scratch_size(
+      {get_tensor_data_type(call.context, call.input(1)), record.compute_type, static_cast<uint64_t>(out[out.rank - 1u]),
+       static_cast<uint64_t>(x[x.rank - 1u]), record.group_size_n, record.group_size_k});
+  return bytes < 0 ? -1 : set_scratch(call, bytes);
+}
 
-bool verify(const matmul_grouped_params&, const Operands& operands) {
+// The scratch tensor, if there is one, is a row of bytes.
+bool has_matrices(const Operands& operands) {
   return operands.output().rank >= 2 && operands.input(1).rank >= 1 &&
          (operands.outputs() < 2 || operands.output(1).rank == 1);
 }
+
+}  // namespace
+
+bool verify(const matmul_lut_params&, const Operands& operands) { return has_matrices(operands); }
+bool verify(const matmul_grouped_params&, const Operands& operands) { return has_matrices(operands); }
 
 namespace {
 
@@ -69,6 +84,7 @@ constexpr kernel_row grouped(uint32_t id, const char* name, int (*shapes)(const 
 constexpr kernel_row rows[] = {
     grouped(0xb0f, "KERNEL_MATMUL_VXA3_GRP_INT4_V2", deduce_int4_v2_shape),
     grouped(0xb28, "KERNEL_MATMUL_VXA2_GRP_INT4", deduce_int4_shape),
+    kernel<matmul_lut_params>(0xb29, "KERNEL_MATMUL_VXA3_DKM_INT3", 1, 2, execute_grouped_matmul, deduce_int3_shape),
     grouped(0xb82, "KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3", deduce_int4_v2_shape),
 };
 

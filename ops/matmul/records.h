@@ -37,6 +37,16 @@ struct matmul_grouped_params {
 };
 static_assert(sizeof(matmul_grouped_params) == 24);
 
+// Weights of 3 bits that index tables, one for each block of group_size_n x group_size_k of them.
+struct matmul_lut_params {
+  VELTDataType compute_type;
+  uint32_t reserved[3];
+  uint8_t single_thread, weight_bits;
+  uint16_t group_size_n, group_size_k, reserved_end;
+  int32_t lut_size;                                    // bytes
+};
+static_assert(sizeof(matmul_lut_params) == 28);
+
 // Which dimensions of the operands are rows, columns and summed ones; the others are the batch, in one order for all
 // three. A batch dimension that an operand doesn't have is -1.
 struct product_dims {
@@ -67,6 +77,7 @@ velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view
 bool verify(const velt_graph_matmul_params& record, const Operands& operands);
 bool verify(const matmul_dynamic_params& record, const Operands& operands);
 bool verify(const matmul_grouped_params& record, const Operands& operands);
+bool verify(const matmul_lut_params& record, const Operands& operands);
 bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands);
 
 }  // namespace velt
