@@ -6,7 +6,7 @@
 namespace velt::test {
 namespace {
 
-// Graphs of devices with weights in groups know the sizes of their results and of their workspace.
+// Graphs of devices with packed weights know the sizes of their results and of their workspace.
 TEST(GroupedMatmul, ShapesAtRunTime) {
   const struct { uint32_t kernel; uint64_t scratch; } cases[] = {{0xb28, 6464}, {0xb0f, 0}, {0xb82, 0}};
   for (const auto& each : cases) {
