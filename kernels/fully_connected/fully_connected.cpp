@@ -57,23 +57,29 @@ bool is_softmax(const VELTActivation& activation) {
          activation.function == VELTActivationFunctionLogSoftmax;
 }
 
-// Few rows of input, every weight is read where it lies.
-bool is_thin(const layer& of) {
-  if (of.rows > most_thin_inputs || of.w.codes) return false;
-  if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1;
+// Few rows of input at a time, every weight read where it lies: so many rows, or none where weights are packed.
+size_t thin_rows(const layer& of) {
+  // Weights that a cache holds may be read again for the next rows.
+  const size_t cached = of.has_dots() ? second_cache : first_cache;
+  const bool is_small = of.w.bytes * of.neurons * of.k <= cached && of.rows <= 5 * most_thin_inputs;
+  if (of.w.codes || (of.rows > most_thin_inputs && !is_small)) return 0;
+  const size_t rows = of.rows <= most_thin_inputs ? of.rows : of.rows % most_thin_inputs == 1 ? 2 : most_thin_inputs;
+  if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1 ? rows : 0;
   const bool has_fp32 = of.x.type == gemm_type(VELTDataTypeFloat32) && of.x.stride[0] == 1;
-  const bool fits = of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float);
-  return (of.is_exact() || of.w.is_float()) && (has_fp32 || (fits && (of.is_exact() || of.x.is_float()))) &&
-         (of.has_dots() || of.w.stride[0] == 1);
+  const bool fits = rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float);
+  const bool is_readable = (of.is_exact() || of.w.is_float()) &&
+                           (has_fp32 || (fits && (of.is_exact() || of.x.is_float()))) &&
+                           (of.has_dots() || of.w.stride[0] == 1);
+  return is_readable ? rows : 0;
 }
 
 // Computes some neurons, from a multiple of 16 on, for some rows of input.
 class piece {
  public:
-  piece(const layer& of, const area& place) : of_(of), place_(place) {}
+  piece(const layer& of, const area& place, bool is_thin) : of_(of), place_(place), is_thin_(is_thin) {}
 
   void compute() {
-    if (is_thin(of_)) multiply_thin();
+    if (is_thin_) multiply_thin();
     else multiply();
     if (!of_.is_exact() && of_.w.is_float() && of_.has_dots()) sum_last_neurons();
     finish();
@@ -288,6 +294,7 @@ class piece {
   panels& panels_ = thread_memory<panels>();
   const layer& of_;
   const area place_;                                 // rows: neurons; columns: rows of input
+  const bool is_thin_;
   float* sums_ = nullptr;                            // neuron n of row r at sums_[r * column_ + n]
   size_t column_ = 0;
 };
@@ -325,10 +332,10 @@ size_t threads_for(const layer& of) {
 }
 
 // The neurons that one thread takes at a time: enough pieces for the last ones to end together.
-size_t neurons_for(const layer& of, size_t row_pieces, size_t threads) {
-  const size_t most = is_thin(of) ? most_thin_neurons : most_neurons;
+size_t neurons_for(const layer& of, bool is_thin, size_t row_pieces, size_t threads) {
+  const size_t most = is_thin ? most_thin_neurons : most_neurons;
   if (threads == 1) return most;
-  const bool reads_lines = is_thin(of) && !of.has_dots();      // of weights: long ones, at best
+  const bool reads_lines = is_thin && !of.has_dots();      // of weights: long ones, at best
   const size_t least = reads_lines ? 1024 : 16, wanted = pieces_of(4 * threads, row_pieces);
   return std::clamp(round_up(pieces_of(of.neurons, wanted), 16), least, most);
 }
@@ -344,11 +351,12 @@ int compute_layer(const layer& of, VELTDataType y_type, size_t threads) {
   if (of.neurons == 0 || of.rows == 0) return 0;
 
   threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
-  const size_t rows = is_thin(of) ? of.rows : most_rows, row_pieces = pieces_of(of.rows, rows);
-  const size_t neurons = neurons_for(of, row_pieces, threads), pieces = row_pieces * pieces_of(of.neurons, neurons);
+  const size_t thin = thin_rows(of), rows = thin ? thin : most_rows, row_pieces = pieces_of(of.rows, rows);
+  const size_t neurons = neurons_for(of, thin > 0, row_pieces, threads),
+               pieces = row_pieces * pieces_of(of.neurons, neurons);
   const auto compute = [&](size_t index, size_t) {
     const size_t n = index / row_pieces * neurons, row = index % row_pieces * rows;
-    piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}).compute();
+    piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}, thin > 0).compute();
   };
   try {
     if (threads == 1)

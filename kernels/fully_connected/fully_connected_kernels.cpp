@@ -19,12 +19,17 @@ template <class T> float value(T x) {
 // Where the K % 8 products that fill no group go.
 template <class Element> constexpr bool rest_is_last = std::is_same_v<typename Element::type, int16_t>;
 
+template <class Element> size_t weight_bytes(const thin_layer& g) {
+  return g.neurons * g.k * sizeof(typename Element::type);
+}
+
 // --- The k of a neuron are neighbours ---------------------------------------------------------------
 
-// Four neurons, one register of parts for each and each row of input. Neurons that do not exist repeat the last.
-template <class Element, size_t Rows> void four_dots(const thin_layer& g, size_t neuron) {
-  const typename Element::type* w[4];
-  for (size_t n = 0; n < 4; ++n) {
+// Some neurons, four or eight, with one register of parts for each and each row of input. Neurons that do not exist
+// repeat the last.
+template <class Element, size_t Rows, size_t Neurons, bool Ahead> void some_dots(const thin_layer& g, size_t neuron) {
+  const typename Element::type* w[Neurons];
+  for (size_t n = 0; n < Neurons; ++n) {
     const size_t row = neuron + n < g.neurons ? neuron + n : g.neurons - 1;
     w[n] = static_cast<const typename Element::type*>(g.w) + static_cast<ptrdiff_t>(row) * g.w_step;
   }
@@ -36,38 +41,49 @@ template <class Element, size_t Rows> void four_dots(const thin_layer& g, size_t
     return sum;
   };
   const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
-  lanes parts[Rows][4];
-  for (auto& [a, b, c, d] : parts) a = b = c = d = lanes(0.0f);        // in registers: a loop would fill memory
+  lanes parts[Rows][Neurons / 4][4];
+  for (auto& row : parts)
+    for (auto& [a, b, c, d] : row) a = b = c = d = lanes(0.0f);        // in registers: a loop would fill memory
   if (first > 0)
     for (size_t r = 0; r < Rows; ++r)
-      for (size_t n = 0; n < 4; ++n) {
+      for (size_t n = 0; n < Neurons; ++n) {
         const float begin[8] = {products(r, n, 0, first, 0)};
-        parts[r][n] = lanes::load(begin);
+        parts[r][n / 4][n % 4] = lanes::load(begin);
       }
-  const read_ahead ahead(g.k, 4, g.w_step);
+  const read_ahead ahead(g.k, Neurons, g.w_step);
   for (size_t k = first; k < end; k += 8) {
     lanes row[Rows];
     for (size_t r = 0; r < Rows; ++r) row[r] = lanes::load(x[r] + k);
-    for (size_t n = 0; n < 4; ++n) {
-      ahead.fetch(w[n], k);
+    for (size_t n = 0; n < Neurons; ++n) {
+      if constexpr (Ahead) ahead.fetch(w[n], k);
       const lanes weights = Element::load(w[n] + k);
-      for (size_t r = 0; r < Rows; ++r) parts[r][n] = parts[r][n] + weights * row[r];
+      for (size_t r = 0; r < Rows; ++r) parts[r][n / 4][n % 4] = parts[r][n / 4][n % 4] + weights * row[r];
     }
   }
-  for (size_t r = 0; r < Rows; ++r) {
-    const lanes halves =
-        add_neighbours(add_neighbours(parts[r][0], parts[r][1]), add_neighbours(parts[r][2], parts[r][3]));
-    float sums[8];
-    (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
-    for (size_t n = 0; n < 4; ++n) g.out[r * g.out_step + neuron + n] = products(r, n, end, g.k, sums[n]);
-  }
+  for (size_t r = 0; r < Rows; ++r)
+    for (size_t i = 0; i < Neurons / 4; ++i) {
+      const auto& [a, b, c, d] = parts[r][i];
+      const lanes halves = add_neighbours(add_neighbours(a, b), add_neighbours(c, d));
+      float sums[8];
+      (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
+      for (size_t n = 4 * i; n < 4 * i + 4; ++n)
+        g.out[r * g.out_step + neuron + n] = products(r, n, end, g.k, sums[n % 4]);
+    }
+}
+
+template <class Element, bool Ahead> void dots_of_all(const thin_layer& g) {
+  size_t n = 0;
+  if (g.rows == 1)
+    for (; g.neurons - n >= 8; n += 8) some_dots<Element, 1, 8, Ahead>(g, n);
+  for (; n < g.neurons; n += 4)
+    if (g.rows == 1) some_dots<Element, 1, 4, Ahead>(g, n);
+    else if (g.rows == 2) some_dots<Element, 2, 4, Ahead>(g, n);
+    else some_dots<Element, 3, 4, Ahead>(g, n);
 }
 
 template <class Element> void dots(const thin_layer& g) {
-  for (size_t n = 0; n < g.neurons; n += 4)
-    if (g.rows == 1) four_dots<Element, 1>(g, n);
-    else if (g.rows == 2) four_dots<Element, 2>(g, n);
-    else four_dots<Element, 3>(g, n);
+  if (weight_bytes<Element>(g) <= second_cache) dots_of_all<Element, false>(g);
+  else dots_of_all<Element, true>(g);
 }
 
 // Sixteen products of bytes, as four exact sums.
@@ -133,7 +149,7 @@ template <class Element, size_t Rows> class lines_of_weights {
   explicit lines_of_weights(const thin_layer& layer) : g(layer) {}
 
   void compute() {
-    const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
+    if (weight_bytes<Element>(g) <= first_cache) return compute_strips();
     each_eight([&](size_t i, auto load, float* parts) {
       for (size_t r = 0; r < Rows; ++r)
         for (size_t part = 0; part < 8; ++part)
@@ -151,6 +167,22 @@ template <class Element, size_t Rows> class lines_of_weights {
 
  private:
   using type = typename Element::type;
+
+  // Eight neurons after the other, with their parts in registers.
+  void compute_strips() {
+    each_eight([&](size_t i, auto load, const float*) {
+      for (size_t r = 0; r < Rows; ++r) {
+        lanes p[8];
+        auto& [p0, p1, p2, p3, p4, p5, p6, p7] = p;
+        p1 = p2 = p3 = p4 = p5 = p6 = p7 = lanes(0.0f);
+        p0 = products(i, load, r, 0, first, lanes(0.0f));
+        for (size_t k = first; k < end; k += 8)
+          for (size_t part = 0; part < 8; ++part)
+            p[part] = p[part] + load(line(k + part) + i) * lanes(factor(r, k + part));
+        products(i, load, r, end, g.k, add_in_pairs(p)).store(g.out + r * g.out_step + i);
+      }
+    });
+  }
 
   const type* line(size_t k) const { return static_cast<const type*>(g.w) + static_cast<ptrdiff_t>(k) * g.w_step; }
   float factor(size_t r, size_t k) const {
@@ -190,6 +222,7 @@ template <class Element, size_t Rows> class lines_of_weights {
   }
 
   const thin_layer& g;
+  const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
 };
 
 template <class Element> void rows(const thin_layer& g) {

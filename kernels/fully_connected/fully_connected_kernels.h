@@ -14,6 +14,9 @@ namespace velt {
 
 inline constexpr size_t most_thin_inputs = 3;
 
+// Bytes of weights that these caches are likely to hold while a small layer runs.
+inline constexpr size_t first_cache = 1 << 14, second_cache = 1 << 18;
+
 // Up to three rows of input. Element types are those of gemm_kernels::of.
 struct thin_layer {
   const void* w = nullptr;                   // either the k of a neuron are neighbours, or the neurons of a k

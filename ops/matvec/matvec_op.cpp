@@ -92,11 +92,10 @@ uint32_t matvec::kernel_for(TargetUnit unit) const {
   return has_kernel ? first_variant + dynamic : generic_kernel;
 }
 
-// Constant weights become [K, N], in lines as the back end wants them; hosts read them in either order at the same
-// speed. Then all that decides the workspace is known.
 int matvec::repack_data(TargetUnit unit) {
   const uint32_t kernel = kernel_for(unit);
-  if (input("matrix")->is_constant() && !transpose && !keep_layout && !runs_on_host()) transpose_constant(kernel);
+  if (input("matrix")->is_constant() && is_better_turned()) turn_constant(kernel);
+  // Now all that decides the workspace is known.
   if (kernel == generic_kernel) return 0;
   int64_t bytes = IR::dynamic_size;
   if (!has_dynamic_size()) {
@@ -112,27 +111,34 @@ int matvec::repack_data(TargetUnit unit) {
   return 0;
 }
 
-void matvec::transpose_constant(uint32_t kernel) {
+// Devices want [K, N]. Hosts read large weights in either order at the same speed, and small ones faster as [N, K].
+bool matvec::is_better_turned() const {
+  constexpr int64_t small = 1 << 18;
+  return runs_on_host() ? transpose && input("matrix")->data_size_in_bytes() <= small : !transpose && !keep_layout;
+}
+
+// The bytes of a line of weights, as the back end wants them.
+uint64_t matvec::line_bytes(uint32_t kernel, const Tensor& weights) const {
+  const uint64_t size = get_data_size(weights.data_type), count = static_cast<uint64_t>(weights.shape[1]);
+  if (runs_on_host()) return count * size;
+  if (kernel == generic_kernel)
+    return align_up(count * size, uint64_t{weights.required_alignment(owner->options()->optimization_preference == 1)});
+  const StorageInfo wanted = matvec_type_config(types(), matvec_back_end_of(kernel)).matrix;
+  const uint64_t computed = get_data_size(wanted.data_type);
+  return align_up(count * computed, uint64_t{wanted.alignment}) / computed * size;
+}
+
+void matvec::turn_constant(uint32_t kernel) {
   const auto& given = static_cast<const TensorConstant&>(*input("matrix"));
-  const int64_t k = inner_size(), n = outer_size();
-  const uint64_t size = get_data_size(given.data_type);
-  uint64_t line = static_cast<uint64_t>(n) * size;
-  if (kernel == generic_kernel) {
-    line = align_up(line, uint64_t{given.required_alignment(owner->options()->optimization_preference == 1)});
-  } else {
-    const StorageInfo wanted = matvec_type_config(types(), matvec_back_end_of(kernel)).matrix;
-    const uint64_t computed = get_data_size(wanted.data_type);
-    line = align_up(static_cast<uint64_t>(n) * computed, uint64_t{wanted.alignment}) / computed * size;
-  }
   auto repacked = std::make_unique<TensorConstant>(given);
   repacked->set_name("repacked(" + given.name() + ", for=" + output("output")->name() + ")");
-  repacked->set_shape({k, n});
-  repacked->strides[0] = static_cast<int64_t>(line / size);
+  repacked->set_shape({given.shape[1], given.shape[0]});
+  repacked->strides[0] = static_cast<int64_t>(line_bytes(kernel, *repacked) / get_data_size(given.data_type));
   view from = view_of(given);
   velt::permute(from, std::vector<uint64_t>{1, 0});
   set_copies(*repacked, {{&given, copy_between(view_of(*repacked), from)}});
   set_input("matrix", owner->add_tensor(std::move(repacked)));
-  transpose = true;
+  transpose = !transpose;
 }
 
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {

@@ -30,7 +30,9 @@ class matvec : public Operation {
   uint32_t kernel_for(TargetUnit unit) const;
   bool has_dynamic_size() const;
   bool runs_on_host() const;
-  void transpose_constant(uint32_t kernel);
+  bool is_better_turned() const;
+  uint64_t line_bytes(uint32_t kernel, const Tensor& weights) const;
+  void turn_constant(uint32_t kernel);
   void split_bias();
   void transpose_at_run_time();
   Operation* output_cast() const;
