@@ -4,6 +4,7 @@
 #include "ops/absent_hardware/absent.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/product.h"
+#include "ops/matvec/back_ends.h"
 #include "platform/qef/shape_rules.h"
 
 #include <velt/compile.h>
@@ -133,19 +134,50 @@ product_back_end back_end_of(uint32_t kernel_id) {
   return row == std::end(kernels_of_product) ? product_back_end::intel64 : product_back_end(row - kernels_of_product);
 }
 
-// The workspace grows with the sizes.
-int write_scratch_size(const ShapeCall& call, const product_dims& dims, VELTDataType compute_type) {
-  if (call.op.output_count < 2) return 0;
-  for (size_t i = 0; i < 2; ++i)
-    if (has_unknown_size(call.context, call.input(i))) return 0;
+// The shapes and types of a product's operands, without data.
+product_operands shapes_of(const ShapeCall& call) {
   const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
-  const view out = shape(call.output()), right = shape(call.input(0)), left = shape(call.input(1));
-  velt_graph_matmul_params params = matmul_make_params(dims, out, right, left);
+  return {shape(call.output()), shape(call.input(0)), shape(call.input(1)),
+          call.op.input_count > 2 ? shape(call.input(2)) : view{}};
+}
+
+// Matrix hardware takes few rows as matrix-vector products. Answers how many, or 0 when it doesn't.
+uint64_t rows_for_matvec(const product_operands& o, const velt_graph_matmul_params& p, product_back_end back_end) {
+  const uint64_t most = back_end == product_back_end::intel64 ? 0 : back_end == product_back_end::neon ? 15 : 3;
+  if (p.transpose_x || p.rows > most) return 0;
+  for (const view* operand : {&o.right, &o.left}) {
+    const bool has_batches = operand->rank == o.out.rank;
+    if (has_batches ? !std::equal(o.out.size, o.out.size + p.batch_rank, operand->size) : operand->rank != 2) return 0;
+  }
+  uint64_t rows = p.rows;
+  for (size_t i = 0; i < p.batch_rank && o.right.rank == 2; ++i) rows *= p.batch_size[i];
+  return rows;
+}
+
+uint64_t scratch_size_for_matvec(const product_operands& o, const velt_graph_matmul_params& p, uint64_t rows,
+                             product_back_end back_end) {
+  const int generation = static_cast<int>(back_end) - static_cast<int>(product_back_end::neon);
+  const matvec_back_end unit =
+      back_end == product_back_end::sme2 ? matvec_back_end{0, 0x20000000} : matvec_back_end{generation, 0};
+  return matvec_scratch_size(
+      {.rows = rows, .n = p.columns, .k = p.inner, .row_major = p.transpose_y != 0},
+      {o.left.data_type, o.right.data_type, o.out.data_type, o.bias.data_type, p.compute_type}, unit);
+}
+
+// The workspace grows with the sizes.
+int write_scratch_size(const ShapeCall& call, const product_dims& dims, VELTDataType compute_type, bool is_plain) {
+  if (call.op.output_count < 2 || has_unknown_size(call.context, call.input(0)) ||
+      has_unknown_size(call.context, call.input(1)))
+    return 0;
+  const product_operands o = shapes_of(call);
+  velt_graph_matmul_params params = matmul_make_params(dims, o.out, o.right, o.left);
   params.compute_type = compute_type;
-  const VELTDataType bias = call.op.input_count > 2 ? get_tensor_data_type(call.context, call.input(2)) : 0;
-  const uint64_t bytes =
-      product_scratch_size(back_end_of(call.op.kernel_id), VELTTargetSystemLocal, params,
-                           {.data_type = right.data_type}, {.data_type = left.data_type}, {out.data_type, bias});
+  const product_back_end back_end = back_end_of(call.op.kernel_id);
+  const auto storage = [](const view& v) { return StorageInfo{v.data_type, 0, uint32_t(element_bytes(v.data_type)), 1}; };
+  const uint64_t rows = is_plain ? rows_for_matvec(o, params, back_end) : 0;
+  const uint64_t bytes = rows ? scratch_size_for_matvec(o, params, rows, back_end)
+                              : product_scratch_size(back_end, VELTTargetSystemLocal, params, storage(o.right),
+                                                     storage(o.left), {o.out.data_type, o.bias.data_type});
   call.sizes(1).set(0, static_cast<int64_t>(bytes));
   return 0;
 }
@@ -167,7 +199,7 @@ int deduce_matmul_dynamic_shape(const ShapeCall& call) {
   if (const int failure = deduce_matmul(call, r.transpose_x, r.transpose_y)) return failure;
   const product_dims dims =
       plain_product(call.output().rank, call.input(0).rank, call.input(1).rank, r.transpose_y, r.transpose_x);
-  return write_scratch_size(call, dims, r.compute_type);
+  return write_scratch_size(call, dims, r.compute_type, true);
 }
 
 int deduce_matmul_large_n_repack_shape(const ShapeCall& call) {
@@ -193,7 +225,7 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
     set(dims.out_batch[i], a < 0 || b < 0 ? QEF::shape::unknown : a == 1 ? b : a);
   }
   if (const int failure = write_shape(call, result)) return failure;
-  return write_scratch_size(call, dims, op_params<velt_graph_strided_matmul_params>(call).compute_type);
+  return write_scratch_size(call, dims, op_params<velt_graph_strided_matmul_params>(call).compute_type, false);
 }
 
 // --- Records ---

@@ -2,11 +2,9 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/binary_op.h"
-#include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/permute_op.h"
-#include "ops/data_movement/slice_op.h"
-#include "ops/data_movement/static_copy.h"
+#include "ops/matmul/join.h"
 #include "ops/matvec/matvec_op.h"
 
 #include <algorithm>
@@ -119,78 +117,8 @@ matvec* matvec::sibling() const {
   return nullptr;
 }
 
-namespace {
-
-// Both tensors one behind the other along `axis`; constants at once, since nobody folds them inside a loop.
-Tensor* joined(Subgraph& block, const std::string& name, Tensor* first, Tensor* second, size_t axis) {
-  std::vector<int64_t> shape(first->shape.begin(), first->shape.end());
-  shape[axis] += second->shape[axis];
-  if (!first->is_constant() || !second->is_constant()) {
-    Tensor* both = add_clone(block, *first, name);
-    both->set_shape(std::move(shape));
-    auto join = std::make_unique<concat>();
-    join->axis = static_cast<int64_t>(axis);
-    join->set_input("input0", first);
-    join->set_input("input1", second);
-    join->set_output("output", both);
-    block.add_operation(std::move(join));
-    return both;
-  }
-  auto both = std::make_unique<TensorConstant>(static_cast<const TensorConstant&>(*first));
-  both->set_name(name);
-  both->set_shape(std::move(shape));
-  const auto copy_of = [&](const Tensor& part, int64_t begin) {
-    view place = view_of(*both);
-    place.size[axis] = static_cast<size_t>(part.shape[axis]);
-    return constant_copy{&static_cast<const TensorConstant&>(part), copy_between(place, view_of(part)),
-                         begin * both->strides[axis]};
-  };
-  set_copies(*both, {copy_of(*first, 0), copy_of(*second, first->shape[axis])});
-  return block.add_tensor(std::move(both));
-}
-
-// `part` becomes the columns of `whole` from `begin` on.
-void take_columns(Subgraph& block, const Operation& instead_of, Tensor* whole, int64_t begin, Tensor* part) {
-  const size_t rank = part->rank();
-  auto columns = std::make_unique<slice>();
-  columns->kind = "slice";
-  columns->type = "matvec_output_slice." + instead_of.kind;
-  columns->location = instead_of.location;
-  columns->begin.assign(rank, 0);
-  columns->end.assign(part->shape.begin(), part->shape.end());
-  columns->stride.assign(rank, 1);
-  columns->begin_mask = columns->end_mask = columns->squeeze_mask = slice::list(rank, 0);
-  for (size_t i = 0; i + 1 < rank; ++i) columns->begin_mask[i] = columns->end_mask[i] = 1;
-  columns->begin.back() = begin;
-  columns->end.back() = begin + part->shape.back();
-  columns->set_input("input", whole);
-  columns->set_output("output", part);
-  columns->normalize_bounds();
-  block.add_operation(std::move(columns));
-}
-
-}  // namespace
-
 void matvec::join(matvec& other) {
-  Subgraph& block = *owner;
-  const auto name = [](const char* what, const Tensor* a, const Tensor* b) {
-    return "matvec_concat_" + std::string(what) + "(" + a->name() + ", " + b->name() + ")";
-  };
-  const auto join_inputs = [&](const char* binding, size_t axis) {
-    Tensor *ours = input(binding), *theirs = other.input(binding);
-    set_input(binding, joined(block, name(binding, ours, theirs), ours, theirs, axis));
-  };
-  join_inputs("matrix", transpose ? 1 : 0);
-  if (find_input("bias")) join_inputs("bias", 0);
-  Tensor *ours = output("output"), *theirs = other.output("output");
-  Tensor* both = add_clone(block, *ours, name("output", ours, theirs));
-  std::vector<int64_t> shape(ours->shape.begin(), ours->shape.end());
-  shape.back() += theirs->shape.back();
-  both->set_shape(std::move(shape));
-  set_output("output", both);
-  take_columns(block, *this, both, 0, ours);
-  block.drop_operation(&other);
-  take_columns(block, other, both, ours->shape.back(), theirs);
+  join_products(*this, other, transpose ? 1 : 0, {"matvec", "matrix", "matrix"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -1,3 +1,5 @@
+#include "ops/matmul/records.h"
+#include "ops/matvec/back_ends.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/support/text_model.h"
 
@@ -25,6 +27,27 @@ TEST(AbsentHardware, ProductsForDevicesFailCleanly) {
       EXPECT_EQ(context.last_message.substr(0, context.last_message.find(" @")),
                 "VELT: Model was compiled for hardware not available on this device") << model.kernels();
     }
+}
+
+// Matrix units take fewer than 4 rows as matrix-vector products, whose workspace is another one.
+TEST(AbsentHardware, WorkspaceFollowsTheRows) {
+  for (const uint64_t rows : {3, 4}) {
+    HandMadeGraph graph;
+    auto* z = graph.output("z", VELTDataTypeFloat32, {-1, 128});
+    auto* scratch = graph.output("scratch", VELTDataTypeUInt8, {-1});
+    auto* y = graph.input("y", VELTDataTypeFloat32, {1024, 128});
+    auto* x = graph.input("x", VELTDataTypeFloat32, {-1, 1024});
+    matmul_dynamic_params record{};
+    record.compute_type = VELTDataTypeFloat32;
+    graph.call(0xb0b, record, {z, scratch}, {y, x});
+    Context context(graph);
+    uint64_t out[2] = {}, bytes[1] = {}, right[] = {1024, 128}, left[] = {rows, 1024};
+    velt_graph_shape_t shapes[] = {{2, out}, {1, bytes}, {2, right}, {2, left}};
+    ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 4, shapes), 0) << context.last_message;
+    const matvec_types types{VELTDataTypeFloat32, VELTDataTypeFloat32, VELTDataTypeFloat32, 0, VELTDataTypeFloat32};
+    const uint64_t as_matvec = matvec_scratch_size({.rows = rows, .n = 128, .k = 1024}, types, {3, 0});
+    EXPECT_EQ(bytes[0] == as_matvec, rows == 3) << bytes[0] << ' ' << as_matvec;
+  }
 }
 
 }  // namespace
