@@ -67,19 +67,6 @@ bool matmul::apply_fusion() {
 
 // --- Kernels -------------------------------------------------------------------------------------------------------
 
-namespace {
-
-// Kernels that the rewrites choose.
-enum preset_kernel : uint32_t {
-  large_n = 0xb0d,
-  large_n_dynamic = 0xb0e,
-  grouped_int4_vxa3 = 0xb0f,
-  grouped_int4_vxa2 = 0xb28,
-  int4_tiles_vxa3 = 0xb82,
-};
-
-}  // namespace
-
 bool matmul::has_dynamic_operand() const { return any_operand_dynamic(*this); }
 
 velt_graph_matmul_params matmul::make_params() const {

@@ -24,6 +24,10 @@ bool do_fold_output_copy(matmul& op);
 bool matmul_has_input_siblings(const matmul& op);
 bool do_fuse_input_mutual_matmul(matmul& op);
 
+// Constant weights become codes of 4 bits for the matrix units of devices.
+bool matmul_int4_matvec_fusable(const matmul& op);
+bool do_use_int4_matvec(matmul& op);
+
 // With weights of two dimensions, the rows of all batch items belong to one matrix.
 bool matmul_collapse_fusable(const matmul& op);
 bool do_collapse_matmul_batch(matmul& op);

@@ -6,6 +6,7 @@ namespace {
 constexpr matmul_rewrite rewrites[] = {
     {matmul_output_cast_fusable, do_fold_output_copy},
     {matmul_has_input_siblings, do_fuse_input_mutual_matmul},
+    {matmul_int4_matvec_fusable, do_use_int4_matvec},
     {matmul_collapse_fusable, do_collapse_matmul_batch},
     {matmul_large_n_repack_fusable, do_large_n_repack},
     {matmul_transposed_weights_shared, do_share_transposed_weights},

@@ -1,0 +1,117 @@
+// Constant weights that devices read as 4 bits each, with an offset and a scale for every group of columns.
+#include "foundation/checked.h"
+#include "foundation/element.h"
+#include "foundation/loop_nest.h"
+#include "foundation/target.h"
+#include "graph/compiler/subgraph.h"
+#include "ops/matmul/int4_weights.h"
+#include "ops/matmul/rewrites/rewrites.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+// How all matrices of a constant are packed: their tables, then, from a multiple of 256 bytes on, their codes. In tiles
+// every matrix has both for itself.
+struct int4_packing : GeneratorRecord {
+  int4_matrix matrix;
+  uint64_t count = 1;                          // of matrices
+  uint64_t element = 0;                        // bytes
+  bool in_tiles = false;
+
+  bool equals(const GeneratorRecord& other) const override {
+    const auto& o = static_cast<const int4_packing&>(other);
+    return matrix.n == o.matrix.n && matrix.k == o.matrix.k && matrix.block == o.matrix.block && count == o.count &&
+           element == o.element && in_tiles == o.in_tiles;
+  }
+  // An offset and a scale for each group. The tables of further matrices begin with whole chunks.
+  uint64_t table_bytes() const {
+    if (in_tiles) return int4_tile_table_bytes(matrix.n, matrix.k);
+    const uint64_t groups = matrix.table_groups();
+    return 2 * element * (count == 1 ? groups : align_up(groups, uint64_t{64}));
+  }
+  uint64_t codes_begin() const { return align_up(count * table_bytes(), uint64_t{256}); }
+  uint64_t bytes() const {
+    return in_tiles ? count * (table_bytes() + matrix.code_bytes()) : codes_begin() + count * matrix.code_bytes();
+  }
+};
+
+bool generate_int4(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                   const GeneratorRecord* record) {
+  const auto& packing = static_cast<const int4_packing&>(*record);
+  const ConstantDescriptor& weights = inputs[0];
+  const size_t rank = weights.rank();
+  loop_nest<1> matrices;
+  for (size_t i = rank - 2; i-- > 0;) matrices.add(size_t(weights.shape[i]), {weights.strides[i]});
+  const auto row_stride = static_cast<size_t>(weights.strides[rank - 2]);
+  std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
+  uint64_t i = 0;
+  for_each_run(matrices, all_rows(matrices), [&](const auto& offset, size_t) {
+    const std::byte* matrix = weights.data + offset[0] * ptrdiff_t(packing.element);
+    std::byte* const table = output.data + i * packing.table_bytes();
+    const uint64_t codes = i++ * packing.matrix.code_bytes();
+    if (packing.in_tiles) quantize_to_int4_tiles(matrix, row_stride, packing.matrix.n, packing.matrix.k, table + codes);
+    else quantize_to_int4(weights.data_type, packing.matrix, matrix, row_stride, output.data + packing.codes_begin() + codes, table);
+  });
+  return true;
+}
+
+// A constant of `bytes` bytes in place of `weights`: of their shape, but for the last size.
+std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& weights, uint64_t bytes) {
+  auto packed = std::make_unique<TensorConstant>(weights);
+  packed->set_name(weights.name() + "{repacked_for: " + op.output("output")->name() + "}");
+  packed->data_type = 1;
+  size_list shape = weights.shape;
+  for (size_t i = 0; i + 1 < shape.size(); ++i) bytes = (bytes - 1) / uint64_t(shape[i]) + 1;
+  shape.back() = int64_t(bytes);
+  packed->set_shape(std::move(shape));
+  return packed;
+}
+
+int32_t generation_of(const matmul& op) { return get_target_hardware(target_of(op)).matrix_unit_generation; }
+
+// Matrix units of the second generation take fp32 only.
+bool grouped_int4_input_type_supported(const matmul& op) {
+  const VELTDataType type = op.input("input0")->data_type;
+  return type == VELTDataTypeFloat32 ? generation_of(op) >= 2
+                                     : generation_of(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
+}
+
+}  // namespace
+
+bool matmul_int4_matvec_fusable(const matmul& op) {
+  const Tensor &x = *op.input("input0"), &weights = *op.input("input1"), &out = *op.output("output");
+  return op.owner->options()->get_predefined_optimizations() == PredefinedOptimization::KORV && !op.large_n_repack &&
+         weights.is_constant() && weights.num_elements() > 0 && out.shape.back() % int64_t(int4_matrix::group) == 0 &&
+         x.data_type == weights.data_type && x.data_type == out.data_type && grouped_int4_input_type_supported(op) &&
+         !op.transpose_x && !op.transpose_y;
+}
+
+bool do_use_int4_matvec(matmul& op) {
+  const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
+  const size_t rank = weights->rank();
+  const int32_t generation = generation_of(op);
+  auto packing = std::make_shared<int4_packing>();
+  packing->matrix = {uint64_t(weights->shape[rank - 1]), uint64_t(weights->shape[rank - 2]),
+                     op.compute_type == VELTDataTypeFloat32 && generation != 2 ? 512u : 1024u};
+  for (size_t i = 0; i + 2 < rank; ++i) packing->count *= uint64_t(weights->shape[i]);
+  packing->element = element_bytes(weights->data_type);
+  packing->in_tiles = generation >= 3 && packing->matrix.n % 256 == 0 && packing->matrix.k % 8 == 0 &&
+                      weights->data_type == VELTDataTypeBFloat16;
+
+  auto packed = packed_constant(op, *weights, packing->bytes());
+  packed->set_generator(generate_int4, {weights->source}, packing);
+  // The last occasion: a kernel that is set already takes no bias.
+  if (!packing->in_tiles && matmul_bias_add_fusable(op)) do_fold_bias_add(op);
+  op.preset_kernel_id = packing->in_tiles ? int4_tiles_vxa3
+                        : weights->data_type == VELTDataTypeFloat32 ? grouped_int4_vxa2 : grouped_int4_vxa3;
+  op.set_input("input1", op.owner->add_tensor(std::move(packed)));
+  op.weight_bits = 4;
+  op.group_size_n = int4_matrix::group;
+  op.group_size_k = 1;
+  op.grouped_flags = 0;
+  return true;
+}
+
+}  // namespace velt::graph_compiler::op
