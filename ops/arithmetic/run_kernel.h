@@ -34,7 +34,9 @@ void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const 
     for (size_t i = 1; i < N; ++i) in[i - 1] = operands.at(i, offset);
     f(operands.at(0, offset), in);
   };
-  if (plan.nest.run != 1 || plan.nest.rank == 0) {
+  // One input that stands still makes fills, which tanh computes in another way than runs.
+  const bool fills = N == 2 && plan.fixed[1];
+  if (plan.nest.run != 1 || plan.nest.rank == 0 || fills) {
     const auto run = kernel.run[form_of(plan.fixed)];
     run_elements(plan, [&](const auto& offset, size_t n) {
       at(offset, [&](void* out, const void* const* in) { run(out, in, n); });

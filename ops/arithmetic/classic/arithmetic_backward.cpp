@@ -28,9 +28,19 @@ struct backward_operands {
   size_t in_delta_stride[3], out_delta_stride;
 
   bool has_gradient(size_t i) const { return in_delta[i].data != nullptr; }
-  // As when both inputs are one tensor: its gradient is the sum.
-  bool shares_gradient(size_t i, size_t j) const { return has_gradient(i) && in_delta[i].data == in_delta[j].data; }
   bool is_in_place(size_t i) const { return has_gradient(i) && in_delta[i].data == out_delta.data; }
+  bool shares_buffer(size_t i, size_t j) const { return has_gradient(i) && in_delta[i].data == in_delta[j].data; }
+  // Whether elements of the gradient stand for several places of the output.
+  bool is_reduced(size_t i) const {
+    for (size_t k = 0; k < out_delta.rank; ++k)
+      if (out_delta.size[k] > 1 && broadcast_stride(in_delta[i], out_delta, k) == 0) return true;
+    return false;
+  }
+  // One buffer holds the sum for two inputs that are one tensor, and wherever sums are formed anyway. Otherwise
+  // gradients are written in turn, as if each had its own: the last one stays, unless it accumulates.
+  bool shares_gradient(size_t i, size_t j) const {
+    return shares_buffer(i, j) && (in[i].data == in[j].data || is_reduced(i));
+  }
 };
 
 // --- Checks --------------------------------------------------------------------------------------------------
@@ -117,7 +127,7 @@ bool check_gradients(const backward_operands& o, const VELTNDArrayDescriptor* co
 bool check_shared_gradients(const backward_operands& o, size_t i) {
   const size_t n = i - o.first;
   for (size_t j = i + 1, m = n + 1; j < o.inputs; ++j, ++m) {
-    if (!o.shares_gradient(i, j)) continue;
+    if (!o.shares_buffer(i, j)) continue;
     const char* const difference = !views_equal(o.in_delta[i], o.in_delta[j])     ? "descriptors are different"
                                    : o.types[i] != o.types[j]                     ? "different data types"
                                    : o.in_delta_stride[i] != o.in_delta_stride[j] ? "different in_delta_stride"
@@ -128,7 +138,7 @@ bool check_shared_gradients(const backward_operands& o, size_t i) {
   }
   for (size_t j = i + 1; j < o.inputs; ++j)
     if (o.has_gradient(i) && o.in[i].data && o.in[i].data == o.in[j].data && o.has_gradient(j) &&
-        !o.shares_gradient(i, j))
+        !o.shares_buffer(i, j))
       return complain(
           "VELT Arithmetic Filter: forward input pointer points to the same array but input gradient pointers "
           "point to different arrays");
@@ -177,8 +187,7 @@ bool may_run_in_place(const backward_operands& o, const arithmetic_function& fun
     if (!o.is_in_place(i)) continue;
     bool allowed = from_output || !(function.reads[i] >> i & 1);
     for (size_t j = o.first; j < o.inputs; ++j)
-      if (j != i && o.shares_gradient(i, j))
-        allowed &= o.inputs == 2 && o.in[i].data == o.in[j].data && !(function.reads[i] >> j & 1);
+      if (j != i && o.shares_gradient(i, j)) allowed &= o.inputs == 2 && !(function.reads[i] >> j & 1);
     if (!allowed)
       return complain(
           "VELT Arithmetic Filter: backward compute for chosen arithmetic function does not allow inplace "
@@ -253,7 +262,7 @@ struct gradient_buffers {
         wide[i]->begin(accumulate);
       else if (accumulate)
         continue;
-      else if (is_reduced(o, i))
+      else if (o.is_reduced(i))
         canonical_zero_fill(values[i], values[i].data);
       else
         mode[i] = o.inputs == 1 || is_sum(o, i) ? gradient_mode::add_to_zero : gradient_mode::store;
@@ -271,15 +280,10 @@ struct gradient_buffers {
     while (owner != i && !o.shares_gradient(owner, i)) ++owner;
     return owner;
   }
-  static bool is_reduced(const backward_operands& o, size_t i) {
-    for (size_t k = 0; k < o.out_delta.rank; ++k)
-      if (o.out_delta.size[k] > 1 && broadcast_stride(o.in_delta[i], o.out_delta, k) == 0) return true;
-    return false;
-  }
   static bool is_sum(const backward_operands& o, size_t i) {
     for (size_t j = o.first; j < o.inputs; ++j)
       if (j != i && o.shares_gradient(i, j)) return true;
-    return is_reduced(o, i);
+    return o.is_reduced(i);
   }
 };
 

@@ -169,11 +169,21 @@ TEST(ArithmeticFilter, ReadsDescriptorsOfAnyLayout) {
   columns.stride[1] = 6;
   columns.layout = VELTDataLayout2DLastMajor;
   arithmetic_unary_fields fields{rows, VELTSample, columns, VELTSample};
-  const arithmetic_layer_parameters parameters{VELTArithmeticNegate, &fields, {}};
+  const arithmetic_layer_parameters parameters{VELTArithmeticNegate, &fields, {}},
+      tanh_parameters{VELTArithmeticTanh, &fields, {}};
   VELTFilter filter = VELTFilterCreateLayerArithmetic(&parameters, nullptr);
   const void* in[] = {a};
   ASSERT_EQ(VELTArithmeticFilterApplyBatch(filter, 1, 1, in, nullptr, out, 0), 0);
   EXPECT_EQ(values(out, out + 12), values({-1, 0, -2, 0, -3, 0, -4, 0, -5, 0, -6, 0}));
+  VELTFilterDestroy(filter);
+
+  // A repeated value is a fill, with gaps too: there the tanh of a NaN is one, while runs give 1.
+  fields.in = describe({1, 1}, VELTDataTypeFloat32);
+  filter = VELTFilterCreateLayerArithmetic(&tanh_parameters, nullptr);
+  const float nan = std::numeric_limits<float>::quiet_NaN();
+  in[0] = &nan;
+  ASSERT_EQ(VELTArithmeticFilterApplyBatch(filter, 1, 1, in, nullptr, out, 0), 0);
+  EXPECT_TRUE(std::isnan(out[0]) && std::isnan(out[10]));
   VELTFilterDestroy(filter);
 }
 
@@ -382,6 +392,23 @@ TEST(ArithmeticFilter, GradientsMayShareMemory) {
       0);
   EXPECT_EQ(values(d, d + 3), values({2, 4, 6}));
   VELTFilterDestroy(twice);
+
+  // Gradients of two tensors are written in turn, and the last one stays.
+  VELTFilter product = layer{VELTArithmeticMul, {{{3}}, {{3}}, {{3}}}}.make();
+  const float a[] = {10, 20, 30}, b[] = {7, 7, 7};
+  const void* factors[] = {a, b};
+  for (const bool in_place : {false, true}) {
+    float out_delta[] = {1, 2, 3}, apart[3];
+    float* const place = in_place ? out_delta : apart;
+    VELTNDArrayDescriptor to = describe({3}, VELTDataTypeFloat32, place),
+                          from = describe({3}, VELTDataTypeFloat32, out_delta);
+    VELTNDArrayDescriptor* in_delta[] = {&to, &to};
+    EXPECT_EQ(VELTArithmeticFilterApplyBackwardBatch(product, 1, 2, factors, nullptr, in_delta, no_strides, nullptr, 0,
+                                                     &from, 0),
+              0);
+    EXPECT_EQ(values(place, place + 3), values({10, 40, 90}));
+  }
+  VELTFilterDestroy(product);
 
   VELTFilter root = layer{VELTArithmeticSqrt, {{{3}}, {{3}}}}.make();
   float y[] = {1, 2, 4}, delta[] = {4, 4, 4};
