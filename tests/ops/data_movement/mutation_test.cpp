@@ -1,6 +1,5 @@
 // Damaged graphs of these operations are refused or fail; they never touch memory that isn't theirs.
-#include "tests/support/messages.h"
-#include "tests/support/mutation.h"
+#include "tests/support/damaged_graph.h"
 #include "tests/support/small_memory.h"
 #include "tests/support/text_model.h"
 
@@ -81,29 +80,7 @@ TEST(Mutation, DamagedRecordsDoNoHarm) {
   for (const std::string rows : {"4", "?"}) {
     text_model model(model_text(rows));
     ASSERT_TRUE(model.ready()) << model.error;
-    const auto* data = static_cast<const std::byte*>(model.graph().data);
-    const std::vector original(data, data + model.graph().size);
-    ASSERT_EQ(run(model.graph(), 4), 2);
-    const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(original.data());
-    uint64_t records_end = header.operation_param_section_offset;
-    const auto* operations =
-        reinterpret_cast<const IR::SerializedOperationV3*>(original.data() + header.operation_offset);
-    for (const auto& op : std::span(operations, header.operation_count))
-      records_end = std::max(records_end, header.operation_param_section_offset + op.param_offset + op.param_size);
-    const size_t rounds = velt::testing::mutation_budget(4000);
-    velt::testing::Mutator mutator;
-    LogCapture log;
-    size_t completed = 0;
-    for (size_t round = 0; round < rounds; ++round) {
-      std::vector<std::byte> image = original;
-      // Records of tensors and operations, or the parameters behind them.
-      const size_t begin = round % 2 ? header.operation_param_section_offset : header.operation_offset;
-      const size_t end = round % 2 ? records_end : header.operation_param_section_offset;
-      mutator.words(std::span(image).subspan(begin, end - begin), end - begin);
-      completed += run({image.data(), image.size()}, 4) > 0;
-      log.take();
-    }
-    EXPECT_GT(completed, rounds / 100) << "too few graphs run to say much";
+    run_damaged(model.graph(), [](velt_graph_t graph) { return run(graph, 4) > 0; });
   }
 }
 
