@@ -1,3 +1,4 @@
+#include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
@@ -127,16 +128,21 @@ class gradients_of {
                ? 0 : refuse("VELT Fully Connected Backward: failed to compute weights delta", 1);
   }
 
+  // As many elements as the layer's bias has.
   void bias(const descriptor& delta) const {
     const descriptor& b = filter_.layer.bias;
+    const size_t n = std::min(b.size[0], delta.size[0]);
     const view db = vector_rows(delta, delta.data, 1, 0);
+    if (!b.data && accumulates(delta)) {
+      if (get_global_config().parameter_dumps) refuse("VELT Fully Connected Backward: no bias, bias delta ignored");
+      return;
+    }
     with_delta_type(delta.data_type, [&]<class T>(std::type_identity<T>) {
       if (!b.data) {
-        for (size_t o = 0; o < std::min(b.size[0], delta.size[0]) && !accumulates(delta); ++o)
-          element<T>(db, o, 0) = T{};
+        for (size_t o = 0; o < n; ++o) element<T>(db, o, 0) = T{};
         return;
       }
-      std::vector<float> sums(dy_.size[0]);
+      std::vector<float> sums(std::min(n, dy_.size[0]));
       with_delta_type(dy_.data_type, [&]<class D>(std::type_identity<D>) {
         for (size_t r = 0; r < rows_; ++r)
           for (size_t o = 0; o < sums.size(); ++o) sums[o] += to_float(element<const D>(dy_, o, r));

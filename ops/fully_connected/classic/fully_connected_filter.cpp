@@ -90,6 +90,8 @@ bool check_weights(layer_parameters& layer) {
   }
   if (!check_strides(w, 2)) return refuse_layer("VELT Fully Connected Init: weights descriptor failed validation");
   if (!w.data) return refuse_layer("VELT Fully Connected: Pointer to weight data must be non-NULL");
+  if (w.data_type & 0x80000 && !w.table_data)
+    return refuse_layer("VELT Fully Connected Init: missing data table for indexed data type");
   if (layer.bias.stride[0] == 0) layer.bias.stride[0] = 1;
   if (layer.bias.data_scale == 0) layer.bias.data_scale = 1;
   return true;
@@ -164,6 +166,11 @@ bool check_layer(layer_parameters& layer, size_t batch_count) {
   if (!check_vector(layer.i_desc, batch_count, input_messages) ||
       !check_vector(layer.o_desc, batch_count, output_messages) || !check_weights(layer))
     return false;
+  const bool has_gaps = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
+                        (layer.bias.data && layer.bias.stride[0] > 1);
+  if (has_gaps && get_global_config().parameter_dumps)         // such a layer works, but never as a tiny one
+    refuse_layer("VELT Fully Connected Choose: inputs, weights, outputs and bias must be contigeous in memory "
+                 "(stride[0] <= 1)");
   return is_tiny(layer, layer.i_desc.size[1]) || check_types(layer) ||
          refuse_layer("VELT Fully Connected Init: failed to create context");
 }
@@ -222,14 +229,15 @@ void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_
                                                        .y_step = y_stride});
 }
 
-// Claims what callers have measured: column-major weights once needed a transposed copy. False: only measured.
+// Claims what callers have measured: column-major weights once needed a transposed copy, with 7 bytes to spare, for all
+// but the tiny layers.
 class scratch_claim {
  public:
-  scratch_claim(const preallocated_filter_parameters& parameters, const descriptor& w) {
+  scratch_claim(const preallocated_filter_parameters& parameters, const descriptor& w, bool as_tiny) {
     if (!(parameters.flags & preallocated_memory) || parameters.arena_count < 2) return;
     arena_ = parameters.arenas + 1;
-    if (w.layout == VELTDataLayoutColumnMajorMatrix)
-      size_ = align_up((w.size[0] * w.size[1] * element_bits(w.data_type) + 7) / 8, uint64_t{4096});
+    if (w.layout == VELTDataLayoutColumnMajorMatrix && !as_tiny)
+      size_ = align_up((w.size[0] * w.size[1] * element_bits(w.data_type) + 7) / 8 + 7, uint64_t{4096});
     memory_ = prealloc_claim_scratch(size_, *arena_);
   }
   ~scratch_claim() {
@@ -248,7 +256,7 @@ class scratch_claim {
 int apply(const layer_parameters& layer, const preallocated_filter_parameters& parameters, bool as_tiny, size_t rows,
           const void* x, size_t x_stride, void* y, size_t y_stride) {
   if (rows == 0) return 0;
-  const scratch_claim scratch(parameters, layer.w_desc);
+  const scratch_claim scratch(parameters, layer.w_desc, as_tiny);
   if (scratch.only_measures()) return 0;
   if (scratch.failed()) return -1;
   if (as_tiny) {

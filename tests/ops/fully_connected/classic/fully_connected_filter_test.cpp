@@ -127,6 +127,7 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
       {[](auto& l) { l.w_desc.layout = VELTDataLayoutColumnMajorMatrix; }, "column major size[0] doesn't match"},
       {[](auto& l) { l.w_desc.stride[1] = 2; }, "weights descriptor failed validation"},
       {[](auto& l) { l.w_desc.data = nullptr; }, "Pointer to weight data must be non-NULL"},
+      {[](auto& l) { l.w_desc.data_type = VELTDataTypeIndexed4; }, "missing data table for indexed data type"},
       {[](auto& l) { l.w_desc.layout = VELTDataLayoutFullyConnectedSparse; }, "weights must be a 2D array"},
       {[](auto& l) { l.o_desc.data_type = VELTDataTypeInt8; }, "Output data types supported"},
       {[&](auto& l) {
@@ -173,9 +174,9 @@ TEST(FullyConnectedFilter, ImagesOfOneLineAreVectors) {
 }
 
 TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
-  const auto w = random_values(200 * 100, 5), x = random_values(200, 6);
+  const auto w = random_values(256 * 64, 5), x = random_values(256, 6);
   const fully_connected_layer_parameters layer{
-      vector_of(200), matrix_of(100, 200, w.data(), VELTDataLayoutColumnMajorMatrix), vector_of(100), {}, {}};
+      vector_of(256), matrix_of(64, 256, w.data(), VELTDataLayoutColumnMajorMatrix), vector_of(64), {}, {}};
   prealloc_arena arenas[2];
   arenas[0].measure_only = arenas[1].measure_only = true;
   preallocated_filter_parameters parameters;
@@ -183,7 +184,7 @@ TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
   parameters.arena_count = 2;
   parameters.arenas = arenas;
   EXPECT_EQ(fully_connected_filter_create(layer, &parameters, 0), nullptr);
-  EXPECT_GE(arenas[0].used, 200 * 100 * sizeof(float));
+  EXPECT_GE(arenas[0].used, 256 * 64 * sizeof(float));
 
   std::vector<std::byte> memory(arenas[0].used), scratch(1 << 20);
   arenas[0].base = memory.data();
@@ -192,10 +193,10 @@ TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
   arenas[0].measure_only = false;
   fully_connected_filter* filter = fully_connected_filter_create(layer, &parameters, 0);
   ASSERT_TRUE(filter);
-  std::vector<float> y(100, 7);
+  std::vector<float> y(64, 7);
   EXPECT_EQ(fully_connected_filter_apply_batch(*filter, 1, x.data(), 0, y.data(), 0), 0);
   EXPECT_EQ(y[0], 7);                                        // the second arena still measures
-  EXPECT_EQ(arenas[1].used, (200 * 100 * sizeof(float) + 4095) / 4096 * 4096);
+  EXPECT_EQ(arenas[1].used, 256 * 64 * sizeof(float) + 4096);        // callers plan with a page more than needed
   arenas[1].base = scratch.data();
   arenas[1].capacity = scratch.size();
   arenas[1].measure_only = false;
