@@ -164,34 +164,10 @@ class piece {
                          .a = panels_.w[part] + begin * gemm_sliver,
                          .a_rows = nullptr,
                          .b = panels_.x[part] + begin,
-                         .to = {.c = panels_.parts[part] + (n - place_.rows.begin), .column = column_, .keep = keep},
-                         .ahead = {}};
-        block.ahead[0] = next_weights(strip.end, k, part);
-        block.ahead[1] = next_inputs(k, (n - place_.rows.begin) / strip_neurons * 8 + part);
+                         .to = {.c = panels_.parts[part] + (n - place_.rows.begin), .column = column_, .keep = keep}};
         gemm_.accumulate(block);
       }
     }
-  }
-
-  // An eighth of the weights that are packed after this strip.
-  gemm_ahead next_weights(size_t neuron, range k, size_t part) const {
-    if (neuron >= place_.rows.end) {
-      neuron = place_.rows.begin;
-      k = {k.end, std::min(k.end + panel_k, of_.k)};
-    }
-    const size_t end = std::min(neuron + strip_neurons, place_.rows.end), share = strip_neurons / 8;
-    if (of_.has_dots())
-      return memory_of(of_.w, {{neuron + part * share, std::min(neuron + (part + 1) * share, end)}, k});
-    return memory_of(
-        of_.w, {{neuron, end}, {k.begin + part * panel_groups, std::min(k.begin + (part + 1) * panel_groups, k.end)}});
-  }
-
-  // Of the inputs that are packed for the next block of k, what falls to one part of one strip.
-  gemm_ahead next_inputs(range k, size_t index) const {
-    const size_t share = pieces_of(place_.width(), 8 * pieces_of(place_.height(), strip_neurons));
-    const size_t row = place_.columns.begin + index * share;
-    return memory_of(of_.x,
-                     {{k.end, std::min(k.end + panel_k, of_.k)}, {row, std::min(row + share, place_.columns.end)}});
   }
 
   void pack_weights(range strip, range k, size_t before, bool is_group) {

@@ -13,8 +13,8 @@ namespace velt {
 
 namespace {
 
-constexpr size_t strip_rows = 64;                    // rows of A that are packed at a time
-constexpr size_t most_rows = 512, most_columns = 512;          // the largest piece of C that is computed at once
+constexpr size_t strip_rows = 256;                   // rows of A that are packed at a time
+constexpr size_t most_rows = 1024, most_columns = 1024;         // the largest piece of C that is computed at once
 constexpr size_t most_thin_rows = 4096;              // the same with fewer than 8 columns
 
 // Packed operands and unfinished sums. Pages that no product touches are never made.
@@ -106,29 +106,18 @@ class piece {
 
   // Rows from `first` on: a block of k after the other, strips of rows within it.
   void multiply(size_t first) {
-    const size_t strips = pieces_of(place_.height() - first, strip_rows), share = pieces_of(place_.width(), strips);
     range p;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
       p = {p.end, std::min(p.end + gemm_depth, of_.k)};
-      const range next = {p.end, std::min(p.end + gemm_depth, of_.k)};
       pack_b(p, panels_.b, gemm_depth);
-      for (size_t s = 0; s < strips; ++s) {
-        const range rows = strip(first, s);
+      for (size_t i = place_.rows.begin + first; i < place_.rows.end; i += strip_rows) {
+        const range rows = {i, std::min(i + strip_rows, place_.rows.end)};
         gemm_block block{.m = rows.end - rows.begin, .n = place_.width(), .depth = p.end - p.begin, .b = panels_.b,
-                         .to = target(rows.begin - place_.rows.begin, p), .ahead = {}};
+                         .to = target(rows.begin - place_.rows.begin, p)};
         pack_a(rows, p, block);
-        block.ahead[0] =
-            s + 1 < strips ? memory_of(of_.a, {strip(first, s + 1), p}) : memory_of(of_.a, {strip(first, 0), next});
-        const size_t column = place_.columns.begin + s * share;
-        block.ahead[1] = memory_of(of_.b, {next, {column, std::min(column + share, place_.columns.end)}});
         kernels_.multiply(block);
       }
     } while (p.end < of_.k);
-  }
-
-  range strip(size_t first, size_t index) const {
-    const size_t begin = place_.rows.begin + first + index * strip_rows;
-    return {begin, std::min(begin + strip_rows, place_.rows.end)};
   }
 
   void pack_a(range rows, range p, gemm_block& block) const {

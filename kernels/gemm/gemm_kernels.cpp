@@ -2,23 +2,28 @@
 
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/shuffle.h"
+#include "kernels/simd/twice.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
 // How many sums the registers hold beside their factors. A register has 8 of them, or 4 in the SSE build.
 #ifdef __AVX__
-constexpr size_t tile_vectors = 2, columns_at_once = 3;
+using tile_rows = twice<lanes>;
+constexpr size_t columns_at_once = 3;
 #else
-constexpr size_t tile_vectors = 1, columns_at_once = 1;
+using tile_rows = lanes;
+constexpr size_t columns_at_once = 1;
 #endif
 
 // --- What becomes of the sums -----------------------------------------------------------------------
 
-void update(const gemm_target& to, size_t i, size_t j, lanes sums) {
+template <class Rows> Rows load(const float* p) { return load_blocks<Rows>(run<f32>{p}, 0); }
+
+template <class Rows> void update(const gemm_target& to, size_t i, size_t j, Rows sums) {
   float* c = to.c + i + j * to.column;
-  const lanes old = to.keep ? lanes::load(c) * lanes(to.beta) : lanes(0.0f);
-  (old + sums + (to.bias ? lanes::load(to.bias + i) : lanes(0.0f))).store(c);
+  const Rows old = to.keep ? load<Rows>(c) * Rows(to.beta) : Rows(0.0f);
+  store_blocks<f32>(c, old + sums + (to.bias ? load<Rows>(to.bias + i) : Rows(0.0f)));
 }
 
 void update(const gemm_target& to, size_t i, size_t j, float sum) {
@@ -26,58 +31,44 @@ void update(const gemm_target& to, size_t i, size_t j, float sum) {
   *c = (to.keep ? *c * to.beta : 0.0f) + sum + (to.bias ? to.bias[i] : 0.0f);
 }
 
-// How a tile treats C: everything an update may say; only a sum; or as running sums.
-enum class use_of_c { update, add, accumulate };
-
 // --- Full groups of rows ----------------------------------------------------------------------------
 
 const float* rows_of(const gemm_block& g, size_t i) {
   return g.a + i / gemm_sliver * gemm_sliver_size + i % gemm_sliver;
 }
 
-// 8 * Vectors rows by Columns columns, every sum in the order of p.
-template <size_t Columns, size_t Vectors, use_of_c Use> void tile(const gemm_block& g, size_t i, size_t j) {
+// How a tile treats C: everything an update may say; only a sum; or as running sums.
+enum class use_of_c { update, add, accumulate };
+
+// As many rows as Rows holds by Columns columns, every sum in the order of p.
+template <size_t Columns, class Rows, use_of_c Use> void tile(const gemm_block& g, size_t i, size_t j) {
   const float *a = rows_of(g, i), *b = g.b + j * gemm_depth;
-  float* c = g.to.c + i + j * g.to.column;
+  float* const c = g.to.c + i + j * g.to.column;
   const size_t column = g.to.column;
   for (size_t n = 0; n < Columns; ++n) __builtin_prefetch(c + n * column, 1);
-  lanes sums[Columns][Vectors];
+  Rows sums[Columns];
   for (size_t n = 0; n < Columns; ++n)
-    for (size_t v = 0; v < Vectors; ++v)
-      sums[n][v] = Use == use_of_c::accumulate && g.to.keep ? lanes::load(c + n * column + 8 * v) : lanes(0.0f);
+    sums[n] = Use == use_of_c::accumulate && g.to.keep ? load<Rows>(c + n * column) : Rows(0.0f);
+  if (g.depth == 0) __builtin_unreachable();         // else the sums are written to memory, for a loop that never runs
   // Twice, not more: the loop's end is then foreseen more often, and no sum leaves its register.
 #pragma GCC unroll 2
   for (size_t p = 0; p < g.depth; ++p, a += gemm_sliver) {
-    lanes rows[Vectors];
-    for (size_t v = 0; v < Vectors; ++v) rows[v] = lanes::load(a + 8 * v);
-    for (size_t n = 0; n < Columns; ++n) {
-      const lanes factor(b[p + n * gemm_depth]);
-      for (size_t v = 0; v < Vectors; ++v) sums[n][v] = sums[n][v] + rows[v] * factor;
-    }
+    const Rows rows = load<Rows>(a);
+    __builtin_prefetch(a + 16 * gemm_sliver);        // panels of A wait in the second cache
+    // All products of a column before their sums: multipliers and adders are then both busy in every cycle.
+    for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + together(rows * Rows(b[p + n * gemm_depth]));
   }
-  for (size_t n = 0; n < Columns; ++n, c += column)
-    for (size_t v = 0; v < Vectors; ++v)
-      if constexpr (Use == use_of_c::update) update(g.to, i + 8 * v, j + n, sums[n][v]);
-      else if constexpr (Use == use_of_c::add) (lanes::load(c + 8 * v) + sums[n][v]).store(c + 8 * v);
-      else sums[n][v].store(c + 8 * v);
+  for (size_t n = 0; n < Columns; ++n)
+    if constexpr (Use == use_of_c::update) update(g.to, i, j + n, sums[n]);
+    else store_blocks<f32>(c + n * column, Use == use_of_c::add ? load<Rows>(c + n * column) + sums[n] : sums[n]);
 }
 
-// Columns [begin, end), 6 at a time; the last ones in equal parts.
-template <size_t Vectors, use_of_c Use, class Fetch>
-void row_of_tiles(const gemm_block& g, size_t i, size_t end, Fetch&& fetch) {
-  for (size_t j = 0; j < end;) {
-    fetch();
-    const size_t rest = end - j, columns = rest >= 12 ? 6 : rest > 6 ? (rest + 1) / 2 : rest;
-    switch (columns) {
-      case 1: tile<1, Vectors, Use>(g, i, j); break;
-      case 2: tile<2, Vectors, Use>(g, i, j); break;
-      case 3: tile<3, Vectors, Use>(g, i, j); break;
-      case 4: tile<4, Vectors, Use>(g, i, j); break;
-      case 5: tile<5, Vectors, Use>(g, i, j); break;
-      default: tile<6, Vectors, Use>(g, i, j); break;
-    }
-    j += columns;
-  }
+// All full groups of rows by some columns, which stay in the first cache meanwhile.
+template <size_t Columns, use_of_c Use> void column_of_tiles(const gemm_block& g, size_t j) {
+  constexpr size_t height = lanes_of<tile_rows>;
+  size_t i = 0;
+  for (; g.m - i >= height; i += height) tile<Columns, tile_rows, Use>(g, i, j);
+  if (g.m - i >= 8) tile<Columns, lanes, Use>(g, i, j);
 }
 
 // 8 rows by a few of the last n % 8 columns.
@@ -157,39 +148,32 @@ float sdot(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t
 
 // --- One block --------------------------------------------------------------------------------------
 
-// Fetches what the next call reads, a few lines before each tile. All at once would fill the queues that the
-// product itself needs.
-class fetcher {
- public:
-  fetcher(const gemm_ahead& ahead, size_t tiles)
-      : ahead_(ahead), lines_per_tile_(ahead.rows == 0 ? 0 : ahead.rows * ahead.lines / tiles + 1) {}
-  void some() {
-    for (size_t n = lines_per_tile_; n > 0 && ahead_.rows > 0; --n) {
-      __builtin_prefetch(ahead_.data + 64 * line_, 0, 2);
-      if (++line_ < ahead_.lines) continue;
-      line_ = 0;
-      --ahead_.rows;
-      ahead_.data += ahead_.step;
-    }
+// C without any product.
+void add_nothing(const gemm_target& to, size_t m, size_t n) {
+  for (size_t j = 0; j < n; ++j) {
+    size_t i = 0;
+    for (; m - i >= 8; i += 8) update(to, i, j, lanes(0.0f));
+    for (; i < m; ++i) update(to, i, j, 0.0f);
   }
-
- private:
-  gemm_ahead ahead_;
-  size_t lines_per_tile_, line_ = 0;
-};
+}
 
 template <use_of_c Use> void multiply(const gemm_block& g) {
-  const size_t whole = g.m / 8 * 8, columns = Use == use_of_c::accumulate ? g.n : g.n / 8 * 8,
-               height = 8 * tile_vectors;
-  const size_t tiles = (g.m + height - 1) / height * (g.n / 6 + 1);
-  fetcher a(g.ahead[0], tiles), b(g.ahead[1], tiles);
-  const auto fetch = [&] { a.some(), b.some(); };
+  const size_t whole = g.m / 8 * 8, columns = Use == use_of_c::accumulate ? g.n : g.n / 8 * 8;
+  // 6 columns at a time, the last ones in equal parts.
+  for (size_t j = 0, count; j < columns; j += count) {
+    const size_t rest = columns - j;
+    count = rest >= 12 ? 6 : rest > 6 ? (rest + 1) / 2 : rest;
+    switch (count) {
+      case 1: column_of_tiles<1, Use>(g, j); break;
+      case 2: column_of_tiles<2, Use>(g, j); break;
+      case 3: column_of_tiles<3, Use>(g, j); break;
+      case 4: column_of_tiles<4, Use>(g, j); break;
+      case 5: column_of_tiles<5, Use>(g, j); break;
+      default: column_of_tiles<6, Use>(g, j); break;
+    }
+  }
   size_t i = 0;
-  for (; whole - i >= height; i += height) row_of_tiles<tile_vectors, Use>(g, i, columns, fetch);
-  if (i < whole) row_of_tiles<1, Use>(g, i, columns, fetch);
-
-  for (i = 0; i < whole && columns < g.n; i += 8) {
-    fetch();
+  for (; i < whole && columns < g.n; i += 8) {
     size_t j = columns;
     for (; g.n - j >= columns_at_once; j += columns_at_once) last_columns<columns_at_once>(g, i, j);
     for (; j < g.n; ++j) last_columns<1>(g, i, j);
@@ -202,8 +186,14 @@ template <use_of_c Use> void multiply(const gemm_block& g) {
 }
 
 void multiply(const gemm_block& g) {
-  if (g.to.keep && g.to.beta == 1 && !g.to.bias) multiply<use_of_c::add>(g);
+  if (g.depth == 0) add_nothing(g.to, g.m, g.n);
+  else if (g.to.keep && g.to.beta == 1 && !g.to.bias) multiply<use_of_c::add>(g);
   else multiply<use_of_c::update>(g);
+}
+
+void accumulate(const gemm_block& g) {
+  if (g.depth > 0) multiply<use_of_c::accumulate>(g);
+  else if (!g.to.keep) add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
 }
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
@@ -359,7 +349,7 @@ constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, null
 
 constinit const gemm_kernels gemm_table = {
     multiply,
-    multiply<use_of_c::accumulate>,
+    accumulate,
     sdot,
     {floats<f32>, floats<f16>, floats<b16>, whole_numbers<int8_t>, whole_numbers<int16_t>}};
 

@@ -19,14 +19,6 @@ inline constexpr size_t gemm_sliver = 16;    // rows of A that lie side by side 
 // same places of the cache.
 inline constexpr size_t gemm_sliver_size = gemm_sliver * gemm_depth + 16;
 
-// Memory that the next call will read: `rows` runs of `lines` cache lines, `step` bytes apart. It is fetched
-// while a product is computed.
-struct gemm_ahead {
-  const char* data = nullptr;
-  ptrdiff_t step = 0;
-  size_t rows = 0, lines = 0;
-};
-
 // What becomes of the sums: C = (keep ? beta * C : 0) + sums + bias.
 struct gemm_target {
   float* c = nullptr;                        // element (i, j) at c[i + j * column]
@@ -43,7 +35,6 @@ struct gemm_block {
   const float* a_rows = nullptr;             // the last m % 8 rows: (r, p) at a_rows[r * gemm_depth + p]
   const float* b = nullptr;                  // (p, j) at b[p + j * gemm_depth]
   gemm_target to;
-  gemm_ahead ahead[2];
 };
 
 // All of k for fewer than 8 columns: A is read where it lies, once.

@@ -46,16 +46,6 @@ struct area {
   size_t width() const { return columns.end - columns.begin; }
 };
 
-inline gemm_ahead memory_of(const matrix& of, const area& part) {
-  if (part.rows.begin >= part.rows.end || part.columns.begin >= part.columns.end) return {};
-  const char* data = of.at(part.rows.begin, part.columns.begin);
-  const auto lines = [&](size_t n) { return pieces_of(n * of.bytes, 64); };
-  const auto step = [&](ptrdiff_t stride) { return stride * static_cast<ptrdiff_t>(of.bytes); };
-  if (of.stride[0] == 1) return {data, step(of.stride[1]), part.width(), lines(part.height())};
-  if (of.stride[1] == 1) return {data, step(of.stride[0]), part.height(), lines(part.width())};
-  return {};
-}
-
 // n values of a column from `row` on, as fp32 (values are written up to the next multiple of 8), and back, rounded.
 void read_column(const matrix& from, size_t row, size_t column, size_t n, float* values);
 void write_column(const matrix& to, size_t row, size_t column, size_t n, const float* values);

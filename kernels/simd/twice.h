@@ -55,6 +55,10 @@ using many_lanes = twice<several_lanes>;
 // Keeps the compiler from finishing one block's chain before it begins the next. Costs no instruction.
 template <class V> inline V together(V x) { return x; }
 #ifdef __AVX__
+inline twice<lanes> together(twice<lanes> x) {
+  asm("" : "+x"(x.a.v), "+x"(x.b.v));
+  return x;
+}
 inline several_lanes together(several_lanes x) {
   asm("" : "+x"(x.a.a.v), "+x"(x.a.b.v), "+x"(x.b.a.v), "+x"(x.b.b.v));
   return x;

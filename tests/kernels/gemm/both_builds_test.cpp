@@ -48,8 +48,7 @@ TEST_F(BothBuilds, Products) {
                              .a = a.data(),
                              .a_rows = a_rows.data(),
                              .b = b.data(),
-                             .to = {.c = c, .column = 80, .keep = keep, .beta = 0.7f, .bias = bias.data()},
-                             .ahead = {}};
+                             .to = {.c = c, .column = 80, .keep = keep, .beta = 0.7f, .bias = bias.data()}};
             gemm.multiply(block);
             block.m = m / 8 * 8;
             gemm.accumulate(block);

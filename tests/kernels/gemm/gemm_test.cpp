@@ -101,7 +101,7 @@ TEST(Gemm, EqualsADoubleReference) {
                                            {300, 7, 260, true},
                                            {300, 7, 260},
                                            {23, 31, 128, true, true, 0.5f, 2},
-                                           {600, 520, 3},
+                                           {1030, 1040, 3},
                                            {64, 64, 64, false, true, 1, 1, fp32, fp32, fp32, fp32, 3},
                                            {33, 17, 200, true, false, 1, -1, fp32, fp32, fp32, 0, 5},
                                            {65, 33, 140, false, false, 1, 0, fp16, fp16, fp16, fp16, 1},
