@@ -1,7 +1,9 @@
 // Products of a matrix with one row or a few: what models compile to, what they answer, and which graphs are refused.
 #include "ops/matmul/records.h"
 #include "ops/matvec/records.h"
+#include "tests/support/damaged_graph.h"
 #include "tests/support/hand_made_graph.h"
+#include "tests/support/small_memory.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -188,6 +190,34 @@ TEST(Matvec, RefusesWhatDoesNotFit) {
   EXPECT_EQ(run({3, 4}, {3, 4}, 1, false), -1);
   EXPECT_EQ(run({2, 5}, {3, 4}, 1, false), -1);
   EXPECT_EQ(run({2, int64_t{1} << 50}, {3, int64_t{1} << 50}, 1, true), -1);       // a sum that would take years
+}
+
+TEST(Matvec, DamagedRecordsDoNoHarm) {
+  for (const std::string rows : {"3", "?"}) {
+    const text_model model("function main(x: fp32[" + rows + ", 37]) opset tza18 {\nconst w = " +
+                           literal(numbers({21, 37}, 5)) + " with (m2a_attr: list(\"VELT_pruned\"))\ny = linear(x: x, " +
+                           "weight: w, bias: " + literal(numbers({21}, 3)) + ")\nz = matmul(x: y, y: w)\nreturn z }");
+    ASSERT_TRUE(model.ready()) << model.error;
+    const auto run = [](velt_graph_t graph) {
+      const velt_graph_context_t context = VELTGraphContextMakeWithLogging(graph, nullptr, nullptr);
+      if (!context.data) return false;
+      VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+      SmallMemory memory;
+      memory.serve(context);
+      std::vector<float> values(3 * 37, 1);
+      VELTTensor z{}, x{};
+      x.data_type = VELTDataTypeFloat32;
+      x.rank = 2;
+      x.size[0] = 3, x.size[1] = 37;
+      x.data = values.data();
+      x.data_size_in_bytes = values.size() * sizeof(float);
+      velt_graph_argument_t arguments[] = {{&z, sizeof z}, {&x, sizeof x}};
+      const int status = VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr);
+      VELTGraphContextDestroy_v2(context);
+      return status == 0;
+    };
+    run_damaged(model.graph(), run);
+  }
 }
 
 // Weights in groups of columns, each of which lies in one piece; the groups' results are columns of one matrix.
