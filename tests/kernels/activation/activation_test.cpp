@@ -740,6 +740,23 @@ TEST(ActivationGradients, OfSoftmaxAgreeWithTheirDefinition) {
         }
 }
 
+// As convolutions call it: narrow deltas and outputs, and a gradient of any type.
+TEST(ActivationGradients, MixTypes) {
+  constexpr size_t n = 2000;
+  const VELTActivation sigmoid{VELTActivationFunctionSigmoid, 0, 0, {}};
+  std::vector<float> y(n), d(n), expected(n);
+  for (size_t i = 0; i < n; ++i) y[i] = static_cast<float>(i % 256) / 256, d[i] = static_cast<float>(i % 7) - 3;
+  apply_activation_backward(sigmoid,
+                            {VELTDataTypeFloat32, nullptr, y.data(), d.data(), VELTDataTypeFloat32, expected.data()}, n);
+  for (size_t type = 0; type < activation_types; ++type)
+    for (size_t to = 0; to < activation_types; ++to) {
+      elements out(type, y), delta(type, d), result(to, std::vector(n, 9.0f));
+      apply_activation_backward(
+          sigmoid, {floating_types[type], nullptr, out.data(), delta.data(), floating_types[to], result.data()}, n);
+      ASSERT_EQ(result, elements(to, expected)) << type << ' ' << to;
+    }
+}
+
 TEST(ActivationGradients, OfSlopesAndEdges) {
   LogCapture log;
   const std::vector<float> x = {-1, 2, -3}, d = {2, 5, 0.5f};
