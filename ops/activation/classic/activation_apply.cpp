@@ -358,9 +358,11 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
     return refuse(
         "VELT Activation Apply Backward: in place operation for none matching data sizes isn't supported");
 
-  // Of two forward tensors, the input is taken, unless only the output needs no conversion.
-  const bool uses_input = call.in && (needs_input || !call.out || layer.input_desc.data_type == VELTDataTypeFloat32 ||
-                                      layer.output_desc.data_type != VELTDataTypeFloat32);
+  // Of two forward tensors, the input is taken, unless only the output needs no conversion or is the softmax itself.
+  const bool prefers_output =
+      is_softmax(layer.activation.function) || (layer.input_desc.data_type != VELTDataTypeFloat32 &&
+                                                layer.output_desc.data_type == VELTDataTypeFloat32);
+  const bool uses_input = call.in && (needs_input || !call.out || !prefers_output);
   gradient g{{}, uses_input, accumulates(deltas.in_delta), nullptr};
   const auto operand = [&](size_t i, const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
     return make_operand(descriptor, data, call.batch_size, stride, g.operands[i]);

@@ -22,6 +22,11 @@ bool check_gumbel(const VELTActivation& activation) {
              "VELT Activation Init: beta can't be +/-inf or Nan or zero or negative for Gumbel or Gumbel Max");
 }
 
+// Sound, and no larger than memory can be.
+bool is_countable(const VELTNDArrayDescriptor& d) {
+  return validate_ndarray_descriptor(d) == 0 && ndarray_data_size(d) != ~uint64_t{0};
+}
+
 bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   const size_t rank = in.layout ? descriptor_rank(in.layout) : max_rank;
   for (size_t k = 0; k < rank; ++k)
@@ -130,8 +135,8 @@ size_t activation_filter::threads() const {
 
 bool check_activation_layer(const activation_layer_parameters& layer) {
   const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
-  if (validate_ndarray_descriptor(in) != 0) return complain("VELT Activation Init: input descriptor is illegal");
-  if (validate_ndarray_descriptor(out) != 0) return complain("VELT Activation Init: output descriptor is illegal");
+  if (!is_countable(in)) return complain("VELT Activation Init: input descriptor is illegal");
+  if (!is_countable(out)) return complain("VELT Activation Init: output descriptor is illegal");
   if (in.layout != out.layout) return complain("VELT Activation Init: layout doesn't match");
   if (!find_activation_function(layer.activation.function))
     return refuse("VELT Activation Init: invalid activation function", false);

@@ -233,6 +233,8 @@ TEST(ActivationFilter, RefusesLayersThatAreNotSound) {
     activation_layer_parameters layer;
     const char* message;
   } cases[] = {
+      {image_layer({1, 1, (size_t{1} << 62) + 1}, activation(VELTActivationFunctionPReLUPerChannel)),
+       "input descriptor is illegal"},
       {other_size, "dim 1 input size 3 != 5 output size"},
       {other_layout, "layout doesn't match"},
       {matrix, "only valid with data layout"},
