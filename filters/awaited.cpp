@@ -102,7 +102,6 @@ decltype(VELTFilterCreateLayerNormalization) VELTFilterCreateLayerNormalization 
 decltype(VELTFilterCreateLayerLoss) VELTFilterCreateLayerLoss [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerDropout) VELTFilterCreateLayerDropout [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerPadding) VELTFilterCreateLayerPadding [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerPermute) VELTFilterCreateLayerPermute [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerResize) VELTFilterCreateLayerResize [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerReduction) VELTFilterCreateLayerReduction [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];

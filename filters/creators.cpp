@@ -3,6 +3,7 @@
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
+#include "ops/copy/classic/permute_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 
 using namespace velt;
@@ -62,4 +63,8 @@ VELTFilter VELTFilterCreateVectorActivationLayer(const vector_descriptor* in, co
                                                  const VELTActivation* activation,
                                                  const filter_parameters* parameters) {
   return in && out && activation ? create_vector_activation_filter(*in, *out, *activation, parameters) : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer, const filter_parameters* parameters) {
+  return permute_filter_create(layer, parameters);
 }

@@ -1,5 +1,5 @@
-/* Tensors padded, permuted, repeated, gathered and scattered. The layers are not built yet: every function refuses,
-   and the records get their fields with them. */
+/* Tensors permuted, padded, repeated, gathered and scattered. Only permutations are built yet: all other functions
+   refuse, and their records get their fields with them. */
 #ifndef VELT_TENSORS_H
 #define VELT_TENSORS_H
 
@@ -9,16 +9,23 @@
 extern "C" {
 #endif
 
-typedef struct padding_layer_parameters padding_layer_parameters;
-typedef struct permute_layer_parameters permute_layer_parameters;
+/* Dimension i of the output is dimension permutation[i] of the input. */
+typedef struct {
+  VELTNDArrayDescriptor i_desc;
+  VELTNDArrayDescriptor o_desc;
+  uint64_t permutation[8];
+} permute_layer_parameters;
 
-VELT_API VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer,
-                                                 const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer,
                                                  const filter_parameters* parameters);
+/* The gradient of the input, from that of the output. */
 VELT_API int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                                  const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                                  const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride);
+
+typedef struct padding_layer_parameters padding_layer_parameters;
+VELT_API VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer,
+                                                 const filter_parameters* parameters);
 
 VELT_API int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                       const filter_parameters* parameters);

@@ -108,6 +108,22 @@ static void arithmetic(void) {
   VELTFilterDestroy(filter);
 }
 
+static void permute(void) {
+  const permute_layer_parameters layer = {.i_desc = tensor(VELTDataLayout2DLastMajor, 3, 2, NULL),
+                                          .o_desc = tensor(VELTDataLayout2DLastMajor, 2, 3, NULL),
+                                          .permutation = {1, 0}};
+  VELTFilter filter = VELTFilterCreateLayerPermute(&layer, NULL);
+  const float x[] = {1, 2, 3, 4, 5, 6};
+  float y[6], x_delta[6];
+  expect_status("permute", VELTFilterApply(filter, x, y), 0);
+  expect("y", y, (const float[]){1, 4, 2, 5, 3, 6}, 6);
+  const VELTNDArrayDescriptor in = tensor(VELTDataLayout2DLastMajor, 3, 2, x_delta),
+                              out = tensor(VELTDataLayout2DLastMajor, 2, 3, y);
+  expect_status("its gradient", VELTPermuteFilterApplyBackwardBatch(filter, 1, &in, 0, &out, 0), 0);
+  expect("gradient of x", x_delta, x, 6);
+  VELTFilterDestroy(filter);
+}
+
 static void missing_families(void) {
   float x = 1, y = 2;
   const VELTNDArrayDescriptor in = vector(1, &x), out = vector(1, &y);
@@ -122,6 +138,7 @@ int main(void) {
   contraction();
   activation();
   arithmetic();
+  permute();
   missing_families();
   VELTClearNetwork();
   return failures != 0;

@@ -177,6 +177,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   const activation_layer_parameters& layer = filter.layer;
   const size_t in_size = element_bytes(layer.input_desc.data_type),
                out_size = element_bytes(layer.output_desc.data_type);
+  if (in_size == 0 || out_size == 0) return refuse("VELT Activation: unsupported types for conversion");
   const bool in_place = call.in == call.out;
   if (in_place && out_size > in_size)
     return refuse(
