@@ -249,7 +249,7 @@ bool names_all(size_t rank, std::initializer_list<int64_t> dims, const int64_t (
 }  // namespace
 
 bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
-  if (!is_product(operands) || r.batch_rank + 2 > max_rank) return false;
+  if (!is_product(operands) || r.batch_rank > max_rank - 2) return false;
   if (!operands.is_static(operands.output())) return false;
   for (size_t i = 0; i < std::min<size_t>(3, operands.inputs()); ++i)
     if (!operands.is_static(operands.input(i))) return false;

@@ -185,6 +185,7 @@ TEST_F(ProductRecords, Matmul) {
   EXPECT_FALSE(accepts(1, good, [](auto& r) { r.out_row_stride = 4; }));
   EXPECT_FALSE(accepts(1, good, [](auto& r) { r.left_row_stride = ~0ull; }));
   EXPECT_FALSE(accepts(1, good, [](auto& r) { r.batch_rank = 9; }));
+  EXPECT_FALSE(accepts(1, good, [](auto& r) { r.batch_rank = ~0ull; }));
   EXPECT_FALSE(accepts(1, good, [](auto& r) { r.inner = 1ull << 50, r.left_row_stride = r.right_row_stride = 0; }));
 
   const velt_graph_strided_matmul_params strided{dims, VELTDataTypeFloat32, 0, {}};
