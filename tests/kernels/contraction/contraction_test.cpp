@@ -115,5 +115,24 @@ TEST(Contraction, NothingToSum) {
   EXPECT_EQ(contract(terms, out, nullptr, nullptr), -1);
 }
 
+TEST(DotProduct, OfAnyTypesAndLength) {
+  const VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16};
+  for (const VELTDataType x_type : types)
+    for (const VELTDataType y_type : types)
+      for (size_t n = 0; n < 35; ++n) {
+        elements x(x_type, n), y(y_type, n);
+        float expected = 0;                            // whole numbers, so that the order does not matter
+        for (size_t i = 0; i < n; ++i) {
+          const auto value = static_cast<float>(i % 7) - 3;
+          x.set(static_cast<ptrdiff_t>(i), value), y.set(static_cast<ptrdiff_t>(i), value + 1);
+          expected += value * (value + 1);
+        }
+        EXPECT_EQ(dot_product(n, x_type, x.bytes.data(), y_type, y.bytes.data()), expected) << n;
+      }
+  // Eight sums, joined as ((0 + 4) + (2 + 6)) + ((1 + 5) + (3 + 7)); what is left follows. One by one, the first 1 would be lost.
+  const float ones[] = {1, 1, 1, 1, 1, 1, 1, 1, 1}, y[] = {1, 0x1p24f, 0, 0, 0, -0x1p24f, 0, 0, 1};
+  EXPECT_EQ(dot_product(9, VELTDataTypeFloat32, ones, VELTDataTypeFloat32, y), 2);
+}
+
 }  // namespace
 }  // namespace velt
