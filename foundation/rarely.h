@@ -26,6 +26,7 @@ template <class T> class rarely {
   }
   const T* operator->() const { return &**this; }
   operator const T&() const { return **this; }
+  T* get() { return value_.get(); }            // null while it is empty
   T& edit() { return value_ ? *value_ : *(value_ = std::make_unique<T>()); }
 
   friend bool operator==(const rarely& a, const T& b) { return *a == b; }

@@ -5,17 +5,17 @@
 namespace velt::graph_compiler {
 
 size_t Bindings::lower_bound(std::string_view name) const {
-  const auto is_less = [](const value_type& entry, std::string_view name) { return entry.first < name; };
+  const auto is_less = [](const value_type& entry, std::string_view name) { return std::string_view(entry.first) < name; };
   return static_cast<size_t>(std::lower_bound(begin(), end(), name, is_less) - begin());
 }
 
 Binding& Bindings::add(std::string_view name) {
-  const size_t place = size_ == 0 || entries_[size_ - 1].first < name ? size_ : lower_bound(name);
+  const size_t place = size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : lower_bound(name);
   if (place != size_ && entries_[place].first == name) return entries_[place].second;
   if (!entries_ || size_ == capacity_) reserve(std::max(capacity_, 2 * size_));
   for (size_t i = size_; i > place; --i) std::construct_at(entries_ + i, std::move(entries_[i - 1])), std::destroy_at(entries_ + i - 1);
   ++size_;
-  return std::construct_at(entries_ + place, std::string(name), Binding())->second;
+  return std::construct_at(entries_ + place, short_text(name), Binding())->second;
 }
 
 void Bindings::remove(const value_type* entry) {

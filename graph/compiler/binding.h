@@ -3,13 +3,13 @@
 #pragma once
 
 #include "foundation/block_memory.h"
+#include "foundation/short_text.h"
 
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
 #include <memory>
-#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -50,7 +50,7 @@ class Binding : BindingLink {
 // moves others: keep no reference and no iterator across that.
 class Bindings {
  public:
-  struct value_type { std::string first; Binding second; };        // name and tensor
+  struct value_type { short_text first; Binding second; };         // name and tensor
   using const_iterator = const value_type*;
   using iterator = const_iterator;
 
@@ -73,7 +73,7 @@ class Bindings {
   bool empty() const { return size_ == 0; }
 
   const value_type* find(std::string_view name) const {
-    if (size_ <= 4) return std::ranges::find(begin(), end(), name, &value_type::first);
+    if (size_ <= 4) return std::find_if(begin(), end(), [&](const value_type& entry) { return entry.first == name; });
     const value_type* found = begin() + lower_bound(name);
     return found != end() && found->first == name ? found : end();
   }

@@ -146,7 +146,7 @@ class FunctionWriter {
     ir.strides = tensor.strides;
     ir.sd_available = tensor.sd_available;
     ir.target = find_or_add_view(*view->viewed);
-    ir.view_offset = view->byte_offset;
+    ir.data_offset = view->byte_offset;
     IR::gen::Tensor* added = builder_.add_tensor(std::move(ir));
     map_.add(&tensor, added);
     return added;

@@ -60,8 +60,8 @@ void Operation::remove_input(std::string_view name) {
 
 void Operation::add_order_after(Tensor* tensor) {
   refuse_null(tensor);
-  if (std::any_of(order_after_.begin(), order_after_.end(), [&](Tensor* t) { return t == tensor; })) return;
-  Binding& binding = order_after_.emplace_back();
+  if (std::ranges::any_of(order_after(), [&](Tensor* t) { return t == tensor; })) return;
+  Binding& binding = order_after_.edit().emplace_back();
   binding.tensor_ = tensor;
   if (slot_ != nowhere) owner->dag.add_user(this, binding);
 }
@@ -69,8 +69,9 @@ void Operation::add_order_after(Tensor* tensor) {
 void Operation::rebind_inputs(const Tensor* old, Tensor* with) {
   for (const auto& [name, tensor] : inputs_)
     if (tensor == old) set_input(name, with);
-  for (Binding& binding : order_after_)
-    if (binding == old) {
+  if (auto* order_after = order_after_.get())
+    for (Binding& binding : *order_after) {
+      if (binding != old) continue;
       if (slot_ != nowhere) owner->dag.remove_user(binding);
       binding.tensor_ = with;
       if (slot_ != nowhere) owner->dag.add_user(this, binding);
@@ -99,7 +100,7 @@ bool Operation::writes(const Tensor* tensor) const { return binds(outputs_, tens
 
 uint32_t Operation::hash() const {
   uint32_t sum = 1;
-  const auto add = [&](const std::string& text) { sum = compute_adler32(sum, std::as_bytes(std::span(text))); };
+  const auto add = [&](std::string_view text) { sum = compute_adler32(sum, std::as_bytes(std::span(text))); };
   add(location);
   add(type);
   for (const auto& [name, tensor] : inputs_) add(tensor->name());

@@ -43,8 +43,8 @@ class TensorMap {
 
 class Operation : public in_block_memory {
   // What nearly every walk over a graph reads stands first, in one line of the cache.
-  mutable uint64_t mark_ = 0;       // of the last walk that came here
   graph_compiler::Bindings inputs_{2}, outputs_{1};
+  rarely<std::list<Binding>> order_after_;
   static constexpr uint32_t nowhere = ~uint32_t{0};
   uint32_t slot_ = nowhere;         // among the owner's operations
 
@@ -58,9 +58,9 @@ class Operation : public in_block_memory {
   TargetUnit target_unit = TargetUnit::None;            // chosen by the scheduler
   Subgraph* owner = nullptr;
   int64_t id = -1;                  // given by the subgraph
-  std::string kind;                 // canonical operator name, or a short kind for ops that the compiler makes
-  std::string type;                 // as the model spells it; "internal.<kind>" for ops that the compiler makes
-  std::string location;             // where it stands in the model, for messages
+  short_text kind;                  // canonical operator name, or a short kind for ops that the compiler makes
+  short_text type;                  // as the model spells it; "internal.<kind>" for ops that the compiler makes
+  short_text location;              // where it stands in the model, for messages
   rarely<std::set<std::string>> attributes;
   VELTDataType compute_type = 0;    // 0: the type of its operands
   uint64_t qef_op_id = ~uint64_t{0};
@@ -68,7 +68,7 @@ class Operation : public in_block_memory {
   // Data bindings in the order of their names, and the tensors whose producers merely have to run before.
   const Bindings& inputs() const { return inputs_; }
   const Bindings& outputs() const { return outputs_; }
-  const std::list<Binding>& order_after() const { return order_after_; }
+  const std::list<Binding>& order_after() const { return *order_after_; }
 
   // Binding keeps the owner's index in step; a name that is bound already gets the new tensor. Null is refused
   // with an exception.
@@ -152,39 +152,34 @@ class Operation : public in_block_memory {
  private:
   friend class OperationDAG;
   friend class Subgraph;
-  std::list<Binding> order_after_;
 };
 
-// In a large program, operations are long gone from the cache when the next pass comes, and waiting for each takes longer
-// than most passes need for it: so the memory of those that come soon is fetched. What is made together lies together:
-// an operation, its bindings and its results take a kilobyte, the operations that were made before it lie before it.
-inline void fetch_operation(const Operation* near, ptrdiff_t operations_away = 0) {
-  constexpr ptrdiff_t lines = 14;
-  const char* start = reinterpret_cast<const char*>(near) + operations_away * lines * 64;
-  for (ptrdiff_t line = 0; line < lines; ++line) __builtin_prefetch(start + 64 * line);
-}
-
-// The same operations in the same order, fetched ahead.
-class fetched_ahead {
+// The same operations in the same order. While one is looked at, the memory of those that come soon is fetched: in a
+// large program they are long gone from the cache, and waiting for each takes longer than most passes need for it.
+template <class Operations> class fetched_ahead {
  public:
-  explicit fetched_ahead(std::span<Operation* const> operations) : operations_(operations) {}
-  fetched_ahead(std::vector<Operation*>&&) = delete;
+  explicit fetched_ahead(const Operations& operations) : operations_(operations) {}
+  explicit fetched_ahead(Operations&&) = delete;
 
   struct iterator {
-    Operation* const *at, *const *end;
+    typename Operations::const_iterator at, end;
     Operation* operator*() const {
-      constexpr ptrdiff_t distance = 3;
-      if (end - at > distance) fetch_operation(at[distance]);
-      return *at;
+      if (end - at > distance) fetch(std::to_address(at[distance]));
+      return std::to_address(*at);
     }
     iterator& operator++() { return ++at, *this; }
     bool operator==(const iterator& other) const { return at == other.at; }
   };
-  iterator begin() const { return {operations_.data(), operations_.data() + operations_.size()}; }
-  iterator end() const { return {operations_.data() + operations_.size(), nullptr}; }
+  iterator begin() const { return {operations_.begin(), operations_.end()}; }
+  iterator end() const { return {operations_.end(), operations_.end()}; }
 
  private:
-  std::span<Operation* const> operations_;
+  static constexpr ptrdiff_t distance = 3;
+  // Its bindings and results were made right after it, and so lie behind it.
+  static void fetch(const Operation* operation) {
+    for (size_t line = 0; line < 10; ++line) __builtin_prefetch(reinterpret_cast<const std::byte*>(operation) + 64 * line);
+  }
+  const Operations& operations_;
 };
 
 // The operation's shape inputs, when some output has a dynamic shape.

@@ -3,6 +3,12 @@
 #include "graph/compiler/subgraph.h"
 
 #include <algorithm>
+#include <compare>
+#include <functional>
+#include <numeric>
+#include <optional>
+#include <span>
+#include <utility>
 
 namespace velt::graph_compiler {
 
@@ -32,15 +38,16 @@ void OperationDAG::remove_user(Binding& binding) { entry_of(binding).users.remov
 void OperationDAG::remove_producer(Binding& binding) { entry_of(binding).producers.remove(binding); }
 
 void OperationDAG::add_operation(Operation* op) {
-  op->mark_ = 0;
   for (auto& [name, binding] : op->inputs_) add_user(op, binding);
-  for (Binding& binding : op->order_after_) add_user(op, binding);
+  if (auto* order_after = op->order_after_.get())
+    for (Binding& binding : *order_after) add_user(op, binding);
   for (auto& [name, binding] : op->outputs_) add_producer(op, binding);
 }
 
 void OperationDAG::remove_operation(Operation* op) {
   for (auto& [name, binding] : op->inputs_) remove_user(binding);
-  for (Binding& binding : op->order_after_) remove_user(binding);
+  if (auto* order_after = op->order_after_.get())
+    for (Binding& binding : *order_after) remove_user(binding);
   for (auto& [name, binding] : op->outputs_) remove_producer(binding);
 }
 
@@ -57,69 +64,72 @@ const OperationList& OperationDAG::users_of(const Tensor* tensor) const {
 }
 
 // --- Walks ------------------------------------------------------------------------------------------
+//
+// Every step from an operation to its tensors and on to their producers reads memory that a large program has long
+// lost from the cache. So that is done once, in the order in which the operations lie there; the walks then follow
+// numbers, the operations' slots, which are few enough to stay near.
 
-// From the last predecessor to the first, as a stack wants them.
-template <class F> void OperationDAG::for_each_producer_before(const Operation* op, F&& f) const {
-  for (const auto& [name, tensor] : op->inputs())
-    for (Operation* producer : producers_of(tensor)) f(producer);
-  for (const Binding& tensor : op->order_after())
-    for (Operation* producer : producers_of(tensor)) f(producer);
-}
+// Those that an operation waits for; from the last to the first, as a stack wants them.
+struct OperationDAG::Predecessors {
+  std::vector<uint32_t> first{0}, list;      // of the operation in slot k: from first[k] to first[k + 1]
 
-// Extra scheduling dependencies too.
-template <class F> void OperationDAG::for_each_before(Operation* op, F&& f) const {
-  for_each_producer_before(op, f);
-  if (const auto found = owner_.extra_scheduling_predecessors.find(op);
-      found != owner_.extra_scheduling_predecessors.end())
-    for (Operation* before : found->second) f(before);
-}
+  size_t size() const { return first.size() - 1; }
+  std::span<const uint32_t> of(uint32_t slot) const { return std::span(list).subspan(first[slot], first[slot + 1] - first[slot]); }
+};
 
-// The next one on a stack. Those below it come soon.
-static Operation* next_on(const std::vector<Operation*>& stack) {
-  if (stack.size() > 8) __builtin_prefetch(stack[stack.size() - 8]);
-  return stack.back();
-}
-
-OperationDAG::Order OperationDAG::dependency_order() const {
-  if (order_is_current_ && std::ranges::equal(order_outputs_, owner_.outputs)) return order_;
-  order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
-  order_cycle_ = nullptr;
-  std::vector<Operation*> order, stack;
-  for (const Tensor* output : owner_.outputs)
-    for (Operation* producer : producers_of(output)) stack.push_back(producer);
-  std::reverse(stack.begin(), stack.end());
-
-  const walk now = begin_walk();
-  while (!stack.empty()) {
-    Operation* op = next_on(stack);
-    if (op->mark_ == now.entered) order.push_back(op), op->mark_ = now.left;
-    if (op->mark_ == now.left) {
-      stack.pop_back();
-      continue;
-    }
-    op->mark_ = now.entered;
-    fetch_operation(op, -2);                   // a producer of a producer, most likely
-    for_each_producer_before(op, [&](Operation* producer) {
-      if (producer->mark_ < now.entered) stack.push_back(producer);
-      if (producer->mark_ == now.entered) order_cycle_ = producer;
-    });
+OperationDAG::Predecessors OperationDAG::predecessors(bool with_extra) const {
+  Predecessors found;
+  found.first.reserve(owner_.owned_.size() + 1);
+  found.list.reserve(2 * owner_.owned_.size());
+  const auto add_producers = [&](const Tensor* tensor) {
+    for (const Operation* producer : producers_of(tensor)) found.list.push_back(producer->slot_);
+  };
+  for (const Operation* op : fetched_ahead(owner_.owned_)) {
+    for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
+    for (const Binding& tensor : op->order_after()) add_producers(tensor);
+    if (const auto extra = owner_.extra_scheduling_predecessors.find(const_cast<Operation*>(op));
+        with_extra && extra != owner_.extra_scheduling_predecessors.end())
+      for (const Operation* before : extra->second) found.list.push_back(before->slot_);
+    found.first.push_back(static_cast<uint32_t>(found.list.size()));
   }
-  order_.operations_ = std::make_shared<const std::vector<Operation*>>(std::move(order));
-  order_is_current_ = true;
-  return order_;
-}
-
-std::vector<Operation*> OperationDAG::unreachable_operations() const {
-  std::vector<Operation*> dead;
-  if (dependency_order().size() == owner_.owned_.size()) return dead;
-  const walk now = begin_walk();
-  for (Operation* op : order_) op->mark_ = now.left;
-  for (const auto& op : owner_.owned_)
-    if (op->mark_ != now.left) dead.push_back(op.get());
-  return dead;
+  return found;
 }
 
 namespace {
+
+struct Visit {
+  std::vector<uint32_t> order;               // every operation after those it waits for
+  std::optional<uint32_t> on_cycle;          // one that was met again on its own path
+};
+
+// Visits the operations on the stack, the last first. `arrange` may sort those that were pushed together.
+template <class Predecessors, class Arrange>
+Visit visit(const Predecessors& predecessors, std::vector<uint32_t> stack, Arrange&& arrange) {
+  enum class state : uint8_t { unseen, entered, left };
+  std::vector<state> states(predecessors.size());
+  Visit result;
+  result.order.reserve(predecessors.size());
+  arrange(std::span(stack));
+  while (!stack.empty()) {
+    const uint32_t op = stack.back();
+    if (states[op] == state::unseen) {
+      states[op] = state::entered;
+      const size_t known = stack.size();
+      for (const uint32_t before : predecessors.of(op)) {
+        if (states[before] == state::unseen) stack.push_back(before);
+        if (states[before] == state::entered) result.on_cycle = before;
+      }
+      arrange(std::span(stack).subspan(known));
+      continue;
+    }
+    if (states[op] == state::entered) result.order.push_back(op);
+    states[op] = state::left;
+    stack.pop_back();
+  }
+  return result;
+}
+constexpr auto as_they_are = [](std::span<uint32_t>) {};
+
 // An unknown size is the largest.
 uint64_t output_size(const Operation* op) {
   uint64_t size = 0;
@@ -127,68 +137,66 @@ uint64_t output_size(const Operation* op) {
     size = std::max(size, uint64_t(tensor->base()->data_size_in_bytes()));
   return size;
 }
+
 }  // namespace
 
-std::vector<Operation*> OperationDAG::schedule_order() const {
-  struct candidate { Operation* op; uint64_t size; };
-  std::vector<Operation*> order, stack;
-  std::vector<candidate> next;
-  // Those with more output come first, then those with larger ids.
-  const auto push_sorted = [&] {
-    if (next.size() > 1) {
-      for (candidate& each : next) each.size = output_size(each.op);
-      std::sort(next.begin(), next.end(), [](const candidate& a, const candidate& b) {
-        return a.size != b.size ? a.size > b.size : a.op->id > b.op->id;
-      });
-    }
-    for (const candidate& each : next) stack.push_back(each.op);
-    next.clear();
-  };
+std::vector<uint32_t> OperationDAG::output_producers() const {
+  std::vector<uint32_t> slots;
   for (const Tensor* output : owner_.outputs)
-    for (Operation* producer : producers_of(output)) next.push_back({producer, 0});
-  push_sorted();
+    for (const Operation* producer : producers_of(output)) slots.push_back(producer->slot_);
+  return slots;
+}
 
-  const walk now = begin_walk();
-  while (!stack.empty()) {
-    Operation* op = next_on(stack);
-    if (op->mark_ == now.entered) order.push_back(op), op->mark_ = now.left;
-    if (op->mark_ == now.left) {
-      stack.pop_back();
-      continue;
-    }
-    op->mark_ = now.entered;
-    fetch_operation(op, -2);
-    for_each_before(op, [&](Operation* before) {
-      if (before->mark_ < now.entered) next.push_back({before, 0});
-    });
-    push_sorted();
-  }
-  return order;
+std::vector<Operation*> OperationDAG::in_slots(const std::vector<uint32_t>& slots) const {
+  std::vector<Operation*> operations;
+  operations.reserve(slots.size());
+  for (const uint32_t slot : slots) operations.push_back(owner_.owned_[slot].get());
+  return operations;
+}
+
+OperationDAG::Order OperationDAG::dependency_order() const {
+  if (order_is_current_ && std::ranges::equal(order_outputs_, owner_.outputs)) return order_;
+  order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
+  std::vector<uint32_t> roots = output_producers();
+  std::ranges::reverse(roots);
+  const Visit found = visit(predecessors(false), std::move(roots), as_they_are);
+  order_cycle_ = found.on_cycle ? owner_.owned_[*found.on_cycle].get() : nullptr;
+  order_.operations_ = std::make_shared<const std::vector<Operation*>>(in_slots(found.order));
+  order_is_current_ = true;
+  return order_;
+}
+
+std::vector<Operation*> OperationDAG::unreachable_operations() const {
+  std::vector<Operation*> dead;
+  const Order alive = dependency_order();
+  if (alive.size() == owner_.owned_.size()) return dead;
+  std::vector<bool> reached(owner_.owned_.size());
+  for (const Operation* op : alive) reached[op->slot_] = true;
+  for (const auto& op : owner_.owned_)
+    if (!reached[op->slot_]) dead.push_back(op.get());
+  return dead;
+}
+
+std::vector<Operation*> OperationDAG::schedule_order() const {
+  // Those with less output run first, then those with smaller ids.
+  struct rank { uint64_t size; int64_t id; auto operator<=>(const rank&) const = default; };
+  std::vector<rank> ranks;
+  ranks.reserve(owner_.owned_.size());
+  for (const Operation* op : fetched_ahead(owner_.owned_)) ranks.push_back({output_size(op), op->id});
+  const auto largest_first = [&](std::span<uint32_t> together) {
+    if (together.size() > 1)
+      std::ranges::sort(together, std::greater<>(), [&](uint32_t slot) -> const rank& { return ranks[slot]; });
+  };
+  return in_slots(visit(predecessors(true), output_producers(), largest_first).order);
 }
 
 const Operation* OperationDAG::find_cycle() const {
   if (owner_.extra_scheduling_predecessors.empty() && dependency_order().size() == owner_.owned_.size())
     return order_cycle_;
-  const walk now = begin_walk();
-  const Operation* found = nullptr;
-  std::vector<Operation*> stack;
-  for (const auto& root : owner_.owned_) {
-    if (root->mark_ < now.entered) stack.push_back(root.get());
-    while (!stack.empty() && !found) {
-      Operation* op = stack.back();
-      if (op->mark_ >= now.entered) {
-        op->mark_ = now.left;
-        stack.pop_back();
-        continue;
-      }
-      op->mark_ = now.entered;
-      for_each_before(op, [&](Operation* before) {
-        if (before->mark_ == now.entered) found = before;
-        if (before->mark_ < now.entered) stack.push_back(before);
-      });
-    }
-  }
-  return found;
+  std::vector<uint32_t> all(owner_.owned_.size());
+  std::iota(all.rbegin(), all.rend(), 0u);
+  const Visit found = visit(predecessors(true), std::move(all), as_they_are);
+  return found.on_cycle ? owner_.owned_[*found.on_cycle].get() : nullptr;
 }
 
 }  // namespace velt::graph_compiler

@@ -27,8 +27,9 @@ class OperationDAG {
   // inputs in descending name order. A snapshot: skip operations that were removed since, with `Subgraph::owns`.
   class Order {
    public:
-    auto begin() const { return operations_->begin(); }
-    auto end() const { return operations_->end(); }
+    using const_iterator = std::vector<Operation*>::const_iterator;
+    const_iterator begin() const { return operations_->begin(); }
+    const_iterator end() const { return operations_->end(); }
     size_t size() const { return operations_->size(); }
     Operation* front() const { return operations_->front(); }
     operator const std::vector<Operation*>&() const { return *operations_; }
@@ -59,17 +60,14 @@ class OperationDAG {
 
   BindingIndex& entry_of(Tensor* tensor);
   const BindingIndex* find(const Tensor* tensor) const;
-  template <class F> void for_each_producer_before(const Operation* op, F&& f) const;
-  template <class F> void for_each_before(Operation* op, F&& f) const;
-
-  // Walks mark what they have seen: `entered` while the predecessors of an operation are under way, then `left`.
-  struct walk { uint64_t entered, left; };
-  walk begin_walk() const { return {++marks_, ++marks_}; }
+  struct Predecessors;
+  Predecessors predecessors(bool with_extra) const;
+  std::vector<uint32_t> output_producers() const;
+  std::vector<Operation*> in_slots(const std::vector<uint32_t>& slots) const;
 
   const Subgraph& owner_;
   // Tensors that another subgraph bound first; looked up, never iterated.
   std::unordered_map<const Tensor*, BindingIndex> foreign_;
-  mutable uint64_t marks_ = 0;
   // The last dependency order, and the outputs it started from; kept while no binding changes.
   mutable Order order_;
   mutable std::vector<const Tensor*> order_outputs_;

@@ -62,7 +62,7 @@ void schedule_subgraph(Subgraph& block) {
   block.operations = block.dag.schedule_order();
   std::vector<SupportedUnits> units;
   units.reserve(block.operations.size());
-  for (const Operation* op : block.operations) units.push_back(op->supported_target_units());
+  for (const Operation* op : fetched_ahead(block.operations)) units.push_back(op->supported_target_units());
 
   const accelerator preferred = choose_accelerator(get_target_hardware(block.options()->target), units);
   const uint32_t both = preferred.bit | SupportedUnits::Default;

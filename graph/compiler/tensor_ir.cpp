@@ -31,7 +31,7 @@ IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, const
   ir.strides = ir_strides(tensor.strides);
   ir.dynamic_layout = layout.has_dynamic_layout;
   if (layout.is_interleaved())
-    ir.interleave_factors.assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
+    ir.interleave_factors.edit().assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
   return ir;
 }
 
@@ -52,8 +52,8 @@ IR::gen::Tensor TensorBuffer::generate_ir(const IR::gen::Builder& builder) const
 
 IR::gen::Tensor MutableTensor::generate_ir(const IR::gen::Builder& builder) const {
   IR::gen::Tensor ir = describe(*this, layout, builder);
-  ir.version = version_;
-  if (owner->options()->state_mode == StateMode::streaming) ir.extra_words.push_back(uint64_t(streaming_advance_by));
+  ir.version = static_cast<uint32_t>(version_);
+  if (owner->options()->state_mode == StateMode::streaming) ir.extra_words = {uint64_t(streaming_advance_by)};
   return ir;
 }
 
@@ -71,10 +71,7 @@ IR::gen::Tensor TensorConstantStriped::generate_ir(const IR::gen::Builder& build
   IR::gen::Tensor ir = TensorConstant::generate_ir(builder);
   ir.strides.clear();
   ir.sd_available = false;
-  ir.data_size = uint64_t(data_size_in_bytes());
-  ir.stripe_width = uint32_t(storage_.row_bytes);
-  ir.stripe_alignment = storage_.alignment;
-  ir.stripe_interleave = storage_.interleave;
+  ir.stripes = {uint32_t(storage_.row_bytes), storage_.alignment, storage_.interleave, uint64_t(data_size_in_bytes())};
   return ir;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "foundation/block_memory.h"
+#include "foundation/rarely.h"
 #include "foundation/short_list.h"
 #include "graph/ir/call_list.h"
 
@@ -39,25 +40,27 @@ class DataSource {
 struct Tensor : in_block_memory {
   TensorId id{};                               // given when the image is written
   Storage storage = Storage::no_data;
-  std::string name;
-  Subgraph* owner = nullptr;                   // null: belongs to no subgraph
   bool placement = false;                      // constants repacked for the matrix unit lie in an area of their own
   bool sd_available = false;
-  VELTDataType data_type = 0;
-  size_list sizes, strides;                    // outermost first; no strides = packed; negative = dynamic
   bool dynamic_layout = false;
-  short_list<uint16_t, 4> interleave_factors;
-  short_list<uint64_t, 1> extra_words;         // `streaming_advance_by`
-  uint64_t alignment = 0;
-  std::shared_ptr<const DataSource> data;
-
+  VELTDataType data_type = 0;
+  uint32_t alignment = 0;
+  uint32_t version = 0;                        // mutable version: 1 or more
+  Subgraph* owner = nullptr;                   // null: belongs to no subgraph
+  size_list sizes, strides;                    // outermost first; no strides = packed; negative = dynamic
   const Tensor* target = nullptr;              // view: what it looks into; mutable version: its base
-  uint64_t view_offset = 0;                    // bytes
-  uint64_t version = 0;                        // mutable version: 1 or more
-
-  uint32_t stripe_width = 0, stripe_alignment = 0, stripe_interleave = 0;   // striped constants
-  uint64_t data_size = 0;                      // of striped constants; others know it from their shape
-  uint64_t data_offset = 0;                    // of a constant among the weights; given when the image is written
+  uint64_t data_offset = 0;                    // view: bytes into its target; constant: given when the image is written
+  std::shared_ptr<const DataSource> data;
+  rarely<std::string> name;
+  rarely<std::vector<uint16_t>> interleave_factors;
+  rarely<std::vector<uint64_t>> extra_words;   // `streaming_advance_by`
+  // Repacked constants know their size; others have it from their shape.
+  struct Stripes {
+    uint32_t width = 0, alignment = 0, interleave = 0;
+    uint64_t data_size = 0;
+    bool operator==(const Stripes&) const = default;
+  };
+  rarely<Stripes> stripes;
 };
 
 Layout layout_of(const Tensor& tensor);

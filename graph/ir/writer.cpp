@@ -32,11 +32,11 @@ bool is_packed(const Tensor& tensor) {
 size_list interleaved_strides(const Tensor& tensor) {
   size_list strides(tensor.sizes.size());
   std::optional<int64_t> stride = 1;
-  for (const uint16_t factor : tensor.interleave_factors)
+  for (const uint16_t factor : *tensor.interleave_factors)
     stride = stride ? checked_mul(*stride, int64_t{factor}) : stride;
   for (size_t i = tensor.sizes.size(); i-- > 0;) {
     strides[i] = stride.value_or(-1);
-    const int64_t size = tensor.sizes[i], factor = tensor.interleave_factors[i];
+    const int64_t size = tensor.sizes[i], factor = (*tensor.interleave_factors)[i];
     if (size < 0) stride.reset();
     if (stride) stride = checked_mul(*stride, size / factor + (size % factor != 0));
   }
@@ -140,7 +140,7 @@ class ConstantWriter {
   bool share(Tensor& tensor, uint64_t offset, const char* reason) {
     tensor.data_offset = offset;
     if (builder_.inform)
-      builder_.inform("Deduplicated tensor " + tensor.name + " to offset " + std::to_string(offset) + " by " + reason);
+      builder_.inform("Deduplicated tensor " + *tensor.name + " to offset " + std::to_string(offset) + " by " + reason);
     return true;
   }
 
@@ -320,31 +320,28 @@ class Emitter {
     record.sd_available = tensor.sd_available;
     record.layout = layout_of(tensor);
     record.shape_offset = out.shape_area.offset();
+    record.data_offset = tensor.data_offset;
     switch (tensor.storage) {
       case Storage::user_output:
       case Storage::workspace:
       case Storage::shape_workspace: record.link = tensor.alignment; break;
-      case Storage::constant: record.data_offset = tensor.data_offset; break;
-      case Storage::view:
-        record.link = tensor.target->id.word;
-        record.data_offset = tensor.view_offset;
-        break;
+      case Storage::view: record.link = tensor.target->id.word; break;
       default: break;
     }
     out.tensors.put(record);
     write_shape(out.shape_area, tensor, record.layout);
-    for (const uint64_t word : tensor.extra_words) out.shape_area.put(word);
+    for (const uint64_t word : *tensor.extra_words) out.shape_area.put(word);
     out.debug_tensor_names.put(out.debug_strings.offset());
     out.debug_strings.put_text(tensor.name);
   }
 
   void write_shape(Section& out, const Tensor& tensor, Layout layout) const {
-    if (layout == Layout::mutable_version) return out.put(tensor.version);
+    if (layout == Layout::mutable_version) return out.put(uint64_t{tensor.version});
     const ShapeBlock block = block_of(layout, tensor.sizes.size());
     [[maybe_unused]] const uint64_t start = out.offset();
     out.put(uint64_t{tensor.data_type});
-    if (block.stripe) out.put(uint64_t{tensor.stripe_alignment} << 32 | tensor.stripe_width);
-    if (block.interleave) out.put(uint64_t{tensor.stripe_interleave});
+    if (block.stripe) out.put(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
+    if (block.interleave) out.put(uint64_t{tensor.stripes->interleave});
     for (const int64_t size : tensor.sizes) out.put(stored_size(size));
     if (block.strides) {
       size_list strides = tensor.strides;
@@ -352,7 +349,7 @@ class Emitter {
       strides.resize(tensor.sizes.size(), -1);
       for (const int64_t stride : strides) out.put(stored_stride(stride));
     }
-    if (block.factors) out.put(tensor.interleave_factors.data(), 2 * tensor.interleave_factors.size());
+    if (block.factors) out.put(tensor.interleave_factors->data(), 2 * tensor.interleave_factors->size());
     out.align(8);
     assert(out.offset() - start == block.size);
   }
@@ -459,15 +456,15 @@ void write_at(Sections& sections, const SerializedHeader& header, std::byte* gra
 
 Layout layout_of(const Tensor& tensor) {
   if (tensor.version) return Layout::mutable_version;
-  if (tensor.stripe_width) return tensor.stripe_interleave ? Layout::striped_interleaved : Layout::striped;
-  if (!tensor.interleave_factors.empty())
+  if (tensor.stripes->width) return tensor.stripes->interleave ? Layout::striped_interleaved : Layout::striped;
+  if (!tensor.interleave_factors->empty())
     return tensor.dynamic_layout ? Layout::interleaved_dynamic : Layout::interleaved;
   if (tensor.dynamic_layout) return Layout::strided_dynamic;
   return is_packed(tensor) ? Layout::plain : Layout::strided;
 }
 
 std::optional<uint64_t> data_size_of(const Tensor& tensor) {
-  if (tensor.stripe_width) return tensor.data_size;
+  if (tensor.stripes->width) return tensor.stripes->data_size;
   std::optional<uint64_t> count = 1;
   if (tensor.strides.empty()) {
     for (const int64_t size : tensor.sizes) count = count ? checked_mul(*count, static_cast<uint64_t>(size)) : count;

@@ -78,7 +78,7 @@ IR::gen::Tensor* add_part(IR::gen::Builder& builder, const TensorMap& tensors, c
   const auto* view = dynamic_cast<const TensorView*>(&whole);
   ir.sd_available = whole.sd_available;
   ir.target = tensors.at(view ? view->viewed : &whole);
-  ir.view_offset = (view ? view->byte_offset : 0) + static_cast<uint64_t>(offset) * element_bytes(whole.data_type);
+  ir.data_offset = (view ? view->byte_offset : 0) + static_cast<uint64_t>(offset) * element_bytes(whole.data_type);
   return builder.add_tensor(std::move(ir));
 }
 

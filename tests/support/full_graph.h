@@ -21,14 +21,14 @@ class FullGraph {
     auto* weights = add("weights", Storage::constant, {3});
     weights->data = std::make_shared<Bytes>(std::vector<std::byte>(12));
     auto* striped = add("striped", Storage::constant, {5, 8});
-    striped->stripe_width = 16, striped->stripe_alignment = 64, striped->data_size = 256;
+    striped->stripes = {16, 64, 0, 256};
     striped->data = std::make_shared<Bytes>(std::vector<std::byte>(256));
     auto* shape = add("shape", Storage::shape_workspace, {2});
     shape->data_type = VELTDataTypeInt32;
     auto* t = add("t", Storage::workspace, {2, 3});
     t->strides = {4, 1};
     auto* view = add("view", Storage::view, {3});
-    view->target = t, view->view_offset = 16, view->owner = nullptr;
+    view->target = t, view->data_offset = 16, view->owner = nullptr;
     auto* next = add("next", Storage::view, {4, 2});
     next->target = state, next->version = 1, next->owner = nullptr;
     builder.shape_hints = {{IR::ShapeHint::default_shape, x, {7, 3}}, {IR::ShapeHint::range, x, {1, 8, 3, 3}}};

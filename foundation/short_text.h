@@ -1,0 +1,75 @@
+// A text in 16 bytes: up to 15 characters lie in the object itself. For the names that very many objects carry and that
+// are nearly always short; std::string takes twice the room.
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <cstring>
+#include <ostream>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace velt {
+
+class alignas(8) short_text {
+ public:
+  short_text() = default;
+  short_text(const std::convertible_to<std::string_view> auto& text) { assign(text); }
+  short_text(const short_text& other) { *this = other; }
+  short_text(short_text&& other) noexcept { swap(other); }
+  short_text& operator=(const short_text& other) {
+    if (this == &other) return *this;
+    if (lies_here() && other.lies_here()) std::memcpy(bytes_, other.bytes_, sizeof bytes_);
+    else assign(std::string_view(other));
+    return *this;
+  }
+  short_text& operator=(short_text&& other) noexcept { return swap(other), *this; }
+  ~short_text() {
+    if (!lies_here()) delete[] elsewhere().start;
+  }
+
+  const char* c_str() const { return lies_here() ? bytes_ : elsewhere().start; }
+  size_t size() const { return lies_here() ? size_t(room - bytes_[room]) : elsewhere().size; }
+  bool starts_with(std::string_view text) const { return std::string_view(*this).starts_with(text); }
+  bool empty() const { return bytes_[room] == room; }
+
+  operator std::string_view() const { return {c_str(), size()}; }
+  operator std::string() const { return std::string(c_str(), size()); }
+  friend bool operator==(const short_text& a, const std::convertible_to<std::string_view> auto& b) {
+    return std::string_view(a) == std::string_view(b);
+  }
+  friend std::string operator+(const short_text& a, std::string_view b) { return std::string(a).append(b); }
+  friend std::string operator+(std::string_view a, const short_text& b) { return std::string(a).append(b); }
+  friend std::ostream& operator<<(std::ostream& out, const short_text& text) { return out << std::string_view(text); }
+
+ private:
+  static constexpr int room = 15, far = -1;
+  struct far_text { char* start; uint32_t size; };
+
+  bool lies_here() const { return bytes_[room] != far; }
+  far_text elsewhere() const {
+    far_text text;
+    std::memcpy(&text, bytes_, sizeof text.start + sizeof text.size);
+    return text;
+  }
+  void swap(short_text& other) { std::swap(bytes_, other.bytes_); }
+  void assign(std::string_view text) {
+    short_text made;
+    char* start = made.bytes_;
+    if (text.size() > size_t(room)) {
+      const far_text there{start = new char[text.size() + 1](), uint32_t(text.size())};
+      std::memcpy(made.bytes_, &there, sizeof there.start + sizeof there.size);
+      made.bytes_[room] = far;
+    } else {
+      made.bytes_[room] = char(room - text.size());
+    }
+    if (!text.empty()) std::memcpy(start, text.data(), text.size());
+    swap(made);
+  }
+
+  // The last byte tells how many more characters would fit. It is 0 behind a text of 15, and so ends that too.
+  char bytes_[16] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, room};
+};
+
+}  // namespace velt
