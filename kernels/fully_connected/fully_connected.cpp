@@ -44,6 +44,8 @@ struct layer {
   const VELTActivation& activation;
   VELTDataType exact_type = 0;                       // integers on both sides, scaled at the end: int8, int16
   float scale = 1;
+  bool thin = false;                                 // few rows, see is_thin
+  size_t most_neurons = velt::most_neurons;          // of a piece, and the room that each row of its sums has
 
   bool has_dots() const { return w.stride[1] == 1; }
   bool is_exact() const { return exact_type != 0; }
@@ -57,29 +59,26 @@ bool is_softmax(const VELTActivation& activation) {
          activation.function == VELTActivationFunctionLogSoftmax;
 }
 
-// Few rows of input at a time, every weight read where it lies: so many rows, or none where weights are packed.
-size_t thin_rows(const layer& of) {
-  // Weights that a cache holds may be read again for the next rows.
-  const size_t cached = of.has_dots() ? second_cache : first_cache;
-  const bool is_small = of.w.bytes * of.neurons * of.k <= cached && of.rows <= 5 * most_thin_inputs;
-  if (of.w.codes || (of.rows > most_thin_inputs && !is_small)) return 0;
-  const size_t rows = of.rows <= most_thin_inputs ? of.rows : of.rows % most_thin_inputs == 1 ? 2 : most_thin_inputs;
-  if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1 ? rows : 0;
+// Few rows of input: every weight is read where it lies. Neighbouring k are read again for the next rows, while a cache
+// has them; lines of neurons are worth it only in small layers.
+bool is_thin(const layer& of) {
+  constexpr size_t most_rows_in_turn = 15;
+  const bool reads_again = of.has_dots() || of.w.bytes * of.neurons * of.k <= first_cache;
+  if (of.w.codes || of.rows > (reads_again ? most_rows_in_turn : most_thin_inputs)) return false;
+  if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1;
   const bool has_fp32 = of.x.type == gemm_type(VELTDataTypeFloat32) && of.x.stride[0] == 1;
-  const bool fits = rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float);
-  const bool is_readable = (of.is_exact() || of.w.is_float()) &&
-                           (has_fp32 || (fits && (of.is_exact() || of.x.is_float()))) &&
-                           (of.has_dots() || of.w.stride[0] == 1);
-  return is_readable ? rows : 0;
+  const bool fits = of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float);
+  return (of.is_exact() || of.w.is_float()) && (has_fp32 || (fits && (of.is_exact() || of.x.is_float()))) &&
+         (of.has_dots() || of.w.stride[0] == 1);
 }
 
 // Computes some neurons, from a multiple of 16 on, for some rows of input.
 class piece {
  public:
-  piece(const layer& of, const area& place, bool is_thin) : of_(of), place_(place), is_thin_(is_thin) {}
+  piece(const layer& of, const area& place) : of_(of), place_(place) {}
 
   void compute() {
-    if (is_thin_) multiply_thin();
+    if (of_.thin) multiply_thin();
     else multiply();
     if (!of_.is_exact() && of_.w.is_float() && of_.has_dots()) sum_last_neurons();
     finish();
@@ -92,7 +91,7 @@ class piece {
 
   void multiply_thin() {
     sums_ = panels_.thin_sums;
-    column_ = most_thin_neurons;
+    column_ = of_.most_neurons;
     thin_layer thin{.w = of_.w.at(place_.rows.begin, 0),
                     .w_step = of_.w.stride[!of_.has_dots() ? 1 : 0],
                     .neurons = place_.height(),
@@ -102,6 +101,7 @@ class piece {
                     .x_step = of_.x.stride[1],
                     .out = sums_,
                     .out_step = column_,
+                    .is_cached = of_.w.bytes * of_.neurons * of_.k <= second_cache,
                     .parts = panels_.parts[0]};
     const bool is_read_in_place =
         of_.is_int8() || (of_.x.type == gemm_type(VELTDataTypeFloat32) && of_.x.stride[0] == 1);
@@ -112,7 +112,29 @@ class piece {
       thin.x = panels_.x[0];
     }
     const fully_connected_element_kernels& kernels = kernels_.of[of_.w.type];
-    (of_.has_dots() ? kernels.dots : kernels.rows)(thin);
+    if (!of_.has_dots()) return in_turn(thin, kernels.rows);
+    // So many neurons that the second cache keeps their weights for all rows.
+    const size_t near = second_cache / 2 / (of_.k * of_.w.bytes + 1) / 8 * 8;
+    const size_t strip = thin.rows <= most_thin_inputs ? place_.height() : std::max<size_t>(near, 16);
+    for (size_t n = 0; n < place_.height(); n += strip) {
+      thin.w = of_.w.at(place_.rows.begin + n, 0);
+      thin.neurons = std::min(strip, place_.height() - n);
+      thin.out = sums_ + n;
+      in_turn(thin, kernels.dots);
+    }
+  }
+
+  // Up to three rows of input at a time.
+  void in_turn(thin_layer thin, void (*multiply)(const thin_layer&)) const {
+    const size_t x_bytes = of_.is_int8() ? 1 : sizeof(float);
+    const size_t turns = pieces_of(thin.rows, most_thin_inputs), rows = thin.rows;
+    for (size_t turn = 0, row = 0; turn < turns; ++turn, row += thin.rows) {
+      thin.rows = (rows - row) / (turns - turn);
+      multiply(thin);
+      thin.is_cached = true;
+      thin.x = static_cast<const char*>(thin.x) + thin.rows * static_cast<size_t>(thin.x_step) * x_bytes;
+      thin.out += thin.rows * thin.out_step;
+    }
   }
 
   // --- Any number of rows -----------------------------------------------------------------------------
@@ -270,7 +292,6 @@ class piece {
   panels& panels_ = thread_memory<panels>();
   const layer& of_;
   const area place_;                                 // rows: neurons; columns: rows of input
-  const bool is_thin_;
   float* sums_ = nullptr;                            // neuron n of row r at sums_[r * column_ + n]
   size_t column_ = 0;
 };
@@ -308,15 +329,14 @@ size_t threads_for(const layer& of) {
 }
 
 // The neurons that one thread takes at a time: enough pieces for the last ones to end together.
-size_t neurons_for(const layer& of, bool is_thin, size_t row_pieces, size_t threads) {
-  const size_t most = is_thin ? most_thin_neurons : most_neurons;
-  if (threads == 1) return most;
-  const bool reads_lines = is_thin && !of.has_dots();      // of weights: long ones, at best
-  const size_t least = reads_lines ? 1024 : 16, wanted = pieces_of(4 * threads, row_pieces);
-  return std::clamp(round_up(pieces_of(of.neurons, wanted), 16), least, most);
+size_t neurons_for(const layer& of, size_t row_pieces, size_t threads) {
+  if (threads == 1) return of.most_neurons;
+  const bool reads_lines = of.thin && !of.has_dots();      // of weights: long ones, at best
+  const size_t least = reads_lines ? std::min<size_t>(1024, of.most_neurons) : 16;
+  return std::clamp(round_up(pieces_of(of.neurons, pieces_of(4 * threads, row_pieces)), 16), least, of.most_neurons);
 }
 
-int compute_layer(const layer& of, VELTDataType y_type, size_t threads) {
+int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
   if (!is_gemm_float(of.y.type) || (of.bias.data && !is_gemm_float(of.bias.type))) return -1;
   const VELTActivationFunction code = of.activation.function;
   if (code == VELTActivationFunctionIntegerLinearSaturate ||
@@ -327,12 +347,14 @@ int compute_layer(const layer& of, VELTDataType y_type, size_t threads) {
   if (of.neurons == 0 || of.rows == 0) return 0;
 
   threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
-  const size_t thin = thin_rows(of), rows = thin ? thin : most_rows, row_pieces = pieces_of(of.rows, rows);
-  const size_t neurons = neurons_for(of, thin > 0, row_pieces, threads),
-               pieces = row_pieces * pieces_of(of.neurons, neurons);
+  of.thin = is_thin(of);
+  if (of.thin)
+    of.most_neurons = std::min(most_thin_neurons, sizeof(panels::thin_sums) / sizeof(float) / of.rows / 16 * 16);
+  const size_t rows = of.thin ? of.rows : most_rows, row_pieces = pieces_of(of.rows, rows);
+  const size_t neurons = neurons_for(of, row_pieces, threads), pieces = row_pieces * pieces_of(of.neurons, neurons);
   const auto compute = [&](size_t index, size_t) {
     const size_t n = index / row_pieces * neurons, row = index % row_pieces * rows;
-    piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}, thin > 0).compute();
+    piece(of, {{n, std::min(n + neurons, of.neurons)}, {row, std::min(row + rows, of.rows)}}).compute();
   };
   try {
     if (threads == 1)
@@ -379,14 +401,14 @@ int fully_connected(const float_layer& floats, const VELTActivation& activation,
   const auto place = [](const float_layer::operand& o) {
     return matrix(o.data, o.data_type, o.stride[0], o.stride[1]);
   };
-  const layer of{.neurons = floats.neurons,
-                 .k = floats.k,
-                 .rows = floats.rows,
-                 .w = operand(place(floats.w)),
-                 .x = operand(place(floats.x)),
-                 .y = place(floats.y),
-                 .bias = place(floats.bias),
-                 .activation = activation};
+  layer of{.neurons = floats.neurons,
+           .k = floats.k,
+           .rows = floats.rows,
+           .w = operand(place(floats.w)),
+           .x = operand(place(floats.x)),
+           .y = place(floats.y),
+           .bias = place(floats.bias),
+           .activation = activation};
   return of.w.is_float() && of.x.is_float() ? compute_layer(of, floats.y.data_type, threads) : -1;
 }
 

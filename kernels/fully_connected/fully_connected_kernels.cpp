@@ -82,7 +82,7 @@ template <class Element, bool Ahead> void dots_of_all(const thin_layer& g) {
 }
 
 template <class Element> void dots(const thin_layer& g) {
-  if (weight_bytes<Element>(g) <= second_cache) dots_of_all<Element, false>(g);
+  if (g.is_cached) dots_of_all<Element, false>(g);
   else dots_of_all<Element, true>(g);
 }
 

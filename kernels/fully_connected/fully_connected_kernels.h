@@ -14,7 +14,7 @@ namespace velt {
 
 inline constexpr size_t most_thin_inputs = 3;
 
-// Bytes of weights that these caches are likely to hold while a small layer runs.
+// Bytes of weights that these caches are likely to keep.
 inline constexpr size_t first_cache = 1 << 14, second_cache = 1 << 18;
 
 // Up to three rows of input. Element types are those of gemm_kernels::of.
@@ -26,6 +26,7 @@ struct thin_layer {
   ptrdiff_t x_step = 0;
   float* out = nullptr;                      // neuron n of row r at out[r * out_step + n]; written in groups of 8
   size_t out_step = 0;
+  bool is_cached = false;                    // the weights were read a moment ago
   float* parts = nullptr;                    // room for 8 * rows * neurons floats, for neighbouring neurons only
 };
 

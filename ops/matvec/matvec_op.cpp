@@ -111,10 +111,12 @@ int matvec::repack_data(TargetUnit unit) {
   return 0;
 }
 
-// Devices want [K, N]. Hosts read large weights in either order at the same speed, and small ones faster as [N, K].
+// Devices want [K, N]. Hosts are faster with [N, K], but for a single row of large weights, which wait for the memory.
 bool matvec::is_better_turned() const {
   constexpr int64_t small = 1 << 18;
-  return runs_on_host() ? transpose && input("matrix")->data_size_in_bytes() <= small : !transpose && !keep_layout;
+  const Tensor &x = *input("vector"), &w = *input("matrix");
+  if (!runs_on_host()) return !transpose && !keep_layout;
+  return transpose && (x.num_elements() != inner_size() || w.data_size_in_bytes() <= small);
 }
 
 // The bytes of a line of weights, as the back end wants them.
