@@ -84,9 +84,6 @@ struct softsign {
   template <class V> static V each(V v, V, V) { return v / (V(1.0f) + abs(v)); }
 };
 
-// Those that keep little of a block at hand run on many at a time.
-struct light {};
-
 struct logistic : light {  // NaN: 0
   static constexpr int code = VELTActivationFunctionSigmoid;
   template <class V> static V each(V v, V, V) { return sigmoid(v); }

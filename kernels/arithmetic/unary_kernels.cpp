@@ -96,7 +96,8 @@ using log_op = math_op<VELTArithmeticLog, [](float x) { return std::log(x); }, [
 using log2_op = math_op<VELTArithmeticLog2, [](float x) { return std::log2(x); }, [](lanes x) { return log2(x); }>;
 using erf_op = math_op<VELTArithmeticErf, [](float x) { return std::erf(x); }, [](auto x) { return erf_odd(x); }>;
 // The activation: runs of one element use it too, only a fill goes to the library.
-using tanh_op = math_op<VELTArithmeticTanh, [](float x) { return std::tanh(x); }, [](auto x) { return tanh(x); }, 1>;
+struct tanh_op
+    : light, math_op<VELTArithmeticTanh, [](float x) { return std::tanh(x); }, [](auto x) { return tanh(x); }, 1> {};
 
 template <class E>
 using functions = unary_rows<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_op, abs_op<E>, sign_op<E>, negate_op<E>,

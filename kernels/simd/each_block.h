@@ -86,7 +86,8 @@ void each_several_blocks(typename Out::type* out, size_t n, F f, const In&... in
   std::memcpy(out + whole, last, rest * sizeof(last[0]));
 }
 
-// Twice as many side by side, see `many_lanes`.
+// Twice as many side by side, see `many_lanes`. Functions derived from `light` are worth it.
+struct light {};
 template <class Out, class F, class Element>
 void each_many_blocks(typename Out::type* out, size_t n, F f, const run<Element>& in) {
   const size_t whole = n - n % lanes_of<many_lanes>;
