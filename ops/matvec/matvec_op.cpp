@@ -111,13 +111,8 @@ int matvec::repack_data(TargetUnit unit) {
   return 0;
 }
 
-// Devices want [K, N]. Hosts are faster with [N, K], but for a single row of large weights, which wait for the memory.
-bool matvec::is_better_turned() const {
-  constexpr int64_t small = 1 << 18;
-  const Tensor &x = *input("vector"), &w = *input("matrix");
-  if (!runs_on_host()) return !transpose && !keep_layout;
-  return transpose && (x.num_elements() != inner_size() || w.data_size_in_bytes() <= small);
-}
+// Hosts are faster with [N, K], devices want [K, N].
+bool matvec::is_better_turned() const { return runs_on_host() ? transpose : !transpose && !keep_layout; }
 
 // The bytes of a line of weights, as the back end wants them.
 uint64_t matvec::line_bytes(uint32_t kernel, const Tensor& weights) const {
