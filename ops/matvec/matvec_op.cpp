@@ -92,11 +92,11 @@ uint32_t matvec::kernel_for(TargetUnit unit) const {
   return has_kernel ? first_variant + dynamic : generic_kernel;
 }
 
+// The weights get the layout that the back end wants, which decides the workspace. Hosts need none.
 int matvec::repack_data(TargetUnit unit) {
   const uint32_t kernel = kernel_for(unit);
   if (input("matrix")->is_constant() && is_better_turned()) turn_constant(kernel);
-  // Now all that decides the workspace is known.
-  if (kernel == generic_kernel) return 0;
+  if (kernel == generic_kernel || runs_on_host()) return 0;
   int64_t bytes = IR::dynamic_size;
   if (!has_dynamic_size()) {
     const Tensor& x = *input("vector");

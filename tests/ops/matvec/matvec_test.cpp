@@ -1,6 +1,7 @@
 // Products of a matrix with one row or a few: what models compile to, what they answer, and which graphs are refused.
 #include "ops/matmul/records.h"
 #include "ops/matvec/records.h"
+#include "tests/graph/runtime/test_context.h"
 #include "tests/support/damaged_graph.h"
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/small_memory.h"
@@ -155,7 +156,7 @@ TEST(Matvec, OtherMachines) {
   const std::string open = "function main(x: fp32[2, 40], w: fp32[100, 40]) opset tza18 {\n"
                            "y = linear(x: x, weight: w)\nreturn y }";
   const struct { int32_t target; std::string text, wanted; } cases[] = {
-      {10, layer(2, w), "MATVEC_NEON 100x40 and 400 bytes"},
+      {10, layer(2, w), "MATVEC_NEON 100x40"},
       {1008, layer(15, w), "MATVEC_NEON 40x100 every 128 and 400 bytes"},
       {1009, layer(2, w), "MATVEC_VXA1 40x100 every 112 and 2560 bytes"},
       {1010, layer(2, w), "MATVEC_VXA2 40x100 every 128"},
@@ -166,6 +167,27 @@ TEST(Matvec, OtherMachines) {
       {2012, layer(2, w), "MATVEC_SME2 40x100 every 128 and 400 bytes"},
       {2012, layer(2, half_w, "fp16"), "MATVEC_VXA3 40x100 every 128"}};
   for (const auto& each : cases) EXPECT_EQ(compiled(each.text, each.target), each.wanted) << each.target;
+}
+
+// They run here too: what their back ends want is a layout that any processor reads.
+TEST(Matvec, RunsWhatOtherMachinesHave) {
+  const fp32_tensor w = numbers({100, 40}, 1), bias = numbers({100}, 2), x = numbers({3, 40}, 4);
+  for (const int32_t target : {1008, 1009, 1010, 2004, 2012})
+    for (const std::string rows : {"3", "?"}) {
+      model_settings wanted;
+      wanted.target = target;
+      const text_model model("function main(x: fp32[" + rows + ", 40]) opset tza18 {\nconst w = " + literal(w) +
+                             " with (m2a_attr: list(\"VELT_pruned\", \"small_batch_size\"))\n" +
+                             "y = linear(x: x, weight: w, bias: " + literal(bias) + ")\nreturn y }", wanted);
+      ASSERT_TRUE(model.kernels().starts_with("MATVEC")) << model.error;
+      Context context(VELTGraphContextMake(model.graph()));
+      uint64_t in[] = {3, 40}, out[2] = {};
+      velt_graph_shape_t shapes[] = {{2, out}, {2, in}};
+      ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 2, shapes), 0) << context.last_message;
+      std::vector<float> y(300), values = x.values;
+      EXPECT_EQ(context.run({bytes_of(y), bytes_of(values)}), 0) << model.kernels() << context.last_message;
+      EXPECT_EQ(y, rows_times(x, w, true, &bias)) << model.kernels();
+    }
 }
 
 // --- Graphs from outside ----------------------------------------------------------------------------
