@@ -13,8 +13,6 @@
 namespace velt {
 namespace {
 
-size_t listed_rank(VELTDataLayout layout) { return layout == 0 ? max_rank : descriptor_rank(layout); }
-
 // The first layer of a pair. Convolutions take their place here when they are built.
 struct first_layer {
   const char* title;  // of its pair with a normalization

@@ -9,8 +9,6 @@
 namespace velt {
 namespace {
 
-size_t listed_rank(VELTDataLayout layout) { return layout == 0 ? max_rank : descriptor_rank(layout); }
-
 template <class T> void append_list(details_text& line, const char* format, const T* values, size_t count) {
   for (size_t k = 0; k < count; ++k) line.append(format, static_cast<size_t>(values[k]));
 }

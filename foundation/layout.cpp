@@ -155,7 +155,7 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
   const layout_kind kind = kind_of(descriptor.layout);
   if (kind == layout_kind::opaque) return opaque_data_size(descriptor);
   if (descriptor.size[0] == 0) return 0;
-  const size_t rank = descriptor.layout == 0 ? max_rank : descriptor_rank(descriptor.layout);
+  const size_t rank = listed_rank(descriptor.layout);
   if (std::count(descriptor.size, descriptor.size + rank, size_t{0}) > 0)
     return refuse<uint64_t>("VELTGraphGetDataSize: Attempted to access axis of size 0. Either a dynamic size (?) has not "
                             "been set or received an invalid tensor descriptor.", 0);

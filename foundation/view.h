@@ -67,5 +67,7 @@ constexpr size_t descriptor_rank(VELTDataLayout layout) {
   const size_t rank = layout_rank(layout);
   return rank > max_rank ? max_rank : rank;
 }
+// The sizes that a descriptor lists: all of them for layout 0, which has no rank.
+constexpr size_t listed_rank(VELTDataLayout layout) { return layout == 0 ? max_rank : descriptor_rank(layout); }
 
 }  // namespace velt

@@ -295,7 +295,7 @@ bool has_slopes(const activation_filter& filter) {
 }
 
 bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescriptor& deltas) {
-  const size_t rank = deltas.layout ? layout_rank(deltas.layout) : max_rank;
+  const size_t rank = listed_rank(deltas.layout);
   const size_t slopes = filter.channel_slopes ? filter.channels() : 1;
   if (rank <= 1 && deltas.size[0] == slopes && element_bytes(deltas.data_type) != 0) return true;
   return refuse(text<256>("VELT Activation Apply Backward: Weights Delta tensor (%zu x %zu) doesn't make sense\n", rank,

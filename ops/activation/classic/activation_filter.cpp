@@ -28,8 +28,7 @@ bool is_countable(const VELTNDArrayDescriptor& d) {
 }
 
 bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
-  const size_t rank = in.layout ? descriptor_rank(in.layout) : max_rank;
-  for (size_t k = 0; k < rank; ++k)
+  for (size_t k = 0; k < listed_rank(in.layout); ++k)
     if (in.size[k] != out.size[k])
       return complain("VELT Activation Init: dim %zu input size %zu != %zu output size", k, in.size[k], out.size[k]);
   return true;

@@ -7,10 +7,6 @@
 namespace velt {
 namespace {
 
-size_t listed_rank(const VELTNDArrayDescriptor& descriptor) {
-  return descriptor.layout == 0 ? max_rank : descriptor_rank(descriptor.layout);
-}
-
 // Whether each dimension appears once.
 bool check_permutation(const uint64_t* permutation, size_t rank) {
   size_t count[max_rank] = {};
@@ -36,7 +32,7 @@ bool check_layer(const permute_layer_parameters* layer) {
     return complain("VELT Permute Filter: illegal input descriptor");
   if (validate_ndarray_descriptor(layer->o_desc) != 0)
     return complain("VELT Permute Filter: illegal output descriptor");
-  const size_t in = listed_rank(layer->i_desc), out = listed_rank(layer->o_desc);
+  const size_t in = listed_rank(layer->i_desc.layout), out = listed_rank(layer->o_desc.layout);
   if (in != out)
     return complain(
         "VELT Permute Filter: input and output descriptor layout dimension does not match. input dimm = %zu output "
@@ -50,7 +46,7 @@ bool check_layer(const permute_layer_parameters* layer) {
 copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
   std::string from, to;  // a digit for each dimension
-  for (size_t i = 0; i < listed_rank(layer->i_desc); ++i) {
+  for (size_t i = 0; i < listed_rank(layer->i_desc.layout); ++i) {
     from += static_cast<char>('0' + i);
     to += static_cast<char>('0' + layer->permutation[i]);
   }
