@@ -1,5 +1,5 @@
 // Einsum and dot products: executors, shapes, and what their records must say.
-#include "graph/runtime/op_call.h"
+#include "graph/runtime/shape_routines.h"
 #include "kernels/contraction/contraction.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/matmul/einsum_records.h"
@@ -98,10 +98,10 @@ int execute_einsum_op(const OpCall& call) {
 int deduce_einsum_shape(const ShapeCall& call) {
   const size_t values = value_count(call.op.input_count);
   QEF::shape shapes[2], result;
-  for (size_t i = 0; i < values; ++i) shapes[i] = current_shape(call, i);
+  for (size_t i = 0; i < values; ++i) shapes[i] = input_sizes(call, i);
   const std::string problem = QEF::shape_rules::einsum(
       {shapes, values}, equation_of(op_params<velt_graph_einsum_params>(call), values), result);
-  return problem.empty() ? write_shape(call, result) : call.fail(8, problem.c_str());
+  return write_sizes(call, problem, result);
 }
 
 // --- Dot product ---

@@ -1,4 +1,5 @@
 // Matrix products: executors, shapes, and what their records must say.
+#include "graph/runtime/shape_routines.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/gemm/gemm.h"
 #include "ops/absent_hardware/absent.h"
@@ -185,8 +186,8 @@ int write_scratch_size(const ShapeCall& call, const product_dims& dims, VELTData
 int deduce_matmul(const ShapeCall& call, bool transpose_x, bool transpose_y) {
   QEF::shape result;
   const std::string problem =
-      QEF::shape_rules::matmul(current_shape(call, 1), current_shape(call, 0), transpose_x, transpose_y, result);
-  return problem.empty() ? write_shape(call, result) : call.fail(8, problem.c_str());
+      QEF::shape_rules::matmul(input_sizes(call, 1), input_sizes(call, 0), transpose_x, transpose_y, result);
+  return write_sizes(call, problem, result);
 }
 
 int deduce_matmul_shape(const ShapeCall& call) {
@@ -203,18 +204,18 @@ int deduce_matmul_dynamic_shape(const ShapeCall& call) {
 }
 
 int deduce_matmul_large_n_repack_shape(const ShapeCall& call) {
-  const QEF::shape right = current_shape(call, 0), left = current_shape(call, 1);
+  const QEF::shape right = input_sizes(call, 0), left = input_sizes(call, 1);
   if (call.output().rank != 2 || right.rank != 3 || left.rank != 2)
     return deduce_matmul(call, false, false);
   QEF::shape result;
   result.add(left[0]);
   result.add(right[0] * right[2]);
-  return write_shape(call, result);
+  return write_sizes(call, {}, result);
 }
 
 int deduce_strided_matmul_shape(const ShapeCall& call) {
   const product_dims& dims = op_params<velt_graph_strided_matmul_params>(call).dims;
-  const QEF::shape right = current_shape(call, 0), left = current_shape(call, 1);
+  const QEF::shape right = input_sizes(call, 0), left = input_sizes(call, 1);
   const auto at = [](const QEF::shape& shape, int64_t dim) { return shape[static_cast<size_t>(dim)]; };
   QEF::shape result = left;
   const auto set = [&](int64_t dim, int64_t size) { result[static_cast<size_t>(dim)] = size; };
@@ -224,7 +225,7 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
     const int64_t a = at(left, dims.left_batch[i]), b = at(right, dims.right_batch[i]);
     set(dims.out_batch[i], a < 0 || b < 0 ? QEF::shape::unknown : a == 1 ? b : a);
   }
-  if (const int failure = write_shape(call, result)) return failure;
+  if (const int failure = write_sizes(call, {}, result)) return failure;
   return write_scratch_size(call, dims, op_params<velt_graph_strided_matmul_params>(call).compute_type, false);
 }
 

@@ -29,20 +29,6 @@ view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride,
   return m;
 }
 
-QEF::shape current_shape(const ShapeCall& call, size_t input) {
-  QEF::shape shape;
-  const IR::SerializedTensor& tensor = call.input(input);
-  for (size_t i = 0; i < tensor.rank; ++i) shape.add(get_tensor_sizes(call.context, tensor)[i]);
-  return shape;
-}
-
-int write_shape(const ShapeCall& call, const QEF::shape& shape) {
-  OutputSizes sizes = call.sizes();
-  bool fits = shape.rank == sizes.rank();
-  for (size_t i = 0; fits && i < shape.rank; ++i) fits = sizes.set(i, shape[i]);
-  return fits ? 0 : call.fail(8, "the result of a matrix product has another rank than its output");
-}
-
 bool all_floating(const Operands& operands, size_t most_bias_rank) {
   const auto fits = [&](const IR::SerializedTensor& tensor) {
     const VELTDataType type = get_tensor_data_type(operands.graph, tensor);

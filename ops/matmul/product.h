@@ -4,7 +4,6 @@
 #include "foundation/view.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/op_call.h"
-#include "platform/qef/shape.h"
 
 #include <initializer_list>
 
@@ -17,10 +16,6 @@ bool load(const OpCall& call, std::initializer_list<view*> operands);
 
 // A matrix of two dimensions; `from` supplies type and data.
 view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride);
-
-// Shapes for a shape routine: what an input has now, and what the output gets.
-QEF::shape current_shape(const ShapeCall& call, size_t input);
-int write_shape(const ShapeCall& call, const QEF::shape& shape);
 
 // For `verify`: whether output 0 and the first three inputs are of fp32, fp16 or bf16, and the third one, a bias, has at
 // least one dimension and no more than it may have.

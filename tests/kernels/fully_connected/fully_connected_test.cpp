@@ -106,6 +106,7 @@ TEST(FullyConnected, EqualsADoubleReference) {
                                          {1000, 13, 1},
                                          {1001, 300, 1, true},
                                          {2000, 70, 7, false, fp32, fp32, fp32, fp32, 3},
+                                         {5003, 45, 15, false, fp16, fp16, fp16, fp16},
                                          {963, 130, 131, true, fp32, fp32, fp32, fp32, 1, 1, relu},
                                          {100, 33, 5, false, fp16, fp16, fp16, fp32, 0, 2, relu},
                                          {100, 33, 2, true, bf16, bf16, bf16, bf16},
