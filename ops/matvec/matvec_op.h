@@ -37,6 +37,8 @@ class matvec : public Operation {
   void transpose_at_run_time();
   Operation* output_cast() const;
   matvec* sibling() const;
+  bool has_same_kind(const matvec& other) const;
+  bool pays_to_join(const matvec& other) const;
   void join(matvec& other);
 };
 

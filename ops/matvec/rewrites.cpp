@@ -85,36 +85,57 @@ Operation* matvec::output_cast() const {
   return fits ? cast : nullptr;
 }
 
+namespace {
+
+bool is_row_result(const Tensor& out) {
+  return out.rank() >= 2 && std::all_of(out.shape.begin(), out.shape.end() - 2, [](int64_t n) { return n == 1; });
+}
+
+// Whether an operation would have to wait for a result.
+bool needs(const Operation& op, const Tensor* result) {
+  return std::ranges::any_of(op.inputs(), [&](const auto& input) {
+    return input.first != "vector" && !input.second->is_constant() && reachable(result, input.second);
+  });
+}
+
+}  // namespace
+
 // Another product of the same rows, whose weights are of the same kind: both become one product.
 matvec* matvec::sibling() const {
-  const auto is_row_result = [](const Tensor& out) {
-    return out.rank() >= 2 && std::all_of(out.shape.begin(), out.shape.end() - 2, [](int64_t n) { return n == 1; });
-  };
-  const Tensor *x = input("vector"), *w = input("matrix"), *out = output("output"), *bias = find_input("bias");
-  if (!is_row_result(*out)) return nullptr;
-  // What is no constant would be copied together at every run: hosts are faster without.
-  const auto can_join = [this](const Tensor* t) { return !t || t->is_constant() || !runs_on_host(); };
-  for (Operation* user : owner->users_of(x)) {
+  if (!is_row_result(*output("output"))) return nullptr;
+  for (Operation* user : owner->users_of(input("vector"))) {
     auto* other = dynamic_cast<matvec*>(user);
-    if (!other || other == this || other->input("vector") != x) continue;
-    const Tensor *their_w = other->input("matrix"), *their_out = other->output("output"),
-                 *their_bias = other->find_input("bias");
-    const bool has_same_kind =
-        w != their_w && w->data_type == their_w->data_type && w->is_constant() == their_w->is_constant() &&
-        *w->attribute_strings == *their_w->attribute_strings && transpose == other->transpose &&
-        keep_layout == other->keep_layout && compute_type == other->compute_type &&
-        inner_size() == other->inner_size() && out->data_type == their_out->data_type &&
-        is_row_result(*their_out) && out->rank() == their_out->rank() && !bias == !their_bias;
-    if (!has_same_kind || (bias && (bias == their_bias || bias->data_type != their_bias->data_type))) continue;
-    if (!can_join(w) || !can_join(bias) || !can_join(their_bias)) continue;
-    // Neither may wait for the other.
-    const auto needs = [](const Tensor* result, std::initializer_list<const Tensor*> operands) {
-      const auto depends = [&](const Tensor* t) { return t && !t->is_constant() && reachable(result, t); };
-      return std::ranges::any_of(operands, depends);
-    };
-    if (!needs(out, {their_w, their_bias}) && !needs(their_out, {w, bias})) return other;
+    if (other && other != this && has_same_kind(*other) && (!runs_on_host() || pays_to_join(*other)) &&
+        !needs(*this, other->output("output")) && !needs(*other, output("output")))
+      return other;
   }
   return nullptr;
+}
+
+bool matvec::has_same_kind(const matvec& other) const {
+  const auto fit = [](const Tensor* a, const Tensor* b) {
+    return a && b ? a != b && a->data_type == b->data_type : a == b;
+  };
+  const Tensor *w = input("matrix"), *their_w = other.input("matrix"), *out = output("output"),
+               *their_out = other.output("output");
+  return other.input("vector") == input("vector") && fit(w, their_w) && fit(out, their_out) &&
+         fit(find_input("bias"), other.find_input("bias")) && w->is_constant() == their_w->is_constant() &&
+         *w->attribute_strings == *their_w->attribute_strings && inner_size() == other.inner_size() &&
+         out->rank() == their_out->rank() && is_row_result(*their_out) && transpose == other.transpose &&
+         keep_layout == other.keep_layout && compute_type == other.compute_type;
+}
+
+// Hosts gain from more work for all threads at once, until it is enough. They lose when what is no constant has to be
+// copied together at every run.
+bool matvec::pays_to_join(const matvec& other) const {
+  constexpr int64_t enough = 1 << 24;                // bytes of weights
+  const auto is_constant = [](const Operation& op, const char* name) {
+    const Tensor* tensor = op.find_input(name);
+    return !tensor || tensor->is_constant();
+  };
+  for (const char* name : {"matrix", "bias"})
+    if (!is_constant(*this, name) || !is_constant(other, name)) return false;
+  return input("matrix")->data_size_in_bytes() + other.input("matrix")->data_size_in_bytes() <= enough;
 }
 
 void matvec::join(matvec& other) {
