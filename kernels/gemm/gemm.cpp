@@ -13,7 +13,7 @@ namespace velt {
 
 namespace {
 
-constexpr size_t strip_rows = 256;                   // rows of A that are packed at a time
+constexpr size_t strip_rows = 256;                   // of packed A that the second cache keeps for all columns
 constexpr size_t most_rows = 1024, most_columns = 1024;         // the largest piece of C that is computed at once
 constexpr size_t most_thin_rows = 4096;              // the same with fewer than 8 columns
 
@@ -21,7 +21,7 @@ constexpr size_t most_thin_rows = 4096;              // the same with fewer than
 struct panels {
   static constexpr size_t c_column = most_rows + 16; // no power of two, for the reason that slivers have
 
-  alignas(64) float a[strip_rows / gemm_sliver * gemm_sliver_size];
+  alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
   alignas(64) float a_rows[8 * gemm_depth];
   alignas(64) float b[most_columns * gemm_depth];
   alignas(64) float bias[most_thin_rows];
@@ -104,43 +104,45 @@ class piece {
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // Rows from `first` on: a block of k after the other, strips of rows within it.
+  // Rows from `first` on, a block of k after the other.
   void multiply(size_t first) {
+    const range rows = {place_.rows.begin + first, place_.rows.end};
     range p;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
       p = {p.end, std::min(p.end + gemm_depth, of_.k)};
       pack_b(p, panels_.b, gemm_depth);
-      for (size_t i = place_.rows.begin + first; i < place_.rows.end; i += strip_rows) {
-        const range rows = {i, std::min(i + strip_rows, place_.rows.end)};
-        gemm_block block{.m = rows.end - rows.begin, .n = place_.width(), .depth = p.end - p.begin, .b = panels_.b,
-                         .to = target(rows.begin - place_.rows.begin, p)};
-        pack_a(rows, p, block);
-        kernels_.multiply(block);
-      }
+      pack_a(rows, p);
+      for (size_t i = rows.begin; i < rows.end; i += strip_rows)
+        kernels_.multiply({.m = std::min(strip_rows, rows.end - i),
+                           .n = place_.width(),
+                           .depth = p.end - p.begin,
+                           .a = panels_.a + (i - rows.begin) / gemm_sliver * gemm_sliver_size,
+                           .a_rows = panels_.a_rows,
+                           .b = panels_.b,
+                           .to = target(i - place_.rows.begin, p)});
     } while (p.end < of_.k);
   }
 
-  void pack_a(range rows, range p, gemm_block& block) const {
+  // All rows at once: memory is read fastest in long lines.
+  void pack_a(range rows, range p) const {
     const matrix& a = of_.a;
-    const size_t whole = block.m / 8 * 8;
+    const size_t m = rows.end - rows.begin, whole = m / 8 * 8;
     pack(a, {.in = a.at(rows.begin, p.begin),
              .u_step = a.stride[1],
              .v_step = a.stride[0],
-             .u = block.depth,
+             .u = p.end - p.begin,
              .v = whole,
              .out = panels_.a,
              .out_step = gemm_sliver,
              .out_group = gemm_sliver_size});
-    block.a = panels_.a;
-    if (whole == block.m) return;
-    pack(a, {.in = a.at(rows.begin + whole, p.begin),
-             .u_step = a.stride[0],
-             .v_step = a.stride[1],
-             .u = block.m - whole,
-             .v = block.depth,
-             .out = panels_.a_rows,
-             .out_step = gemm_depth});
-    block.a_rows = panels_.a_rows;
+    if (whole < m)
+      pack(a, {.in = a.at(rows.begin + whole, p.begin),
+               .u_step = a.stride[0],
+               .v_step = a.stride[1],
+               .u = m - whole,
+               .v = p.end - p.begin,
+               .out = panels_.a_rows,
+               .out_step = gemm_depth});
   }
 
   void pack_b(range p, float* out, size_t column) const {

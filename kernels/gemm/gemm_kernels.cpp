@@ -309,22 +309,33 @@ template <class Element> void pack(const gemm_packing& p) {
   const lanes scale(p.scale);
   const size_t whole = p.v / 8 * 8;
   if (p.v_step == 1) {
-    for (size_t u = 0; u < p.u; ++u, in += p.u_step) {
-      float* out = out_of(p, u, 0);
-      size_t v = 0;
-      for (; whole - v >= 16; v += 16, out += p.out_group) {
-        (Element::load(in + v) * scale).store(out);
-        (Element::load(in + v + 8) * scale).store(out + 8);
+    // Eight lines side by side, a little of each at a time: so many the processor reads ahead by itself.
+    constexpr size_t lines = 8, length = 64;
+    for (size_t first = 0; first < p.u; first += lines, in += lines * p.u_step)
+      for (size_t begin = 0; begin < whole; begin += length) {
+        const size_t end = whole - begin < length ? whole : begin + length;
+        const auto* line = in;
+        for (size_t u = first; u < p.u && u < first + lines; ++u, line += p.u_step) {
+          float* out = out_of(p, u, begin);
+          size_t v = begin;
+          for (; end - v >= 16; v += 16, out += p.out_group) {
+            __builtin_prefetch(line + v + 2 * lines * p.u_step, 0, 2);
+            (Element::load(line + v) * scale).store(out);
+            (Element::load(line + v + 8) * scale).store(out + 8);
+          }
+          if (v < end) (Element::load(line + v) * scale).store(out);
+        }
       }
-      if (v < whole) (Element::load(in + v) * scale).store(out);
-    }
   } else if (p.u_step == 1) {
     for (size_t v = 0; v < whole; v += 8, in += 8 * p.v_step) {
       float* out = out_of(p, 0, v);
       size_t u = 0;
       for (; p.u - u >= 8; u += 8, out += p.out_block) {
         lanes rows[8];
-        for (ptrdiff_t k = 0; k < 8; ++k) rows[k] = Element::load(in + k * p.v_step + u) * scale;
+        for (ptrdiff_t k = 0; k < 8; ++k) {
+          __builtin_prefetch(in + (k + 8) * p.v_step + u, 0, 2);
+          rows[k] = Element::load(in + k * p.v_step + u) * scale;
+        }
         transpose(rows);
         for (size_t k = 0; k < 8; ++k) rows[k].store(out + k * p.out_step);
       }
