@@ -15,11 +15,12 @@ namespace {
 
 constexpr size_t strip_rows = 256;                   // of packed A that the second cache keeps for all columns
 constexpr size_t most_rows = 1024, most_columns = 1024;         // the largest piece of C that is computed at once
-constexpr size_t most_thin_rows = 4096;              // the same with fewer than 8 columns
+constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
 
 // Packed operands and unfinished sums. Pages that no product touches are never made.
 struct panels {
-  static constexpr size_t c_column = most_rows + 16; // no power of two, for the reason that slivers have
+  // No powers of two, for the reason that slivers have.
+  static constexpr size_t c_column = most_rows + 16, thin_column = most_thin_rows + 16;
 
   alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
   alignas(64) float a_rows[8 * gemm_depth];
@@ -43,13 +44,10 @@ class piece {
   void compute() {
     open_target();
     if (of_.bias.data) read_column(of_.bias, place_.rows.begin, 0, place_.height(), panels_.bias);
-    if (is_thin(of_)) {
-      const size_t whole = place_.height() / 8 * 8;
-      multiply_thin(whole);
-      if (whole < place_.height()) multiply(whole);
-    } else {
-      multiply(0);
-    }
+    const size_t in_place = reads_in_place(of_) ? place_.height() / 8 * 8 : 0;
+    if (is_thin(of_)) multiply_thin(in_place);
+    else if (in_place > 0) multiply_lines(in_place);
+    if (in_place < place_.height()) multiply(in_place);
     close_target();
   }
 
@@ -57,6 +55,11 @@ class piece {
   static bool is_thin(const product& of) {
     return of.n < 8 && of.m >= 8 && (of.a.stride[0] == 1 || of.a.stride[1] == 1);
   }
+  // A few groups of 8 columns, and long lines of A.
+  static bool has_lines(const product& of) {
+    return of.n % 8 == 0 && of.n <= gemm_line_columns && of.a.stride[0] == 1 && of.m >= 128;
+  }
+  static bool reads_in_place(const product& of) { return is_thin(of) || has_lines(of); }
 
  private:
   void pack(const matrix& from, const gemm_packing& packing) const { kernels_.of[from.type].pack(packing); }
@@ -77,7 +80,7 @@ class piece {
       return;
     }
     target_.c = panels_.c;
-    target_.column = is_thin(of_) ? most_thin_rows : panels::c_column;
+    target_.column = reads_in_place(of_) ? panels::thin_column : panels::c_column;
     if (target_.keep)
       pack(c, {.in = c.at(place_.rows.begin, place_.columns.begin),
                .u_step = c.stride[1],
@@ -177,6 +180,22 @@ class piece {
     } while (p.end < of_.k);
   }
 
+  void multiply_lines(size_t m) const {
+    range p;
+    do {
+      p = {p.end, std::min(p.end + gemm_depth, of_.k)};
+      pack_b(p, panels_.b, gemm_depth);
+      kernels_.of[of_.a.type].lines({.m = m,
+                                     .n = place_.width(),
+                                     .depth = p.end - p.begin,
+                                     .a = of_.a.at(place_.rows.begin, p.begin),
+                                     .a_step = of_.a.stride[1],
+                                     .b = panels_.b,
+                                     .sums = panels_.sums});
+      kernels_.take_lines(target(0, p), panels_.sums, m, place_.width());
+    } while (p.end < of_.k);
+  }
+
   const gemm_kernels& kernels_ = for_this_processor(sse::gemm_table, avx::gemm_table);
   panels& panels_ = thread_memory<panels>();
   const product& of_;
@@ -190,7 +209,7 @@ struct cutting {
   size_t items = 1, rows, columns;
 
   cutting(const product& of, size_t count, size_t threads) {
-    rows = std::min(round_up(of.m, 16), piece::is_thin(of) ? most_thin_rows : most_rows);
+    rows = std::min(round_up(of.m, 16), piece::reads_in_place(of) ? most_thin_rows : most_rows);
     columns = std::min(round_up(of.n, 8), most_columns);
     if (threads == 1) {
       items = count;
@@ -198,8 +217,8 @@ struct cutting {
     }
     constexpr size_t least_work = 1 << 19;           // about 10 microseconds
     const size_t wanted = 4 * threads;               // enough for the last ones to end together
-    const bool reads_lines = piece::is_thin(of) && of.a.stride[0] == 1;        // of the weights: long ones, at best
-    const size_t least_rows = reads_lines ? 1024 : 16, least_columns = 8;
+    const bool reads_lines = piece::reads_in_place(of) && of.a.stride[0] == 1;         // long ones, at best
+    const size_t least_rows = reads_lines ? 1024 : 16, least_columns = reads_lines ? columns : 8;
     const auto work = [&] { return rows * columns * std::max<size_t>(of.k, 1); };
     while (count * pieces_of(of.m, rows) * pieces_of(of.n, columns) < wanted && work() >= 2 * least_work) {
       if (rows > least_rows && (rows >= columns || columns == least_columns)) rows = round_up(rows / 2, 16);

@@ -287,6 +287,60 @@ template <class Element> void thin_dots(const gemm_thin& g) {
   }
 }
 
+// --- Some dozens of columns -------------------------------------------------------------------------
+
+// The products of a few lines: 16 rows by n columns.
+template <class Element, size_t Lines>
+void add_lines(const typename Element::type* const (&lines)[Lines], const float (*factors)[Lines], size_t n,
+               float* sums, bool keep) {
+  for (size_t half = 0; half < gemm_sliver; half += lanes_of<tile_rows>) {
+    tile_rows rows[Lines];
+    for (size_t q = 0; q < Lines; ++q) rows[q] = load_blocks<tile_rows>(run<Element>{lines[q]}, half);
+    float* place = sums + half;
+    for (size_t j = 0; j < n; ++j, place += gemm_sliver) {
+      tile_rows sum = keep ? load<tile_rows>(place) : tile_rows(0.0f);
+      for (size_t q = 0; q < Lines; ++q) sum = sum + together(rows[q] * tile_rows(factors[j][q]));
+      store_blocks<f32>(place, sum);
+    }
+  }
+}
+
+// Lines from p on, along all rows.
+template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_t p, bool keep) {
+  using type = typename Element::type;
+  float factors[gemm_line_columns][Lines];           // side by side, because there is little room in the first cache
+  for (size_t j = 0; j < g.n; ++j) std::copy_n(g.b + p + j * gemm_depth, Lines, factors[j]);
+  const type* lines[Lines];
+  for (size_t q = 0; q < Lines; ++q)
+    lines[q] = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(p + q) * g.a_step;
+  float* sums = g.sums;
+  size_t i = 0;
+  for (; g.m - i >= gemm_sliver; i += gemm_sliver, sums += gemm_sliver * g.n) {
+    for (const type* line : lines) __builtin_prefetch(line + static_cast<ptrdiff_t>(Lines) * g.a_step, 0, 2);
+    add_lines<Element>(lines, factors, g.n, sums, keep);
+    for (const type*& line : lines) line += gemm_sliver;
+  }
+  if (i == g.m) return;
+  type rest[Lines][gemm_sliver] = {};
+  for (size_t q = 0; q < Lines; ++q) std::copy_n(lines[q], g.m - i, rest[q]), lines[q] = rest[q];
+  add_lines<Element>(lines, factors, g.n, sums, keep);
+}
+
+template <class Element> void lines(const gemm_lines& g) {
+  size_t p = 0;
+  for (; g.depth - p >= 4; p += 4) add_lines<Element, 4>(g, p, g.keep || p > 0);
+  for (; p < g.depth; ++p) add_lines<Element, 1>(g, p, g.keep || p > 0);
+  if (g.depth == 0 && !g.keep) std::fill_n(g.sums, (g.m + gemm_sliver - 1) / gemm_sliver * gemm_sliver * g.n, 0.0f);
+}
+
+void take_lines(const gemm_target& to, const float* sums, size_t m, size_t n) {
+  size_t i = 0;
+  for (; m - i >= gemm_sliver; i += gemm_sliver)
+    for (size_t j = 0; j < n; ++j, sums += gemm_sliver) update(to, i, j, load<twice<lanes>>(sums));
+  for (size_t j = 0; j < n; ++j, sums += gemm_sliver)
+    for (size_t k = i; k < m; k += 8) update(to, k, j, lanes::load(sums + k - i));
+}
+
 // --- Packing ----------------------------------------------------------------------------------------
 
 float* out_of(const gemm_packing& p, size_t u, size_t v) {
@@ -352,15 +406,18 @@ template <class Element> void narrow(void* out, const float* in, size_t n) {
 }
 
 template <class Element>
-constexpr gemm_element_kernels floats = {pack<Element>, thin_rows<Element>, thin_dots<Element>, narrow<Element>};
+constexpr gemm_element_kernels floats = {pack<Element>, thin_rows<Element>, thin_dots<Element>, lines<Element>,
+                                         narrow<Element>};
 template <class T>
-constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, nullptr, nullptr};
+constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, nullptr,
+                                                lines<integers_as_lanes<T>>, nullptr};
 
 }  // namespace
 
 constinit const gemm_kernels gemm_table = {
     multiply,
     accumulate,
+    take_lines,
     sdot,
     {floats<f32>, floats<f16>, floats<b16>, whole_numbers<int8_t>, whole_numbers<int16_t>}};
 

@@ -48,6 +48,18 @@ struct gemm_thin {
   float* sums = nullptr;                     // room for 4 * m * n unfinished sums
 };
 
+// Some dozens of columns: lines of A are read where they lie, once, four at a time, and wait for nothing but memory.
+// Every sum follows the order of p.
+inline constexpr size_t gemm_line_columns = 32;
+struct gemm_lines {
+  size_t m = 0, n = 0, depth = 0;            // n is at most gemm_line_columns, depth gemm_depth
+  const void* a = nullptr;                   // rows are neighbours
+  ptrdiff_t a_step = 0;                      // distance of the values of p, in elements
+  const float* b = nullptr;                  // (p, j) at b[p + j * gemm_depth]
+  float* sums = nullptr;                     // (i, j) at sums[i / 16 * 16 * n + j * 16 + i % 16]: running sums
+  bool keep = false;                         // else they begin
+};
+
 // Copies a matrix of u by v elements, widened to fp32 and multiplied by `scale`: element (u, v) goes to
 // out[u / 8 * out_block + u % 8 * out_step + v / 16 * out_group + v % 16]. Fast where one of the two steps of the
 // input is 1. Whole groups of 8 values of v are written, so that what follows the last one is overwritten.
@@ -61,11 +73,12 @@ struct gemm_packing {
   size_t out_block = 8 * out_step;
 };
 
-// What depends on an element type. Integers have no thin products and are never written.
+// What depends on an element type. Integers have no thin products, but lines, and are never written.
 struct gemm_element_kernels {
   void (*pack)(const gemm_packing&);
   void (*thin_rows)(const gemm_thin&);       // rows of A are neighbours
   void (*thin_dots)(const gemm_thin&);       // values of p are neighbours
+  void (*lines)(const gemm_lines&);
   void (*narrow)(void* out, const float* in, size_t n);
 };
 inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16
@@ -75,6 +88,7 @@ struct gemm_kernels {
   // C holds running sums instead, and every product is added to them in the order of p, whatever the row and
   // column. m is a multiple of 8; beta and bias are not read.
   void (*accumulate)(const gemm_block&);
+  void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);   // what gemm_lines has summed
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t y_step);
   gemm_element_kernels of[gemm_types];
 };

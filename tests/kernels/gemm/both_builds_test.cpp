@@ -63,6 +63,10 @@ TEST_F(BothBuilds, ThinProducts) {
   std::vector<float> parts(8 * 3 * m);
   for (const size_t type : {0, 1}) {
     const void* const a = type == 0 ? static_cast<const void*>(numbers.data()) : halves.data();
+    compare(old, [&](const gemm_kernels& gemm, const auto&, float* sums) {
+      gemm.of[type].lines(
+          {.m = m - 3, .n = 2, .depth = 7, .a = a, .a_step = m, .b = b.data(), .sums = sums, .keep = true});
+    });
     for (const bool by_rows : {false, true}) {
       compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
         (by_rows ? gemm.of[type].thin_rows

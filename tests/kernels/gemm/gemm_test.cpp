@@ -107,6 +107,7 @@ TEST(Gemm, EqualsADoubleReference) {
                                            {65, 33, 140, false, false, 1, 0, fp16, fp16, fp16, fp16, 1},
                                            {65, 33, 140, true, true, 2, 0.5f, bf16, bf16, bf16, bf16},
                                            {40, 12, 257, true, false, 1, 0, fp16, fp32, bf16, fp32},
+                                           {141, 24, 300, false, true, 0.5f, -1, fp16, fp32, fp16, bf16, 3},
                                            {9, 3, 0, false, false, 1, 0, fp32, fp32, fp32, fp32},
                                            {9, 3, 0, false, false, 1, 2, fp32, fp32, fp32, fp32}})
     check(t);
@@ -158,6 +159,7 @@ TEST(Gemm, SumsInTheStatedOrder) {
                                {3, 600, 67},
                                {16, 1, 300},
                                {530, 1, 131},
+                               {2075, 16, 131},
                                {16, 8, 20000}}) {
     std::mt19937 random(3);
     const view none;
