@@ -44,7 +44,7 @@ struct layer {
   const VELTActivation& activation;
   VELTDataType exact_type = 0;                       // integers on both sides, scaled at the end: int8, int16
   float scale = 1;
-  bool thin = false;                                 // few rows, see is_thin
+  bool thin = false, lines = false;                  // how weights are read, see is_thin and has_lines
   size_t most_neurons = velt::most_neurons;          // of a piece, and the room that each row of its sums has
 
   bool has_dots() const { return w.stride[1] == 1; }
@@ -70,6 +70,12 @@ bool is_thin(const layer& of) {
   const bool fits = of.rows * round_up(of.k, 8) <= sizeof(panels::x) / sizeof(float);
   return (of.is_exact() || of.w.is_float()) && (has_fp32 || (fits && (of.is_exact() || of.x.is_float()))) &&
          (of.has_dots() || of.w.stride[0] == 1);
+}
+
+// Some dozens of rows of input beside long lines of weights, which are read where they lie, too.
+bool has_lines(const layer& of) {
+  return of.rows <= gemm_line_columns && of.neurons >= 128 && of.w.stride[0] == 1 && !of.w.codes &&
+         (of.is_exact() || of.w.is_float());
 }
 
 // Computes some neurons, from a multiple of 16 on, for some rows of input.
@@ -150,23 +156,29 @@ class piece {
       add_block({k, std::min(k + step, end)}, i == 0 ? first : 0, turn > 0);
       if (of_.is_int8() && (turn + 1 == exact_blocks || i + 1 == blocks)) add_exactly(i < exact_blocks);
     }
-    if (of_.is_int8()) {
-      for_each_row([&](size_t at) { kernels_.to_floats(sums_ + at, panels_.exact + at, place_.height()); });
-      return;
-    }
-    for_each_row([&](size_t at) { kernels_.add_parts(sums_ + at, part_step, place_.height()); });
-    if (end < of_.k) add_block({end, of_.k}, 0, true);
+    for_each_run([&](size_t at, size_t n) {
+      if (of_.is_int8()) kernels_.to_floats(sums_ + at, panels_.exact + at, n);
+      else kernels_.add_parts(sums_ + at, part_step, n);
+    });
+    if (end < of_.k) add_block({end, of_.k}, 0, true);         // never with int8
+    if (!of_.lines) return;
+    sums_ = panels_.parts[1];
+    column_ = round_up(place_.height(), gemm_sliver);
+    gemm_.take_lines({.c = sums_, .column = column_}, panels_.parts[0], place_.height(), place_.width());
   }
 
   static constexpr size_t part_step = sizeof(panels::parts) / sizeof(float) / 8;
 
-  template <class F> void for_each_row(F&& f) const {
-    for (size_t row = 0; row < place_.width(); ++row) f(row * column_);
+  // f(place, n) for all sums of a part: row by row, or at once where lines have left them side by side.
+  template <class F> void for_each_run(F&& f) const {
+    if (of_.lines) return f(0, round_up(place_.height(), gemm_sliver) * place_.width());
+    for (size_t row = 0; row < place_.width(); ++row) f(row * column_, place_.height());
   }
 
   void add_exactly(bool is_first) {
-    for_each_row(
-        [&](size_t at) { kernels_.add_exactly(panels_.exact + at, sums_ + at, part_step, place_.height(), is_first); });
+    for_each_run([&](size_t at, size_t n) {
+      kernels_.add_exactly(panels_.exact + at, sums_ + at, part_step, n, is_first);
+    });
   }
 
   // Adds the products of whole groups of k to the eight parts; those of the `before` values in front of them, and
@@ -175,6 +187,13 @@ class piece {
     const bool is_group = (k.end - k.begin) % 8 == 0;
     const size_t groups = is_group ? (k.end - k.begin) / 8 : k.end - k.begin;
     pack_inputs(k, before, is_group);
+    if (of_.lines) {
+      if (before > 0) add_lines({k.begin - before, k.begin}, 1, panels_.x[0] + room - before, panels_.parts[0], keep);
+      for (size_t part = 0; part < (is_group ? 8 : 1); ++part)
+        add_lines({k.begin + part, k.end}, is_group ? 8 : 1, panels_.x[part] + room, panels_.parts[part],
+                  keep || (part == 0 && before > 0));
+      return;
+    }
     for (size_t n = place_.rows.begin; n < place_.rows.end; n += strip_neurons) {
       const range strip = {n, std::min(n + strip_neurons, place_.rows.end)};
       pack_weights(strip, k, before, is_group);
@@ -190,6 +209,18 @@ class piece {
         gemm_.accumulate(block);
       }
     }
+  }
+
+  // Every step-th k.
+  void add_lines(range k, size_t step, const float* inputs, float* sums, bool keep) const {
+    gemm_.of[of_.w.type].lines({.m = place_.height(),
+                                .n = place_.width(),
+                                .depth = k.begin < k.end ? pieces_of(k.end - k.begin, step) : 0,
+                                .a = of_.w.at(place_.rows.begin, k.begin),
+                                .a_step = static_cast<ptrdiff_t>(step) * of_.w.stride[1],
+                                .b = inputs,
+                                .sums = sums,
+                                .keep = keep});
   }
 
   void pack_weights(range strip, range k, size_t before, bool is_group) {
@@ -331,7 +362,7 @@ size_t threads_for(const layer& of) {
 // The neurons that one thread takes at a time: enough pieces for the last ones to end together.
 size_t neurons_for(const layer& of, size_t row_pieces, size_t threads) {
   if (threads == 1) return of.most_neurons;
-  const bool reads_lines = of.thin && !of.has_dots();      // of weights: long ones, at best
+  const bool reads_lines = of.lines || (of.thin && !of.has_dots());          // of weights: long ones, at best
   const size_t least = reads_lines ? std::min<size_t>(1024, of.most_neurons) : 16;
   return std::clamp(round_up(pieces_of(of.neurons, pieces_of(4 * threads, row_pieces)), 16), least, of.most_neurons);
 }
@@ -350,6 +381,9 @@ int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
   of.thin = is_thin(of);
   if (of.thin)
     of.most_neurons = std::min(most_thin_neurons, sizeof(panels::thin_sums) / sizeof(float) / of.rows / 16 * 16);
+  of.lines = !of.thin && has_lines(of);
+  if (of.lines)
+    of.most_neurons = std::min(most_thin_neurons, sizeof(panels::parts[0]) / sizeof(float) / of.rows / 16 * 16);
   const size_t rows = of.thin ? of.rows : most_rows, row_pieces = pieces_of(of.rows, rows);
   const size_t neurons = neurons_for(of, row_pieces, threads), pieces = row_pieces * pieces_of(of.neurons, neurons);
   const auto compute = [&](size_t index, size_t) {

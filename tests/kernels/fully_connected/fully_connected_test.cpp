@@ -114,7 +114,9 @@ TEST(FullyConnected, EqualsADoubleReference) {
                                          {20000, 9, 5, false, int8, int8, fp32, fp32},
                                          {77, 40, 4, true, int8, int8, bf16},
                                          {300, 21, 1, false, int16, int16},
-                                         {1003, 50, 6, true, int16, int16},
+                                         {1003, 150, 6, true, int16, int16},
+                                         {9001, 140, 5, true, int8, int8, bf16},
+                                         {5, 1000, 20, true, fp16, fp16, fp32, fp32, 3},
                                          {3003, 9, 2, true, int16, int16},
                                          {300, 21, 3, false, fp32, int8},
                                          {300, 21, 9, true, int8, fp32, fp32, fp32},
@@ -154,7 +156,7 @@ float in_order(const tensor& x, const tensor& w, size_t row, size_t neuron, size
 TEST(FullyConnected, SumsInTheStatedOrder) {
   for (const size_t rows : {1, 2, 3, 4, 7, 130})
     for (const bool neurons_are_neighbours : {false, true}) {
-      const size_t k = 1971, neurons = 67;
+      const size_t k = 1971, neurons = 131;
       std::mt19937 random(4);
       tensor x(fp32, k, rows), w(fp32, k, neurons, neurons_are_neighbours), y(fp32, neurons, rows);
       x.fill(random);
