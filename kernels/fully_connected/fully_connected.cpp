@@ -17,9 +17,9 @@ namespace velt {
 namespace {
 
 // The general road is eight matrix products, one for each part of the sums: the values of k that belong to a part
-// lie side by side in panels. A panel holds 120 of them and, before these, room for the up to 7 that come first.
-constexpr size_t room = 8, panel_groups = gemm_depth - room, panel_k = 8 * panel_groups;
-constexpr size_t strip_neurons = 64;                 // packed at a time
+// lie side by side in panels.
+constexpr size_t panel_k = 8 * gemm_depth;
+constexpr size_t strip_neurons = 256;                // of packed weights that the second cache keeps for all rows
 constexpr size_t most_neurons = 512, most_rows = 128;          // of a piece
 constexpr size_t most_thin_neurons = 4096;           // of a piece with few rows
 constexpr size_t exact_blocks = 8;                   // int8: so many panels sum to whole numbers that fp32 holds
@@ -28,13 +28,13 @@ struct panels {
   // A cache line more than needed: at powers of two, the eight parts would compete for the same places of the cache.
   static constexpr size_t column = most_neurons + 16;
 
-  alignas(64) float w[8][strip_neurons / gemm_sliver * gemm_sliver_size];
+  alignas(64) float w[8][most_neurons / gemm_sliver * gemm_sliver_size];
   alignas(64) float x[8][most_rows * gemm_depth + 16];
   alignas(64) float parts[8][most_rows * column + 16];
   alignas(64) int32_t exact[most_rows * column];
   alignas(64) float thin_sums[most_thin_inputs * most_thin_neurons];
   alignas(64) float bias[most_thin_neurons];
-  alignas(64) float values[most_rows * (room + panel_k)];     // of operands that are neither floats nor used exactly
+  alignas(64) float values[most_rows * panel_k];     // of operands that are neither floats nor used exactly
 };
 
 struct layer {
@@ -149,7 +149,7 @@ class piece {
     sums_ = panels_.parts[0];
     column_ = panels::column;
     const size_t first = of_.first_products(), end = first + (of_.k - first) / 8 * 8;
-    const size_t blocks = pieces_of(std::max<size_t>(end - first, 1), panel_k);
+    const size_t blocks = pieces_of(std::max<size_t>(end - first, 1), panel_k - 8 * room_);
     const size_t step = round_up(pieces_of(end - first, blocks), 64);          // equal parts, in whole registers
     for (size_t i = 0; i < blocks; ++i) {
       const size_t k = std::min(first + i * step, end), turn = of_.is_int8() ? i % exact_blocks : i;
@@ -188,26 +188,23 @@ class piece {
     const size_t groups = is_group ? (k.end - k.begin) / 8 : k.end - k.begin;
     pack_inputs(k, before, is_group);
     if (of_.lines) {
-      if (before > 0) add_lines({k.begin - before, k.begin}, 1, panels_.x[0] + room - before, panels_.parts[0], keep);
+      if (before > 0) add_lines({k.begin - before, k.begin}, 1, panels_.x[0] + room_ - before, panels_.parts[0], keep);
       for (size_t part = 0; part < (is_group ? 8 : 1); ++part)
-        add_lines({k.begin + part, k.end}, is_group ? 8 : 1, panels_.x[part] + room, panels_.parts[part],
+        add_lines({k.begin + part, k.end}, is_group ? 8 : 1, panels_.x[part] + room_, panels_.parts[part],
                   keep || (part == 0 && before > 0));
       return;
     }
-    for (size_t n = place_.rows.begin; n < place_.rows.end; n += strip_neurons) {
-      const range strip = {n, std::min(n + strip_neurons, place_.rows.end)};
-      pack_weights(strip, k, before, is_group);
-      for (size_t part = 0; part < (is_group ? 8 : 1); ++part) {
-        const size_t begin = room - (part == 0 ? before : 0);
-        gemm_block block{.m = round_up(strip.end - strip.begin, 8),
-                         .n = place_.width(),
-                         .depth = room + groups - begin,
-                         .a = panels_.w[part] + begin * gemm_sliver,
-                         .a_rows = nullptr,
-                         .b = panels_.x[part] + begin,
-                         .to = {.c = panels_.parts[part] + (n - place_.rows.begin), .column = column_, .keep = keep}};
-        gemm_.accumulate(block);
-      }
+    pack_weights(k, before, is_group);
+    for (size_t part = 0; part < (is_group ? 8 : 1); ++part) {
+      const size_t begin = room_ - (part == 0 ? before : 0);
+      for (size_t n = 0; n < place_.height(); n += strip_neurons)
+        gemm_.accumulate({.m = round_up(std::min(strip_neurons, place_.height() - n), 8),
+                          .n = place_.width(),
+                          .depth = room_ + groups - begin,
+                          .a = panels_.w[part] + n / gemm_sliver * gemm_sliver_size + begin * gemm_sliver,
+                          .a_rows = nullptr,
+                          .b = panels_.x[part] + begin,
+                          .to = {.c = panels_.parts[part] + n, .column = column_, .keep = keep}});
     }
   }
 
@@ -223,28 +220,33 @@ class piece {
                                 .keep = keep});
   }
 
-  void pack_weights(range strip, range k, size_t before, bool is_group) {
+  // All neurons at once, because memory is read fastest in long lines; fewer where their values are formed first.
+  void pack_weights(range k, size_t before, bool is_group) {
+    const size_t step = is_packable(of_.w) ? most_neurons : most_rows;
     const auto take = [&](range from, float* out, size_t out_step) {
-      const matrix w = as_packable(of_.w, {strip, from});
-      pack(w, {.in = w.data,
-               .u_step = w.stride[1],
-               .v_step = w.stride[0],
-               .u = from.end - from.begin,
-               .v = strip.end - strip.begin,
-               .out = out,
-               .out_step = out_step,
-               .out_group = gemm_sliver_size,
-               .out_block = gemm_sliver});
+      for (size_t n = place_.rows.begin; n < place_.rows.end; n += step, out += step / gemm_sliver * gemm_sliver_size) {
+        const range strip = {n, std::min(n + step, place_.rows.end)};
+        const matrix w = as_packable(of_.w, {strip, from});
+        pack(w, {.in = w.data,
+                 .u_step = w.stride[1],
+                 .v_step = w.stride[0],
+                 .u = from.end - from.begin,
+                 .v = strip.end - strip.begin,
+                 .out = out,
+                 .out_step = out_step,
+                 .out_group = gemm_sliver_size,
+                 .out_block = gemm_sliver});
+      }
     };
-    if (before > 0) take({k.begin - before, k.begin}, panels_.w[0] + (room - before) * gemm_sliver, gemm_sliver);
-    take(k, panels_.w[0] + room * gemm_sliver, is_group ? sizeof panels_.w[0] / sizeof(float) : gemm_sliver);
+    if (before > 0) take({k.begin - before, k.begin}, panels_.w[0] + (room_ - before) * gemm_sliver, gemm_sliver);
+    take(k, panels_.w[0] + room_ * gemm_sliver, is_group ? sizeof panels_.w[0] / sizeof(float) : gemm_sliver);
   }
 
   // A row after the other: in a panel, the k of one part are neighbours.
   void pack_inputs(range k, size_t before, bool is_group) {
     const matrix x = as_packable(of_.x, {{k.begin - before, k.end}, place_.columns});
     for (size_t row = 0; row < place_.width(); ++row) {
-      float* out = panels_.x[0] + row * gemm_depth + room;
+      float* out = panels_.x[0] + row * gemm_depth + room_;
       const auto one_part = [&](size_t from, size_t n, float* to) {
         pack(x, {.in = x.at(from, row), .u_step = 0, .v_step = x.stride[0], .u = 1, .v = n, .out = to});
       };
@@ -262,9 +264,11 @@ class piece {
     }
   }
 
+  bool is_packable(const operand& from) const { return !from.codes && (of_.is_exact() || from.is_float()); }
+
   // A part of an operand, with its (0, 0) first: where it lies, or its values as fp32.
   matrix as_packable(const operand& from, const area& part) const {
-    if (from.codes || !(of_.is_exact() || from.is_float())) return read_values(from, part, panels_.values);
+    if (!is_packable(from)) return read_values(from, part, panels_.values);
     matrix result = from;
     result.data = from.at(part.rows.begin, part.columns.begin);
     return result;
@@ -323,6 +327,7 @@ class piece {
   panels& panels_ = thread_memory<panels>();
   const layer& of_;
   const area place_;                                 // rows: neurons; columns: rows of input
+  const size_t room_ = of_.first_products() > 0 ? 8 : 0;       // in panels, in front, for the up to 7 that come first
   float* sums_ = nullptr;                            // neuron n of row r at sums_[r * column_ + n]
   size_t column_ = 0;
 };
@@ -363,7 +368,7 @@ size_t threads_for(const layer& of) {
 size_t neurons_for(const layer& of, size_t row_pieces, size_t threads) {
   if (threads == 1) return of.most_neurons;
   const bool reads_lines = of.lines || (of.thin && !of.has_dots());          // of weights: long ones, at best
-  const size_t least = reads_lines ? std::min<size_t>(1024, of.most_neurons) : 16;
+  const size_t least = reads_lines ? std::min<size_t>(512, of.most_neurons) : 16;
   return std::clamp(round_up(pieces_of(of.neurons, pieces_of(4 * threads, row_pieces)), 16), least, of.most_neurons);
 }
 
