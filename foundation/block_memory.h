@@ -4,6 +4,10 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
 
 namespace velt {
 
@@ -19,6 +23,12 @@ template <class T> struct block_allocator {
   void deallocate(T* memory, size_t count) noexcept { block_release(memory, count * sizeof(T)); }
   template <class U> bool operator==(const block_allocator<U>&) const { return true; }
 };
+
+// Tables whose entries come and go together, as those of a pass.
+template <class Key, class Value>
+using block_map = std::unordered_map<Key, Value, std::hash<Key>, std::equal_to<Key>, block_allocator<std::pair<const Key, Value>>>;
+template <class Key>
+using block_set = std::unordered_set<Key, std::hash<Key>, std::equal_to<Key>, block_allocator<Key>>;
 
 // Base of classes whose objects lie in such blocks.
 struct in_block_memory {

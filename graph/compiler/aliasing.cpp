@@ -7,9 +7,7 @@
 #include "ops/data_movement/alias_ops.h"
 
 #include <algorithm>
-#include <map>
 #include <optional>
-#include <unordered_set>
 
 namespace velt::graph_compiler {
 namespace {
@@ -34,12 +32,15 @@ class storage_sharing {
       if (!shape_inputs_if_dynamic(*op).empty()) has_computed_shapes_ = true;
       return 0;
     });
-    for (const auto& [tensor, proposal] : proposals_) sources_[proposal.target].push_back(tensor);
+    std::vector<std::pair<int64_t, Tensor*>> tensors;                  // by id
+    for (const auto& [tensor, proposal] : proposals_) tensors.emplace_back(tensor->id, tensor);
+    std::ranges::sort(tensors);
+    for (const auto& [id, tensor] : tensors) sources_[proposals_.at(tensor).target].push_back(tensor);
     if (has_computed_shapes_) order_.emplace(function_);
 
     bool changed = false;
-    std::unordered_set<const Tensor*> passed;
-    for (const auto& [tensor, proposal] : proposals_) {
+    block_set<const Tensor*> passed;
+    for (const auto& [id, tensor] : tensors) {
       Tensor* root = tensor;
       for (auto next = proposals_.find(root); next != proposals_.end(); next = proposals_.find(root)) {
         if (!passed.insert(root).second) break;
@@ -149,7 +150,7 @@ class storage_sharing {
 
     struct visit { const Operation* op; bool tainted; };
     std::vector<visit> open;
-    std::unordered_set<const Operation*> passed, passed_tainted;
+    block_set<const Operation*> passed, passed_tainted;
     const auto follow = [&](const Tensor* value, bool tainted) {
       for (const Operation* user : block.users_of(value))
         if (order_->position(user) <= last)
@@ -177,8 +178,8 @@ class storage_sharing {
   }
 
   Function& function_;
-  std::map<Tensor*, proposal, by_id> proposals_;
-  std::unordered_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
+  block_map<Tensor*, proposal> proposals_;
+  block_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
   bool has_computed_shapes_ = false;
   std::optional<Ordering> order_;
 };

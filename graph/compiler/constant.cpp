@@ -7,7 +7,6 @@
 #include <atomic>
 #include <cstring>
 #include <set>
-#include <unordered_set>
 #include <utility>
 
 namespace velt::graph_compiler {
@@ -105,7 +104,7 @@ void ConstantSource::drop_unneeded(const ConstantSource& source) {
 
 std::vector<const ConstantSource*> ConstantSource::missing_below() const {
   std::vector<const ConstantSource*> order;
-  std::unordered_set<const ConstantSource*> entered;
+  block_set<const ConstantSource*> entered;
   struct frame { const ConstantSource* source; size_t next; };
   std::vector<frame> stack{{this, 0}};
   entered.insert(this);

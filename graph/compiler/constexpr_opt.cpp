@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <deque>
-#include <unordered_set>
 
 namespace velt::graph_compiler {
 
@@ -49,7 +48,7 @@ class folding {
   // or not at all: when their results take more room than the constants that disappear.
   void accept_if_smaller(Operation* first) {
     std::vector<Operation*> group{first};
-    std::unordered_set<const Operation*> members{first};
+    block_set<const Operation*> members{first};
     TensorSet constants;
     int64_t saved = 0;
     for (size_t i = 0; i < group.size(); ++i) {
@@ -87,7 +86,7 @@ class folding {
 
   Function& function_;
   const bool small_graph_;
-  std::unordered_set<const Operation*> accepted_, rejected_;
+  block_set<const Operation*> accepted_, rejected_;
   std::deque<Operation*> queue_;           // accepted, still to be replaced
 };
 

@@ -4,7 +4,6 @@
 #include "graph/ir/output_image.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 namespace velt::graph_compiler {
 namespace {
@@ -63,7 +62,7 @@ class FunctionWriter {
         entry->parent->children.push_back(entry);
       }
 
-    std::unordered_map<IR::gen::Subgraph*, Subgraph*> sources;
+    block_map<IR::gen::Subgraph*, Subgraph*> sources;
     for (Subgraph* block : blocks) sources[entries_.at(block).ir] = block;
     auto index = static_cast<uint32_t>(builder_.functions.back().top_subgraph);
     std::vector<IR::gen::Subgraph*> stack{entries_.at(&function_).ir};
@@ -187,7 +186,7 @@ class FunctionWriter {
   IR::gen::Builder& builder_;
   Function& function_;
   TensorMap map_;
-  std::unordered_map<const Subgraph*, Entry> entries_;   // looked up, never iterated
+  block_map<const Subgraph*, Entry> entries_;   // looked up, never iterated
   std::vector<Entry> blocks_;                            // by index
 };
 

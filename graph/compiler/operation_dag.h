@@ -4,7 +4,6 @@
 #include "graph/compiler/operation.h"
 
 #include <set>
-#include <unordered_map>
 #include <vector>
 
 namespace velt::graph_compiler {
@@ -67,7 +66,7 @@ class OperationDAG {
 
   const Subgraph& owner_;
   // Tensors that another subgraph bound first; looked up, never iterated.
-  std::unordered_map<const Tensor*, BindingIndex> foreign_;
+  block_map<const Tensor*, BindingIndex> foreign_;
   // The last dependency order, and the outputs it started from; kept while no binding changes.
   mutable Order order_;
   mutable std::vector<const Tensor*> order_outputs_;

@@ -1,7 +1,6 @@
 #include "graph/compiler/ordering.h"
 
 #include <algorithm>
-#include <unordered_set>
 #include <utility>
 
 namespace velt::graph_compiler {
@@ -35,7 +34,7 @@ void Ordering::insert_after(const Operation* neighbour, const Operation* added) 
 
 template <class Next> std::vector<const Operation*> Ordering::reach(const Operation* from, Next&& next) const {
   std::vector<const Operation*> reached{from};
-  std::unordered_set<const Operation*> known{from};
+  block_set<const Operation*> known{from};
   for (size_t i = 0; i < reached.size(); ++i)
     next(reached[i], [&](const Operation* op) {
       if (known.insert(op).second) reached.push_back(op);

@@ -2,10 +2,10 @@
 // whether that would close a cycle. Only the operations between the two are looked at.
 #pragma once
 
+#include "foundation/block_memory.h"
 #include "graph/compiler/subgraph.h"
 
 #include <map>
-#include <unordered_map>
 #include <vector>
 
 namespace velt::graph_compiler {
@@ -31,8 +31,9 @@ class Ordering {
   void spread();
 
   const Subgraph& block_;
-  std::unordered_map<const Operation*, uint64_t> positions_;
-  std::map<uint64_t, const Operation*> order_;       // the same the other way round
+  block_map<const Operation*, uint64_t> positions_;
+  std::map<uint64_t, const Operation*, std::less<>, block_allocator<std::pair<const uint64_t, const Operation*>>>
+      order_;                                        // the same the other way round
 };
 
 }  // namespace velt::graph_compiler

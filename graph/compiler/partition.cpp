@@ -7,8 +7,6 @@
 #include "ops/data_movement/shape_op.h"
 
 #include <algorithm>
-#include <unordered_map>
-#include <unordered_set>
 
 namespace velt::graph_compiler {
 namespace {
@@ -216,17 +214,17 @@ class partition {
   }
 
   struct knowledge {
-    std::unordered_set<const Tensor*> available, known;  // computed; its value known when the part is planned
-    std::unordered_map<const Tensor*, size_t> producers_seen;           // of those that shape deduction computes
+    block_set<const Tensor*> available, known;  // computed; its value known when the part is planned
+    block_map<const Tensor*, size_t> producers_seen;           // of those that shape deduction computes
   };
 
   Subgraph& block_;
   Subgraph* part_;
   Tensor* plan_ = nullptr;                 // of the current part
   knowledge state_;
-  std::unordered_set<const Tensor*> newly_known_;   // computed by the part before, not by shape deduction
+  block_set<const Tensor*> newly_known_;   // computed by the part before, not by shape deduction
   OperationSet deferred_;
-  std::unordered_set<const Operation*> accepted_;
+  block_set<const Operation*> accepted_;
   bool decide_again_ = false;
   TensorSet plan_inputs_;
   std::vector<Tensor*> shape_values_;      // that shape deduction computes

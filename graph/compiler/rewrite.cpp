@@ -3,7 +3,6 @@
 #include "ops/data_movement/copy_op.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 namespace velt::graph_compiler {
 
@@ -49,7 +48,7 @@ std::optional<std::vector<int64_t>> constant_ints(const Tensor* tensor) {
 bool reachable(const Tensor* from, const Tensor* to) {
   const Subgraph* block = from->owner;
   std::vector<const Tensor*> open{from};
-  std::unordered_set<const Operation*> passed;
+  block_set<const Operation*> passed;
   while (!open.empty()) {
     const Tensor* tensor = open.back();
     open.pop_back();

@@ -71,7 +71,8 @@ void schedule_subgraph(Subgraph& block) {
   for (const SupportedUnits& supported : units)
     chosen.push_back((supported.mask & both) == preferred.bit ? preferred.unit : TargetUnit::Default);
   smooth(chosen, units, both);
-  for (size_t k = 0; k < chosen.size(); ++k) block.operations[k]->target_unit = chosen[k];
+  auto unit = chosen.begin();
+  for (Operation* op : fetched_ahead(block.operations)) op->target_unit = *unit++;
 }
 
 }  // namespace

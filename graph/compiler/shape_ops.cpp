@@ -4,7 +4,6 @@
 #include "graph/compiler/passes.h"
 #include "ops/data_movement/shape_op.h"
 
-#include <unordered_map>
 
 namespace velt::graph_compiler {
 namespace {
@@ -67,7 +66,7 @@ class shape_replacement {
   }
 
   Subgraph& block_;
-  std::unordered_map<const Tensor*, Operation*> shape_of_;
+  block_map<const Tensor*, Operation*> shape_of_;
   std::vector<Operation*> stack_;
 };
 

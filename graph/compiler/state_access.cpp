@@ -124,7 +124,7 @@ class state_accesses {
 
   Function& function_;
   Ordering& order_;
-  std::unordered_map<const MutableTensor*, std::vector<Operation*>> writers_;
+  block_map<const MutableTensor*, std::vector<Operation*>> writers_;
   bool changed_ = false;
 };
 

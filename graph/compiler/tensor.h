@@ -34,6 +34,7 @@ class Tensor : public in_block_memory {
   static constexpr uint32_t nowhere = ~uint32_t{0};
   uint32_t slot_ = nowhere;                // among the owner's tensors
   mutable uint64_t mark_ = 0;              // of the last collection that found the tensor
+  mutable IR::gen::Tensor* ir_ = nullptr;  // while the serialized graph is written
 
  public:
   explicit Tensor(std::string name) : name_(std::move(name)) {}
@@ -97,7 +98,6 @@ class Tensor : public in_block_memory {
   friend class Subgraph;
   friend class TensorMap;
   short_list<int32_t, 2> bound_later_;
-  mutable IR::gen::Tensor* ir_ = nullptr;  // while the serialized graph is written
 };
 
 // The tensor whose memory this one uses.

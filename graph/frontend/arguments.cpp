@@ -76,6 +76,7 @@ void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorVa
                                           ConstantDescriptor::of(constant), std::move(file));
 }
 
+namespace {
 Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& name, const QEF::IRValue& value,
                             const QEF::IRLocation& location) {
   const std::unique_ptr<Tensor> like = read_value_type(name, value.GetType(), location, context.get_options());
@@ -86,8 +87,9 @@ Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& n
   }
   auto constant = std::make_unique<TensorConstant>(*like);
   set_constant_from_qef_value(*constant, value.AsTensor());
-  return context.add_tensor(std::move(constant));
+  return context.subgraph().add_tensor(std::move(constant));
 }
+}  // namespace
 
 Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation, std::string_view parameter,
                              size_t index) {

@@ -15,14 +15,13 @@ uint64_t qef_op_id(const QEF::IROperation& operation);           // all ones wit
 void read_operation_common(Operation& op, const QEF::IROperation& source, const ParseContext& names);
 std::set<std::string> read_string_set_attribute(const QEF::IRObject& object);      // "m2a_attr"
 
-// The tensor behind an argument. A value written in place becomes a constant of the block. Null when there is none.
+// The tensor behind an argument. A value written in place becomes a constant of the block, which no other operation can
+// name. Null when there is none.
 Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation, std::string_view parameter,
                              size_t index = 0);
 Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
                                       std::string_view parameter);
 std::string anonymous_argument_name(const QEF::IROperation& operation, std::string_view parameter);
-Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& name, const QEF::IRValue& value,
-                            const QEF::IRLocation& location);
 
 // Makes a value of the model the constant's data; the model keeps the bytes.
 void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorValue& value);

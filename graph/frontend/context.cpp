@@ -4,38 +4,40 @@
 
 namespace velt::graph_compiler {
 
-size_t TensorNames::place_of(size_t hash, std::string_view name) const {
+size_t TensorNames::place_of(uint32_t hash, std::string_view name) const {
   const size_t mask = slots_.size() - 1;
   for (size_t i = hash & mask;; i = (i + 1) & mask) {
-    const Slot& slot = slots_[i];
-    if (slot.hash == 0 || (slot.hash == hash && slot.tensor && slot.tensor->own_name() == name)) return i;
+    if (slots_[i].hash == 0) return i;
+    const Tensor* tensor = slots_[i].hash == hash ? tensors_[slots_[i].number] : nullptr;
+    if (tensor && tensor->own_name() == name) return i;
   }
 }
 
-Tensor* TensorNames::find(std::string_view name) const { return slots_[place_of(hash_of(name), name)].tensor; }
+Tensor* TensorNames::find(std::string_view name) const {
+  const Slot& slot = slots_[place_of(hash_of(name), name)];
+  return slot.hash ? tensors_[slot.number] : nullptr;
+}
 
 void TensorNames::add(Tensor* tensor) {
-  if (2 * (used_ + 1) > slots_.size()) grow();
-  const size_t hash = hash_of(tensor->own_name());
-  Slot& slot = slots_[place_of(hash, tensor->own_name())];
-  used_ += slot.hash == 0;
-  slot = {hash, tensor};
+  if (2 * (tensors_.size() + 1) > slots_.size()) grow();
+  const uint32_t hash = hash_of(tensor->own_name());
+  slots_[place_of(hash, tensor->own_name())] = {hash, static_cast<uint32_t>(tensors_.size())};
+  tensors_.push_back(tensor);
 }
 
 void TensorNames::remove(const Tensor* tensor) {
-  slots_[place_of(hash_of(tensor->own_name()), tensor->own_name())].tensor = nullptr;
+  const Slot& slot = slots_[place_of(hash_of(tensor->own_name()), tensor->own_name())];
+  if (slot.hash) tensors_[slot.number] = nullptr;
 }
 
 void TensorNames::grow() {
-  std::vector<Slot> old(4 * slots_.size());
+  std::vector<Slot> old(2 * slots_.size());
   old.swap(slots_);
-  used_ = 0;
   for (const Slot& slot : old) {
-    if (!slot.tensor) continue;
+    if (slot.hash == 0 || !tensors_[slot.number]) continue;
     size_t i = slot.hash;                                        // the names are known to differ
     while (slots_[i & (slots_.size() - 1)].hash != 0) ++i;
     slots_[i & (slots_.size() - 1)] = slot;
-    ++used_;
   }
 }
 

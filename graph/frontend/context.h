@@ -5,6 +5,7 @@
 #include "platform/qef/opset.h"
 #include "platform/qef/program.h"
 
+#include <cstdint>
 #include <functional>
 #include <list>
 #include <string_view>
@@ -20,13 +21,16 @@ class TensorNames {
   void remove(const Tensor* tensor);
 
  private:
-  struct Slot { size_t hash; Tensor* tensor; };                  // hash 0: free; no tensor: it was removed
-  static size_t hash_of(std::string_view name) { return std::hash<std::string_view>()(name) | size_t{1} << 63; }
-  size_t place_of(size_t hash, std::string_view name) const;     // the name's, or the free one where it would go
+  // A slot is small, since every look-up in a large program reads another part of the table.
+  struct Slot { uint32_t hash, number; };                        // hash 0: free
+  static uint32_t hash_of(std::string_view name) {
+    return static_cast<uint32_t>(std::hash<std::string_view>()(name)) | uint32_t{1} << 31;
+  }
+  size_t place_of(uint32_t hash, std::string_view name) const;   // the name's, or the free one where it would go
   void grow();
 
   std::vector<Slot> slots_ = std::vector<Slot>(16);              // open addressing, at most half full
-  size_t used_ = 0;
+  std::vector<Tensor*> tensors_;                                 // by number; null: it was removed
 };
 
 // One block while it is read. Names resolve through the enclosing blocks; an inner one hides an outer one.

@@ -161,9 +161,10 @@ Tensor* other_input(const binary_arithmetic& op, const Tensor* one) {
 }
 
 std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
+  if (add.function != VELTArithmeticAdd) return std::nullopt;
   const Tensor* sum = add.output("output");
   const VELTDataType type = sum->data_type;
-  if (add.function != VELTArithmeticAdd || (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16)) return std::nullopt;
+  if (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) return std::nullopt;
   const bool second = inline_scalar(add.input("input1")) == 3.0f;
   if (!second && inline_scalar(add.input("input0")) != 3.0f) return std::nullopt;
   Tensor* x = add.input(second ? "input0" : "input1");
