@@ -88,7 +88,7 @@ void* prealloc_claim_scratch(size_t size, prealloc_arena& arena) {
     return nullptr;
   }
   for (unsigned wait = 0; arena.busy.exchange(true); wait = 2 * wait + 1) {
-    if (wait == 2047) return refuse<void*>("VELT PreAllocated Memory: failed to claim scratch memory\n", nullptr);
+    if (wait > 2047) return refuse<void*>("VELT PreAllocated Memory: failed to claim scratch memory\n", nullptr);
     if (wait > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait));
   }
   void* memory = claim(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");
