@@ -368,7 +368,7 @@ size_t threads_for(const layer& of) {
 size_t neurons_for(const layer& of, size_t row_pieces, size_t threads) {
   if (threads == 1) return of.most_neurons;
   const bool reads_lines = of.lines || (of.thin && !of.has_dots());          // of weights: long ones, at best
-  const size_t least = reads_lines ? std::min<size_t>(512, of.most_neurons) : 16;
+  const size_t least = reads_lines ? std::min(least_line(of.neurons, threads), of.most_neurons) : 16;
   return std::clamp(round_up(pieces_of(of.neurons, pieces_of(4 * threads, row_pieces)), 16), least, of.most_neurons);
 }
 

@@ -218,7 +218,7 @@ struct cutting {
     constexpr size_t least_work = 1 << 19;           // about 10 microseconds
     const size_t wanted = 4 * threads;               // enough for the last ones to end together
     const bool reads_lines = piece::reads_in_place(of) && of.a.stride[0] == 1;         // long ones, at best
-    const size_t least_rows = reads_lines ? 512 : 16, least_columns = reads_lines ? columns : 8;
+    const size_t least_rows = reads_lines ? least_line(of.m, threads) : 16, least_columns = reads_lines ? columns : 8;
     const auto work = [&] { return rows * columns * std::max<size_t>(of.k, 1); };
     while (count * pieces_of(of.m, rows) * pieces_of(of.n, columns) < wanted && work() >= 2 * least_work) {
       if (rows > least_rows && (rows >= columns || columns == least_columns)) rows = round_up(rows / 2, 16);
