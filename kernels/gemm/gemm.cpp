@@ -114,30 +114,38 @@ class piece {
     do {                                             // once for k = 0 as well: C is cleared, the bias added
       p = {p.end, std::min(p.end + gemm_depth, of_.k)};
       pack_b(p, panels_.b, gemm_depth);
-      pack_a(rows, p);
-      for (size_t i = rows.begin; i < rows.end; i += strip_rows)
-        kernels_.multiply({.m = std::min(strip_rows, rows.end - i),
-                           .n = place_.width(),
-                           .depth = p.end - p.begin,
-                           .a = panels_.a + (i - rows.begin) / gemm_sliver * gemm_sliver_size,
-                           .a_rows = panels_.a_rows,
-                           .b = panels_.b,
-                           .to = target(i - place_.rows.begin, p)});
+      gemm_block block{
+          .n = place_.width(), .depth = p.end - p.begin, .a_rows = panels_.a_rows, .b = panels_.b, .to = {}};
+      pack_a(rows, p, block);
+      for (size_t i = rows.begin; i < rows.end; i += strip_rows) {
+        block.m = std::min(strip_rows, rows.end - i);
+        block.to = target(i - place_.rows.begin, p);
+        kernels_.multiply(block);
+        block.a += strip_rows / gemm_sliver * block.a_group;
+      }
     } while (p.end < of_.k);
   }
 
-  // All rows at once: memory is read fastest in long lines.
-  void pack_a(range rows, range p) const {
+  // All rows at once: memory is read fastest in long lines. What the first caches hold serves as it is.
+  void pack_a(range rows, range p, gemm_block& block) const {
     const matrix& a = of_.a;
     const size_t m = rows.end - rows.begin, whole = m / 8 * 8;
-    pack(a, {.in = a.at(rows.begin, p.begin),
-             .u_step = a.stride[1],
-             .v_step = a.stride[0],
-             .u = p.end - p.begin,
-             .v = whole,
-             .out = panels_.a,
-             .out_step = gemm_sliver,
-             .out_group = gemm_sliver_size});
+    constexpr size_t small = 1 << 12;
+    if (a.type == 0 && a.stride[0] == 1 && a.stride[1] > 0 && of_.m * of_.k <= small) {
+      block.a = reinterpret_cast<const float*>(a.at(rows.begin, p.begin));
+      block.a_group = gemm_sliver;
+      block.a_step = static_cast<size_t>(a.stride[1]);
+    } else {
+      block.a = panels_.a;
+      pack(a, {.in = a.at(rows.begin, p.begin),
+               .u_step = a.stride[1],
+               .v_step = a.stride[0],
+               .u = p.end - p.begin,
+               .v = whole,
+               .out = panels_.a,
+               .out_step = gemm_sliver,
+               .out_group = gemm_sliver_size});
+    }
     if (whole < m)
       pack(a, {.in = a.at(rows.begin + whole, p.begin),
                .u_step = a.stride[0],

@@ -34,7 +34,7 @@ void update(const gemm_target& to, size_t i, size_t j, float sum) {
 // --- Full groups of rows ----------------------------------------------------------------------------
 
 const float* rows_of(const gemm_block& g, size_t i) {
-  return g.a + i / gemm_sliver * gemm_sliver_size + i % gemm_sliver;
+  return g.a + i / gemm_sliver * g.a_group + i % gemm_sliver;
 }
 
 // How a tile treats C: everything an update may say; only a sum; or as running sums.
@@ -44,7 +44,7 @@ enum class use_of_c { update, add, accumulate };
 template <size_t Columns, class Rows, use_of_c Use> void tile(const gemm_block& g, size_t i, size_t j) {
   const float *a = rows_of(g, i), *b = g.b + j * gemm_depth;
   float* const c = g.to.c + i + j * g.to.column;
-  const size_t column = g.to.column;
+  const size_t column = g.to.column, step = g.a_step;
   for (size_t n = 0; n < Columns; ++n) __builtin_prefetch(c + n * column, 1);
   Rows sums[Columns];
   for (size_t n = 0; n < Columns; ++n)
@@ -52,9 +52,9 @@ template <size_t Columns, class Rows, use_of_c Use> void tile(const gemm_block& 
   if (g.depth == 0) __builtin_unreachable();         // else the sums are written to memory, for a loop that never runs
   // Twice, not more: the loop's end is then foreseen more often, and no sum leaves its register.
 #pragma GCC unroll 2
-  for (size_t p = 0; p < g.depth; ++p, a += gemm_sliver) {
+  for (size_t p = 0; p < g.depth; ++p, a += step) {
     const Rows rows = load<Rows>(a);
-    __builtin_prefetch(a + 16 * gemm_sliver);        // panels of A wait in the second cache
+    __builtin_prefetch(a + 16 * step);               // panels of A wait in the second cache
     // All products of a column before their sums: multipliers and adders are then both busy in every cycle.
     for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + together(rows * Rows(b[p + n * gemm_depth]));
   }
@@ -79,14 +79,14 @@ template <size_t Columns> void last_columns(const gemm_block& g, size_t i, size_
     for (lanes& x : s) x = lanes(0.0f);
   size_t p = 0;
   for (; g.depth - p >= 4; p += 4)
-    for (size_t r = 0; r < 4; ++r, a += gemm_sliver) {
+    for (size_t r = 0; r < 4; ++r, a += g.a_step) {
       const lanes rows = lanes::load(a);
       for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * lanes(b[p + r + n * gemm_depth]);
     }
   for (size_t n = 0; n < Columns; ++n) {
     lanes total = (sums[n][3] + sums[n][2]) + (sums[n][1] + sums[n][0]);
     for (size_t q = p; q < g.depth; ++q)
-      total = total + lanes::load(a + (q - p) * gemm_sliver) * lanes(b[q + n * gemm_depth]);
+      total = total + lanes::load(a + (q - p) * g.a_step) * lanes(b[q + n * gemm_depth]);
     update(g.to, i, j + n, total);
   }
 }

@@ -31,7 +31,9 @@ struct gemm_target {
 // One block: m x depth times depth x n.
 struct gemm_block {
   size_t m = 0, n = 0, depth = 0;            // depth is at most gemm_depth
-  const float* a = nullptr;  // full groups of 8 rows: (i, p) at a[i / 16 * sliver_size + i % 16 + p * 16]
+  // Full groups of 8 rows: (i, p) at a[i / 16 * a_group + i % 16 + p * a_step].
+  const float* a = nullptr;
+  size_t a_group = gemm_sliver_size, a_step = gemm_sliver;
   const float* a_rows = nullptr;             // the last m % 8 rows: (r, p) at a_rows[r * gemm_depth + p]
   const float* b = nullptr;                  // (p, j) at b[p + j * gemm_depth]
   gemm_target to;

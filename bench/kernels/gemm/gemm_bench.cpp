@@ -35,7 +35,9 @@ constexpr shape shapes[] = {
     {"1 row x 4096 x 4096 transposed", 4096, 1, 4096, 1, true},
     {"8 rows x 4096 x 4096", 4096, 8, 4096},
     {"8 rows x 4096 x 4096 transposed", 4096, 8, 4096, 1, true},
+    {"32 rows x 4096 x 4096", 4096, 32, 4096},
     {"128 rows x 4096 x 4096", 4096, 128, 4096},
+    {"128 rows x 4096 x 4096 transposed", 4096, 128, 4096, 1, true},
     {"1000 times 32 cubed", 32, 32, 32, 1000},
 };
 
