@@ -44,22 +44,19 @@ class piece {
   void compute() {
     open_target();
     if (of_.bias.data) read_column(of_.bias, place_.rows.begin, 0, place_.height(), panels_.bias);
-    const size_t in_place = reads_in_place(of_) ? place_.height() / 8 * 8 : 0;
-    if (is_thin(of_)) multiply_thin(in_place);
-    else if (in_place > 0) multiply_lines(in_place);
+    const size_t in_place = has_lines(of_) || has_dots(of_) ? place_.height() / 8 * 8 : 0;
+    if (has_lines(of_)) multiply_lines(in_place);
+    else if (has_dots(of_)) multiply_thin(in_place);
     if (in_place < place_.height()) multiply(in_place);
     close_target();
   }
 
-  // Fewer than 8 columns, and A can be read where it lies.
-  static bool is_thin(const product& of) {
-    return of.n < 8 && of.m >= 8 && (of.a.stride[0] == 1 || of.a.stride[1] == 1);
-  }
-  // A few groups of 8 columns, and long lines of A.
+  // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are. With 8 columns and more
+  // that needs columns of one order of sums, and long lines.
+  static bool has_dots(const product& of) { return of.n < 8 && of.m >= 8 && of.a.stride[1] == 1; }
   static bool has_lines(const product& of) {
-    return of.n % 8 == 0 && of.n <= gemm_line_columns && of.a.stride[0] == 1 && of.m >= 128;
+    return of.a.stride[0] == 1 && (of.n < 8 ? of.m >= 8 : of.n % 8 == 0 && of.n <= gemm_line_columns && of.m >= 128);
   }
-  static bool reads_in_place(const product& of) { return is_thin(of) || has_lines(of); }
 
  private:
   void pack(const matrix& from, const gemm_packing& packing) const { kernels_.of[from.type].pack(packing); }
@@ -80,7 +77,7 @@ class piece {
       return;
     }
     target_.c = panels_.c;
-    target_.column = reads_in_place(of_) ? panels::thin_column : panels::c_column;
+    target_.column = has_lines(of_) || has_dots(of_) ? panels::thin_column : panels::c_column;
     if (target_.keep)
       pack(c, {.in = c.at(place_.rows.begin, place_.columns.begin),
                .u_step = c.stride[1],
@@ -170,37 +167,48 @@ class piece {
 
   void multiply_thin(size_t m) const {
     constexpr size_t longest = sizeof panels_.b / sizeof(float) / 8 / gemm_depth * gemm_depth;
-    const bool by_rows = of_.a.stride[0] == 1;
-    const auto kernel = by_rows ? kernels_.of[of_.a.type].thin_rows : kernels_.of[of_.a.type].thin_dots;
     range p;
     do {
       p = {p.end, std::min(p.end + longest, of_.k)};
       pack_b(p, panels_.b, longest);
-      kernel({.m = m,
-              .n = place_.width(),
-              .k = p.end - p.begin,
-              .a = of_.a.at(place_.rows.begin, p.begin),
-              .a_step = of_.a.stride[by_rows],
-              .b = panels_.b,
-              .b_column = longest,
-              .to = target(0, p),
-              .sums = panels_.sums});
+      kernels_.of[of_.a.type].thin({.m = m,
+                                    .n = place_.width(),
+                                    .k = p.end - p.begin,
+                                    .a = of_.a.at(place_.rows.begin, p.begin),
+                                    .a_step = of_.a.stride[0],
+                                    .b = panels_.b,
+                                    .b_column = longest,
+                                    .to = target(0, p)});
     } while (p.end < of_.k);
   }
 
   void multiply_lines(size_t m) const {
+    const size_t n = place_.width(), length = round_up(m, gemm_sliver) * n;
     range p;
     do {
       p = {p.end, std::min(p.end + gemm_depth, of_.k)};
       pack_b(p, panels_.b, gemm_depth);
-      kernels_.of[of_.a.type].lines({.m = m,
-                                     .n = place_.width(),
-                                     .depth = p.end - p.begin,
-                                     .a = of_.a.at(place_.rows.begin, p.begin),
-                                     .a_step = of_.a.stride[1],
-                                     .b = panels_.b,
-                                     .sums = panels_.sums});
-      kernels_.take_lines(target(0, p), panels_.sums, m, place_.width());
+      // `depth` values of p, from the block's `first` on.
+      const auto add = [&](size_t first, size_t depth, size_t step, float* sums, bool keep) {
+        kernels_.of[of_.a.type].lines({.m = m,
+                                       .n = n,
+                                       .depth = depth,
+                                       .a = of_.a.at(place_.rows.begin, p.begin + first),
+                                       .a_step = static_cast<ptrdiff_t>(step) * of_.a.stride[1],
+                                       .b = panels_.b + first,
+                                       .b_step = step,
+                                       .sums = sums,
+                                       .keep = keep});
+      };
+      const size_t depth = p.end - p.begin;
+      if (n >= 8) {
+        add(0, depth, 1, panels_.sums, false);
+      } else {
+        for (size_t part = 0; part < 4; ++part) add(part, depth / 4, 4, panels_.sums + part * length, false);
+        kernels_.add_quarters(panels_.sums, length, length);
+        add(depth / 4 * 4, depth % 4, 1, panels_.sums, true);
+      }
+      kernels_.take_lines(target(0, p), panels_.sums, m, n);
     } while (p.end < of_.k);
   }
 
@@ -217,7 +225,8 @@ struct cutting {
   size_t items = 1, rows, columns;
 
   cutting(const product& of, size_t count, size_t threads) {
-    rows = std::min(round_up(of.m, 16), piece::reads_in_place(of) ? most_thin_rows : most_rows);
+    const bool reads_lines = piece::has_lines(of);
+    rows = std::min(round_up(of.m, 16), reads_lines || piece::has_dots(of) ? most_thin_rows : most_rows);
     columns = std::min(round_up(of.n, 8), most_columns);
     if (threads == 1) {
       items = count;
@@ -225,7 +234,6 @@ struct cutting {
     }
     constexpr size_t least_work = 1 << 19;           // about 10 microseconds
     const size_t wanted = 4 * threads;               // enough for the last ones to end together
-    const bool reads_lines = piece::reads_in_place(of) && of.a.stride[0] == 1;         // long ones, at best
     const size_t least_rows = reads_lines ? least_line(of.m, threads) : 16, least_columns = reads_lines ? columns : 8;
     const auto work = [&] { return rows * columns * std::max<size_t>(of.k, 1); };
     while (count * pieces_of(of.m, rows) * pieces_of(of.n, columns) < wanted && work() >= 2 * least_work) {

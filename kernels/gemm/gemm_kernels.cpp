@@ -205,50 +205,8 @@ gemm_target target_of_block(const gemm_thin& g, size_t first) {
   return to;
 }
 
-// Reads whole rows of values, Rows at a time, and keeps the four sums of every element of C aside: eight floats
-// of each sum are neighbours, so that one place of memory is written and not four.
-template <class Element, size_t Rows> void add_rows(const gemm_thin& g, size_t p, bool is_first) {
-  const auto* a = static_cast<const typename Element::type*>(g.a) + static_cast<ptrdiff_t>(p) * g.a_step;
-  float* place = g.sums;
-  for (size_t i = 0; i < g.m; i += 8, a += 8) {
-    lanes rows[Rows];
-    for (size_t r = 0; r < Rows; ++r) {
-      // The rows that come next, into the second cache: more than a few distant streams defeat the processor's
-      // own guesses.
-      __builtin_prefetch(a + static_cast<ptrdiff_t>(r + Rows) * g.a_step, 0, 2);
-      rows[r] = Element::load(a + static_cast<ptrdiff_t>(r) * g.a_step);
-    }
-    const float* b = g.b + p;
-    for (size_t j = 0; j < g.n; ++j, b += g.b_column, place += 32)
-      for (size_t s = 0; s < 4; ++s) {
-        lanes sum = is_first ? lanes(0.0f) : lanes::load(place + 8 * s);
-        for (size_t r = s; r < Rows; r += 4) sum = sum + rows[r] * lanes(b[r]);
-        sum.store(place + 8 * s);
-      }
-  }
-}
-
-template <class Element> void thin_rows(const gemm_thin& g) {
-  const auto* a = static_cast<const typename Element::type*>(g.a);
-  for (size_t first = 0; first == 0 || first < g.k; first += gemm_depth) {
-    const size_t end = g.k - first < gemm_depth ? g.k : first + gemm_depth;
-    const gemm_target to = target_of_block(g, first);
-    size_t p = first;
-    for (; end - p >= 4; p += 4) add_rows<Element, 4>(g, p, p == first);
-    const float* place = g.sums;
-    for (size_t i = 0; i < g.m; i += 8)
-      for (size_t j = 0; j < g.n; ++j, place += 32) {
-        const auto sum = [&](size_t s) { return lanes::load(place + 8 * s); };
-        lanes total = p == first ? lanes(0.0f) : (sum(3) + sum(2)) + (sum(1) + sum(0));
-        for (size_t q = p; q < end; ++q)
-          total = total + Element::load(a + i + static_cast<ptrdiff_t>(q) * g.a_step) * lanes(g.b[q + j * g.b_column]);
-        update(to, i, j, total);
-      }
-  }
-}
-
 // Eight dot products at a time. A register holds the four sums of two rows, four apart.
-template <class Element> void thin_dots(const gemm_thin& g) {
+template <class Element> void thin(const gemm_thin& g) {
   using type = typename Element::type;
   for (size_t i = 0; i < g.m; i += 8) {
     const type* a = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(i) * g.a_step;
@@ -309,7 +267,8 @@ void add_lines(const typename Element::type* const (&lines)[Lines], const float 
 template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_t p, bool keep) {
   using type = typename Element::type;
   float factors[gemm_line_columns][Lines];           // side by side, because there is little room in the first cache
-  for (size_t j = 0; j < g.n; ++j) std::copy_n(g.b + p + j * gemm_depth, Lines, factors[j]);
+  for (size_t j = 0; j < g.n; ++j)
+    for (size_t q = 0; q < Lines; ++q) factors[j][q] = g.b[(p + q) * g.b_step + j * gemm_depth];
   const type* lines[Lines];
   for (size_t q = 0; q < Lines; ++q)
     lines[q] = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(p + q) * g.a_step;
@@ -331,6 +290,13 @@ template <class Element> void lines(const gemm_lines& g) {
   for (; g.depth - p >= 4; p += 4) add_lines<Element, 4>(g, p, g.keep || p > 0);
   for (; p < g.depth; ++p) add_lines<Element, 1>(g, p, g.keep || p > 0);
   if (g.depth == 0 && !g.keep) std::fill_n(g.sums, (g.m + gemm_sliver - 1) / gemm_sliver * gemm_sliver * g.n, 0.0f);
+}
+
+void add_quarters(float* sums, size_t part_step, size_t n) {
+  for (size_t i = 0; i < n; i += 8) {
+    const auto sum = [&](size_t part) { return lanes::load(sums + i + part * part_step); };
+    ((sum(3) + sum(2)) + (sum(1) + sum(0))).store(sums + i);
+  }
 }
 
 void take_lines(const gemm_target& to, const float* sums, size_t m, size_t n) {
@@ -406,11 +372,10 @@ template <class Element> void narrow(void* out, const float* in, size_t n) {
 }
 
 template <class Element>
-constexpr gemm_element_kernels floats = {pack<Element>, thin_rows<Element>, thin_dots<Element>, lines<Element>,
-                                         narrow<Element>};
+constexpr gemm_element_kernels floats = {pack<Element>, thin<Element>, lines<Element>, narrow<Element>};
 template <class T>
-constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, nullptr,
-                                                lines<integers_as_lanes<T>>, nullptr};
+constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, lines<integers_as_lanes<T>>,
+                                                nullptr};
 
 }  // namespace
 
@@ -418,6 +383,7 @@ constinit const gemm_kernels gemm_table = {
     multiply,
     accumulate,
     take_lines,
+    add_quarters,
     sdot,
     {floats<f32>, floats<f16>, floats<b16>, whole_numbers<int8_t>, whole_numbers<int16_t>}};
 

@@ -39,25 +39,25 @@ struct gemm_block {
   gemm_target to;
 };
 
-// All of k for fewer than 8 columns: A is read where it lies, once.
+// All of k for fewer than 8 columns, where the values of p are neighbours: A is read where it lies, once.
 struct gemm_thin {
   size_t m = 0, n = 0, k = 0;                // m is a multiple of 8
-  const void* a = nullptr;                   // either rows or values of p are neighbours
-  ptrdiff_t a_step = 0;                      // distance of the other ones, in elements
+  const void* a = nullptr;
+  ptrdiff_t a_step = 0;                      // distance of rows, in elements
   const float* b = nullptr;                  // (p, j) at b[p + j * b_column]
   size_t b_column = 0;
   gemm_target to;
-  float* sums = nullptr;                     // room for 4 * m * n unfinished sums
 };
 
-// Some dozens of columns: lines of A are read where they lie, once, four at a time, and wait for nothing but memory.
-// Every sum follows the order of p.
+// Up to some dozens of columns, where rows are neighbours: lines of A are read where they lie, once, four at a time,
+// and wait for nothing but memory. Every sum follows the order of p.
 inline constexpr size_t gemm_line_columns = 32;
 struct gemm_lines {
-  size_t m = 0, n = 0, depth = 0;            // n is at most gemm_line_columns, depth gemm_depth
-  const void* a = nullptr;                   // rows are neighbours
+  size_t m = 0, n = 0, depth = 0;            // n is at most gemm_line_columns
+  const void* a = nullptr;
   ptrdiff_t a_step = 0;                      // distance of the values of p, in elements
-  const float* b = nullptr;                  // (p, j) at b[p + j * gemm_depth]
+  const float* b = nullptr;                  // (p, j) at b[p * b_step + j * gemm_depth]
+  size_t b_step = 1;
   float* sums = nullptr;                     // (i, j) at sums[i / 16 * 16 * n + j * 16 + i % 16]: running sums
   bool keep = false;                         // else they begin
 };
@@ -78,8 +78,7 @@ struct gemm_packing {
 // What depends on an element type. Integers have no thin products, but lines, and are never written.
 struct gemm_element_kernels {
   void (*pack)(const gemm_packing&);
-  void (*thin_rows)(const gemm_thin&);       // rows of A are neighbours
-  void (*thin_dots)(const gemm_thin&);       // values of p are neighbours
+  void (*thin)(const gemm_thin&);
   void (*lines)(const gemm_lines&);
   void (*narrow)(void* out, const float* in, size_t n);
 };
@@ -90,7 +89,9 @@ struct gemm_kernels {
   // C holds running sums instead, and every product is added to them in the order of p, whatever the row and
   // column. m is a multiple of 8; beta and bias are not read.
   void (*accumulate)(const gemm_block&);
-  void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);   // what gemm_lines has summed
+  // What gemm_lines has summed: as C, and before that, the sums by p % 4 as one. Those are n floats, part_step apart.
+  void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);
+  void (*add_quarters)(float* sums, size_t part_step, size_t n);
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_step, const float* y, ptrdiff_t y_step);
   gemm_element_kernels of[gemm_types];
 };

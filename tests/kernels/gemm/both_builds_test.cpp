@@ -66,20 +66,13 @@ TEST_F(BothBuilds, ThinProducts) {
     compare(old, [&](const gemm_kernels& gemm, const auto&, float* sums) {
       gemm.of[type].lines(
           {.m = m - 3, .n = 2, .depth = 7, .a = a, .a_step = m, .b = b.data(), .sums = sums, .keep = true});
+      gemm.add_quarters(sums, m, m);
+    });
+    compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
+      gemm.of[type].thin({.m = m, .n = 3, .k = k, .a = a, .a_step = k, .b = b.data(), .b_column = k,
+                          .to = {.c = c, .column = m}});
     });
     for (const bool by_rows : {false, true}) {
-      compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
-        (by_rows ? gemm.of[type].thin_rows
-                 : gemm.of[type].thin_dots)({.m = m,
-                                             .n = 3,
-                                             .k = k,
-                                             .a = a,
-                                             .a_step = static_cast<ptrdiff_t>(by_rows ? m : k),
-                                             .b = b.data(),
-                                             .b_column = k,
-                                             .to = {.c = c, .column = m},
-                                             .sums = parts.data()});
-      });
       compare(old, [&](const auto&, const fully_connected_kernels& kernels, float* y) {
         (by_rows ? kernels.of[type].rows : kernels.of[type].dots)({.w = a,
                                                                    .w_step = static_cast<ptrdiff_t>(by_rows ? m : k),
