@@ -74,28 +74,33 @@ struct OperationDAG::Predecessors {
   std::vector<uint32_t> first{0}, list;      // of the operation in slot k: from first[k] to first[k + 1]
 
   size_t size() const { return first.size() - 1; }
-  std::span<const uint32_t> of(uint32_t slot) const { return std::span(list).subspan(first[slot], first[slot + 1] - first[slot]); }
+  std::span<const uint32_t> of(uint32_t slot) const {
+    return std::span(list).subspan(first[slot], first[slot + 1] - first[slot]);
+  }
 };
 
-OperationDAG::Predecessors OperationDAG::predecessors(bool with_extra) const {
+template <class F> OperationDAG::Predecessors OperationDAG::predecessors(bool with_extra, F&& look) const {
   Predecessors found;
   found.first.reserve(owner_.owned_.size() + 1);
   found.list.reserve(2 * owner_.owned_.size());
   const auto add_producers = [&](const Tensor* tensor) {
     for (const Operation* producer : producers_of(tensor)) found.list.push_back(producer->slot_);
   };
-  for (const Operation* op : fetched_ahead(owner_.owned_)) {
+  for (Operation* op : fetched_ahead(owner_.owned_)) {
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
     for (const Binding& tensor : op->order_after()) add_producers(tensor);
-    if (const auto extra = owner_.extra_scheduling_predecessors.find(const_cast<Operation*>(op));
+    if (const auto extra = owner_.extra_scheduling_predecessors.find(op);
         with_extra && extra != owner_.extra_scheduling_predecessors.end())
       for (const Operation* before : extra->second) found.list.push_back(before->slot_);
     found.first.push_back(static_cast<uint32_t>(found.list.size()));
+    look(*op);                               // while it is near
   }
   return found;
 }
 
 namespace {
+
+constexpr auto nothing_more = [](const Operation&) {};
 
 struct Visit {
   std::vector<uint32_t> order;               // every operation after those it waits for
@@ -131,9 +136,9 @@ Visit visit(const Predecessors& predecessors, std::vector<uint32_t> stack, Arran
 constexpr auto as_they_are = [](std::span<uint32_t>) {};
 
 // An unknown size is the largest.
-uint64_t output_size(const Operation* op) {
+uint64_t output_size(const Operation& op) {
   uint64_t size = 0;
-  for (const auto& [name, tensor] : op->outputs())
+  for (const auto& [name, tensor] : op.outputs())
     size = std::max(size, uint64_t(tensor->base()->data_size_in_bytes()));
   return size;
 }
@@ -159,7 +164,7 @@ OperationDAG::Order OperationDAG::dependency_order() const {
   order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
   std::vector<uint32_t> roots = output_producers();
   std::ranges::reverse(roots);
-  const Visit found = visit(predecessors(false), std::move(roots), as_they_are);
+  const Visit found = visit(predecessors(false, nothing_more), std::move(roots), as_they_are);
   order_cycle_ = found.on_cycle ? owner_.owned_[*found.on_cycle].get() : nullptr;
   order_.operations_ = std::make_shared<const std::vector<Operation*>>(in_slots(found.order));
   order_is_current_ = true;
@@ -182,12 +187,12 @@ std::vector<Operation*> OperationDAG::schedule_order() const {
   struct rank { uint64_t size; int64_t id; auto operator<=>(const rank&) const = default; };
   std::vector<rank> ranks;
   ranks.reserve(owner_.owned_.size());
-  for (const Operation* op : fetched_ahead(owner_.owned_)) ranks.push_back({output_size(op), op->id});
+  const Predecessors before = predecessors(true, [&](const Operation& op) { ranks.push_back({output_size(op), op.id}); });
   const auto largest_first = [&](std::span<uint32_t> together) {
     if (together.size() > 1)
       std::ranges::sort(together, std::greater<>(), [&](uint32_t slot) -> const rank& { return ranks[slot]; });
   };
-  return in_slots(visit(predecessors(true), output_producers(), largest_first).order);
+  return in_slots(visit(before, output_producers(), largest_first).order);
 }
 
 const Operation* OperationDAG::find_cycle() const {
@@ -195,7 +200,7 @@ const Operation* OperationDAG::find_cycle() const {
     return order_cycle_;
   std::vector<uint32_t> all(owner_.owned_.size());
   std::iota(all.rbegin(), all.rend(), 0u);
-  const Visit found = visit(predecessors(true), std::move(all), as_they_are);
+  const Visit found = visit(predecessors(true, nothing_more), std::move(all), as_they_are);
   return found.on_cycle ? owner_.owned_[*found.on_cycle].get() : nullptr;
 }
 

@@ -60,7 +60,7 @@ class OperationDAG {
   BindingIndex& entry_of(Tensor* tensor);
   const BindingIndex* find(const Tensor* tensor) const;
   struct Predecessors;
-  Predecessors predecessors(bool with_extra) const;
+  template <class F> Predecessors predecessors(bool with_extra, F&& look) const;
   std::vector<uint32_t> output_producers() const;
   std::vector<Operation*> in_slots(const std::vector<uint32_t>& slots) const;
 

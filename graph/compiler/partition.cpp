@@ -214,8 +214,8 @@ class partition {
   }
 
   struct knowledge {
-    block_set<const Tensor*> available, known;  // computed; its value known when the part is planned
-    block_map<const Tensor*, size_t> producers_seen;           // of those that shape deduction computes
+    block_set<const Tensor*> available, known;             // computed; its value known when the part is planned
+    block_map<const Tensor*, size_t> producers_seen;       // of those that shape deduction computes
   };
 
   Subgraph& block_;

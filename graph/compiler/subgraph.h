@@ -22,7 +22,7 @@ class Function;
 // "fp32", "int8", ...: for listings and messages.
 const char* data_type_name(VELTDataType type);
 
-class Subgraph {
+class Subgraph : public in_block_memory {
  public:
   explicit Subgraph(Subgraph* parent);             // a nested block; the creator puts it into `parent->children`
   virtual ~Subgraph();

@@ -115,7 +115,7 @@ struct Operation {
   }
 };
 
-struct Subgraph {
+struct Subgraph : in_block_memory {
   Subgraph* parent = nullptr;
   std::vector<Subgraph*> children;
   uint32_t index = ~0u, nested_end = ~0u;

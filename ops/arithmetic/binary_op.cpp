@@ -114,9 +114,7 @@ namespace {
 
 // The fp16 tensor that an fp32 input was widened from, when no other operation reads the wide one.
 Tensor* narrow_source(const Tensor* tensor, const Subgraph& subgraph) {
-  if (tensor->data_type != VELTDataTypeFloat32 || tensor->has_dynamic_shape() || tensor->has_dynamic_strides() ||
-      subgraph.users_of(tensor).size() != 1)
-    return nullptr;
+  if (tensor->data_type != VELTDataTypeFloat32 || subgraph.users_of(tensor).size() != 1) return nullptr;
   const auto* cast = dynamic_cast<const copy*>(subgraph.sole_producer_of(tensor));
   if (!cast || !cast->is_cast()) return nullptr;
   Tensor* source = cast->input("input");
@@ -202,14 +200,15 @@ bool binary_arithmetic::replace_by_hard_swish() {
 
 // An add beside casts reads and writes fp16 itself. It stays one operation, so this is no change for the pass.
 bool binary_arithmetic::absorb_casts(bool apply) {
-  if (function != VELTArithmeticAdd || any_operand_dynamic(*this)) return false;
+  if (function != VELTArithmeticAdd) return false;
   Tensor* sources[2] = {narrow_source(input("input0"), *owner), narrow_source(input("input1"), *owner)};
   Tensor* sink = narrow_sink(output("output"));
-  if (!apply) return sources[0] || sources[1] || sink;
+  if ((!sources[0] && !sources[1] && !sink) || any_operand_dynamic(*this)) return false;
+  if (!apply) return true;
   if (sources[0]) set_input("input0", sources[0]);
   if (sources[1]) set_input("input1", sources[1]);
   if (sink) owner->take_over_output(sink, this, "output");
-  mixed_precision |= sources[0] || sources[1] || sink;
+  mixed_precision = true;
   return false;
 }
 
