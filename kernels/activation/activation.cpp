@@ -54,7 +54,7 @@ void apply_bias_and_activation(VELTDataType type, void* out, const void* in, con
     return platform::log(text<256>("%s isn't supported in apply_bias_and_activation%s", name, suffix[t]).c_str());
   }
   const activation_kernel kernel = for_this_processor(sse::activations, avx::activations)[t][static_cast<size_t>(code)];
-  if (kernel) kernel(out, in, count, bias, activation.alpha, activation.beta);
+  if (kernel && out && in) kernel(out, in, count, bias, activation.alpha, activation.beta);
 }
 
 void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivation& activation, size_t row_length,

@@ -75,6 +75,7 @@ constexpr bool activation_backward_needs_input(const VELTActivation& activation,
   switch (activation.function) {
     case VELTActivationFunctionLeakyReLU:
     case VELTActivationFunctionClampedReLU: return activation.alpha < 0 || slope_gradient;
+    case VELTActivationFunctionELU: return activation.alpha < 0;  // both its branches reach positive outputs
     case VELTActivationFunctionThresholdedReLU: return activation.beta > activation.alpha;
     default: return false;
   }
@@ -86,6 +87,7 @@ constexpr bool activation_backward_needs_input(const VELTActivation& activation,
 //   Softmax and log-softmax treat the vector as one set and ignore the bias.
 //   The identity with a bias of 0 does nothing at all: callers that need a copy make it.
 //   The integer functions send a message and write nothing; codes 13, 14, 29 and unknown ones write nothing.
+//   Null vectors are left alone, whatever the count.
 void apply_bias_and_activation(VELTDataType, void* out, const void* in, const VELTActivation&, size_t count,
                                float bias);
 
@@ -97,8 +99,8 @@ void apply_activation_to_rows(VELTDataType, void* data, const VELTActivation&, s
 enum class softmax_kind : uint8_t { softmax, log_softmax };
 
 // One softmax over all elements of all rows; the same stride on both sides. When nothing can be normalised (no
-// elements, or all of them -infinity) a message is sent and the exponentials stay. 16-bit types round the
-// exponential and the result.
+// elements, or all of them -infinity) a message is sent and the exponentials stay. A NaN or +infinity makes every
+// result a NaN. 16-bit types round the exponential and the result.
 void softmax_rows(VELTDataType, softmax_kind, void* out, const void* in, size_t rows, size_t row_length,
                   size_t row_stride);
 

@@ -6,9 +6,6 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// True for -0 and negative NaNs too.
-template <class V> V has_sign(V v) { return (sign_of(v) | V(1.0f)) < V(0.0f); }
-
 struct identity {
   static constexpr int code = VELTActivationFunctionIdentity;
   template <class V> static V each(V v, V, V) { return v; }
@@ -52,7 +49,7 @@ struct clamped_relu {  // NaN: beta
   static constexpr int code = VELTActivationFunctionClampedReLU;
   template <class V> static V each(V v, V alpha, V beta) {
     const V t = select(v >= V(0.0f), v, alpha * v);
-    return select(is_nan(beta), t, min(t, beta));
+    return select(is_nan(t), beta, min(beta, t));   // t where they are equal, which tells a -0 from +0
   }
 };
 struct thresholded_relu {  // NaN: beta

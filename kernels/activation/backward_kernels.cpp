@@ -34,9 +34,11 @@ struct linear {
 struct linear_with_bias : linear {
   static constexpr int code = VELTActivationFunctionLinearWithBias;
 };
-struct clamp {
+struct clamp {  // a bound that is a NaN does not apply
   static constexpr int code = VELTActivationFunctionClamp;
-  template <class V> static V of(V s, V d, V a, V b, V none) { return select(between(a, s, b), d, none); }
+  template <class V> static V of(V s, V d, V a, V b, V none) {
+    return select((s <= a) | (s >= b) | is_nan(s), none, d);
+  }
 };
 
 struct absolute_x {
@@ -130,10 +132,10 @@ struct selu_y : selu_x {
 };
 struct celu_x {
   static constexpr int code = VELTActivationFunctionCELU;
-  template <class V> static V of(V x, V d, V a, V, V) { return select(x >= V(0.0f), d, exp(x / a) * d); }
+  template <class V> static V of(V x, V d, V a, V, V) { return select(has_sign(x), exp(x / a) * d, d); }
 };
 struct celu_y : celu_x {
-  template <class V> static V of(V y, V d, V a, V, V) { return select(y >= V(0.0f), d, (y / a + one<V>()) * d); }
+  template <class V> static V of(V y, V d, V a, V, V) { return select(has_sign(y), (y / a + one<V>()) * d, d); }
 };
 struct clamped_relu_x {
   static constexpr int code = VELTActivationFunctionClampedReLU;
@@ -280,7 +282,7 @@ float largest(const float* x, size_t n, float start) {
   return result;
 }
 float exponentials(float* e, const float* x, float most, size_t n) {
-  each_several_blocks<f32>(e, n, [=]<class V>(V v) { return exp_below_ieee(v - V(most)); }, run<f32>{x});
+  each_several_blocks<f32>(e, n, [=]<class V>(V v) { return exp_below(v - V(most)); }, run<f32>{x});
   return sum(e, n);
 }
 void scale(float* x, float factor, size_t n) {

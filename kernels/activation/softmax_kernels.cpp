@@ -42,8 +42,7 @@ template <class E> float largest(const typename E::type* x, size_t n, float star
 }
 
 // Writes e^(x - most), or x - most, and answers `sum` with the exponentials added. The order of the sum is fixed:
-// blocks of eight from the start of the row, folded, then the last n % 8 elements one by one. A NaN, and an element
-// of -infinity, shows only among these last ones; a block takes them for the smallest number.
+// blocks of eight from the start of the row, folded, then the last n % 8 elements one by one.
 template <class E, softmax_kind kind>
 float exponentials(typename E::type* out, const typename E::type* x, float most, size_t n, float sum) {
   const run<E> in{x};
@@ -62,7 +61,7 @@ float exponentials(typename E::type* out, const typename E::type* x, float most,
   if (i == n) return sum;
 
   const size_t rest = n - i;
-  const lanes distance = in.load(i, rest) - lanes(most), e = exp_below_ieee(distance);
+  const lanes distance = in.load(i, rest) - lanes(most), e = exp_below(distance);
   partial<typename E::type> last;
   E::store(last.raw, kind == softmax_kind::softmax ? e : distance);
   std::memcpy(out + i, last.raw, rest * sizeof(last.raw[0]));
@@ -121,7 +120,7 @@ void columns_of(typename E::type* out, const typename E::type* in, size_t axis_s
   V most(-infinity), sum(0.0f);
   for (size_t a = 0; a < axis_size; ++a) most = max(load(in + a * in_stride), most);
   for (size_t a = 0; a < axis_size; ++a) {
-    const V distance = rounded<E>(load(in + a * in_stride) - most), e = exp_below_ieee(distance);
+    const V distance = rounded<E>(load(in + a * in_stride) - most), e = exp_below(distance);
     store(out + a * out_stride, kind == softmax_kind::softmax ? e : distance);
     sum = sum + e;
   }

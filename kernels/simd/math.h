@@ -23,6 +23,7 @@ inline constexpr float quiet_nan = std::numeric_limits<float>::quiet_NaN();
 inline lanes pattern(uint32_t bits) { return lanes(std::bit_cast<float>(bits)); }
 template <class V> inline V abs(V x) { return and_not(V(-0.0f), x); }
 template <class V> inline V sign_of(V x) { return x & V(-0.0f); }
+template <class V> inline V has_sign(V x) { return (sign_of(x) | V(1.0f)) < V(0.0f); }   // true for -0 and -NaN too
 
 // ((first * x + second) * x + ...), every product and every sum rounded.
 template <class V, class First, class... Rest> inline V horner(V x, First first, Rest... rest) {
@@ -69,16 +70,11 @@ template <class V> inline V exp(V x) {
   return (expm1_polynomial(r) + V(1.0f)) * first * select(up, V(2.0f), V(0x1p-33f));
 }
 
-// The same for x <= 0, with fewer steps.
+// The same for x <= 0, with fewer steps. Here -infinity gives 0, and a NaN stays one.
 template <class V> inline V exp_below(V x) {
-  x = max(x, V(-103.27893f));
+  x = max(V(-104.0f), x);
   const V n = nearest(x * V(log2_e)), r = without_ln2(x, n), power = power_of_two(n, 33);
   return (expm1_polynomial(r) + V(1.0f)) * power * V(0x1p-33f);
-}
-
-// As `exp_below`, but a NaN stays one and -infinity gives 0.
-template <class V> inline V exp_below_ieee(V x) {
-  return and_not(x == V(-infinity), exp_below(x)) | (is_nan(x) & x);
 }
 
 // The steps of `exp_floor` between its bounds.

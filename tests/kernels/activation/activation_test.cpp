@@ -67,6 +67,7 @@ TEST(Activation, KeepsItsValues) {
       {activation_fp32, VELTActivationFunctionClampedReLU, 0, 6, 0, -inf, 6},
       {activation_fp32, VELTActivationFunctionClampedReLU, 0, nan, 0, 10, 10},
       {activation_fp32, VELTActivationFunctionClampedReLU, nan, 6, 0, -1, 6},
+      {activation_fp32, VELTActivationFunctionClampedReLU, 0.5f, 0, 0, -0.0f, -0.0f},
       {activation_fp32, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 0.5f, 0},
       {activation_fp32, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 1, 0},
       {activation_fp32, VELTActivationFunctionThresholdedReLU, 1, 0, 0, 2, 2},
@@ -530,6 +531,7 @@ TEST(Activation, DriversDispatchAndRefuse) {
   };
   apply(VELTActivationFunctionIdentity, 0);
   for (int code : {13, 14, 29, 36, -1}) apply(code, 1);
+  apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, {VELTActivationFunctionHardSwish, 0, 0, {}}, 8, 1);
   EXPECT_EQ(y, std::vector<float>(8, 9));
   EXPECT_EQ(log.take(), "");
   apply(VELTActivationFunctionIntegerLinearSaturate, 0);
@@ -556,13 +558,17 @@ TEST(Softmax, RowsKeepTheirSums) {
     EXPECT_NEAR(apart[3], expected[3], 1e-8);
     EXPECT_NEAR(apart[9], expected[7], 1e-7);
     EXPECT_TRUE(same_bits(apart[4], nan));
-    std::vector<float> x = {1, nan, 2};
-    EXPECT_TRUE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, 3, 3));
-    EXPECT_TRUE(same_bits(x[0], nan));
-    x = {-inf, -inf, -inf};
-    EXPECT_FALSE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, 3, 3));
-    EXPECT_EQ(x, std::vector<float>(3, 0));
-    EXPECT_FALSE(b.softmaxes.rows[0][1](x.data(), x.data(), 0, 3, 4));
+    // Special values mean the same at every place of a row.
+    for (size_t n : {3, 11}) {
+      std::vector<float> x(n, 1);
+      x[1] = nan;
+      EXPECT_TRUE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, n, n));
+      EXPECT_TRUE(same_bits(x[0], nan));
+      x.assign(n, -inf);
+      EXPECT_FALSE(b.softmaxes.rows[0][0](x.data(), x.data(), 1, n, n));
+      EXPECT_EQ(x, std::vector<float>(n, 0));
+    }
+    EXPECT_FALSE(b.softmaxes.rows[0][1](y.data(), y.data(), 0, 3, 4));
   }
 }
 
@@ -777,6 +783,12 @@ TEST(ActivationGradients, OfSlopesAndEdges) {
   // A negative slope of the hard sigmoid.
   apply_activation_backward({VELTActivationFunctionSigmoidHard, -0.25f, 0.5f, {}}, o, 3);
   EXPECT_EQ(result, (std::vector<float>{-0.5f, 0, 0}));
+  // A clamp with one bound.
+  apply_activation_backward({VELTActivationFunctionClamp, nan, 1, {}}, o, 3);
+  EXPECT_EQ(result, (std::vector<float>{2, 0, 0.5f}));
+  // The output of an ELU tells its slope only while alpha is not negative.
+  EXPECT_TRUE(activation_backward_needs_input({VELTActivationFunctionELU, -1, 0, {}}, false));
+  EXPECT_FALSE(activation_backward_needs_input({VELTActivationFunctionELU, 1, 0, {}}, false));
   EXPECT_EQ(log.take(), "");
   for (int code : {13, 29, 36}) {
     apply_activation_backward({code, 0, 0, {}}, o, 3);
