@@ -185,9 +185,11 @@ template <use_of_c Use> void multiply(const gemm_block& g) {
   }
 }
 
+// Where nothing is left to say about C, its sums are all.
 void multiply(const gemm_block& g) {
   if (g.depth == 0) add_nothing(g.to, g.m, g.n);
   else if (g.to.keep && g.to.beta == 1 && !g.to.bias) multiply<use_of_c::add>(g);
+  else if (!g.to.keep && !g.to.bias && g.m % 8 == 0 && g.n % 8 == 0) multiply<use_of_c::accumulate>(g);
   else multiply<use_of_c::update>(g);
 }
 
