@@ -36,6 +36,7 @@ thread_local filler current;
 #ifdef __SANITIZE_ADDRESS__                    // sees every object by itself
 void* block_allocate(size_t size) { return ::operator new(size); }
 void block_release(void* memory, size_t) noexcept { ::operator delete(memory); }
+bool block_extend(void*, size_t, size_t) noexcept { return false; }
 #else
 void* block_allocate(size_t size) {
   size = align_up(size, size_t{16});
@@ -60,6 +61,16 @@ void block_release(void* memory, size_t size) noexcept {
   if (!memory) return;
   if (align_up(size, size_t{16}) > largest) return ::operator delete(memory);
   reinterpret_cast<block*>(reinterpret_cast<uintptr_t>(memory) & ~(block_size - 1))->leave();
+}
+
+bool block_extend(void* memory, size_t size, size_t larger) noexcept {
+  size = align_up(size, size_t{16}), larger = align_up(larger, size_t{16});
+  block* const open = current.open;
+  const auto end = reinterpret_cast<std::byte*>(open) + (open ? open->used : 0);
+  if (!open || larger > largest || static_cast<std::byte*>(memory) + size != end) return false;
+  if (open->used + larger - size > block_size) return false;
+  open->used += larger - size;
+  return true;
 }
 #endif
 

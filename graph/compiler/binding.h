@@ -54,9 +54,9 @@ class Bindings {
   using const_iterator = const value_type*;
   using iterator = const_iterator;
 
-  explicit Bindings(uint32_t expected = 2) : capacity_(expected) {}
+  Bindings() = default;
   Bindings(const Bindings& other) {
-    if (!other.empty()) reserve(other.size_);
+    reserve(other.size_);
     for (const value_type& entry : other) new (entries_ + size_++) value_type(entry);
   }
   Bindings& operator=(const Bindings&) = delete;
@@ -88,7 +88,7 @@ class Bindings {
   void reserve(size_t capacity);
 
   value_type* entries_ = nullptr;
-  uint32_t size_ = 0, capacity_ = 0;                               // the first one takes memory for as many as expected
+  uint32_t size_ = 0, capacity_ = 0;
 };
 
 // Operations in the order of binding; one that binds the tensor twice stands there twice. Binding and unbinding

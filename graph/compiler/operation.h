@@ -43,7 +43,7 @@ class TensorMap {
 
 class Operation : public in_block_memory {
   // What nearly every walk over a graph reads stands first, in one line of the cache.
-  graph_compiler::Bindings inputs_{2}, outputs_{1};
+  graph_compiler::Bindings inputs_, outputs_;
   rarely<std::list<Binding>> order_after_;
   static constexpr uint32_t nowhere = ~uint32_t{0};
   uint32_t slot_ = nowhere;         // among the owner's operations

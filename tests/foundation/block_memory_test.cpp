@@ -33,5 +33,21 @@ TEST(BlockMemory, ObjectsLieApartAndMayDieElsewhere) {
   for (size_t i = 1; i < objects.size(); i += 2) block_release(objects[i].memory, objects[i].size);
 }
 
+TEST(BlockMemory, TheLastObjectGrowsWhereItLies) {
+  auto* first = static_cast<unsigned char*>(block_allocate(40));
+  const bool grows = block_extend(first, 40, 300);             // every object lies alone under the address sanitizer
+  if (grows) std::memset(first, 7, 300);
+  auto* second = static_cast<unsigned char*>(block_allocate(40));
+  std::memset(second, 9, 40);
+  if (grows) {
+    EXPECT_GE(second, first + 300);
+    EXPECT_EQ(first[299], 7);
+  }
+  EXPECT_FALSE(block_extend(first, grows ? 300 : 40, 500));
+  EXPECT_FALSE(block_extend(second, 40, size_t{1} << 22));
+  block_release(first, grows ? 300 : 40);
+  block_release(second, 40);
+}
+
 }  // namespace
 }  // namespace velt
