@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <new>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -22,9 +23,11 @@ struct alignas(16) block {
   }
 };
 
-// The block that this thread fills.
+// The block that this thread fills, and the latest gap in it: what lived for a moment only leaves its room to the next.
 struct filler {
   block* open = nullptr;
+  std::byte* gap = nullptr;
+  size_t gap_size = 0;
   ~filler() {
     if (open) open->leave();
   }
@@ -43,13 +46,19 @@ void* block_allocate(size_t size) {
   if (size > largest) return ::operator new(size);
   block*& open = current.open;
   // What died while the block was open makes room when it was all.
-  if (open && open->users.load(std::memory_order_acquire) == 1) open->used = sizeof(block);
+  if (open && open->users.load(std::memory_order_acquire) == 1) open->used = sizeof(block), current.gap_size = 0;
+  if (current.gap_size != 0 && size <= current.gap_size) {
+    open->users.fetch_add(1, std::memory_order_relaxed);
+    current.gap_size -= size;
+    return std::exchange(current.gap, current.gap + size);
+  }
   if (!open || open->used + size > block_size) {
     // The first one may never be filled.
     void* memory = platform::map_memory(block_size, open != nullptr);
     if (!memory) throw std::bad_alloc();
     if (open) open->leave();
     open = new (memory) block{1, sizeof(block)};
+    current.gap_size = 0;
   }
   void* memory = reinterpret_cast<std::byte*>(open) + open->used;
   open->used += size;
@@ -59,8 +68,14 @@ void* block_allocate(size_t size) {
 
 void block_release(void* memory, size_t size) noexcept {
   if (!memory) return;
-  if (align_up(size, size_t{16}) > largest) return ::operator delete(memory);
-  reinterpret_cast<block*>(reinterpret_cast<uintptr_t>(memory) & ~(block_size - 1))->leave();
+  size = align_up(size, size_t{16});
+  if (size > largest) return ::operator delete(memory);
+  auto* const home = reinterpret_cast<block*>(reinterpret_cast<uintptr_t>(memory) & ~(block_size - 1));
+  if (home == current.open && size > current.gap_size) {
+    current.gap = static_cast<std::byte*>(memory);
+    current.gap_size = size;
+  }
+  home->leave();
 }
 
 bool block_extend(void* memory, size_t size, size_t larger) noexcept {

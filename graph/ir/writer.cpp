@@ -57,13 +57,13 @@ uint32_t rank_of(const Tensor& tensor) {
 
 // --- Constants --------------------------------------------------------------------------------------
 
+using Constants = std::vector<Tensor*>;                // in record order
+
 // Constants repacked for the matrix unit lie behind the others, in an area with a start of its own.
-template <class F> bool for_each_constant(const Builder& builder, bool placement, F&& f) {
-  for (const auto& tensor : builder.tensors)
-    if (tensor->storage == Storage::constant && tensor->placement == placement && !f(*tensor)) return false;
-  return true;
+template <class F> bool for_each_constant(const Constants& constants, bool placement, F&& f) {
+  return std::ranges::all_of(constants, [&](Tensor* tensor) { return tensor->placement != placement || f(*tensor); });
 }
-bool has_second_area(const Builder& builder) { return !for_each_constant(builder, true, [](auto&) { return false; }); }
+bool has_second_area(const Constants& constants) { return std::ranges::any_of(constants, &Tensor::placement); }
 
 std::optional<uint64_t> place(uint64_t position, uint64_t alignment) {
   alignment = std::max<uint64_t>(alignment, 1);
@@ -71,16 +71,16 @@ std::optional<uint64_t> place(uint64_t position, uint64_t alignment) {
   return end ? std::optional(*end / alignment * alignment) : end;
 }
 
-std::optional<uint64_t> measure_constants(const Builder& builder) {
+std::optional<uint64_t> measure_constants(const Constants& constants) {
   uint64_t position = 0;
   const auto add = [&](const Tensor& tensor) {
     const auto start = place(position, tensor.alignment), size = data_size_of(tensor);
     const auto end = start && size ? checked_add(*start, *size) : std::nullopt;
     return end && *end < INT64_MAX ? (position = *end, true) : false;
   };
-  if (!for_each_constant(builder, false, add)) return std::nullopt;
-  if (has_second_area(builder)) position = align_up(position, data_alignment);
-  if (!for_each_constant(builder, true, add)) return std::nullopt;
+  if (!for_each_constant(constants, false, add)) return std::nullopt;
+  if (has_second_area(constants)) position = align_up(position, data_alignment);
+  if (!for_each_constant(constants, true, add)) return std::nullopt;
   return position;
 }
 
@@ -88,11 +88,12 @@ std::optional<uint64_t> measure_constants(const Builder& builder) {
 // begins when the first one is complete.
 class ConstantWriter {
  public:
-  ConstantWriter(const Builder& builder, std::byte* weights) : builder_(builder), weights_(weights) {}
+  ConstantWriter(const Builder& builder, const Constants& constants, std::byte* weights)
+      : builder_(builder), constants_(constants), weights_(weights) {}
 
   bool run() {
     if (!write_area(false)) return false;
-    if (!has_second_area(builder_)) return true;
+    if (!has_second_area(constants_)) return true;
     position_ = align_up(position_, data_alignment);
     return write_area(true);
   }
@@ -108,7 +109,7 @@ class ConstantWriter {
   bool write_area(bool placement) {
     sources_.clear();
     values_.clear();
-    return for_each_constant(builder_, placement, [&](Tensor& tensor) { return write(tensor); });
+    return for_each_constant(constants_, placement, [&](Tensor& tensor) { return write(tensor); });
   }
 
   bool write(Tensor& tensor) {
@@ -155,6 +156,7 @@ class ConstantWriter {
   }
 
   const Builder& builder_;
+  const Constants& constants_;
   std::byte* const weights_;
   uint64_t position_ = 0;
   std::unordered_map<const DataSource*, uint64_t, by_source, by_source> sources_;
@@ -498,12 +500,14 @@ void Builder::add_operation(Operation&& operation) {
 }
 
 struct GraphWriter::State {
-  State(Builder& builder, bool debug_info) : builder(builder), debug_info(debug_info), emitter(builder) {
+  State(Builder& builder, Constants constants, bool debug_info)
+      : builder(builder), constants(std::move(constants)), debug_info(debug_info), emitter(builder) {
     emitter.write(sections);
     header = place_records(builder, sections);
   }
 
   const Builder& builder;
+  const Constants constants;
   const bool debug_info;
   const Emitter emitter;
   Sections sections;                         // their sizes, then their bytes
@@ -511,29 +515,33 @@ struct GraphWriter::State {
 };
 
 GraphWriter::GraphWriter(Builder& builder, bool debug_info) {
-  for (uint64_t i = 0; i < builder.tensors.size(); ++i)
-    builder.tensors[i]->id = TensorId::make(builder.tensors[i]->storage, i);
-  state_ = std::make_unique<State>(builder, debug_info);
+  Constants constants;
+  for (uint64_t i = 0; i < builder.tensors.size(); ++i) {
+    Tensor& tensor = *builder.tensors[i];
+    tensor.id = TensorId::make(tensor.storage, i);
+    if (tensor.storage == Storage::constant) constants.push_back(&tensor);
+  }
+  state_ = std::make_unique<State>(builder, std::move(constants), debug_info);
 }
 GraphWriter::~GraphWriter() = default;
 
 std::optional<ImageSize> GraphWriter::size() const {
-  const auto constants = measure_constants(state_->builder);
-  if (!constants) return std::nullopt;
+  const auto data_size = measure_constants(state_->constants);
+  if (!data_size) return std::nullopt;
   SerializedHeader header = state_->header;
-  place_rest(header, state_->sections, *constants, state_->debug_info);
-  return ImageSize{header.total_file_size, state_->builder.separate_weights ? *constants : 0};
+  place_rest(header, state_->sections, *data_size, state_->debug_info);
+  return ImageSize{header.total_file_size, state_->builder.separate_weights ? *data_size : 0};
 }
 
 std::optional<ImageSize> GraphWriter::write(std::byte* graph, std::byte* weights) {
-  auto& [builder, debug_info, emitter, sections, placed] = *state_;
+  auto& [builder, constants, debug_info, emitter, sections, placed] = *state_;
   SerializedHeader header = placed;
-  ConstantWriter constants(builder, builder.separate_weights ? weights : graph + header.data_section_offset);
-  if (!constants.run()) return std::nullopt;
-  place_rest(header, sections, constants.size(), debug_info);
+  ConstantWriter data(builder, constants, builder.separate_weights ? weights : graph + header.data_section_offset);
+  if (!data.run()) return std::nullopt;
+  place_rest(header, sections, data.size(), debug_info);
   write_at(sections, header, graph);
   emitter.write(sections);
-  return ImageSize{header.total_file_size, builder.separate_weights ? constants.size() : 0};
+  return ImageSize{header.total_file_size, builder.separate_weights ? data.size() : 0};
 }
 
 }  // namespace velt::IR::gen

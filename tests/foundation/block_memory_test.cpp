@@ -33,6 +33,25 @@ TEST(BlockMemory, ObjectsLieApartAndMayDieElsewhere) {
   for (size_t i = 1; i < objects.size(); i += 2) block_release(objects[i].memory, objects[i].size);
 }
 
+TEST(BlockMemory, ObjectsKeepTheirBytesWhileOthersComeAndGo) {
+  struct object { unsigned char* memory; size_t size; };
+  std::vector<object> objects;
+  for (uint32_t step = 0, random = 1; step < 200000; ++step) {
+    random = random * 1664525 + 1013904223;
+    const size_t size = 1 + (random >> 16) % 700, place = (random >> 8) % 50;
+    if (objects.size() <= place) {
+      objects.push_back({static_cast<unsigned char*>(block_allocate(size)), size});
+      std::memset(objects.back().memory, int(size % 251), size);
+      continue;
+    }
+    const auto [memory, old] = objects[place];
+    for (const size_t at : {size_t{0}, old / 2, old - 1}) ASSERT_EQ(memory[at], old % 251);
+    block_release(memory, old);
+    objects.erase(objects.begin() + ptrdiff_t(place));
+  }
+  for (const object& each : objects) block_release(each.memory, each.size);
+}
+
 TEST(BlockMemory, TheLastObjectGrowsWhereItLies) {
   auto* first = static_cast<unsigned char*>(block_allocate(40));
   const bool grows = block_extend(first, 40, 300);             // every object lies alone under the address sanitizer
