@@ -15,6 +15,8 @@ using IR::Layout;
 using IR::Storage;
 
 constexpr uint64_t persistent_alignment = 256;      // of each function's part
+// What runs others takes a piece of the stack, and functions that call others twice, which do so too, take for ever.
+constexpr uint32_t most_levels = 1000, most_calls = 1 << 20;
 
 // [offset, offset + size) lies inside [0, limit).
 constexpr bool inside(uint64_t offset, uint64_t size, uint64_t limit) {
@@ -79,7 +81,7 @@ class Verifier {
     for (uint32_t i = 0; i < graph_.subgraphs.size(); ++i)
       for (uint64_t op = graph_.subgraphs[i].first_operation; op < graph_.subgraphs[i].operations().end; ++op)
         if (!check(graph_.operations[op], i)) return ImageFault{"operation", op};
-    if (calls_in_circles()) return ImageFault{"calls of function", 0};
+    if (!calls_come_to_an_end()) return ImageFault{"calls of function", 0};
     return std::nullopt;
   }
 
@@ -117,7 +119,7 @@ class Verifier {
   // Subgraphs stand in depth-first order: the parent is the innermost one whose nested range is still open.
   // Their operations follow each other without a gap.
   bool check(const IR::SerializedSubgraph& subgraph, uint64_t index) {
-    while (open_ >= 0 && graph_.subgraphs[open_].nested_end < index) open_ = graph_.subgraphs[open_].parent;
+    for (; open_ >= 0 && graph_.subgraphs[open_].nested_end < index; --level_) open_ = graph_.subgraphs[open_].parent;
     if (subgraph.parent != open_ || subgraph.nested_end < index) return false;
     if (open_ >= 0) {
       const auto& parent = graph_.subgraphs[open_];
@@ -127,8 +129,10 @@ class Verifier {
           subgraph.function != top_subgraphs_ || graph_.functions[top_subgraphs_].top_subgraph != index)
         return false;
       ++top_subgraphs_;
+      levels_.push_back(0);
     }
     open_ = static_cast<int32_t>(index);
+    levels_.back() = std::max(levels_.back(), ++level_);
     const auto [begin, end] = subgraph.operations();
     if (begin != next_operation_ || end < begin || end > graph_.operations.size()) return false;
     next_operation_ = end;
@@ -302,18 +306,30 @@ class Verifier {
   }
 
   // A function that reaches itself through calls would never end. Calls are few: take away functions that call
-  // nobody (any more) until none is left, or only circles are.
-  bool calls_in_circles() {
+  // nobody (any more) until none is left, or only circles are. Backwards, callers come before those that they call.
+  bool calls_come_to_an_end() {
     std::vector<uint32_t> open_calls(graph_.functions.size());
     for (const FunctionCall& call : calls_) ++open_calls[call.caller];
     std::ranges::sort(calls_, {}, &FunctionCall::callee);
+    const auto calls_of = [&](uint32_t callee) { return std::ranges::equal_range(calls_, callee, {}, &FunctionCall::callee); };
     std::vector<uint32_t> done;
     for (uint32_t i = 0; i < open_calls.size(); ++i)
       if (open_calls[i] == 0) done.push_back(i);
     for (size_t i = 0; i < done.size(); ++i)
-      for (const FunctionCall& call : std::ranges::equal_range(calls_, done[i], {}, &FunctionCall::callee))
+      for (const FunctionCall& call : calls_of(done[i]))
         if (--open_calls[call.caller] == 0) done.push_back(call.caller);
-    return done.size() != open_calls.size();
+    if (done.size() != open_calls.size()) return false;
+
+    std::vector<uint32_t> depth(done.size()), times(done.size(), 1);
+    for (size_t i = done.size(); i-- > 0;) {
+      const uint32_t function = done[i];
+      for (const FunctionCall& call : calls_of(function)) {
+        depth[function] = std::max(depth[function], depth[call.caller]);
+        if ((times[function] += times[call.caller]) > most_calls) return false;
+      }
+      if ((depth[function] += levels_[function]) > most_levels) return false;
+    }
+    return true;
   }
 
   GraphInternal& graph_;
@@ -321,6 +337,8 @@ class Verifier {
   uint64_t shapes_end_ = 0;                            // of the tensors before
   uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraphs_ = 0;
   int32_t open_ = -1;                                  // the subgraph whose nested range the next one continues
+  uint32_t level_ = 0;                                 // how many are open
+  std::vector<uint32_t> levels_;                       // the most of every function
   std::vector<uint64_t> persistent_starts_;
   std::vector<FunctionCall> calls_;
 };

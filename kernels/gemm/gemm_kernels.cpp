@@ -331,17 +331,18 @@ template <class Element> void pack(const gemm_packing& p) {
   const lanes scale(p.scale);
   const size_t whole = p.v / 8 * 8;
   if (p.v_step == 1) {
+    const ptrdiff_t step = p.u > 1 ? p.u_step : 0;      // a single line may say any
     // Eight lines side by side, a little of each at a time: so many the processor reads ahead by itself.
     constexpr size_t lines = 8, length = 64;
-    for (size_t first = 0; first < p.u; first += lines, in += lines * p.u_step)
+    for (size_t first = 0; first < p.u; first += lines, in += lines * step)
       for (size_t begin = 0; begin < whole; begin += length) {
         const size_t end = whole - begin < length ? whole : begin + length;
         const auto* line = in;
-        for (size_t u = first; u < p.u && u < first + lines; ++u, line += p.u_step) {
+        for (size_t u = first; u < p.u && u < first + lines; ++u, line += step) {
           float* out = out_of(p, u, begin);
           size_t v = begin;
           for (; end - v >= 16; v += 16, out += p.out_group) {
-            __builtin_prefetch(line + v + 2 * lines * p.u_step, 0, 2);
+            __builtin_prefetch(line + v + 2 * lines * step, 0, 2);
             (Element::load(line + v) * scale).store(out);
             (Element::load(line + v + 8) * scale).store(out + 8);
           }

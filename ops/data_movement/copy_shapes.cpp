@@ -1,5 +1,6 @@
 #include "ops/data_movement/copy_shapes.h"
 
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
@@ -190,8 +191,8 @@ int deduce_concat_shape(const ShapeCall& call) {
   view whole = make_tensor_shape_view(call.context, call.output());
   ptrdiff_t position = 0;
   for (size_t i = 0; i < inputs.size() && inputs[i][record.axis] >= 0; ++i) {
-    if (record.marks()[i] && place_view(call, call.input(i), whole, position * whole.stride[record.axis]) != 0)
-      return -1;
+    const ptrdiff_t begin = checked_mul(position, whole.stride[record.axis]).value_or(-1);
+    if (record.marks()[i] && place_view(call, call.input(i), whole, begin) != 0) return -1;
     position += inputs[i][record.axis];
   }
   return 0;

@@ -4,6 +4,7 @@
 #include "platform/qef/qef.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
+#include "tests/support/small_memory.h"
 
 #include <gtest/gtest.h>
 #include <velt/velt.h>
@@ -48,11 +49,14 @@ bool run(velt_graph_t graph) {
   const velt_graph_context_t context = VELTGraphContextMake(graph);
   if (!context.data) return false;
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+  test::SmallMemory memory;
+  memory.serve(context);
   std::vector<const char*> functions(VELTGraphGetFunctionCount(graph));
   VELTGraphGetFunctionNames(graph, functions.size(), functions.data());
   bool ran = true;
   for (const char* function : functions) {
     const uint64_t count = VELTGraphGetArgumentCount(graph, function), outputs = VELTGraphGetOutputCount(graph, function);
+    if (!(ran &= count < 1000)) break;                     // altered names lead nowhere
     std::vector<const char*> names(count);
     VELTGraphGetArgumentNames(graph, function, count, names.data());
     std::vector<VELTTensor> tensors(count);
@@ -104,6 +108,38 @@ TEST(Models, AlteredAtRandom) {
   EXPECT_GT(ran, 0u);
   RecordProperty("compiled", static_cast<int>(compiled));
   RecordProperty("ran", static_cast<int>(ran));
+}
+
+// The same for the serialized graphs of all models, which may come from anywhere.
+TEST(Models, GraphsAlteredAtRandom) {
+  const auto context = QEF::QEFContext::Make();
+  RegisterOpsets(*context);
+  velt::testing::Mutator mutate;
+  test::LogCapture log;
+  size_t ran = 0;
+  const std::vector<Sample> samples = read_samples();
+  const size_t rounds = testing::mutation_budget(3000) / samples.size() + 1;
+  for (const Sample& sample : samples) {
+    if (sample.text.find("while_loop") != std::string::npos) continue;
+    const velt_graph_t graph = compile(context, sample, sample.text);
+    if (!graph.data) continue;                             // of a family that is still to come
+    const std::span original(static_cast<const std::byte*>(graph.data), graph.size);
+    const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(graph.data);
+    const auto* operations = reinterpret_cast<const IR::SerializedOperationV3*>(&original[header.operation_offset]);
+    uint64_t records_end = header.operation_param_section_offset;
+    for (const auto& op : std::span(operations, header.operation_count))
+      records_end = std::max(records_end, header.operation_param_section_offset + op.param_offset + op.param_size);
+    for (size_t round = 0; round < rounds; ++round) {
+      std::vector<std::byte> image(original.begin(), original.end());
+      // Everything, or only the parameters of operations.
+      const size_t begin = round % 2 ? header.operation_param_section_offset : 0;
+      mutate.words(std::span(image).subspan(begin, records_end - begin), records_end - begin);
+      ran += run({image.data(), image.size()});
+      log.take();
+    }
+    std::free(const_cast<void*>(graph.data));
+  }
+  EXPECT_GT(ran, 0u);
 }
 
 }  // namespace

@@ -141,6 +141,28 @@ TEST(ControlFlow, ACallRunsAnotherFunction) {
   EXPECT_THAT(run({1}, {}), ElementsAre(5));
 }
 
+// Long chains would overflow the stack, and doubling calls would run for ever.
+TEST(ControlFlow, CallsComeToAnEnd) {
+  const struct { int functions, calls; bool valid; } cases[] = {{64, 1, true}, {5000, 1, false}, {10, 2, true}, {64, 2, false}};
+  for (const auto& [functions, calls, valid] : cases) {
+    HandMadeGraph graph;
+    for (int i = 1;; ++i) {
+      auto *z = graph.output("z", fp32, {1}), *x = graph.input("x", fp32, {1});
+      if (i == functions) {
+        graph.call(ADD, {z}, {x, x});
+        break;
+      }
+      struct { uint64_t length; char name[8] = {}; } callee;
+      callee.length = static_cast<uint64_t>(std::snprintf(callee.name, sizeof callee.name, "f%d", i));
+      for (int k = 0; k < calls; ++k) graph.call(KERNEL_CALL, callee, {z}, {x});
+      graph.function(callee.name);
+    }
+    GraphInternal view;
+    init_graph_view(view, graph.image().data, graph.image().size);
+    EXPECT_EQ(view.status == ViewStatus::valid, valid) << functions << " " << calls;
+  }
+}
+
 TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
   HandMadeGraph graph;                                 // z: as long as the input says
   auto* z = graph.output("z", VELTDataTypeInt32, {-1});

@@ -59,6 +59,7 @@ TEST(MatmulRecord, StaysInsideItsOperands) {
            {&velt_graph_matmul_params::left_row_stride, ~uint64_t{0}},
            {&velt_graph_matmul_params::out_row_stride, uint64_t{1} << 62},
            {&velt_graph_matmul_params::batch_rank, 9},
+           {&velt_graph_matmul_params::batch_rank, ~uint64_t{0}},
        }) {
     velt_graph_matmul_params record = sound;
     record.*member = value;
