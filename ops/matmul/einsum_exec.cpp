@@ -78,6 +78,18 @@ std::optional<contraction_terms> plan_einsum(const velt_graph_einsum_params& rec
   return fits ? std::optional(terms) : std::nullopt;
 }
 
+// Whether every pair of the values' elements has a part in a sum once at most. Where strides of 0 let a few bytes stand for
+// any number of elements, it could take years.
+bool has_end(const contraction_terms& terms, const view& a, const view& b) {
+  std::optional<size_t> products = 1;
+  for (size_t k = 0; k < terms.summed.rank; ++k) {
+    if (terms.summed.size[k] == 0) return true;
+    if (products) products = checked_mul(*products, terms.summed.size[k]);
+  }
+  const auto pairs = checked_mul(spanned_elements(a).value_or(SIZE_MAX), spanned_elements(b).value_or(SIZE_MAX));
+  return products && (!pairs || *products <= *pairs);
+}
+
 int execute_einsum_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_einsum_params>(call);
   static constexpr float one = 1;                      // a single value is multiplied by it
@@ -92,6 +104,8 @@ int execute_einsum_op(const OpCall& call) {
       return call.fail(2, "Einsum does not support the specified data type");
   const std::optional<contraction_terms> terms = plan_einsum(record, operands);
   if (!terms) return call.fail(8, "einsum op detected incompatible tensor shapes");
+  if (terms->kept.rows() == 0) return 0;
+  if (!has_end(*terms, operands[1], operands[2])) return -1;
   return contract(*terms, operands[0].data, operands[1].data, operands[2].data, record.single_thread ? 1 : 0);
 }
 

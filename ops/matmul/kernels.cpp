@@ -99,9 +99,18 @@ bool fits(const product_dims& dims, const product_operands& o) {
          size(o.left, dims.left_inner) == size(o.right, dims.right_inner);
 }
 
+// Records know matrices whose inner dimension of the two has neighbouring elements.
+bool has_lines(const view& v, int64_t one, int64_t other) {
+  const int64_t inner = std::max(one, other);
+  return v.stride[inner] == 1 || v.size[inner] < 2;
+}
+
 template <auto product = multiply>
 int multiply_now(const OpCall& call, const product_operands& o, const product_dims& dims, bool single_thread) {
   if (!fits(dims, o)) return call.fail(8, "matmul op detected incompatible tensor shapes");
+  if (!has_lines(o.out, dims.out_row, dims.out_column) || !has_lines(o.left, dims.left_row, dims.left_inner) ||
+      !has_lines(o.right, dims.right_column, dims.right_inner))
+    return call.fail(2, "matmul op requires final dimension to have stride 1");
   velt_graph_matmul_params record = matmul_make_params(dims, o.out, o.right, o.left);
   if (o.bias.rank && element_count(o.bias) != record.columns)
     return call.fail(8, "matmul op detected incompatible tensor shape for bias");

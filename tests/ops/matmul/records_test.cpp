@@ -1,3 +1,4 @@
+#include "ops/matmul/einsum_records.h"
 #include "ops/matmul/records.h"
 
 #include "tests/support/hand_made_graph.h"
@@ -29,6 +30,28 @@ TEST(MatmulRecord, SumsAreNoLongerThanWhatOperandsHold) {
   EXPECT_TRUE(accepts());
   record.inner = many;
   EXPECT_FALSE(accepts());
+}
+
+TEST(EinsumRecord, SumsAreNoLongerThanWhatOperandsHold) {
+  test::HandMadeGraph graph;
+  auto *z = graph.output("z", VELTDataTypeFloat32, {}), *x = graph.input("x", VELTDataTypeFloat32, {int64_t{1} << 50});
+  x->strides = {0};
+  velt_graph_einsum_params record{};
+  record.input0[0] = 'i';
+  graph.call(0xb10, record, {z}, {x});
+  float sum = 0, one = 1;
+  EXPECT_EQ(graph.run({&sum, &one}), -1);
+}
+
+// A matrix whose lines are a single element each would be read past its end.
+TEST(MatmulRecord, LinesLieSideBySide) {
+  test::HandMadeGraph graph;
+  auto* z = graph.output("z", VELTDataTypeFloat32, {10, 4});
+  auto *right = graph.input("right", VELTDataTypeFloat32, {30, 4}), *left = graph.input("left", VELTDataTypeFloat32, {10, 30});
+  left->strides = {1, 0};
+  graph.call(0xb07, matmul_dynamic_params{}, {z}, {right, left});
+  std::vector<float> out(40), w(120), x(10);
+  EXPECT_EQ(graph.run({out.data(), w.data(), x.data()}), -1);
 }
 
 // [2, 4, 3] x [3, 5] with a bias: nothing that a record says may lead out of the operands.
