@@ -80,8 +80,9 @@ int64_t scratch_size_of(const Operation& op, product_back_end back_end, const ve
 }
 
 void bind_scratch(Operation& op, int64_t bytes) {
+  const std::string name = "scratch(for:" + op.output("output")->name() + ")";
   if (Tensor* bound = op.find_output("scratch")) bound->set_shape({bytes});
-  else if (bytes) op.set_output("scratch", add_scratch(*op.owner, "scratch(for:" + op.output("output")->name() + ")", bytes));
+  else if (bytes) op.set_output("scratch", add_scratch(*op.owner, name, bytes));
 }
 
 }  // namespace graph_compiler

@@ -183,7 +183,9 @@ int write_scratch_size(const ShapeCall& call, const product_dims& dims, VELTData
   velt_graph_matmul_params params = matmul_make_params(dims, o.out, o.right, o.left);
   params.compute_type = compute_type;
   const product_back_end back_end = back_end_of(call.op.kernel_id);
-  const auto storage = [](const view& v) { return StorageInfo{v.data_type, 0, uint32_t(element_bytes(v.data_type)), 1}; };
+  const auto storage = [](const view& v) {
+    return StorageInfo{v.data_type, 0, static_cast<uint32_t>(element_bytes(v.data_type)), 1};
+  };
   const uint64_t rows = is_plain ? rows_for_matvec(o, params, back_end) : 0;
   const uint64_t bytes = rows ? scratch_size_for_matvec(o, params, rows, back_end)
                               : product_scratch_size(back_end, VELTTargetSystemLocal, params, storage(o.right),
@@ -316,12 +318,15 @@ bool verify(const velt_graph_strided_matmul_params& record, const Operands& oper
 namespace {
 
 // Products for hardware that models are compiled for.
-constexpr kernel_row absent(uint32_t id, const char* name) { return plain_kernel(id, name, 0, 0, execute_for_absent_hardware); }
+constexpr kernel_row absent(uint32_t id, const char* name) {
+  return plain_kernel(id, name, 0, 0, execute_for_absent_hardware);
+}
 constexpr kernel_row absent_dynamic(uint32_t id, const char* name) {
   return kernel<matmul_dynamic_params>(id, name, 1, 2, execute_for_absent_hardware, deduce_matmul_dynamic_shape);
 }
 constexpr kernel_row absent_strided(uint32_t id, const char* name) {
-  return kernel<velt_graph_strided_matmul_params>(id, name, 1, 2, execute_for_absent_hardware, deduce_strided_matmul_shape);
+  return kernel<velt_graph_strided_matmul_params>(id, name, 1, 2, execute_for_absent_hardware,
+                                                  deduce_strided_matmul_shape);
 }
 
 constexpr kernel_row rows[] = {

@@ -61,8 +61,9 @@ bool matmul::find_fusion() {
 }
 
 bool matmul::apply_fusion() {
-  return std::ranges::any_of(matmul_rewrites(),
-                             [&](const matmul_rewrite& rewrite) { return rewrite.fits(*this) && rewrite.apply(*this); });
+  return std::ranges::any_of(matmul_rewrites(), [&](const matmul_rewrite& rewrite) {
+    return rewrite.fits(*this) && rewrite.apply(*this);
+  });
 }
 
 // --- Kernels -------------------------------------------------------------------------------------------------------
@@ -89,7 +90,8 @@ uint32_t matmul::choose_kernel_id(TargetUnit unit) const {
 SupportedUnits matmul::supported_target_units() const {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   const auto bytes = [](const Tensor& tensor) { return uint64_t(tensor.data_size_in_bytes()); };
-  return units_for_product(*this, out.shape[out.rank() - 2], out.shape.back(), x.shape[x.rank() - (transpose_x ? 2 : 1)],
+  const int64_t inner = x.shape[x.rank() - (transpose_x ? 2 : 1)];
+  return units_for_product(*this, out.shape[out.rank() - 2], out.shape.back(), inner,
                            bytes(x) >= 64 && bytes(y) >= 64 && bytes(out) > 64);
 }
 
@@ -103,7 +105,8 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
   const uint32_t kernel = choose_kernel_id(unit);
   if (kernel == grouped_int4_vxa3) {
     const int64_t bytes = out.data_size_in_bytes();
-    return bytes < 0 ? scratch_at_run_time : bytes * (matmul_split_count(target_of(*this), uint64_t(x.shape.back())) - 1);
+    const int64_t parts = matmul_split_count(target_of(*this), uint64_t(x.shape.back()));
+    return bytes < 0 ? scratch_at_run_time : bytes * (parts - 1);
   }
   if (kernel == grouped_int4_vxa2) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
   if (large_n_repack || preset_kernel_id) return 0;

@@ -66,8 +66,8 @@ static_assert(sizeof(velt_graph_strided_matmul_params) == 248);
 // The last two dimensions, with batches aligned from the right.
 product_dims plain_product(size_t out_rank, size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x);
 
-// A result whose right matrix is stored in groups of columns, [groups, K, columns of each], with its columns in the same
-// groups; any other as it is.
+// A result whose right matrix is stored in groups of columns, [groups, K, columns of each], with its columns in the
+// same groups; any other as it is.
 view in_groups(const view& out, const view& right);
 
 // Sizes and strides of a product from its operands. One of the two matrix dimensions of each has stride 1.

@@ -1,5 +1,5 @@
-// Matrix products as models run them, beside the bare product of the same matrices on as many threads: `of_gemm` is that
-// one's best time over the model's, what is missing to 1 is the way through the graph.
+// Matrix products as models run them, beside the bare product of the same matrices on as many threads: `of_gemm` is
+// that one's best time over the model's, what is missing to 1 is the way through the graph.
 #include "bench/support/beside_copy.h"
 #include "bench/support/model.h"
 #include "kernels/gemm/gemm.h"
@@ -29,7 +29,10 @@ void run_product(benchmark::State& state, const product& p) {
                            ") opset tza18 { z = matmul(x: x, y: y) return z }",
                        {left, right}, p.single_thread);
   if (subject.run() == 0) return state.SkipWithError("the model failed");
-  std::vector<float> x(size_t(p.batch * p.m * p.k), 1), y(size_t(p.batch * p.k * p.n), 1), z(size_t(p.batch * p.m * p.n));
+  const auto floats = [&](int64_t rows, int64_t columns) {
+    return std::vector<float>(size_t(p.batch * rows * columns), 1);
+  };
+  std::vector<float> x = floats(p.m, p.k), y = floats(p.k, p.n), z = floats(p.m, p.n);
   loop_nest<3> items;
   const int64_t rows = p.is_shared ? p.batch * p.m : p.m;
   if (!p.is_shared) items.add(size_t(p.batch), {p.m * p.n, p.k * p.n, p.m * p.k});
@@ -59,7 +62,10 @@ const int registered = [] {
       {"one 1024 x 1024 x 1024, threads", 1, 1024, 1024, 1024, false, false},
   };
   for (const product& each : products)
-    benchmark::RegisterBenchmark(each.name, run_product, each)->UseManualTime()->Unit(benchmark::kMicrosecond)->MinTime(0.2);
+    benchmark::RegisterBenchmark(each.name, run_product, each)
+        ->UseManualTime()
+        ->Unit(benchmark::kMicrosecond)
+        ->MinTime(0.2);
   return 0;
 }();
 

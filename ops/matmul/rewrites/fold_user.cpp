@@ -45,7 +45,8 @@ bool do_fold_output_copy(matmul& op) {
 
 bool matmul_bias_add_fusable(const matmul& op) {
   const Tensor& out = *op.output("output");
-  if (op.preset_kernel_id || op.large_n_repack || op.find_input("bias") || !op.owner->sole_producer_of(&out)) return false;
+  if (op.preset_kernel_id || op.large_n_repack || op.find_input("bias") || !op.owner->sole_producer_of(&out))
+    return false;
   const Tensor* bias = following_add(out).other;
   return bias && !bias->has_dynamic_shape() && bias->rank() >= 1 && bias->shape.back() == out.shape.back() &&
          bias->num_elements() == out.shape.back();

@@ -17,7 +17,8 @@ bool is_plain(const matmul& op) {
 
 // Equal but for the last two sizes.
 bool have_equal_batches(const Tensor& a, const Tensor& b) {
-  return a.rank() == b.rank() && a.data_type == b.data_type && std::equal(a.shape.begin(), a.shape.end() - 2, b.shape.begin());
+  return a.rank() == b.rank() && a.data_type == b.data_type &&
+         std::equal(a.shape.begin(), a.shape.end() - 2, b.shape.begin());
 }
 
 bool biases_join(const Tensor* a, const Tensor* b) {

@@ -90,14 +90,15 @@ bool do_fold_permute_into_strided_matmul(matmul& op) {
   strided->type = "internal.strided_matmul";
   strided->location = op.location;
   strided->compute_type = op.compute_type;
-  product_dims& dims = strided->dims = plain_product(out->rank(), out->rank(), out->rank(), op.transpose_y, op.transpose_x);
+  const size_t rank = out->rank();
+  product_dims& dims = strided->dims = plain_product(rank, rank, rank, op.transpose_y, op.transpose_x);
   const auto read_in_place = [&](const char* operand, int64_t& one, int64_t& other, int64_t(&batch)[8]) {
     const permute* producer = foldable_permute_producer(op, operand);
     strided->set_input(operand, producer ? producer->input("input") : op.input(operand));
     if (!producer) return;
     one = producer->perm[one];
     other = producer->perm[other];
-    for (size_t i = 0; i + 2 < out->rank(); ++i) batch[i] = producer->perm[batch[i]];
+    for (size_t i = 0; i + 2 < rank; ++i) batch[i] = producer->perm[batch[i]];
   };
   read_in_place("input0", dims.left_row, dims.left_inner, dims.left_batch);
   read_in_place("input1", dims.right_column, dims.right_inner, dims.right_batch);

@@ -74,7 +74,8 @@ constexpr rewrite_case cases[] = {
      "MATMUL_INTEL64 ARITHMETIC_BINARY"},
     {"Siblings", "x: fp32[20, 4]",
      "const v = fp32[64, 4]{@256} const w = fp32[80, 4]{@320} const b = fp32[64]{@64} const c = fp32[80]{@80} "
-     "p = linear(x: x, weight: v, bias: b) q = linear(x: x, weight: w, bias: c) r = relu(x: p) s = relu(x: q) return r, s",
+     "p = linear(x: x, weight: v, bias: b) q = linear(x: x, weight: w, bias: c) r = relu(x: p) s = relu(x: q) "
+     "return r, s",
      "MATMUL_INTEL64 ELEMENTWISE_ACTIVATION MATMUL_INTEL64 ELEMENTWISE_ACTIVATION",
      "MATMUL_INTEL64 ELEMENTWISE_ACTIVATION ELEMENTWISE_ACTIVATION"},
     {"ThreeSiblings", "x: fp32[20, 4]",
