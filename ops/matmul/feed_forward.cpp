@@ -1,6 +1,6 @@
 // The feed-forward part of a transformer as one operation, in fp16: output = gelu(input x w0 + b0) x w1 + b1, as wide as
-// the input. Weights come in blocks of 32 columns: [N / 32, K, 32]. Tiles of 64 rows run side by side, and each keeps
-// its hidden rows in its worker's slice of the scratch tensor.
+// the input. Weights come in blocks of 32 columns: [N / 32, K, 32]. Tiles of up to 64 rows run side by side, and each
+// keeps its hidden rows in its worker's slice of the scratch tensor.
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
@@ -16,7 +16,7 @@ namespace velt {
 namespace {
 
 constexpr VELTDataType fp16 = VELTDataTypeFloat16;
-constexpr size_t tile_rows = 64, block_columns = 32;
+constexpr size_t most_rows = 64, least_rows = 16, block_columns = 32;
 
 // All dimensions but the last as one.
 struct matrix_rows { size_t count = 0, length = 0; ptrdiff_t stride = 0; };
@@ -38,10 +38,12 @@ int multiply(half* to, ptrdiff_t to_stride, const half* from, ptrdiff_t from_str
   for (size_t i = 0; i < rows; ++i) std::copy_n(l.bias, l.columns, to + static_cast<ptrdiff_t>(i) * to_stride);
   contraction_terms terms{.kept = {}, .summed = {}, .out_type = fp16, .a_type = fp16, .b_type = fp16, .accumulate = true};
   terms.kept.add(block_columns, {1, 0, 1});
-  terms.kept.add(l.columns / block_columns, {block_columns, 0, static_cast<ptrdiff_t>(l.inner * block_columns)});
   terms.kept.add(rows, {to_stride, from_stride, 0});
   terms.summed.add(l.inner, {1, block_columns});
-  return contract(terms, to, from, l.weights, 1);
+  int status = 0;
+  for (size_t column = 0; column < l.columns && status == 0; column += block_columns)
+    status = contract(terms, to + column, from, l.weights + column * l.inner, 1);
+  return status;
 }
 
 int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
@@ -61,6 +63,7 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
 
   const layer first{data[2], data[1], in.length, hidden}, second{data[4], data[3], hidden, in.length};
   const VELTActivation gelu{VELTActivationFunctionGELU, 0, 0, {}};
+  const size_t tile_rows = std::clamp((in.count - 1) / workers + 1, least_rows, most_rows);
   std::atomic<int> status = 0;
   parallel_apply((in.count - 1) / tile_rows + 1, workers, [&](size_t tile, size_t worker) {
     const size_t begin = tile * tile_rows, rows = std::min(tile_rows, in.count - begin);
@@ -85,7 +88,7 @@ bool fits(const Operands& operands) {
   const view scratch = shape(1), first_bias = shape(3), second_bias = shape(5);
   if (!out || !in || out->count != in->count || out->length != in->length || scratch.rank != 2) return false;
   const size_t k = in->length, n = first_bias.size[0];
-  const auto weights = checked_mul(k, 2 * n), slice = checked_mul(tile_rows, k + n);
+  const auto weights = checked_mul(k, 2 * n), slice = checked_mul(most_rows, k + n);
   const auto is_bias = [](const view& v, size_t columns) { return v.rank == 1 && v.size[0] == columns && v.stride[0] == 1; };
   return n > 0 && k % block_columns == 0 && n % block_columns == 0 && is_bias(first_bias, n) && is_bias(second_bias, k) &&
          weights && slice && scratch.size[1] >= *slice && scratch.stride[1] == 1 &&
