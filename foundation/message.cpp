@@ -8,6 +8,7 @@ namespace velt {
 
 void log_with_errno(const char* message) {
   const int number = errno;
+  if (number == 0) return platform::log(text<256>("%s", message).c_str());       // "Success" is no reason to refuse
   platform::log(text<256>("%s: %s", std::strerror(number), message).c_str());
 }
 

@@ -45,7 +45,7 @@ template <class T = int> T refuse(const char* message, T failure = T(-1)) {
   return failure;
 }
 
-// The same behind the text of the calling thread's errno: "%s: ", the whole cut to 255 characters.
+// The same behind the text of the calling thread's errno, if it has one: "%s: ", the whole cut to 255 characters.
 void log_with_errno(const char* message);
 template <class T = int> T refuse_with_errno(const char* message, T failure = T(-1)) {
   log_with_errno(message);

@@ -224,6 +224,7 @@ void VELTGraphCompileOptionsSetUserData(Handle handle, const char* key, const vo
   GraphOptionsInternal* options = check_compile_options(handle, __func__);
   if (!options) return;
   if (key && std::strncmp(key, "__", 2) == 0 && key[2]) return log_with_errno("Attempted to store a reserved key.\n");
+  if (!data && size) return platform::log("VELTGraphCompileOptionsSetUserData: received NULL data.");
   options->user_data.try_emplace(key ? key : "__default", GraphOptionsInternal::UserData{data, size});
 }
 

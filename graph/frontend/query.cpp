@@ -41,8 +41,14 @@ int for_each_argument(const GraphInternal& graph, const char* function_name, uin
   return 0;
 }
 
+// Whether the caller gave a place for the answer; else false after a message.
+bool has_place(const void* place, const char* entry_point) {
+  return place || refuse(text<256>("%s: received NULL instead of a place for the answer.", entry_point).c_str(), false);
+}
+
 int argument_names_into(const GraphInternal& graph, const char* entry_point, const char* function, uint64_t first,
                         uint64_t capacity, const char** names) {
+  if (capacity && !has_place(names, entry_point)) return -1;
   const int result = for_each_argument(graph, function, first, capacity,
                                        [&](uint64_t i, auto&, const char* name) { names[i] = name; });
   if (result != 0)
@@ -82,7 +88,7 @@ int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
 
 int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names) {
   return with_graph(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphInternal& view) {
-    if (view.status != ViewStatus::valid) return -1;
+    if (view.status != ViewStatus::valid || (capacity && !has_place(names, "VELTGraphGetFunctionNames"))) return -1;
     for (const NameEntry& entry : function_names(view))
       if (entry.number < capacity) names[entry.number] = entry.name.data();
     return 0;
@@ -130,6 +136,7 @@ uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
 
 int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents) {
   return with_graph(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphInternal& view) {
+    if (capacity && !has_place(intents, "VELTGraphGetArgumentIntents")) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
                                intents[i] = intent_of(tensor.id.storage());
@@ -141,6 +148,7 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
                                           const uint16_t** factors, uint64_t* ranks) {
   constexpr char name[] = "VELTGraphGetArgumentInterleaveFactors";
   return with_graph(graph, {name, name}, -1, [&](const GraphInternal& view) {
+    if (capacity && !(has_place(factors, name) && has_place(ranks, name))) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
                                factors[i] = get_tensor_interleave_factors(view, tensor);
@@ -168,6 +176,7 @@ int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, c
 int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                                     VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphGetTensorDescriptor";
+  if (!has_place(descriptor, name)) return -1;
   return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
     return fill_argument_descriptor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared,
                                     name, *descriptor);
@@ -177,6 +186,7 @@ int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, co
 int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                        VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphGetTensor";
+  if (!has_place(tensor, name)) return -1;
   return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
     return fill_argument_tensor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared, name,
                                 *tensor);
@@ -185,6 +195,7 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
 
 int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphTensorFillStrides";
+  if (!has_place(tensor, name)) return -1;
   return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
     return fill_argument_strides(view, function, argument, name, *tensor);
   });
@@ -193,6 +204,7 @@ int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const c
 int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function, const char* argument,
                                            bool resolve, VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphContextGetTensorDescriptor";
+  if (!has_place(descriptor, name)) return -1;
   return with_context(context, name, [&](GraphInternal& held) {
     return fill_argument_descriptor(held, function, argument, resolve ? Resolve::current : Resolve::declared, name,
                                     *descriptor);
@@ -202,6 +214,7 @@ int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const c
 int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function, const char* argument, bool resolve,
                               VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphContextGetTensor";
+  if (!has_place(tensor, name)) return -1;
   const auto fill = [&](GraphInternal& held) {
     // Sizes that follow from others may still have to be deduced.
     if (resolve) get_function_workspace_size(held, function);
@@ -283,15 +296,17 @@ const char* VELTGraphGetDebugString(velt_graph_t graph, const void*, uint64_t op
 // --- Text ---------------------------------------------------------------------------------------------
 
 void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out) {
+  if (!has_place(out, "VELTGraphDumpIR")) return;
   with_graph(graph, {"VELTGraphDumpIR"}, 0, [&](const GraphInternal& view) { return dump_ir(view, out), 0; });
 }
 
 void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
+  if (!has_place(out, "VELTGraphIRtoDot")) return;
   with_graph(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphInternal& view) { return write_ir_dot(view, out), 0; });
 }
 
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
-  if (!passes_gate(graph, {"VELTGraphAnalyzeIRSize"})) return;
+  if (!has_place(out, "VELTGraphAnalyzeIRSize") || !passes_gate(graph, {"VELTGraphAnalyzeIRSize"})) return;
   // A context knows the default sizes of a graph that leaves some open.
   const velt_graph_context_t context =
       VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);

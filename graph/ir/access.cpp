@@ -83,12 +83,25 @@ void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& 
                          (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required));
 }
 
+void* given_pointer(const velt_graph_argument_t& argument, uint32_t argument_type) {
+  switch (argument_type) {
+    case VELTGraphArgumentTypeNDArray: return static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr)->data;
+    case VELTGraphArgumentTypeTensor: return static_cast<const VELTTensor*>(argument.data_ptr)->data;
+    default: return argument.data_ptr;
+  }
+}
+
 void* argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
   const uint64_t position = tensor.id.index() - function.first_tensor;
   if (position >= context.bound_arguments.size()) return nullptr;
   const velt_graph_argument_t& argument = context.bound_arguments[position];
   const ContextSettings& settings = std::get<ContextSettings>(context.settings);
+  if (!given_pointer(argument, settings.argument_type)) {
+    // An output without data gets its memory from the library, and an empty argument needs none.
+    if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
+    return refuse_argument(context, text<256>("args[%llu] has no data", (unsigned long long)position));
+  }
   const bool validate = settings.internal_validation & 1;
   switch (settings.argument_type) {
     case VELTGraphArgumentTypeNDArray:

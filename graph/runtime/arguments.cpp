@@ -316,6 +316,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
                             arguments.size(), size_t{expected});
     return log_graph_message(context, 8, message.c_str()), -1;
   }
+  if (!arguments.data() && expected) return log_graph_message(context, 8, "VELTGraphExecute: arguments is NULL."), -1;
   context.bound_arguments = arguments;
   Binder binder(context, function);
   if (const int result = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); })) return result;

@@ -67,6 +67,8 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
           text<256>("VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size", position, k)
               .c_str());
   set_open_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(given.shape[k]); });
+  if (get_tensor_byte_size(context, input) < 0 && !has_unknown_size(context, input))
+    return refuse(text<256>("VELT Graph: args[%zu] is too large", position).c_str());
   return 0;
 }
 
@@ -118,6 +120,7 @@ int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& fun
                        std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = arguments_of(context, function);
   if (shapes.size() > arguments.size()) return refuse("Provided too many shapes to set");
+  if (!shapes.data() && !shapes.empty()) return refuse("VELT Graph: set_dynamic_shapes: shapes is NULL");
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (take_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;

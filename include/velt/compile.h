@@ -59,7 +59,8 @@ VELT_API velt_graph_compile_options_t VELTGraphCompileOptionsMakeDefault(void);
 VELT_API void VELTGraphCompileOptionsDestroy(velt_graph_compile_options_t options);
 
 /* The output: a file that is made with the given permission bits (0600 unless given), or an open file that is written
-   in place. NULL, or -1, returns to memory. This platform has no protection classes: the last argument is ignored. */
+   in place. Standard error tells when such a compilation begins and ends. NULL, or -1, returns to memory. This
+   platform has no protection classes: the last argument is ignored. */
 VELT_API void VELTGraphCompileOptionsSetOutputPath(velt_graph_compile_options_t options, const char* path);
 VELT_API void VELTGraphCompileOptionsSetOutputPathWithPermissions(velt_graph_compile_options_t options,
                                                                   const char* path, int32_t mode);

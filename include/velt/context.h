@@ -6,8 +6,9 @@
      int result = VELTGraphContextExecute_v2(context, "main", 3, arguments, 0, NULL);
      VELTGraphContextDestroy_v2(context);
 
-   A function's arguments are its outputs, then its inputs. A function name may be NULL when the graph has only
-   one function.
+   A function's arguments are its outputs, then its inputs in ascending order of their names. A state is an input
+   whose data the function changes: keep it from one execution to the next. A function name may be NULL when the
+   graph has only one function.
 
    Functions that answer an int answer 0 for success and -1 for failure; a message tells why. A context serves
    one caller at a time: a second one is not kept waiting but gets -1006. Different contexts, also of one graph,
@@ -25,7 +26,7 @@ extern "C" {
 
 /* A failure answers {NULL, 0}. The graph must outlive the context. */
 VELT_API velt_graph_context_t VELTGraphContextMake(velt_graph_t graph);
-VELT_API velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t graph);
+VELT_API velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t graph);   /* the same */
 VELT_API velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback,
                                                               void* user_data);
 
@@ -52,7 +53,8 @@ VELT_API int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, 
 
 /* --- Shapes ---------------------------------------------------------------------------------------------- */
 
-/* The shape of one argument. `rank` 0: no sizes given. */
+/* The shape of one argument. `rank` 0: no sizes given. Otherwise `shape` has an entry for each of the argument's
+   dimensions, outermost first; 0 will do for one that the model states. */
 typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
 
 /* Sets the sizes of a function's inputs, an entry per argument. Entries of outputs receive the sizes that follow;
@@ -77,6 +79,9 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
 
 /* --- Settings -------------------------------------------------------------------------------------------- */
 
+/* Descriptors and tensors bring the sizes of the inputs with them, so that none need to be set before, and get those
+   of the outputs. VELTGraphContextGetTensorDescriptor_v2 and VELTGraphContextGetTensor fill them in but for the data
+   and what is open. */
 VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);
 /* The constants of a graph that was compiled with separate weights. */
 VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size);

@@ -22,7 +22,7 @@ typedef struct { void* data; size_t size; } velt_graph_context_t;
    its size in bytes (the default), a VELTNDArrayDescriptor, or a VELTTensor. */
 typedef struct { void* data_ptr; size_t data_ptr_size; } velt_graph_argument_t;
 
-typedef int32_t VELTGraphArgumentType;
+typedef int32_t VELTGraphArgumentType;       /* 0: data with its size */
 enum { VELTGraphArgumentTypeNDArray = 1, VELTGraphArgumentTypeTensor = 2 };
 
 /* A graph's tensor. Dimension 0 is the slowest; a negative size or stride is not given, or not known yet. */

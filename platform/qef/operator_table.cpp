@@ -95,7 +95,7 @@ constexpr Row table[] = {
     {"gelu", "x, mode=s?", "x", infer<same>},
     {"prelu", "x, alpha", "x", infer<prelu>},
     {"softplus_parametric", "x, alpha, beta", "x", infer<softplus_parametric>},
-    {"softmax", "x, axis=i?-1", "x", infer<same_along_axis>},
+    {"softmax", "x, axis=i?0", "x", infer<same_along_axis>},
     {"cast", "x", "written", infer<same>},
     {"add floor_div maximum minimum mod mul pow real_div sub", "x, y", "x", infer<binary>},
     {"equal greater greater_equal less less_equal logical_and logical_nand logical_nor logical_or logical_xor "

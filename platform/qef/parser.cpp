@@ -52,8 +52,9 @@ void Parser::define(Name& name, position at, const IRNamedValueType& value) {
 }
 
 const IRNamedValueType& Parser::known(const Name& name, position at) const {
-  if (!name.value) throw parse_error(at, quote(name.text) + " is not defined");
-  return *name.value;
+  if (name.value) return *name.value;
+  const char* fault = next_.is('(') ? " is an operation: give its result a name first" : " is not defined";
+  throw parse_error(at, quote(name.text) + fault);
 }
 
 // --- Tokens

@@ -1,5 +1,5 @@
 #!/bin/bash
-# package.sh SOURCE BUILD: an installed library serves a project that knows nothing but find_package and pkg-config.
+# package.sh SOURCE BUILD: an installed library serves projects that know nothing but find_package or pkg-config.
 set -euo pipefail
 place=$(mktemp -d)
 trap 'rm -rf "$place"' EXIT
@@ -7,7 +7,15 @@ cmake --install "$2" --prefix "$place/installed" > /dev/null
 cmake -G Ninja -S "$1/examples" -B "$place/examples" -DCMAKE_PREFIX_PATH="$place/installed" > /dev/null
 cmake --build "$place/examples" > /dev/null
 "$place/examples/demo" "$1/examples/xor.qef"
-for language in 'c -std=c11' 'c++ -std=c++20'; do
-  gcc -x $language -Wall -Wextra -Wpedantic -Werror -fsyntax-only -I"$place/installed/include" - <<< '#include <velt/velt.h>'
+"$place/examples/stream" "$1/examples/smooth.qef"
+"$place/examples/train"
+
+cat > "$place/user.c" <<< '#include <velt/velt.h>
+int main(void) { return VELTGraphGetPackageVersion() == NULL; }'
+sed 's/velt.h>/velt.hpp>/' "$place/user.c" > "$place/user.cpp"
+export PKG_CONFIG_PATH=$(dirname "$(find "$place/installed" -name velt.pc)")
+flags=$(pkg-config --cflags --libs velt)
+for compile in "gcc -std=c11 $place/user.c" "g++ -std=c++20 $place/user.cpp"; do
+  $compile -Wall -Wextra -Wpedantic -Werror $flags -o "$place/user"
+  LD_LIBRARY_PATH=$(pkg-config --variable=libdir velt) "$place/user"
 done
-find "$place/installed" -path '*/pkgconfig/velt.pc' | grep -q .

@@ -92,6 +92,9 @@ bool check_weights(layer_parameters& layer) {
   if (!w.data) return refuse_layer("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (w.data_type & 0x80000 && !w.table_data)
     return refuse_layer("VELT Fully Connected Init: missing data table for indexed data type");
+  const descriptor& bias = layer.bias;
+  if (bias.data && bias.layout == VELTDataLayoutVector && bias.size[0] != 0 && bias.size[0] < outputs)
+    return refuse_layer("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
   if (layer.bias.stride[0] == 0) layer.bias.stride[0] = 1;
   if (layer.bias.data_scale == 0) layer.bias.data_scale = 1;
   return true;

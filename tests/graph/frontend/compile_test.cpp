@@ -38,8 +38,12 @@ TEST(CompileOptions, KeepWhatIsSet) {
   EXPECT_TRUE(VELTGraphCompileOptionsGetShapeBounding(options));
 
   VELTGraphCompileOptionsSetUserData(options, nullptr, "first", 5);
+  errno = EBADF;
   VELTGraphCompileOptionsSetUserData(options, "__default", "second", 6);
-  EXPECT_THAT(log.take(), testing::EndsWith(": Attempted to store a reserved key.\n"));
+  EXPECT_EQ(log.take(), "Bad file descriptor: Attempted to store a reserved key.\n");
+  errno = 0;
+  VELTGraphCompileOptionsSetUserData(options, "__default", "second", 6);
+  EXPECT_EQ(log.take(), "Attempted to store a reserved key.\n");
   VELTGraphCompileOptionsSetUserData(options, "__", "short", 5);
   EXPECT_EQ(VELTGraphCompileOptionsGetUserData(options, nullptr).size, 5u);
   EXPECT_EQ(VELTGraphCompileOptionsGetUserData(options, "__").size, 5u);

@@ -98,7 +98,7 @@ TEST_F(Query, Shapes) {
   ASSERT_EQ(VELTGraphTensorFillStrides(graph, nullptr, "rows", &tensor), 0);
   EXPECT_THAT(std::span(tensor.stride, 2), ElementsAre(64, 1));
   EXPECT_EQ(VELTGraphGetTensor(graph, nullptr, "w", false, &tensor), -1);
-  EXPECT_THAT(log.take(), HasSubstr(": VELTGraphGetTensor: tensor name not found in graph."));
+  EXPECT_THAT(log.take(), HasSubstr("VELTGraphGetTensor: tensor name not found in graph."));
 }
 
 TEST_F(Query, UserDataAndOperations) {

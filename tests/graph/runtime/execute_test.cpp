@@ -127,6 +127,7 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
   expect_message({good[0], good[1]}, "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=2, but expected 3.");
   expect_message({good[0], {x.data(), 23}, good[2]}, "args[1].data_ptr_size (23) < expected_footprint (24)");
   expect_message({{z.data(), 23}, good[1], good[2]}, "args[0].data_ptr_size (23) < expected_footprint (24)");
+  expect_message({good[0], {nullptr, 24}, good[2]}, "args[1] has no data");
 
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   VELTTensor tz = tensor(z, {2, 3}), tx = tensor(x, {2, 3}), ty = tensor(y, {3}), flat = tensor(x, {6}), wrong = tensor(x, {2, 4});

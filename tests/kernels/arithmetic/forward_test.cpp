@@ -655,7 +655,7 @@ TEST(ArithmeticFunctions, SelectorsAnswerNullForWhatTheyLack) {
       EXPECT_FALSE(get_unary_arithmetic_kernel(type, code));
     for (uint32_t code : {4u, 28u, 31u, 40u, 10003u}) {
       EXPECT_FALSE(get_binary_arithmetic_kernel(type, code));
-      EXPECT_THAT(log.take(), testing::EndsWith(": VELT Arithmetic Filter Internal: unsupported arithmetic function"));
+      EXPECT_THAT(log.take(), testing::EndsWith("VELT Arithmetic Filter Internal: unsupported arithmetic function"));
     }
   }
   EXPECT_STREQ(arithmetic_function_name(28), "unknown");

@@ -69,7 +69,7 @@ TEST(InternalGemm, RefusesOtherTypes) {
   EXPECT_EQ(size, 7u);
   EXPECT_EQ(c, 5);
   const std::string text = log.take();
-  EXPECT_NE(text.find(": internal gemm: unsupported type combination"), std::string::npos);
+  EXPECT_NE(text.find("internal gemm: unsupported type combination"), std::string::npos);
   EXPECT_NE(text.find("Attempted to execute intel computation kernel in unsupported build\n"), std::string::npos);
 }
 

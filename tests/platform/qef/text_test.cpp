@@ -23,6 +23,7 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
        "1:21: this tensor has more than 2^62 bits"},
       {"qef 1 function f(x: string) opset tza18 { return }", "1:21: only constants hold strings"},
       {in_main("", "y = relu(x: z)"), "3:13: `z` is not defined"},
+      {in_main("x: fp32", "y = relu(x: abs(x: x))"), "3:13: `abs` is an operation: give its result a name first"},
       {in_main("x: fp32", "x = relu(x: x)"), "3:1: `x` is defined already"},
       {in_main("x: fp32", "y = relu(x: x, x: x)"), "3:16: `x` is given already"},
       {in_main("x: fp32[2]", "  y: fp32[3] = relu(x: x)"), "3:6: y is fp32[2], not fp32[3]"},

@@ -182,7 +182,7 @@ TEST(TensorContraction, Messages) {
   EXPECT_EQ(tensor_contraction_create("a_ik, b_kj -> c_ij", &half_input, &brain_input, &square.descriptor, nullptr,
                                       nullptr, 1, 0),
             nullptr);
-  EXPECT_NE(log.take().find(": Data type combination not supported"), std::string::npos);
+  EXPECT_NE(log.take().find("Data type combination not supported"), std::string::npos);
   owner own(tensor_contraction_create("a_ik, b_kj -> c_ij", &square.descriptor, &square.descriptor, &square.descriptor,
                                       nullptr, nullptr, 1, 0));
   float out[9];
