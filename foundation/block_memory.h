@@ -28,7 +28,8 @@ template <class T> struct block_allocator {
 
 // Tables whose entries come and go together, as those of a pass.
 template <class Key, class Value>
-using block_map = std::unordered_map<Key, Value, std::hash<Key>, std::equal_to<Key>, block_allocator<std::pair<const Key, Value>>>;
+using block_map =
+    std::unordered_map<Key, Value, std::hash<Key>, std::equal_to<Key>, block_allocator<std::pair<const Key, Value>>>;
 template <class Key>
 using block_set = std::unordered_set<Key, std::hash<Key>, std::equal_to<Key>, block_allocator<Key>>;
 

@@ -5,15 +5,18 @@
 namespace velt::graph_compiler {
 
 size_t Bindings::lower_bound(std::string_view name) const {
-  const auto is_less = [](const value_type& entry, std::string_view name) { return std::string_view(entry.first) < name; };
-  return static_cast<size_t>(std::lower_bound(begin(), end(), name, is_less) - begin());
+  const auto is_less = [](std::string_view a, std::string_view b) { return a < b; };
+  return static_cast<size_t>(std::ranges::lower_bound(begin(), end(), name, is_less, &value_type::first) - begin());
 }
 
 Binding& Bindings::add(std::string_view name) {
   const size_t place = size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : lower_bound(name);
   if (place != size_ && entries_[place].first == name) return entries_[place].second;
   if (size_ == capacity_) reserve(size_ + 1);
-  for (size_t i = size_; i > place; --i) std::construct_at(entries_ + i, std::move(entries_[i - 1])), std::destroy_at(entries_ + i - 1);
+  for (size_t i = size_; i > place; --i) {
+    std::construct_at(entries_ + i, std::move(entries_[i - 1]));
+    std::destroy_at(entries_ + i - 1);
+  }
   ++size_;
   return std::construct_at(entries_ + place, short_text(name), Binding())->second;
 }

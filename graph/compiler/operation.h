@@ -177,7 +177,8 @@ template <class Operations> class fetched_ahead {
   static constexpr ptrdiff_t distance = 3;
   // Its bindings and results were made right after it, and so lie behind it.
   static void fetch(const Operation* operation) {
-    for (size_t line = 0; line < 10; ++line) __builtin_prefetch(reinterpret_cast<const std::byte*>(operation) + 64 * line);
+    const auto* start = reinterpret_cast<const std::byte*>(operation);
+    for (size_t line = 0; line < 10; ++line) __builtin_prefetch(start + 64 * line);
   }
   const Operations& operations_;
 };

@@ -187,7 +187,8 @@ std::vector<Operation*> OperationDAG::schedule_order() const {
   struct rank { uint64_t size; int64_t id; auto operator<=>(const rank&) const = default; };
   std::vector<rank> ranks;
   ranks.reserve(owner_.owned_.size());
-  const Predecessors before = predecessors(true, [&](const Operation& op) { ranks.push_back({output_size(op), op.id}); });
+  const Predecessors before =
+      predecessors(true, [&](const Operation& op) { ranks.push_back({output_size(op), op.id}); });
   const auto largest_first = [&](std::span<uint32_t> together) {
     if (together.size() > 1)
       std::ranges::sort(together, std::greater<>(), [&](uint32_t slot) -> const rank& { return ranks[slot]; });
