@@ -131,12 +131,13 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
 
 int execute_channelwise_activation_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
+  if (record.runs.contig_size == 0) return 0;
   const run_plan<2> plan = stored_plan<2>{record.runs}.load();
   loop_nest<2> channels;
   for (const size_t entry : {plan.nest.rank + 1, plan.nest.rank})
     channels.add(record.runs.non_contig_size[entry], {static_cast<ptrdiff_t>(record.runs.non_contig_stride[0][entry]),
                                                       static_cast<ptrdiff_t>(record.runs.non_contig_stride[1][entry])});
-  if (plan.nest.run == 0 || channels.rows() == 0) return 0;
+  if (channels.rows() == 0) return 0;
   void *out = call.data(0), *in = call.data(1);
   return out && in ? run_channels(call, record, plan, channels, out, in) : -1;
 }
@@ -146,8 +147,10 @@ int execute_channelwise_activation_dynamic_op(const OpCall& call) {
   operand_views views;
   if (!load_views(call, views) || views.out.rank < 2) return -1;
   if (element_count(views.out) == 0) return 0;
-  for (size_t i = 1; i < call.input_count(); ++i)
-    if (element_count(make_tensor_shape_view(call.context, call.input(i))) < views.out.size[1]) return -1;
+  const size_t parameter_size = element_bytes(get_tensor_data_type(call.context, call.input(1)));
+  const auto parameter_bytes = static_cast<int64_t>(views.out.size[1] * parameter_size);
+  for (size_t i = 1; i < std::min<size_t>(3, call.input_count()); ++i)
+    if (get_tensor_byte_size(call.context, call.input(i)) < parameter_bytes) return -1;
   if (!load_data(call, views)) return -1;
   loop_nest<2> channels;
   for (const size_t d : {1, 0}) channels.add(views.out.size[d], {views.out.stride[d], views.in.stride[d]});

@@ -17,7 +17,7 @@ bool is_floating(VELTDataType type) {
 
 bool same_floating_types(const Operands& operands) {
   const VELTDataType type = type_of(operands, operands.output());
-  return is_floating(type) && type == type_of(operands, operands.input());
+  return operands.outputs() == 1 && is_floating(type) && type == type_of(operands, operands.input());
 }
 
 // Parameter tensors hold at least `count` elements of a floating type.
@@ -55,7 +55,8 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
   if (channelwise && ((!softplus && record.function != VELTActivationFunctionPReLUPerChannel) || operands.inputs() < (softplus ? 3u : 2u)))
     return false;
   if (channelwise && operands.inputs() > 2 && type_of(operands, operands.input(1)) != type_of(operands, operands.input(2))) return false;
-  if (dynamic) return operands.output().rank <= max_rank && (channelwise || has_parameters(operands, 1));
+  if (dynamic && channelwise) return is_floating(type_of(operands, operands.input(1)));
+  if (dynamic) return has_parameters(operands, 1);
   if (!operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
   const uint64_t size = element_bytes(record.data_type);
   if (!channelwise) return has_parameters(operands, 1) && verify_runs<2>(record.runs, operands, {size, size}, {});

@@ -79,6 +79,7 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
 
 // Operands: the output and the scratch tensor; the input, and bias and weights of both products.
 bool fits(const Operands& operands) {
+  if (operands.outputs() != 2) return false;
   const auto shape = [&](size_t i) { return make_tensor_shape_view(operands.graph, get_op_tensor(operands.graph, operands.op, i)); };
   for (size_t i = 0; i < 7; ++i) {
     const IR::SerializedTensor& tensor = get_op_tensor(operands.graph, operands.op, i);

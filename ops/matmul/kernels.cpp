@@ -312,7 +312,7 @@ bool verify(const velt_graph_strided_matmul_params& record, const Operands& oper
   return is_product(operands) && operands.inputs() == 2 && operands.input(0).rank == rank &&
          operands.input(1).rank == rank && names_all(rank, {r.left_row, r.left_inner}, r.left_batch) &&
          names_all(rank, {r.right_column, r.right_inner}, r.right_batch) &&
-         names_all(rank, {r.out_row, r.out_column}, r.out_batch);
+         names_all(rank, {r.out_row, r.out_column}, r.out_batch) && r.out_row < r.out_column;
 }
 
 namespace {
