@@ -1,0 +1,94 @@
+// Every kernel with operands and parameters that nobody would write: it is refused, fails, or stays inside its operands,
+// which the sanitizers watch. New kernels take part by being in their family's table.
+#include "tests/support/hand_made_graph.h"
+#include "tests/support/messages.h"
+#include "tests/support/mutation.h"
+
+#include "graph/ir/control_flow.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <memory>
+
+namespace velt::test {
+namespace {
+
+class AnyCall {
+ public:
+  AnyCall(const kernel_row& kernel, velt::testing::Mutator& random) : random_(random) {
+    type_ = any(types);
+    for (int64_t& size : sizes_) size = random.below(12) ? any(usual_sizes) : any(rare_sizes);
+    std::vector<IR::gen::Tensor*> outputs, inputs;
+    for (size_t i = 0; i < std::max<size_t>(kernel.outputs, 1) + !random.below(6); ++i)
+      outputs.push_back(shaped(graph_.output("out" + std::to_string(i), any_type(), {})));
+    for (size_t i = 0; i < kernel.inputs + random.below(2); ++i)
+      inputs.push_back(shaped(graph_.input("in" + std::to_string(i), any_type(), {})));
+    std::array<uint32_t, 128> parameters;
+    for (uint32_t& word : parameters) word = any(words);
+    if (random.below(4)) parameters[0] = type_;
+    if (random.below(2)) parameters[1] = static_cast<uint32_t>(random.below(40));      // often a function
+    if (random.below(2))                                                               // numbers of 64 bits
+      for (size_t i = 1; i < parameters.size(); i += 2) parameters[i] = 0;
+    graph_.call(kernel.id, parameters, outputs, inputs);
+  }
+
+  // Whether it succeeded. Arguments have exactly the memory that their shapes say.
+  bool run() {
+    GraphInternal view;
+    init_graph_view(view, graph_.image().data, graph_.image().size);
+    if (view.status != ViewStatus::valid) return false;
+    std::vector<std::unique_ptr<std::byte[]>> memory;
+    std::vector<void*> arguments;
+    for (const IR::SerializedTensor& tensor : view.tensors) {
+      const int64_t bytes = get_tensor_byte_size(view, tensor);
+      if (bytes < 0 || bytes > 1 << 16) return false;
+      memory.push_back(std::make_unique<std::byte[]>(static_cast<size_t>(bytes)));
+      arguments.push_back(memory.back().get());
+    }
+    return graph_.run(arguments) == 0;
+  }
+
+ private:
+  static constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
+                                           VELTDataTypeInt32,   VELTDataTypeBoolean, VELTDataTypeInt8};
+  static constexpr int64_t usual_sizes[] = {1, 2, 3, 4, 5, 8, 16, 33}, rare_sizes[] = {0, int64_t{1} << 45},
+                           strides[] = {0, 1, 2, 3, 8, 33, 100};
+  static constexpr uint32_t words[] = {0, 0, 0, 0, 1, 1, 2, 3, 4, 8, 33, ~0u, 1u << 30};
+
+  template <class T, size_t N> T any(const T (&values)[N]) { return values[random_.below(N)]; }
+  VELTDataType any_type() { return random_.below(6) ? type_ : any(types); }
+
+  // Mostly of one shape, so that operands fit each other.
+  IR::gen::Tensor* shaped(IR::gen::Tensor* tensor) {
+    const size_t rank = random_.below(6) ? 1 + sizes_[0] % 3 : 1 + random_.below(4);
+    for (size_t i = 0; i < rank; ++i) tensor->sizes.push_back(random_.below(6) ? sizes_[i] : any(usual_sizes));
+    if (random_.below(3) == 0)
+      for (size_t i = 0; i < rank; ++i) tensor->strides.push_back(any(strides));
+    return tensor;
+  }
+
+  velt::testing::Mutator& random_;
+  VELTDataType type_;
+  std::array<int64_t, 4> sizes_;
+  HandMadeGraph graph_;
+};
+
+TEST(AnyRecord, DoesNoHarm) {
+  std::vector<const kernel_row*> kernels;
+  for (const std::span<const kernel_row> table : kernel_tables())
+    for (const kernel_row& kernel : table)
+      if (kernel.execute && (kernel.id < KERNEL_SUBGRAPH_IN_ORDER || kernel.id > KERNEL_SUBGRAPH_OUTPUTS_SINK))
+        kernels.push_back(&kernel);
+  velt::testing::Mutator random;
+  LogCapture log;
+  size_t succeeded = 0;
+  for (size_t budget = velt::testing::mutation_budget(10000); budget-- > 0;) {
+    succeeded += AnyCall(*kernels[random.below(kernels.size())], random).run();
+    log.take();
+  }
+  EXPECT_GT(succeeded, 0u);
+}
+
+}  // namespace
+}  // namespace velt::test
