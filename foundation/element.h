@@ -66,6 +66,10 @@ constexpr std::string_view element_name(VELTDataType code) {
   return row ? row->name : "unknown";
 }
 
+constexpr bool is_floating(VELTDataType code) {
+  return code == VELTDataTypeFloat16 || code == VELTDataTypeFloat32 || code == VELTDataTypeBFloat16;
+}
+
 // Width of one element in bits. Code 1 is an opaque byte.
 constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code & 0xfff; }
 

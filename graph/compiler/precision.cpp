@@ -22,7 +22,7 @@ class precision_change {
         to_(mode & ~(convert_arguments | compute_in_fp32)) {}
 
   int run() {
-    if (to_ != VELTDataTypeFloat16 && to_ != VELTDataTypeFloat32 && to_ != VELTDataTypeBFloat16) {
+    if (!is_floating(to_)) {
       function_.report_message(error, "func " + function_.name, "Precision can only change to fp16, bf16 or fp32",
                                ~uint64_t{0});
       return -1;

@@ -15,10 +15,6 @@ VELTActivationFunction code_of(std::string_view name) {
   return 0;
 }
 
-bool is_floating(VELTDataType type) {
-  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
-}
-
 int check_floating(const Operation& op, const char* types, const char* same, uint32_t level) {
   const VELTDataType type = op.output("output")->data_type;
   if (!is_floating(type)) return refuse(op, MessageLevel::unsupported, types);

@@ -11,10 +11,6 @@ VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tenso
   return get_tensor_data_type(operands.graph, tensor);
 }
 
-bool is_floating(VELTDataType type) {
-  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
-}
-
 bool same_floating_types(const Operands& operands) {
   const VELTDataType type = type_of(operands, operands.output());
   return operands.outputs() == 1 && is_floating(type) && type == type_of(operands, operands.input());

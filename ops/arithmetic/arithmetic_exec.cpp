@@ -153,7 +153,7 @@ int execute_arithmetic_upconvert_add_op(const OpCall& call) {
 
 int execute_arithmetic_binary_vxa_op(const OpCall& call) {
   const VELTDataType type = op_params<velt_graph_arithmetic_binary_params>(call).data_type;
-  if (type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16)
+  if (is_floating(type))
     return call.fail(8, "Arithmetic: Attempting to use VXA2 kernel on non-VXA hardware");
   return log_graph_message(call.context, 2, "Attempted to execute unsupported data type for VXA binary arithmetic op."), -1;
 }

@@ -34,7 +34,7 @@ uint32_t code_in(std::span<const function_name> table, std::string_view name) {
 }
 
 bool is_arithmetic(VELTDataType type) {
-  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16 || type == VELTDataTypeInt32;
+  return is_floating(type) || type == VELTDataTypeInt32;
 }
 
 uint32_t dynamic_kernel_id(TargetUnit unit, int generation, uint8_t sme) {

@@ -12,7 +12,7 @@ VELTDataType type_of(const Operands& operands, size_t i) {
 }
 
 bool has_kernels(VELTDataType type) {
-  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16 || type == VELTDataTypeInt32;
+  return is_floating(type) || type == VELTDataTypeInt32;
 }
 
 // Bytes per element of the first N operands; nothing when one has a type that elements cannot be counted in, or a

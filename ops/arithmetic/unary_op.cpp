@@ -30,10 +30,6 @@ uint32_t unary_code(std::string_view name) {
   return 0;
 }
 
-bool is_floating(VELTDataType type) {
-  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
-}
-
 // The functions that whole numbers have.
 bool serves_integers(uint32_t function) {
   static constexpr uint32_t functions[] = {VELTArithmeticExp2, VELTArithmeticAbs, VELTArithmeticSign, VELTArithmeticSquare,

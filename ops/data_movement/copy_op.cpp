@@ -19,10 +19,6 @@ bool input_output_tensors_match(const Operation& op) {
 namespace op {
 namespace {
 
-bool is_floating(VELTDataType type) {
-  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
-}
-
 }  // namespace
 
 std::string copy::to_string() const {

@@ -10,8 +10,6 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-bool is_floating(VELTDataType type) { return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32; }
-
 VELTDataType compute_type_of(const Operation& op) {
   return op.compute_type ? op.compute_type : op.output("output")->data_type;
 }
@@ -28,7 +26,7 @@ std::string einsum::to_string() const {
 
 int einsum::validate() {
   const Tensor& out = *output("output");
-  if (!is_floating(out.data_type))
+  if (out.data_type != VELTDataTypeFloat16 && out.data_type != VELTDataTypeFloat32)
     return refuse(*this, MessageLevel::unsupported, "einsum op only supports FP16, FP32 operands");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, tensor] : inputs()) {
@@ -71,7 +69,7 @@ int dot_product::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   // bf16 comes from graphs that compute in it; the reader leaves bf16 models to matmul.
   for (const Tensor* tensor : {&x, &y, &out})
-    if (!is_floating(tensor->data_type) && tensor->data_type != VELTDataTypeBFloat16)
+    if (!is_floating(tensor->data_type))
       return refuse(*this, MessageLevel::unsupported, "dot_product only supports fp16 and fp32 operands");
   const bool fits = x.rank() == 1 && y.rank() == 1 && out.num_elements() == 1 &&
                     (x.shape[0] < 0 || y.shape[0] < 0 || x.shape[0] == y.shape[0]);

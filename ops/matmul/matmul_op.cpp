@@ -11,10 +11,6 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-bool is_floating(VELTDataType type) {
-  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
-}
-
 // A bias has one value per column of the result.
 bool fits_columns(const Tensor& bias, const Tensor& output) {
   return bias.rank() == 1 && (output.shape.back() < 0 || bias.shape[0] == output.shape.back());

@@ -31,8 +31,7 @@ view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride,
 
 bool all_floating(const Operands& operands, size_t most_bias_rank) {
   const auto fits = [&](const IR::SerializedTensor& tensor) {
-    const VELTDataType type = get_tensor_data_type(operands.graph, tensor);
-    return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
+    return is_floating(get_tensor_data_type(operands.graph, tensor));
   };
   if (!fits(operands.output())) return false;
   for (size_t i = 0; i < std::min<size_t>(3, operands.inputs()); ++i)

@@ -20,8 +20,7 @@ int strided_matmul::validate() {
   const struct { const Tensor& tensor; const char* operand; } operands[] = {
       {x, "input0 types"}, {y, "input1 types"}, {out, "output type"}};
   for (const auto& [tensor, operand] : operands)
-    if (const VELTDataType type = tensor.data_type;
-        type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)
+    if (!is_floating(tensor.data_type))
       return refuse(*this, MessageLevel::unsupported,
                     "strided matmul op requires " + std::string(operand) + " to be FP16, BF16 or FP32"), -1;
   return 0;

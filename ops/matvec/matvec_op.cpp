@@ -10,10 +10,6 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-bool is_floating(VELTDataType type) {
-  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
-}
-
 constexpr uint32_t generic_kernel = 0xb00, first_variant = 0xb60;
 
 uint64_t bytes_of(uint64_t elements, const Tensor& tensor) { return elements * get_data_size(tensor.data_type); }

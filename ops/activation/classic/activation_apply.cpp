@@ -13,9 +13,6 @@ namespace {
 
 constexpr size_t block = 2048;  // elements that are staged as fp32 at a time
 
-bool is_floating(VELTDataType type) {
-  return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16;
-}
 bool is_softmax(VELTActivationFunction function) {
   return function == VELTActivationFunctionSoftmax || function == VELTActivationFunctionLogSoftmax;
 }

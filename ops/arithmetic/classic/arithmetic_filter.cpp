@@ -19,10 +19,6 @@ static_assert(sizeof(arithmetic_ternary_fields) == 4 * sizeof(arithmetic_operand
 static_assert(offsetof(arithmetic_ternary_fields, out_type) ==
               3 * sizeof(arithmetic_operand) + offsetof(arithmetic_operand, type));
 
-bool is_floating(VELTDataType type) {
-  return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16;
-}
-
 // Sizes in the order of the descriptors. What runs are the views, which pair dimensions from the fastest on.
 bool check_broadcast_shape(const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& output) {
   const size_t input_rank = descriptor_rank(input.layout);

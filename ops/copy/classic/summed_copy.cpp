@@ -10,7 +10,6 @@ namespace velt {
 namespace {
 
 bool is_half(VELTDataType type) { return type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16; }
-bool is_floating(VELTDataType type) { return type == VELTDataTypeFloat32 || is_half(type); }
 
 VELTDataType type_of_sum(VELTDataType to, VELTDataType from, bool has_summands, bool narrow_sums) {
   const auto in_output_type = [=] {

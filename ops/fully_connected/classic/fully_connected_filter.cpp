@@ -25,10 +25,6 @@ constexpr const char* failed_allocation = "VELT Fully Connected Create: allocati
 
 bool refuse_layer(const char* message) { return refuse(message, false); }
 
-bool is_float(VELTDataType type) {
-  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
-}
-
 // --- Checks -----------------------------------------------------------------------------------------
 
 struct vector_messages { const char *image, *layout, *strides; };
@@ -131,7 +127,7 @@ bool check_types(const layer_parameters& layer) {
     return refuse_descriptor("VELT Fully Connected: weights must be a 2D array\n");
   if (validate_ndarray_descriptor(w) != 0)
     return refuse_descriptor("VELT Fully Connected: weights descriptor is illegal");
-  if (!is_float(y.data_type))
+  if (!is_floating(y.data_type))
     return refuse_layer(
         "VELT Fully Connected: Output data types supported in this version: Float32, Float16, BFloat16");
   if (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32)
@@ -139,11 +135,11 @@ bool check_types(const layer_parameters& layer) {
   if (y.data_type == VELTDataTypeFloat16 &&
       (layer.bias.data || layer.activation.function != VELTActivationFunctionIdentity))
     return refuse_layer("VELT Fully Connected: Float16 output isn't supported with bias or activation function");
-  if (!is_float(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16)
+  if (!is_floating(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16)
     return refuse_layer("VELT Fully Connected: Input/Weight data types supported in this version: "
                         "Float32, Float16, BFloat16, Int8, Int16");
   const VELTDataType weights = effective_type(w, x.data_type);
-  if (weights != x.data_type && !is_float(weights) && !is_float(x.data_type))
+  if (weights != x.data_type && !is_floating(weights) && !is_floating(x.data_type))
     return refuse_layer("VELT Fully Connected: Data type of weights and input should match");
   if (!fits_in_memory(x.size[0], y.size[0], element_bits(w.data_type)))
     return refuse_layer(
