@@ -20,9 +20,6 @@ activation_type type_of(VELTDataType type) {
   }
 }
 
-bool is_softmax(VELTActivationFunction code) {
-  return code == VELTActivationFunctionSoftmax || code == VELTActivationFunctionLogSoftmax;
-}
 softmax_kind kind_of(VELTActivationFunction code) {
   return code == VELTActivationFunctionSoftmax ? softmax_kind::softmax : softmax_kind::log_softmax;
 }

@@ -67,6 +67,11 @@ constexpr const activation_function* find_activation_function(VELTActivationFunc
   return code >= 0 && code < 36 ? &activation_functions[code] : nullptr;
 }
 
+// Functions of a whole set of elements; all others are computed element by element.
+constexpr bool is_softmax(VELTActivationFunction code) {
+  return code == VELTActivationFunctionSoftmax || code == VELTActivationFunctionLogSoftmax;
+}
+
 // Whether a gradient cannot be computed from the forward output alone. `slope_gradient`: the gradient of alpha is
 // wanted too.
 constexpr bool activation_backward_needs_input(const VELTActivation& activation, bool slope_gradient) {

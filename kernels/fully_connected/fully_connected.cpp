@@ -54,11 +54,6 @@ struct layer {
   size_t first_products() const { return exact_type == VELTDataTypeInt16 ? 0 : k % 8; }
 };
 
-bool is_softmax(const VELTActivation& activation) {
-  return activation.function == VELTActivationFunctionSoftmax ||
-         activation.function == VELTActivationFunctionLogSoftmax;
-}
-
 // Few rows of input: every weight is read where it lies. Neighbouring k are read again for the next rows, while a cache
 // has them; lines of neurons are worth it only in small layers.
 bool is_thin(const layer& of) {
@@ -317,7 +312,7 @@ class piece {
     for (size_t row = 0; row < place_.width(); ++row) {
       float* line = sums_ + row * column_;
       kernels_.scale_and_bias(line, of_.scale, bias, n);
-      if (!is_softmax(of_.activation)) apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, n, 0);
+      if (!is_softmax(of_.activation.function)) apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, n, 0);
       write_column(of_.y, place_.rows.begin, place_.columns.begin + row, n, line);
     }
   }
@@ -400,7 +395,7 @@ int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
       for (size_t index = 0; index < pieces; ++index) compute(index, 0);
     else
       parallel_apply(pieces, threads, compute);
-    if (is_softmax(of.activation)) apply_softmax(of, y_type);
+    if (is_softmax(of.activation.function)) apply_softmax(of, y_type);
   } catch (const std::bad_alloc&) {
     return refuse("VELT Fully Connected: no memory for panels");
   }

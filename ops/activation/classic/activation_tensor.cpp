@@ -11,10 +11,6 @@
 namespace velt {
 namespace {
 
-bool is_softmax(VELTActivationFunction function) {
-  return function == VELTActivationFunctionSoftmax || function == VELTActivationFunctionLogSoftmax;
-}
-
 // All channels begin with one slope.
 VELTActivation without_channels(VELTActivation activation) {
   if (activation.function == VELTActivationFunctionPReLUPerChannel)
