@@ -2,6 +2,7 @@
 // interface's entry points reach the layers of one family. `filters/families.cpp` lists the families.
 #pragma once
 
+#include "foundation/config.h"
 #include "foundation/message.h"
 
 #include <velt/filter.h>
@@ -78,6 +79,11 @@ struct filter_gradients {
 // Whether a gradient is added to what its buffer holds.
 inline bool accumulates(const VELTNDArrayDescriptor* delta) {
   return delta && delta->flags & VELTNDArrayFlagBackpropAccumulate;
+}
+
+// The threads that a layer may use: as many as its parameters say, or as the machine has cores.
+inline size_t thread_count_of(const filter_parameters& parameters) {
+  return parameters.thread_count ? parameters.thread_count : get_global_config().default_thread_count;
 }
 
 // Each family fills in what its layers can do. What is missing is refused, or left out of traces.

@@ -1,6 +1,7 @@
 #include "foundation/task_scope.h"
 
 #include "foundation/config.h"
+#include "foundation/filter.h"
 #include "platform/parallel.h"
 
 #include <utility>
@@ -38,8 +39,7 @@ void parallel_task_drain(task_scope& scope) {
 }
 
 size_t filter_thread_chunk_count(const filter_parameters* parameters, size_t work_size) {
-  const size_t threads = parameters && parameters->thread_count ? parameters->thread_count : get_global_config().default_thread_count;
-  const size_t chunks = work_size < 0x40000 ? 1 : threads;
+  const size_t chunks = work_size < 0x40000 ? 1 : thread_count_of(parameters ? *parameters : filter_parameters{});
   return chunks + chunks / 2;
 }
 

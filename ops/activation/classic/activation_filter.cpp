@@ -127,11 +127,6 @@ const filter_family activation_family = {
                const char*) { dump(as_layer(f).layer, as_layer(f).parameters, call); },
 };
 
-size_t activation_filter::threads() const {
-  const size_t threads = parameters.thread_count ? parameters.thread_count : get_global_config().default_thread_count;
-  return std::max<size_t>(1, threads);
-}
-
 bool check_activation_layer(const activation_layer_parameters& layer) {
   const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
   if (!is_countable(in)) return complain("VELT Activation Init: input descriptor is illegal");

@@ -16,7 +16,7 @@ struct activation_filter : filter_record {
   size_t packed_size;                 // elements of an item where it is one run in both tensors; else 0
 
   size_t channels() const { return layer.input_desc.size[2]; }
-  size_t threads() const;
+  size_t threads() const { return thread_count_of(parameters); }
 };
 
 extern const filter_family activation_family;

@@ -1,12 +1,9 @@
 #include "ops/activation/classic/activation_tensor.h"
 
-#include "foundation/config.h"
 #include "foundation/layout.h"
 #include "kernels/activation/activation.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/activation/classic/softmax_sets.h"
-
-#include <cmath>
 
 namespace velt {
 namespace {
@@ -16,10 +13,6 @@ VELTActivation without_channels(VELTActivation activation) {
   if (activation.function == VELTActivationFunctionPReLUPerChannel)
     activation.function = VELTActivationFunctionLeakyReLU;
   return activation;
-}
-
-size_t threads_of(const filter_parameters& parameters) {
-  return parameters.thread_count ? parameters.thread_count : get_global_config().default_thread_count;
 }
 
 // Calls f(offset, count) for contiguous pieces, on as many threads as they are worth.
@@ -73,11 +66,11 @@ int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, c
   const VELTActivation activation = without_channels(given);
   if (is_softmax(activation.function))
     return softmax_sets<1>(default_axes(layout, output), {operand_of(output, output.data)})
-        .run(parameters, threads_of(parameters), true, [&](const auto& rows, size_t n) {
+        .run(parameters, thread_count_of(parameters), true, [&](const auto& rows, size_t n) {
           apply_bias_and_activation(VELTDataTypeFloat32, rows[0], rows[0], activation, n, 0);
         });
   const ptrdiff_t size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
-  for_each_stretch(activation, output, threads_of(parameters), [&](ptrdiff_t offset, size_t n) {
+  for_each_stretch(activation, output, thread_count_of(parameters), [&](ptrdiff_t offset, size_t n) {
     std::byte* const data = static_cast<std::byte*>(output.data) + offset * size;
     apply_bias_and_activation(output.data_type, data, data, activation, n, 0);
   });
@@ -89,7 +82,7 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
   if (is_softmax(activation.function))
     return softmax_sets<3>(default_axes(layout, output), {operand_of(output, in_delta), operand_of(output, out_delta),
                                                           operand_of(output, output.data)})
-        .run(parameters, threads_of(parameters), false, [&](const auto& rows, size_t n) {
+        .run(parameters, thread_count_of(parameters), false, [&](const auto& rows, size_t n) {
           activation_backward_operands operands;
           operands.in_delta = rows[0];
           operands.out_delta = rows[1];
@@ -97,7 +90,7 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
           apply_activation_backward(activation, operands, n);
         });
   const ptrdiff_t size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
-  for_each_stretch(activation, output, threads_of(parameters), [&](ptrdiff_t offset, size_t n) {
+  for_each_stretch(activation, output, thread_count_of(parameters), [&](ptrdiff_t offset, size_t n) {
     activation_backward_operands operands;
     operands.data_type = operands.in_delta_type = output.data_type;
     operands.out = static_cast<const std::byte*>(output.data) + offset * size;

@@ -1,6 +1,5 @@
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 
-#include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
@@ -56,11 +55,6 @@ bool check_operands(const arithmetic_filter& filter) {
 }
 
 }  // namespace
-
-size_t arithmetic_filter::threads() const {
-  return std::max<size_t>(1,
-                          parameters.thread_count ? parameters.thread_count : get_global_config().default_thread_count);
-}
 
 bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t rank,
                           size_t batch_size, size_t batch_stride, view& result) {

@@ -24,7 +24,7 @@ struct arithmetic_filter : filter_record {
 
   size_t inputs() const { return function->inputs; }
   const arithmetic_operand& output() const { return operands[inputs()]; }
-  size_t threads() const;
+  size_t threads() const { return thread_count_of(parameters); }
 };
 
 extern const filter_family arithmetic_family;
