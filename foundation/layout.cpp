@@ -142,6 +142,17 @@ int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const s
   return 0;
 }
 
+VELTNDArrayDescriptor vector_to_ndarray(const vector_descriptor& vector) {
+  VELTNDArrayDescriptor descriptor{};
+  descriptor.layout = VELTDataLayoutVector;
+  descriptor.size[0] = vector.size;
+  descriptor.stride[0] = 1;
+  descriptor.data_type = vector.data_type;
+  descriptor.data_scale = vector.data_scale;
+  descriptor.data_bias = vector.data_bias;
+  return descriptor;
+}
+
 void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor) {
   if (descriptor.data_scale == 0) descriptor.data_scale = 1;
   if (descriptor.layout == VELTDataLayoutConvolutionWeightsSparse) return;

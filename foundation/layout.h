@@ -5,6 +5,7 @@
 #include "foundation/loop_nest.h"
 #include "foundation/view.h"
 
+#include <velt/fully_connected.h>
 #include <velt/graph.h>
 
 namespace velt {
@@ -12,6 +13,9 @@ namespace velt {
 // 0 for a sound descriptor; -1 for an unknown layout or a size of 0, unless `other_sizes` (one per dimension, may be
 // null) has the size instead; 1 for a stride that lets neighbours overlap.
 int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const size_t* other_sizes = nullptr);
+
+// The older description of a vector as a descriptor without data.
+VELTNDArrayDescriptor vector_to_ndarray(const vector_descriptor& vector);
 
 // Strides of 0 become those of packed data, and a scale of 0 becomes 1.
 void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor);

@@ -170,17 +170,7 @@ activation_filter* create_activation_filter(const activation_layer_parameters& l
 activation_filter* create_vector_activation_filter(const vector_descriptor& in, const vector_descriptor& out,
                                                    const VELTActivation& activation,
                                                    const filter_parameters* parameters) {
-  const auto vector = [](const vector_descriptor& v) {
-    VELTNDArrayDescriptor d{};
-    d.layout = VELTDataLayoutVector;
-    d.size[0] = v.size;
-    d.stride[0] = 1;
-    d.data_type = v.data_type;
-    d.data_scale = v.data_scale;
-    d.data_bias = v.data_bias;
-    return d;
-  };
-  return create_activation_filter({vector(in), vector(out), activation, 0}, parameters);
+  return create_activation_filter({vector_to_ndarray(in), vector_to_ndarray(out), activation, 0}, parameters);
 }
 
 void destroy_activation_filter(activation_filter* filter) {

@@ -388,23 +388,14 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
 fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input, const vector_descriptor& output,
                                                          const fully_connected_legacy_parameters& legacy,
                                                          const filter_parameters* parameters) {
-  const auto vector = [](const vector_descriptor& v) {
-    descriptor d{};
-    d.layout = VELTDataLayoutVector;
-    d.size[0] = v.size;
-    d.data_type = v.data_type;
-    d.data_scale = v.data_scale;
-    d.data_bias = v.data_bias;
-    return d;
-  };
   const auto operand = [&](const layer_data& data, size_t size) {
-    descriptor d = vector({size, data.data_type, data.data_scale, data.data_bias});
+    descriptor d = vector_to_ndarray({size, data.data_type, data.data_scale, data.data_bias});
     d.data = const_cast<void*>(data.data);
     d.table_data = const_cast<float*>(data.data_table);
     d.table_data_type = VELTDataTypeFloat32;
     return d;
   };
-  layer_parameters layer{vector(input), operand(legacy.weights, legacy.in_size), vector(output),
+  layer_parameters layer{vector_to_ndarray(input), operand(legacy.weights, legacy.in_size), vector_to_ndarray(output),
                          operand(legacy.bias, legacy.out_size), legacy.activation};
   layer.w_desc.layout = VELTDataLayoutRowMajorMatrix;
   layer.w_desc.size[1] = legacy.out_size;
