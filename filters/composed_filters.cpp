@@ -16,27 +16,15 @@ void destroy_wrapper(filter_record* record) {
   filter_free(&parameters, wrapper);
 }
 
-// Padded items, for the length of a call.
-struct padded_items {
-  const padded_convolution_filter& pair;
-  std::byte* data = nullptr;
-  size_t bytes = 0;  // of one batch
-  padded_items(const padded_convolution_filter& filter, size_t batch_size, size_t batches) : pair(filter) {
-    const auto elements = checked_mul(batch_size, pair.padded_stride);
-    const auto each = elements ? checked_mul(*elements, element_bytes(pair.padded.data_type)) : elements;
-    const auto all = each ? checked_mul(*each, batches) : each;
-    if (!all) return;
-    bytes = *each;
-    data = static_cast<std::byte*>(filter_alloc(&pair.parameters, *all));
-  }
-  ~padded_items() { filter_free(&pair.parameters, data); }
-  padded_items(const padded_items&) = delete;
-};
+// Room for the padded items of a call, so many times.
+call_memory padded_items(const padded_convolution_filter& pair, size_t batch_size, size_t times) {
+  return {pair.parameters, checked_mul(batch_size, pair.padded_stride), times * element_bytes(pair.padded.data_type)};
+}
 
 int apply_padding_convolution(const filter_record& record, const filter_call& call) {
   const auto& pair = static_cast<const padded_convolution_filter&>(record);
   const size_t stride = pair.padded_stride;
-  const padded_items items(pair, call.batch_size, 1);
+  const call_memory items = padded_items(pair, call.batch_size, 1);
   if (!items.data) return refuse("malloc failed");
   if (VELTFilterApplyBatch(pair.padding, call.batch_size, call.in, call.in_stride, items.data, stride) != 0)
     return refuse("Padding failed");
@@ -64,10 +52,10 @@ int apply_padding_convolution_backward(const filter_record& record, const filter
   const auto& pair = static_cast<const padded_convolution_filter&>(record);
   const size_t stride = pair.padded_stride, batch_size = call.batch_size;
   if (!call.in) return refuse_backward("input is null");
-  const padded_items items(pair, batch_size, 2);
+  const call_memory items = padded_items(pair, batch_size, 2);
   if (!items.data) return refuse_backward("allocation failed");
   VELTNDArrayDescriptor padded_delta = pair.padded;
-  padded_delta.data = items.data + items.bytes;
+  padded_delta.data = static_cast<std::byte*>(items.data) + batch_size * stride * element_bytes(padded_delta.data_type);
   if (VELTFilterApplyBatch(pair.padding, batch_size, call.in, call.in_stride, items.data, stride) != 0)
     return refuse_backward("Padding failed");
   if (VELTFilterApplyBackwardBatch(pair.convolution, batch_size, items.data, stride,

@@ -1,3 +1,4 @@
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
@@ -8,7 +9,7 @@
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 
 #include <algorithm>
-#include <memory>
+#include <optional>
 #include <vector>
 
 namespace velt {
@@ -17,22 +18,11 @@ namespace {
 using descriptor = VELTNDArrayDescriptor;
 
 bool is_delta(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
-bool accumulates(const descriptor& d) { return d.flags & VELTNDArrayFlagBackpropAccumulate; }
 
 template <class F> void with_delta_type(VELTDataType type, F&& f) {
   if (type == VELTDataTypeBFloat16) f(std::type_identity<bf16>{});
   else f(std::type_identity<float>{});
 }
-
-// Memory of the caller's kind for one call.
-struct scratch {
-  const filter_parameters* parameters;
-  void* data;
-  scratch(const filter_parameters& from, size_t elements, VELTDataType type)
-      : parameters(&from), data(filter_alloc(&from, elements * element_bytes(type))) {}
-  ~scratch() { filter_free(parameters, data); }
-  scratch(const scratch&) = delete;
-};
 
 // Rows side by side, like `rows` but elsewhere.
 view packed_like(const view& rows, void* data) {
@@ -96,8 +86,8 @@ class gradients_of {
       return fully_connected(dy_, w, {}, to, {}, filter_.parameters.thread_count) == 0
                  ? 0 : refuse("VELT Fully Connected Backward: failed to compute input delta", 1);
     };
-    if (!accumulates(d)) return multiply(dx);
-    const scratch sum(filter_.parameters, rows_ * d.size[0], d.data_type);
+    if (!accumulates(&d)) return multiply(dx);
+    const call_memory sum(filter_.parameters, checked_mul(rows_, d.size[0]), element_bytes(d.data_type));
     if (!sum.data) return refuse("VELT Fully Connected Backward: failed to allocate input delta scratch buffer");
     const view added = packed_like(dx, sum.data);
     const int status = multiply(added);
@@ -124,7 +114,7 @@ class gradients_of {
     dw.size[0] = inputs;
     if (by_columns || is_last_major) std::swap(dw.stride[0], dw.stride[1]);
     const view in = vector_rows(filter_.layer.i_desc, x, rows_, x_stride);
-    return fully_connected_weight_gradient(in, dy_, dw, accumulates(delta), filter_.parameters.thread_count) == 0
+    return fully_connected_weight_gradient(in, dy_, dw, accumulates(&delta), filter_.parameters.thread_count) == 0
                ? 0 : refuse("VELT Fully Connected Backward: failed to compute weights delta", 1);
   }
 
@@ -133,7 +123,7 @@ class gradients_of {
     const descriptor& b = filter_.layer.bias;
     const size_t n = std::min(b.size[0], delta.size[0]);
     const view db = vector_rows(delta, delta.data, 1, 0);
-    if (!b.data && accumulates(delta)) {
+    if (!b.data && accumulates(&delta)) {
       if (get_global_config().parameter_dumps) refuse("VELT Fully Connected Backward: no bias, bias delta ignored");
       return;
     }
@@ -148,7 +138,7 @@ class gradients_of {
           for (size_t o = 0; o < sums.size(); ++o) sums[o] += to_float(element<const D>(dy_, o, r));
       });
       for (size_t o = 0; o < sums.size(); ++o)
-        element<T>(db, o, 0) = from_float<T>((accumulates(delta) ? to_float(element<T>(db, o, 0)) : 0.0f) + sums[o]);
+        element<T>(db, o, 0) = from_float<T>((accumulates(&delta) ? to_float(element<T>(db, o, 0)) : 0.0f) + sums[o]);
     });
   }
 
@@ -191,9 +181,9 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   };
   view dy = vector_rows(d, d.data, batch_count, line(out_delta.stride, d));
 
-  std::unique_ptr<scratch> derived;
+  std::optional<call_memory> derived;
   if (layer.activation.function != VELTActivationFunctionIdentity) {
-    derived = std::make_unique<scratch>(filter->parameters, batch_count * d.size[0], d.data_type);
+    derived.emplace(filter->parameters, checked_mul(batch_count, d.size[0]), element_bytes(d.data_type));
     if (!derived->data && batch_count > 0)
       return refuse("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
     const view result = packed_like(dy, derived->data);
