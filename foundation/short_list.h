@@ -28,7 +28,7 @@ template <class T, uint32_t N> class short_list {
   using reference = T&;
   using const_reference = const T&;
 
-  short_list() = default;
+  short_list() {}                                  // `= default` refuses elements with initial values
   explicit short_list(size_t count, T value = {}) { assign(count, value); }
   short_list(std::initializer_list<T> elements) { assign(elements.begin(), elements.end()); }
   short_list(const std::vector<T>& elements) { assign(elements.begin(), elements.end()); }

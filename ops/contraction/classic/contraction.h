@@ -24,7 +24,7 @@ struct contraction_index {
   ptrdiff_t out = 0;                         // 0: all positions add to one element
   operand_step a, b;
 };
-using contraction_indices = short_list<contraction_index>;
+using contraction_indices = dimension_list<contraction_index>;
 
 struct contraction {
   contraction_indices kept;                  // one for each dimension of the output, in its order

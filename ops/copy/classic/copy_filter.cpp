@@ -70,7 +70,7 @@ struct dimension {
   ptrdiff_t to, from;
   bool summed = false;                             // into one output element of its own
 };
-using dimensions = short_list<dimension>;
+using dimensions = dimension_list<dimension>;
 
 // An index that is repeated moves along a diagonal; where the tensor has size 1 but the loop does not, it stands still.
 ptrdiff_t repeated_stride(const view& tensor, size_t k, size_t loop_size) {
@@ -141,7 +141,7 @@ void move_summands(const side& input, bool wide, dimensions& loop, dimensions& s
   const auto moves = [&](const dimension& d) { return d.summed && (wide || d.size == 0); };
   for (const dimension& each : loop)
     if (moves(each)) summands.push_back(each);
-  loop.cut(std::ranges::remove_if(loop, moves).begin());
+  loop.erase(std::ranges::remove_if(loop, moves).begin(), loop.end());
   std::ranges::stable_sort(summands, {}, [&](const dimension& d) { return input.find(d.index); });
 }
 
@@ -244,7 +244,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   if (batch_size == 0 || element_count(filter.output_tensor) == 0) return 0;
   if (!in || !out) return refuse_with_errno("VELT Copy Filter: in and out must not be NULL.\n");
 
-  short_list<axis> loop;
+  dimension_list<axis> loop;
   for (size_t k = 0; k < filter.output.rank; ++k)
     loop.push_back({filter.output.size[k], filter.output.stride[k], filter.input.stride[k]});
   loop_nest<1> summands;

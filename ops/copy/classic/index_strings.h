@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/message.h"
+#include "foundation/short_list.h"
 #include "foundation/view.h"
 
 #include <algorithm>
@@ -9,23 +10,8 @@
 
 namespace velt {
 
-// At most as many as a tensor and a batch have.
-template <class T> class short_list {
- public:
-  void push_back(const T& item) { items_[size_++] = item; }
-  T* begin() { return items_; }
-  T* end() { return items_ + size_; }
-  const T* begin() const { return items_; }
-  const T* end() const { return items_ + size_; }
-  size_t size() const { return size_; }
-  T& operator[](size_t i) { return items_[i]; }
-  const T& operator[](size_t i) const { return items_[i]; }
-  void cut(const T* end) { size_ = static_cast<size_t>(end - items_); }
-
- private:
-  T items_[max_rank + 1] = {};
-  size_t size_ = 0;
-};
+// Something for each dimension of a tensor, and for its batch.
+template <class T> using dimension_list = short_list<T, max_rank + 1>;
 
 // A tensor and the index of each of its dimensions.
 struct indexed_tensor {
