@@ -14,24 +14,18 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr function_name binary_names[] = {
+constexpr named_code binary_names[] = {
     {"add", VELTArithmeticAdd},       {"sub", VELTArithmeticSub},         {"mul", VELTArithmeticMul},
     {"real_div", VELTArithmeticDiv},  {"pow", VELTArithmeticPow},         {"minimum", VELTArithmeticMin},
     {"maximum", VELTArithmeticMax},   {"floor_div", VELTArithmeticFloorDiv}, {"mod", VELTArithmeticTruncRemainder}};
 
-constexpr function_name relational_names[] = {
+constexpr named_code relational_names[] = {
     {"equal", VELTComparisonEqual},           {"less", VELTComparisonLess},
     {"less_equal", VELTComparisonLessEqual},  {"greater", VELTComparisonGreater},
     {"greater_equal", VELTComparisonGreaterEqual}, {"not_equal", VELTComparisonNotEqual},
     {"logical_and", VELTComparisonLogicalAnd}, {"logical_or", VELTComparisonLogicalOr},
     {"logical_not", VELTComparisonLogicalNot}, {"logical_nand", VELTComparisonLogicalNand},
     {"logical_nor", VELTComparisonLogicalNor}, {"logical_xor", VELTComparisonLogicalXor}};
-
-uint32_t code_in(std::span<const function_name> table, std::string_view name) {
-  for (const function_name& row : table)
-    if (row.kind == name) return row.code;
-  return 9999999;
-}
 
 bool is_arithmetic(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt32;
@@ -44,7 +38,7 @@ uint32_t dynamic_kernel_id(TargetUnit unit, int generation, uint8_t sme) {
 
 }  // namespace
 
-binary_arithmetic::binary_arithmetic(std::string_view name) : function(code_in(binary_names, name)) {}
+binary_arithmetic::binary_arithmetic(std::string_view name) : function(code_of_name(binary_names, name)) {}
 
 std::string binary_arithmetic::to_string() const { return describe(name_of(binary_names, function)); }
 
@@ -238,7 +232,7 @@ bool binary_arithmetic::apply_fusion() {
 
 // --- Comparisons -------------------------------------------------------------------------------------------
 
-binary_relational::binary_relational(std::string_view name) : comparison(code_in(relational_names, name)) {}
+binary_relational::binary_relational(std::string_view name) : comparison(code_of_name(relational_names, name)) {}
 
 std::string binary_relational::to_string() const { return describe(name_of(relational_names, comparison)); }
 

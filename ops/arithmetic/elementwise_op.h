@@ -6,11 +6,7 @@
 
 #include <string_view>
 
-namespace velt::graph_compiler {
-
-struct function_name { std::string_view kind; uint32_t code; };       // as models spell it
-
-namespace op {
+namespace velt::graph_compiler::op {
 
 class elementwise_op : public Operation {
  public:
@@ -20,7 +16,7 @@ class elementwise_op : public Operation {
 
  protected:
   // The operator's name, or "undefined".
-  static std::string_view name_of(std::span<const function_name> table, uint32_t code);
+  static std::string_view name_of(std::span<const named_code> table, uint32_t code);
   // "out = name(a, b)": all inputs in the order of their names.
   std::string describe(std::string_view name) const;
   // Whether the declared output has the shape to which the inputs broadcast; else reports and answers 1.
@@ -46,5 +42,4 @@ class folding_op : public elementwise_op {
                                                                  std::shared_ptr<const GeneratorRecord> record) const;
 };
 
-}  // namespace op
-}  // namespace velt::graph_compiler
+}  // namespace velt::graph_compiler::op

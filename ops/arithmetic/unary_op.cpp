@@ -13,7 +13,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr function_name unary_names[] = {
+constexpr named_code unary_names[] = {
     {"abs", VELTArithmeticAbs},       {"acos", VELTArithmeticAcos},   {"acosh", VELTArithmeticAcosh},
     {"asin", VELTArithmeticAsin},     {"asinh", VELTArithmeticAsinh}, {"atan", VELTArithmeticAtan},
     {"atanh", VELTArithmeticAtanh},   {"ceil", VELTArithmeticCeil},   {"clip", VELTArithmeticClip},
@@ -24,12 +24,6 @@ constexpr function_name unary_names[] = {
     {"sqrt", VELTArithmeticSqrt},     {"square", VELTArithmeticSquare}, {"tan", VELTArithmeticTan},
     {"tanh", VELTArithmeticTanh},     {"threshold", VELTArithmeticThreshold}};
 
-uint32_t unary_code(std::string_view name) {
-  for (const function_name& row : unary_names)
-    if (row.kind == name) return row.code;
-  return 0;
-}
-
 // The functions that whole numbers have.
 bool serves_integers(uint32_t function) {
   static constexpr uint32_t functions[] = {VELTArithmeticExp2, VELTArithmeticAbs, VELTArithmeticSign, VELTArithmeticSquare,
@@ -39,7 +33,7 @@ bool serves_integers(uint32_t function) {
 
 }  // namespace
 
-unary_arithmetic::unary_arithmetic(std::string_view name) : function(unary_code(name)) {}
+unary_arithmetic::unary_arithmetic(std::string_view name) : function(code_of_name(unary_names, name, 0)) {}
 
 std::string unary_arithmetic::to_string() const {
   std::string text = describe(name_of(unary_names, function));
