@@ -19,4 +19,10 @@ int check_shape(const Operation& op, const std::string& verdict, const QEF::shap
   return agrees ? 0 : refuse(op, MessageLevel::error, op.kind + ": the result has another shape than " + output.name());
 }
 
+int check_same_shape(const Operation& op) {
+  const std::optional<QEF::shape> shape = shape_of(*op.input("input"));
+  if (!shape) return refuse(op, MessageLevel::error, op.kind + ": more than 8 dimensions");
+  return check_shape(op, "", *shape, *op.output("output"));
+}
+
 }  // namespace velt::graph_compiler

@@ -13,5 +13,7 @@ std::optional<QEF::shape> shape_of(const Tensor& tensor);
 // 0 when the rule was satisfied and its result agrees with the output, where sizes that are not known agree with
 // any; else reports the reason and answers 1.
 int check_shape(const Operation& op, const std::string& verdict, const QEF::shape& result, const Tensor& output);
+// The same for operations whose "output" has the shape of their "input".
+int check_same_shape(const Operation& op);
 
 }  // namespace velt::graph_compiler

@@ -21,13 +21,6 @@ int check_floating(const Operation& op, const char* types, const char* same, uin
   return op.input("input")->data_type == type ? 0 : refuse(op, level, same);
 }
 
-// The shape of the one input is that of the output.
-int check_same_shape(const Operation& op) {
-  const std::optional<QEF::shape> shape = shape_of(*op.input("input"));
-  if (!shape) return refuse(op, MessageLevel::error, op.kind + ": more than 8 dimensions");
-  return check_shape(op, "", *shape, *op.output("output"));
-}
-
 IR::gen::Operation call_with_parameters(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
   IR::gen::Operation call = make_call(op, tensors, kernel_id, {"output"}, {"input"});
   call.layout_flags = {{call.outputs[0], IR::in_use_after}, {call.inputs[0], IR::in_use_during}};

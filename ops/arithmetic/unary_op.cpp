@@ -47,9 +47,7 @@ int unary_arithmetic::validate() {
     return refuse(*this, MessageLevel::unsupported, "unary_arithmetic only supports fp16, bf16 fp32 and int32 operands");
   if (!is_floating(from) && (from != VELTDataTypeInt32 || to != from || !serves_integers(function)))
     return refuse(*this, MessageLevel::unsupported, "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
-  const std::optional<QEF::shape> shape = shape_of(*input("input"));
-  if (!shape) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
-  return check_shape(*this, "", *shape, *output("output"));
+  return check_same_shape(*this);
 }
 
 bool unary_arithmetic::has_parameter_inputs() const {

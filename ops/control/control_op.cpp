@@ -30,13 +30,6 @@ std::vector<Tensor*> numbered(const Operation::Bindings& bindings, const std::st
   return tensors;
 }
 
-Tensor* add_workspace(Subgraph& subgraph, const std::string& name, int64_t bytes) {
-  auto workspace = std::make_unique<Tensor>(name);
-  workspace->data_type = 1;
-  workspace->set_shape({bytes});
-  return subgraph.add_tensor(std::move(workspace));
-}
-
 // What planning a part and the blocks in it takes.
 uint64_t plan_table_bytes(const Subgraph& part) {
   const uint64_t tensors = part.program()->total_tensor_count();
@@ -127,7 +120,7 @@ std::vector<Operation::Carried> cond::carried_tensors() const {
 }
 
 int cond::finalize_kernel(TargetUnit) {
-  set_output("workspace", add_workspace(*owner, "workspace(for: cond op_id=" + std::to_string(id) + ")", 0));
+  set_output("workspace", add_scratch(*owner, "workspace(for: cond op_id=" + std::to_string(id) + ")", 0));
   return 0;
 }
 
@@ -168,11 +161,11 @@ TensorSet while_loop::extra_dependencies() const { return workspace_ ? TensorSet
 
 int while_loop::finalize_kernel(TargetUnit) {
   const std::string name = "workspace(for: while op_id=" + std::to_string(id) + ")";
-  workspace_ = add_workspace(own_subgraph ? *own_subgraph : *owner, name, 0);
+  workspace_ = add_scratch(own_subgraph ? *own_subgraph : *owner, name, 0);
   if (has_dynamic_loop_vars())
     set_output("layout_workspace",
-               add_workspace(*owner, "layout_" + name,
-                             int64_t(std::max(plan_table_bytes(*cond_block), plan_table_bytes(*body_block)))));
+               add_scratch(*owner, "layout_" + name,
+                           int64_t(std::max(plan_table_bytes(*cond_block), plan_table_bytes(*body_block)))));
   return 0;
 }
 
