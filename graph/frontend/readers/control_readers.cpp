@@ -1,3 +1,4 @@
+#include "graph/compiler/rewrite.h"
 #include "graph/frontend/readers/readers.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
@@ -17,17 +18,6 @@ void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*>
       if (!op.reads(tensor)) op.set_input(numbered("input", count++), tensor);
 }
 
-void add_copy(Subgraph& block, const char* kind, const char* type, const std::string& location, Tensor* from,
-              Tensor* to) {
-  auto copy = std::make_unique<op::copy>();
-  copy->kind = kind;
-  copy->type = type;
-  copy->location = location;
-  copy->set_input("input", from);
-  copy->set_output("output", to);
-  block.add_operation(std::move(copy));
-}
-
 // --- cond ---
 
 // Has the branch write its result into the operation's output.
@@ -35,7 +25,7 @@ void deliver_result(ParserSubgraphContext& branch, const QEF::IRBlock& block, si
                     const std::string& location) {
   if (i >= block.GetOutputs().size()) throw ReadFailure{MessageLevel::error, "a branch returns too few values"};
   Tensor* result = branch.find_tensor(block.GetOutputs()[i].GetName());
-  add_copy(branch.subgraph(), "copy", "internal::copy", location, result, output);
+  insert_copy(branch.subgraph(), {"copy", "internal::copy", location}, result, output);
   branch.subgraph().outputs.erase(result);
   branch.subgraph().outputs.insert(output);
 }
@@ -104,13 +94,9 @@ struct LoopBlock {
     const bool literal = result->is_constant() && result->owner == &subgraph();
     if (literal) context.rename_tensor(result, "literal(" + result->name() + ")");
     Tensor* output = subgraph().add_tensor(std::move(copy));
-    auto op = std::make_unique<op::copy>();
-    op->kind = literal ? "manifest_literal" : "copy";
-    op->type = "internal." + op->kind;
-    op->no_alias = true;
-    op->set_input("input", result);
-    op->set_output("output", output);
-    subgraph().add_operation(std::move(op));
+    const std::string kind = literal ? "manifest_literal" : "copy";
+    Operation* inserted = insert_copy(subgraph(), {kind, "internal." + kind, ""}, result, output);
+    static_cast<op::copy*>(inserted)->no_alias = true;
     if (replaces) subgraph().outputs.erase(result);
     subgraph().outputs.insert(output);
     return output;

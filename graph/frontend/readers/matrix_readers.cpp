@@ -1,7 +1,7 @@
 #include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
 #include "graph/frontend/readers/readers.h"
 #include "ops/arithmetic/binary_op.h"
-#include "ops/data_movement/copy_op.h"
 #include "ops/matmul/einsum_op.h"
 #include "ops/matmul/matmul_op.h"
 #include "ops/matvec/matvec_op.h"
@@ -20,14 +20,9 @@ Tensor* reshaped(Reading<Op>& reading, Tensor* tensor, std::vector<int64_t> shap
   clone->set_name(name);
   clone->set_shape(std::move(shape));
   Tensor* added = reading.context.add_tensor(std::move(clone));
-  auto copy = std::make_unique<op::copy>();
-  copy->kind = from_new ? "expand_dims" : "squeeze";
-  copy->type = "internal." + copy->kind;
-  copy->location = reading->location;
-  copy->attributes = reading->attributes;
-  copy->set_input("input", from_new ? added : tensor);
-  copy->set_output("output", from_new ? tensor : added);
-  reading.context.subgraph().add_operation(std::move(copy));
+  const std::string kind = from_new ? "expand_dims" : "squeeze";
+  insert_copy(reading.context.subgraph(), {kind, "internal." + kind, reading->location}, from_new ? added : tensor,
+              from_new ? tensor : added)->attributes = reading->attributes;
   return added;
 }
 
