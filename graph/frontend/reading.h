@@ -1,7 +1,6 @@
 // An op reader is a row of steps:
 //
-//   {"topk", reads<op::topk>(in("input", "x"), number(&op::topk::k, "k", 1), flag(&op::topk::ascending, "ascending"),
-//                            out("output_values"), out_optional("output_indices"))},
+//   {"softmax", reads<op::softmax>(in("input", "x"), axis(&op::softmax::axis, "axis", 0), out())},
 //
 // A step that fails ends the reading with its message, and nothing of the operation reaches the block. Readers with
 // rules of their own are functions that use `Reading` directly, inside `attempt`.
@@ -42,11 +41,6 @@ template <std::derived_from<Operation> Op> class Reading {
     if (!tensor) fail(message.empty() ? "Failed to parse " + std::string(parameter) + " argument" : message);
     op->set_input(name, tensor);
     return *tensor;
-  }
-  Tensor* optional_input(std::string_view name, std::string_view parameter) {
-    Tensor* tensor = read_optional_tensor_argument(context, source, parameter);
-    if (tensor) op->set_input(name, tensor);
-    return tensor;
   }
   Tensor& output(std::string_view name, size_t index = 0) {
     if (index >= source.GetOutputs().size()) fail("the operation has too few results");
@@ -148,29 +142,12 @@ template <class Op, class... Steps> OpReader reads(Steps... steps) {
 inline auto in(const char* name, const char* parameter) {
   return [=](auto& reading) { reading.input(name, parameter); };
 }
-inline auto in_optional(const char* name, const char* parameter) {
-  return [=](auto& reading) { reading.optional_input(name, parameter); };
-}
 inline auto out(const char* name = "output", size_t index = 0) {
   return [=](auto& reading) { reading.output(name, index); };
-}
-inline auto out_optional(const char* name, size_t index = 1) {
-  return [=](auto& reading) {
-    if (index < reading.source.GetOutputs().size()) reading.output(name, index);
-  };
 }
 // A constant into a field of the op; `absent` when it is not given.
 template <class Class, class T> auto number(T Class::*field, const char* parameter, T absent = {}) {
   return [=](auto& reading) { (*reading.op).*field = reading.template constant<T>(parameter, absent); };
-}
-template <class Class> auto flag(bool Class::*field, const char* parameter, bool absent = false) {
-  return number(field, parameter, absent);
-}
-template <class Class, class T> auto list(std::vector<T> Class::*field, const char* parameter) {
-  return [=](auto& reading) {
-    const std::vector<int64_t> values = reading.ints(parameter);
-    ((*reading.op).*field).assign(values.begin(), values.end());
-  };
 }
 // An axis of the tensor bound as `of`.
 template <class Class, class T> auto axis(T Class::*field, const char* parameter, int64_t absent, const char* of = "input") {
