@@ -229,10 +229,8 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
   return with_graph(graph, gate, int64_t{-1}, [&](GraphInternal& view) -> int64_t {
     const IR::SerializedFunction* found = find_function(view, function);
     if (!found || !found->has_dynamic_sizes()) return get_function_workspace_size(view, function);
-    log_graph_message(view, 8,
-                      "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
-                      "instead of VELTGraphGetWorkspaceSize().");
-    return -1;
+    return refuse(view, "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
+                        "instead of VELTGraphGetWorkspaceSize().");
   });
 }
 

@@ -129,6 +129,8 @@ void init_graph_sections(GraphInternal& view, const void* graph, size_t size, bo
 // Sends a message to the callback of whoever runs the graph; `operation` adds its description.
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* text,
                        const IR::SerializedOperationV3* operation = nullptr);
+// Sends an error and answers -1.
+inline int refuse(const GraphInternal& context, const char* text) { return log_graph_message(context, 8, text), -1; }
 // For messages that take work to write.
 bool is_message_level_enabled(const GraphInternal& context, uint32_t level);
 

@@ -119,7 +119,7 @@ class Binder {
 
  private:
   velt_graph_argument_t& argument(uint64_t i) const { return context_.bound_arguments[i]; }
-  template <size_t N> int fail(const text<N>& message) const { return log_graph_message(context_, 8, message.c_str()), -1; }
+  template <size_t N> int fail(const text<N>& message) const { return refuse(context_, message.c_str()); }
 
   bool is_state(uint64_t i) const {
     return context_.streaming_function == &function_ &&
@@ -314,7 +314,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   if (arguments.size() < expected) {
     const text<256> message("VELTGraphExecute: Insufficient number of arguments supplied, argument_count=%zu, but expected %zu.",
                             arguments.size(), size_t{expected});
-    return log_graph_message(context, 8, message.c_str()), -1;
+    return refuse(context, message.c_str());
   }
   if (!arguments.data() && expected) return log_graph_message(context, 8, "VELTGraphExecute: arguments is NULL."), -1;
   context.bound_arguments = arguments;

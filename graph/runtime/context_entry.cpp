@@ -71,7 +71,7 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   if (!replacement || !same_signature(context, *function, other, *replacement)) {
     const text<256> message("VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match",
                             name ? name : "");
-    return log_graph_message(context, 8, message.c_str()), -1;
+    return refuse(context, message.c_str());
   }
   context.function_contexts[function->position] = &other;
   return 0;
@@ -85,7 +85,7 @@ int64_t read_performance(velt_graph_context_t context, const char* name, const c
       context, name,
       [&](GraphInternal& held) -> int64_t {
         const auto fail = [&](const char* reason) {
-          return log_graph_message(held, 8, text<256>("%s%s", name, reason).c_str()), -1;
+          return refuse(held, text<256>("%s%s", name, reason).c_str());
         };
         if (held.performance_data.empty()) return fail(not_enabled);
         if (operation >= held.operation_count) return fail(" called on invalid op_id");
@@ -187,7 +187,7 @@ int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights
     if (weights && weights_size < held.weights_size_needed) {
       const text<256> message("VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes", weights_size,
                               size_t{held.weights_size_needed});
-      return log_graph_message(held, 8, message.c_str()), -1;
+      return refuse(held, message.c_str());
     }
     held.data_section = {static_cast<const std::byte*>(weights), weights_size};
     return 0;
@@ -198,12 +198,9 @@ int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint6
   // What kind of context this is never changes, so it is told without waiting for one's turn.
   GraphInternal* checked = check_context(context, __func__);
   if (!checked) return -1;
-  if (!checked->streaming_function) {
-    log_graph_message(*checked, 8,
-                      "VELTGraphContextSetStreamingAdvanceCount may only be used with context created using "
-                      "VELTGraphContextMakeStreaming");
-    return -1;
-  }
+  if (!checked->streaming_function)
+    return refuse(*checked, "VELTGraphContextSetStreamingAdvanceCount may only be used with context created using "
+                            "VELTGraphContextMakeStreaming");
   return set_option(context, __func__, &ContextSettings::streaming_advance_count, count);
 }
 
@@ -227,11 +224,8 @@ int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context,
                                                    VELTGraphReleaseCallback release, size_t allocator_context_size,
                                                    void* allocator_context) {
   return with_context(context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& held) {
-    if (!allocate != !release) {
-      log_graph_message(held, 8,
-                        "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
-      return -1;
-    }
+    if (!allocate != !release)
+      return refuse(held, "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
     replace_output_allocator(held, allocate ? Allocator{allocate, release, allocator_context, allocator_context_size}
                                             : pool_allocator(held.pool));
     return 0;
@@ -258,7 +252,7 @@ int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* fu
         if (const IR::SerializedFunction* function = find_function(held, function_name)) return set_batch_size(held, *function, batch_size);
         const text<256> message("VELT Graph: Called batch size interface, but could not find function: %s",
                                 function_name ? function_name : "");
-        return log_graph_message(held, 8, message.c_str()), -1;
+        return refuse(held, message.c_str());
       },
       Reach::linked_contexts);
 }
@@ -275,7 +269,7 @@ int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const 
       [&](GraphInternal& held) -> int64_t {
         const auto fail = [&](const char* kind, const char* name) {
           const text<256> message("VELT GraphGetArgPosition: %s '%s' not found", kind, name ? name : "");
-          return log_graph_message(held, 8, message.c_str()), -1;
+          return refuse(held, message.c_str());
         };
         const IR::SerializedFunction* function = find_function(held, function_name);
         if (!function) return fail("Function", function_name);

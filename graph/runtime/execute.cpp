@@ -81,11 +81,9 @@ bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function
 
 int GraphExecute(GraphInternal& context, task_runner& runner, uint32_t subgraph, std::string_view name) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
-  if (subgraph == function.top_subgraph && function.persistent_size && !context.persistent_memory) {
-    log_graph_message(context, 8,
-                      "VELT Graph Execute: missing persistent memory, please allocate memory based on VELTGraphGetExecutionContextSize");
-    return -1;
-  }
+  if (subgraph == function.top_subgraph && function.persistent_size && !context.persistent_memory)
+    return refuse(context, "VELT Graph Execute: missing persistent memory, please allocate memory based on "
+                           "VELTGraphGetExecutionContextSize");
   const ContextSettings& settings = own_settings(context);
   if (settings.debug_intermediates || settings.nan_inf_checks) return GraphExecuteDebug(context, runner, subgraph, name);
   if (settings.signposts) warn_without_marks(context, subgraph);

@@ -22,22 +22,20 @@ struct UnbindArguments {
   ~UnbindArguments() { context.bound_arguments = {}; }
 };
 
-int fail(const GraphInternal& context, const char* message) { return log_graph_message(context, 8, message), -1; }
-
 int execute(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments, uint64_t workspace_size, void* workspace) {
   if (!context.data_section.data())
-    return fail(context, "VELT: VELTGraphContextExecute called without supplying weights.Please use VELTGraphContextSetWeights first.");
+    return refuse(context, "VELT: VELTGraphContextExecute called without supplying weights.Please use VELTGraphContextSetWeights first.");
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return refuse(text<256>("VELT Graph: set_args: function '%s' not found", name ? name : "").c_str());
 
   const UnbindArguments unbind{context};
   if (const int result = set_args(context, arguments, *function)) return result;
   if (!context.shapes_supplied[function->position])
-    return fail(context, "VELT: VELTGraphContextExecute called before dynamic shapes have been supplied");
+    return refuse(context, "VELT: VELTGraphContextExecute called before dynamic shapes have been supplied");
   if (const int result = bind_workspace(context, workspace_size, workspace, *function)) return result;
   const bool is_streaming = context.streaming_function == function;
   if (is_streaming && needs_streaming_advance_count(context))
-    return fail(context, "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
+    return refuse(context, "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
                          "VELTGraphContextSetStreamingAdvanceCount.");
 
   task_runner runner(context.runner_kind);
@@ -79,14 +77,14 @@ int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t ar
   GraphInternal view;
   init_graph_view(view, graph.data, graph.size);
   if (view.status != ViewStatus::valid) return -1;
-  if (!view.hardware_supported) return fail(view, "VELT: VELT IR contains operations unsupported by this device");
-  if (!view.data_section.data()) return fail(view, "VELT: VELTGraphExecute called without valid weights in the IR");
+  if (!view.hardware_supported) return refuse(view, "VELT: VELT IR contains operations unsupported by this device");
+  if (!view.data_section.data()) return refuse(view, "VELT: VELTGraphExecute called without valid weights in the IR");
   const IR::SerializedFunction* function = find_function(view, function_name);
-  if (!function) return fail(view, text<256>("VELT GraphGetArgPosition: Function '%s' not found", function_name ? function_name : "").c_str());
-  if (const char* reason = needs_context(view, *function)) return fail(view, reason);
+  if (!function) return refuse(view, text<256>("VELT GraphGetArgPosition: Function '%s' not found", function_name ? function_name : "").c_str());
+  if (const char* reason = needs_context(view, *function)) return refuse(view, reason);
   // A called function needs a workspace of its own, and a view has room for one.
   if (const char* callee = get_called_function(view, *function))
-    return fail(view, text<256>("Dynamic input shapes were not set before calling %s", callee).c_str());
+    return refuse(view, text<256>("Dynamic input shapes were not set before calling %s", callee).c_str());
 
   if (const int result = set_args(view, {arguments, argument_count}, *function)) return result;
   std::unique_ptr<void, decltype(&std::free)> own_workspace(nullptr, std::free);

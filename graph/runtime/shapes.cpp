@@ -148,7 +148,7 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
       const text<256> message(
           "VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
           position);
-      return log_graph_message(context, 8, message.c_str()), -1;
+      return refuse(context, message.c_str());
     }
     ++position;
   }

@@ -102,7 +102,7 @@ StreamingState* find_state(const GraphInternal& context, const IR::SerializedFun
 }
 
 int set_initial_state(const GraphInternal& context, const IR::SerializedFunction& function, const VELTTensor& value) {
-  const auto fail = [&](const text<256>& message) { return log_graph_message(context, 8, message.c_str()), -1; };
+  const auto fail = [&](const text<256>& message) { return refuse(context, message.c_str()); };
   if (!value.name) return fail(text<256>("initial streaming state values must specify tensor.name"));
   const StreamingState* state = find_state(context, function, value.name);
   if (!state) return fail(text<256>("failed to find state with name '%s'", value.name));

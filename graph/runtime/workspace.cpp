@@ -17,8 +17,6 @@
 namespace velt {
 namespace {
 
-int fail(const GraphInternal& context, const char* message) { return log_graph_message(context, 8, message), -1; }
-
 const char* name_of_callee(const GraphInternal& context, const IR::SerializedOperationV3& call) {
   return reinterpret_cast<const call_params*>(get_op_params(context, call))->name();
 }
@@ -41,7 +39,7 @@ class CallTree {
     if (std::ranges::find(visited_, callee) != visited_.end()) {
       const text<256> message("VELT: Unsupported behavior: function %s referenced multiple times in graph.",
                               get_function_name(*callee.context, *callee.function));
-      return fail(*callee.context, message.c_str());
+      return refuse(*callee.context, message.c_str());
     }
     const bool outermost = visited_.empty();
     visited_.push_back(callee);
@@ -147,7 +145,7 @@ uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::Serializ
 
 int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   const IR::SerializedFunction* function = find_function(context, name);
-  if (!function) return fail(context, "function provided not found in VELT-IR.");
+  if (!function) return refuse(context, "function provided not found in VELT-IR.");
   uint64_t total = 0;
   const int result = CallTree().walk({&context, function}, [&](const Callee& callee, bool outermost) {
     const uint64_t bytes = bytes_ahead(callee, outermost);
@@ -160,7 +158,7 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
 
 int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const IR::SerializedFunction& function) {
   auto* next = static_cast<std::byte*>(workspace);
-  if (reinterpret_cast<uintptr_t>(workspace) % page_size) return fail(context, "VELT: Provided workspace is not page-aligned.");
+  if (reinterpret_cast<uintptr_t>(workspace) % page_size) return refuse(context, "VELT: Provided workspace is not page-aligned.");
   return CallTree().walk({&context, &function}, [&](const Callee& callee, bool outermost) {
     const uint64_t needed = bytes_ahead(callee, outermost);
     if (needed == IR::none) return -1;
@@ -170,7 +168,7 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
     if (size < needed) {
       const text<256> message("VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
                               size_t{size}, size_t{needed});
-      return fail(*callee.context, message.c_str());
+      return refuse(*callee.context, message.c_str());
     }
     std::byte* const block = next + skipped;
     next = block + needed;
@@ -197,7 +195,7 @@ void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFun
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {
   const int result = reallocate(own_settings(context).workspace_allocator, context.subgraph_workspaces[subgraph], size);
   if (result == 0) return 0;
-  return fail(context, text<200>("Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph).c_str());
+  return refuse(context, text<200>("Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph).c_str());
 }
 
 }  // namespace velt

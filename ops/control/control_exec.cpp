@@ -109,7 +109,7 @@ int execute_call_op(const OpCall& call) {
   if (const int result = set_args(*callee.context, arguments, *callee.function)) return result;
   if (!callee.context->shapes_supplied[callee.function->position]) {
     const text<200> message("Dynamic input shapes were not set before calling %s", get_function_name(*callee.context, *callee.function));
-    return log_graph_message(*callee.context, 8, message.c_str()), -1;
+    return refuse(*callee.context, message.c_str());
   }
   if (grow_workspace(*callee.context, *callee.function) != 0) return -1;
   if (const int result = GraphExecute(*callee.context, call.runner, callee.function->top_subgraph)) return result;
