@@ -27,8 +27,16 @@ inline const IR::SerializedTensor& get_op_tensor(const GraphInternal& context, c
   assert(operand < size_t{op.output_count} + op.input_count);
   return get_tensor(context, get_op_operands(context, op)[operand]);
 }
+inline std::span<const IR::TensorId> get_op_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  return get_op_operands(context, op).first(op.output_count);
+}
 inline const std::byte* get_op_params(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   return context.operation_params.data() + op.param_offset;
+}
+// The parameters as a record. `verify_image` compares its size with the kernel's row.
+template <class Record> const Record& op_params(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  assert(op.param_size >= sizeof(Record));
+  return *reinterpret_cast<const Record*>(get_op_params(context, op));
 }
 inline std::byte* get_op_persistent_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   return op.persistent_offset == IR::none ? nullptr : context.persistent_memory + op.persistent_offset;
@@ -110,10 +118,6 @@ inline const int64_t* get_tensor_sizes(const GraphInternal& context, const IR::S
 }
 inline const int64_t* get_tensor_declared_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   return get_tensor_declared_shape(context, tensor).sizes;
-}
-// Null for layouts without strides.
-inline const int64_t* get_tensor_strides(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  return get_tensor_shape(context, tensor).strides;
 }
 inline const uint16_t* get_tensor_interleave_factors(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   return get_tensor_shape(context, tensor).factors;

@@ -29,8 +29,7 @@ class Drawing {
       for (const NameEntry& argument : argument_names(graph, function))
         arguments_.emplace(argument.number, escaped(argument.name));
     for (uint64_t op = 0; op < graph.operations.size(); ++op)
-      for (const IR::TensorId operand :
-           get_op_operands(graph, graph.operations[op]).first(graph.operations[op].output_count)) {
+      for (const IR::TensorId operand : get_op_outputs(graph, graph.operations[op])) {
         const IR::TensorId root = follow_views(operand);
         producers_[root.word].push_back(op);
         if (root.storage() == Storage::view) versions_[get_tensor(graph, root).link] = root;

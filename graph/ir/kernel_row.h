@@ -71,7 +71,7 @@ constexpr kernel_row kernel(uint32_t id, const char* name, uint8_t outputs, uint
   static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
   return {id, name, execute, shapes,
           [](const Operands& operands) {
-            return verify(*reinterpret_cast<const Record*>(get_op_params(operands.graph, operands.op)), operands);
+            return verify(op_params<Record>(operands.graph, operands.op), operands);
           },
           sizeof(Record), alignof(Record), outputs, inputs};
 }
@@ -94,7 +94,7 @@ constexpr bool is_alias_kernel(uint32_t id) { return (id >= 0x20f && id <= 0x212
 // Whether an operation's outputs have room for all that it writes, as far as their sizes are known.
 inline bool outputs_hold_their_elements(const GraphInternal& graph, const IR::SerializedOperationV3& op) {
   const auto holds = [&](IR::TensorId id) { return holds_its_elements(get_tensor_shape(graph, get_tensor(graph, id))); };
-  return is_alias_kernel(op.kernel_id) || std::ranges::all_of(get_op_operands(graph, op).first(op.output_count), holds);
+  return is_alias_kernel(op.kernel_id) || std::ranges::all_of(get_op_outputs(graph, op), holds);
 }
 
 // All rows, family by family.

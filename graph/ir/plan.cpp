@@ -235,11 +235,11 @@ storage storage_of(const GraphInternal& graph, const IR::SerializedTensor& opera
 struct control_flow { uint32_t blocks[2]; uint32_t workspace; };
 std::optional<control_flow> control_flow_of(const GraphInternal& graph, const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) {
-    const auto& cond = *reinterpret_cast<const cond_params*>(get_op_params(graph, op));
+    const auto& cond = op_params<cond_params>(graph, op);
     return control_flow{{cond.then_branch, cond.else_branch}, op.output_count - 1};
   }
   if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) {
-    const auto& loop = *reinterpret_cast<const while_params*>(get_op_params(graph, op));
+    const auto& loop = op_params<while_params>(graph, op);
     // A loop with a subgraph of its own is planned when it runs.
     if (loop.own_subgraph == while_params::none)
       return control_flow{{loop.cond_block, loop.body_block}, loop.workspace()};
@@ -405,7 +405,7 @@ uint64_t plan_subgraph_workspace(GraphInternal& graph, uint32_t subgraph, uint32
 }
 
 int plan_while_workspace(GraphInternal& graph, const IR::SerializedOperationV3& op, uint32_t mode) {
-  const auto& loop = *reinterpret_cast<const while_params*>(get_op_params(graph, op));
+  const auto& loop = op_params<while_params>(graph, op);
   const uint64_t cond = plan_subgraph_workspace(graph, loop.cond_block, mode);
   const uint64_t body = plan_subgraph_workspace(graph, loop.body_block, mode);
   if (cond == failed || body == failed) return -1;

@@ -259,7 +259,7 @@ std::pmr::vector<uint8_t> outputs_written_in(const GraphInternal& context, uint3
   for (uint64_t i = begin; i < end && !is_whole_function; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     if (op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER) continue;
-    for (const IR::TensorId id : get_op_operands(context, op).first(op.output_count)) {
+    for (const IR::TensorId id : get_op_outputs(context, op)) {
       const IR::SerializedTensor* tensor = &get_tensor(context, id);
       while (tensor->id.storage() == Storage::view) tensor = &get_tensor(context, tensor->target());
       if (tensor->id.storage() == Storage::user_output) written[tensor->id.index() - function.first_tensor] = 1;

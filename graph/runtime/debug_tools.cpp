@@ -111,7 +111,7 @@ class Tracing {
       : context_(context), expected_(own_settings(context).debug_intermediates), scan_(own_settings(context).nan_inf_checks), name_(name) {
     producer_.resize(context.tensor_count);
     for (const IR::SerializedOperationV3& op : context.operations)
-      for (const IR::TensorId id : outputs_of(op)) producer_[id.index()] = &op;
+      for (const IR::TensorId id : get_op_outputs(context_, op)) producer_[id.index()] = &op;
   }
 
   // False when an input has no data.
@@ -140,7 +140,7 @@ class Tracing {
   }
   void end(const IR::SerializedOperationV3& op) {
     if (!executed_) return;
-    for (const IR::TensorId id : outputs_of(op)) {
+    for (const IR::TensorId id : get_op_outputs(context_, op)) {
       const IR::SerializedTensor& record = get_tensor(context_, id);
       if (has_unknown_size(context_, record)) continue;
       const view tensor = make_tensor_view(context_, record);
@@ -155,9 +155,6 @@ class Tracing {
  private:
   using number_type = unsigned long long;
 
-  std::span<const IR::TensorId> outputs_of(const IR::SerializedOperationV3& op) const {
-    return get_op_operands(context_, op).first(op.output_count);
-  }
   std::string prefix() const { return name_.empty() ? name_ : name_ + ": "; }
   number_type number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
   number_type operations() const { return context_.operation_count; }

@@ -31,11 +31,6 @@ struct OpCall {
   int fail(uint32_t level, const char* text) const { return log_graph_message(context, level, text, &op), -1; }
 };
 
-// The parameter record of an operation. `verify_image` has compared its size with the kernel's row.
-template <class Record> const Record& op_params(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  assert(op.param_size >= sizeof(Record));
-  return *reinterpret_cast<const Record*>(get_op_params(context, op));
-}
 template <class Record> const Record& op_params(const OpCall& call) { return op_params<Record>(call.context, call.op); }
 
 // The first n integers of a tensor, of any integer type or truth values; false when it holds fewer or has no data.

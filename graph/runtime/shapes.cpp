@@ -19,10 +19,6 @@ using IR::Storage;
 
 bool is_open(int64_t size) { return size < 0; }
 
-std::span<const IR::TensorId> outputs_of(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  return get_op_operands(context, op).first(op.output_count);
-}
-
 // Sets the open sizes of a tensor to size_of(dimension).
 template <class Size> void set_open_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of) {
   const int64_t* declared = get_tensor_declared_sizes(context, tensor);
@@ -81,7 +77,7 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& 
   const auto [begin, end] = get_function_op_range(context, function);
   return std::all_of(
       &context.operations[begin], &context.operations[begin] + (end - begin), [&](const IR::SerializedOperationV3& op) {
-        return std::ranges::all_of(outputs_of(context, op), [&](IR::TensorId id) {
+        return std::ranges::all_of(get_op_outputs(context, op), [&](IR::TensorId id) {
           if (id.storage() != Storage::workspace) return true;
           const uint64_t capacity = context.tensor_capacities[id.index()];
           return capacity != IR::none &&
@@ -209,13 +205,13 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
     if (result >= 0 && !outputs_hold_their_elements(context, op))
       return call.fail(8, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
     const auto is_unknown = [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); };
-    return result == 0 && !executing && std::ranges::any_of(outputs_of(context, op), is_unknown) ? 2 : result;
+    return result == 0 && !executing && std::ranges::any_of(get_op_outputs(context, op), is_unknown) ? 2 : result;
   }
   return call.fail(2, text<256>("VELT Graph Shape Deduction: Unsupported kernel id %u", op.kernel_id).c_str());
 }
 
 bool op_has_dynamic_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  return std::ranges::any_of(outputs_of(context, op), [&](IR::TensorId id) {
+  return std::ranges::any_of(get_op_outputs(context, op), [&](IR::TensorId id) {
     const TensorShape declared = get_tensor_declared_shape(context, get_tensor(context, id));
     return std::any_of(declared.sizes, declared.sizes + declared.rank, is_open);
   });
@@ -243,7 +239,7 @@ bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& 
   // What runs other operations leaves it to them.
   if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return true;
   if (!op_has_dynamic_outputs(context, op)) return true;
-  return std::ranges::all_of(outputs_of(context, op),
+  return std::ranges::all_of(get_op_outputs(context, op),
                              [&](IR::TensorId id) { return tensor_fits(context, get_tensor(context, id)); });
 }
 

@@ -18,7 +18,7 @@ namespace velt {
 namespace {
 
 const char* name_of_callee(const GraphInternal& context, const IR::SerializedOperationV3& call) {
-  return reinterpret_cast<const call_params*>(get_op_params(context, call))->name();
+  return op_params<call_params>(context, call).name();
 }
 
 // The calls among a function's operations. Only a graph of several functions has any.
