@@ -50,19 +50,18 @@ void place_window(StreamingState& state, uint64_t offset) {
   state.window_size = state.state_size;
 }
 
-// What the declaration of a state tells; false when its size is not known.
+// What the declaration of a state tells; false when its size is not known, or when its function is no streaming one.
 bool describe(const GraphInternal& context, const IR::SerializedTensor& tensor, StreamingState& state) {
   const int64_t size = get_tensor_byte_size(context, tensor);
-  if (size < 0) return false;
+  const std::optional<int64_t> advance = get_streaming_advance(context, tensor);
+  if (size < 0 || !advance) return false;
   const view shape = make_tensor_shape_view(context, tensor);
   state.state_size = static_cast<uint64_t>(size);
   state.tensor.data_type = shape.data_type;
   state.tensor.rank = static_cast<uint8_t>(shape.rank);
   std::copy_n(shape.size, max_rank, state.tensor.size);
   std::copy_n(shape.stride, max_rank, state.tensor.stride);
-  std::memcpy(&state.advance,
-              context.declared_shape_area.data() + tensor.shape_offset + IR::block_of(tensor.layout, tensor.rank).size,
-              sizeof state.advance);
+  state.advance = *advance;
   return true;
 }
 

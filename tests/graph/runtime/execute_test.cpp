@@ -290,6 +290,15 @@ TEST(Streaming, EqualsTheSameSumsOverTheWholeSequence) {
   }
 }
 
+TEST(Streaming, NeedsAFunctionWhoseStatesMoveOn) {
+  HandMadeGraph graph;
+  graph.streaming_state("moving", fp32, {5}, 4);
+  graph.function("other");
+  graph.streaming_state("still", fp32, {5}, 4)->extra_words = std::vector<uint64_t>();
+  graph.builder.functions.back().attributes.clear();
+  EXPECT_EQ(VELTGraphContextMakeStreaming(graph.image(), "other", 0, nullptr).data, nullptr);
+}
+
 // --- Threads -----------------------------------------------------------------------------------------------
 
 TEST(Concurrency, OneContextServesOneCallerAtATime) {
