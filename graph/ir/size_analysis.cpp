@@ -1,8 +1,8 @@
 #include "foundation/element.h"
+#include "foundation/layout.h"
 #include "graph/ir/access.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/print.h"
-#include "platform/log.h"
 
 #include <algorithm>
 #include <map>
@@ -76,9 +76,7 @@ class SizeAnalysis {
   // Elements times whole bytes: types below 8 bits count nothing, unknown sizes wrap.
   uint64_t tensor_bytes(const IR::SerializedTensor& tensor) const {
     const TensorShape shape = get_tensor_shape(graph_, tensor);
-    if (shape.data_type == VELTDataTypeIndexed2 || shape.data_type == VELTDataTypeIndexed4)
-      platform::log("Shouldn't call get_data_size with Indexed2 or Indexed4, switch to get_data_bits\n");
-    uint64_t bytes = element_bytes(shape.data_type);
+    uint64_t bytes = get_data_size(shape.data_type);
     for (uint32_t i = 0; i < shape.rank; ++i) bytes *= static_cast<uint64_t>(shape.sizes[i]);
     return bytes;
   }

@@ -200,6 +200,21 @@ struct Sections {
   uint64_t parameter_alignment = 4;
 };
 
+// The sections before the constants, in their order, and where the header tells their places.
+constexpr struct { Section Sections::*section; uint64_t SerializedHeader::*offset; } record_sections[] = {
+    {&Sections::subgraphs, &SerializedHeader::subgraph_offset},
+    {&Sections::functions, &SerializedHeader::function_offset},
+    {&Sections::function_attributes, &SerializedHeader::function_attribute_offset},
+    {&Sections::function_names, &SerializedHeader::function_name_offset},
+    {&Sections::argument_names, &SerializedHeader::argument_name_offset},
+    {&Sections::operations, &SerializedHeader::operation_offset},
+    {&Sections::operands, &SerializedHeader::operand_offset},
+    {&Sections::layout_info, &SerializedHeader::layout_info_table_offset},
+    {&Sections::tensors, &SerializedHeader::tensor_offset},
+    {&Sections::shape_hints, &SerializedHeader::shape_hint_offset},
+    {&Sections::shape_area, &SerializedHeader::shape_area_offset},
+    {&Sections::parameters, &SerializedHeader::operation_param_section_offset}};
+
 class Emitter {
  public:
   explicit Emitter(const Builder& builder) : builder_(builder) {
@@ -388,23 +403,11 @@ SerializedHeader place_records(const Builder& builder, const Sections& sections)
   header.magic = ~magic;
   header.ir_version = version;
   uint64_t end = sizeof header;
-  const auto place = [&](const Section& section, uint64_t alignment = 8) {
-    const uint64_t start = align_up(end, alignment);
-    end = start + section.offset();
-    return start;
-  };
-  header.subgraph_offset = place(sections.subgraphs);
-  header.function_offset = place(sections.functions);
-  header.function_attribute_offset = place(sections.function_attributes);
-  header.function_name_offset = place(sections.function_names);
-  header.argument_name_offset = place(sections.argument_names);
-  header.operation_offset = place(sections.operations);
-  header.operand_offset = place(sections.operands);
-  header.layout_info_table_offset = place(sections.layout_info);
-  header.tensor_offset = place(sections.tensors);
-  header.shape_hint_offset = place(sections.shape_hints);
-  header.shape_area_offset = place(sections.shape_area);
-  header.operation_param_section_offset = place(sections.parameters, sections.parameter_alignment);
+  for (const auto& [section, offset] : record_sections) {
+    const bool is_parameters = section == &Sections::parameters;
+    header.*offset = align_up(end, is_parameters ? sections.parameter_alignment : uint64_t{8});
+    end = header.*offset + (sections.*section).offset();
+  }
   header.data_section_offset = builder.separate_weights ? none : align_up(end, data_alignment);
   header.total_file_size = end;
 
@@ -430,18 +433,7 @@ void place_rest(SerializedHeader& header, const Sections& sections, uint64_t dat
 }
 
 void write_at(Sections& sections, const SerializedHeader& header, std::byte* graph) {
-  sections.subgraphs.place(graph + header.subgraph_offset);
-  sections.functions.place(graph + header.function_offset);
-  sections.function_attributes.place(graph + header.function_attribute_offset);
-  sections.function_names.place(graph + header.function_name_offset);
-  sections.argument_names.place(graph + header.argument_name_offset);
-  sections.operations.place(graph + header.operation_offset);
-  sections.operands.place(graph + header.operand_offset);
-  sections.layout_info.place(graph + header.layout_info_table_offset);
-  sections.tensors.place(graph + header.tensor_offset);
-  sections.shape_hints.place(graph + header.shape_hint_offset);
-  sections.shape_area.place(graph + header.shape_area_offset);
-  sections.parameters.place(graph + header.operation_param_section_offset);
+  for (const auto& [section, offset] : record_sections) (sections.*section).place(graph + header.*offset);
   sections.user_data.place(graph + header.user_data_offset);
   // Without debug information its sections go on counting.
   uint64_t offsets[3] = {header.debug_info_offset + 24};
