@@ -30,8 +30,6 @@ void set_log_sink(log_sink sink, void* context, log_level least) {
   least_level = sink ? least : log_level::info;
 }
 
-bool log_enabled(const log_handle&, log_level level) { return level >= least_level; }
-
 void log(const log_handle& handle, log_level level, const char* text) {
   if (level < least_level) return;
   if (current_log_sink) return current_log_sink(log_context, handle, level, text);

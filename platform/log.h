@@ -16,7 +16,6 @@ const log_handle& get_layer_log();       // trace marks of what runs
 using log_sink = void (*)(void* context, const log_handle&, log_level, const char* text);
 // Null restores standard error. Messages below the level are not sent; without a sink it is `info`.
 void set_log_sink(log_sink sink, void* context, log_level least = log_level::info);
-bool log_enabled(const log_handle&, log_level);
 void log(const log_handle&, log_level, const char* text);
 inline void log(const char* text) { log(default_log(), log_level::info, text); }
 

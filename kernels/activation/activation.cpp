@@ -11,14 +11,7 @@
 namespace velt {
 namespace {
 
-activation_type type_of(VELTDataType type) {
-  switch (type) {
-    case VELTDataTypeFloat32: return activation_fp32;
-    case VELTDataTypeFloat16: return activation_fp16;
-    case VELTDataTypeBFloat16: return activation_bf16;
-    default: return activation_types;
-  }
-}
+activation_type type_of(VELTDataType type) { return activation_type(type_list<float, half, bf16>::index(type)); }
 
 softmax_kind kind_of(VELTActivationFunction code) {
   return code == VELTActivationFunctionSoftmax ? softmax_kind::softmax : softmax_kind::log_softmax;

@@ -10,17 +10,6 @@
 namespace velt {
 namespace {
 
-size_t kernel_type_of(VELTDataType type) {
-  switch (type) {
-    case VELTDataTypeFloat32: return fp32_kernels;
-    case VELTDataTypeFloat16: return fp16_kernels;
-    case VELTDataTypeBFloat16: return bf16_kernels;
-    case VELTDataTypeInt32: return int32_kernels;
-    case VELTDataTypeBoolean: return boolean_kernels;
-    default: return kernel_types;
-  }
-}
-
 template <class Kernel> const Kernel* find(kernel_rows<Kernel> rows, uint32_t code) {
   for (const kernel_row<Kernel>& row : rows)
     if (row.code == code) return &row.kernel;
@@ -28,7 +17,7 @@ template <class Kernel> const Kernel* find(kernel_rows<Kernel> rows, uint32_t co
 }
 
 template <class Kernels> auto find(const Kernels& sse, const Kernels& avx, VELTDataType type, uint32_t code) {
-  const size_t k = kernel_type_of(type);
+  const size_t k = type_list<float, half, bf16, int32_t, boolean>::index(type);      // as `kernel_type` lists them
   const Kernels& kernels = for_this_processor(sse, avx);
   return k < kernels.size() ? find(kernels[k], code) : nullptr;
 }

@@ -76,8 +76,4 @@ inline ptrdiff_t broadcast_stride(const view& input, const view& output, size_t 
 
 bool views_equal(const view& a, const view& b);
 
-inline int refuse_arithmetic(const char* message) {
-  return refuse_with_errno(text<256>("VELT Arithmetic Filter: %s", message).c_str());
-}
-
 }  // namespace velt
