@@ -69,6 +69,7 @@ constexpr std::string_view element_name(VELTDataType code) {
 constexpr bool is_floating(VELTDataType code) {
   return code == VELTDataTypeFloat16 || code == VELTDataTypeFloat32 || code == VELTDataTypeBFloat16;
 }
+constexpr bool is_half(VELTDataType code) { return code == VELTDataTypeFloat16 || code == VELTDataTypeBFloat16; }
 
 // Width of one element in bits. Code 1 is an opaque byte.
 constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code & 0xfff; }

@@ -86,6 +86,9 @@ inline size_t thread_count_of(const filter_parameters& parameters) {
   return parameters.thread_count ? parameters.thread_count : get_global_config().default_thread_count;
 }
 
+// Whether sums of 16-bit elements are kept in 16 bits: only if both flags ask for it.
+inline bool keeps_narrow_sums(const filter_parameters& parameters) { return (parameters.flags >> 20 & 3) == 3; }
+
 // Each family fills in what its layers can do. What is missing is refused, or left out of traces.
 struct filter_family {
   // 0 or the family's own failure value, after a message. The caller has seen to null filters, null outputs, null

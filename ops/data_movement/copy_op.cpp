@@ -17,9 +17,6 @@ bool input_output_tensors_match(const Operation& op) {
 }
 
 namespace op {
-namespace {
-
-}  // namespace
 
 std::string copy::to_string() const {
   return output("output")->name() + " = copy(from=" + input("input")->name() + ")" +
@@ -36,8 +33,7 @@ int copy::validate() {
     return std::find(std::begin(types), std::end(types), type) != std::end(types);
   };
   const bool packed = element_bytes(from->data_type) == 0 || element_bytes(to->data_type) == 0;
-  const bool both_half = is_cast() && element_bits(from->data_type) == 16 && element_bits(to->data_type) == 16 &&
-                         is_floating(from->data_type) && is_floating(to->data_type);
+  const bool both_half = is_cast() && is_half(from->data_type) && is_half(to->data_type);
   if (!knows(from->data_type) || !knows(to->data_type) || both_half || (packed && is_cast()))
     return refuse(*this, unsupported, "copy from " + std::string(element_name(from->data_type)) + " to " +
                                           std::string(element_name(to->data_type)) + " is not supported"), -1;

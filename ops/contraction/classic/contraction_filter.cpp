@@ -11,8 +11,6 @@
 namespace velt {
 namespace {
 
-constexpr uint32_t half_sums = 0x300000;     // both flags: products of fp16 keep their sums in fp16
-
 // --- The expression -----------------------------------------------------------------------------------
 
 struct named_indices { std::string name, indices; };
@@ -182,7 +180,7 @@ bool fill_record(tensor_contraction_filter& filter, const expression& e, operand
   c.a_type = o.a.tensor.data_type;
   c.b_type = o.b.tensor.data_type;
   c.out_type = o.output.tensor.data_type;
-  c.half_sums = (filter.parameters.flags & half_sums) == half_sums && c.a_type == VELTDataTypeFloat16 &&
+  c.half_sums = keeps_narrow_sums(filter.parameters) && c.a_type == VELTDataTypeFloat16 &&
                 c.b_type == c.a_type && c.out_type == c.a_type;
   filter.a_rank = o.a.tensor.rank;
   filter.b_rank = o.b.tensor.rank;

@@ -16,8 +16,6 @@
 namespace velt {
 namespace {
 
-constexpr uint32_t narrow_sums = 0x300000;         // both flags: 16-bit types keep their sums in 16 bits
-
 // Which pairs of types the filter takes: C copies only, S copies and sums. Columns in the order of the rows.
 constexpr const char* pairs[whole_byte_types::size] = {
     /* fp16   */ "SSC  C      ",
@@ -128,11 +126,9 @@ bool list_summands(const side& input, dimensions& loop, dimensions& summands) {
   return true;
 }
 
-bool is_half(VELTDataType type) { return type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16; }
-
 // Sums into 16-bit elements are made in fp32 and rounded once, unless the caller wants them narrow.
 bool sums_wide(VELTDataType output, const filter_parameters& parameters) {
-  return is_half(output) && (parameters.flags & narrow_sums) != narrow_sums;
+  return is_half(output) && !keeps_narrow_sums(parameters);
 }
 
 // Dimensions along which an output element of its own size 1 collects the input become summands like those that the
@@ -278,7 +274,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   for (const axis& each : loop) outputs.add(each.size, {each.to, each.from});
   drop_units(outputs);
   run_summed_copy(outputs, summands, threads, out, to_type, in, from_type, terms,
-                  (filter.parameters.flags & narrow_sums) == narrow_sums);
+                  keeps_narrow_sums(filter.parameters));
   return 0;
 }
 

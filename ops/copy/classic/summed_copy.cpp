@@ -9,8 +9,6 @@
 namespace velt {
 namespace {
 
-bool is_half(VELTDataType type) { return type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16; }
-
 VELTDataType type_of_sum(VELTDataType to, VELTDataType from, bool has_summands, bool narrow_sums) {
   const auto in_output_type = [=] {
     if (is_half(to)) return to == from ? narrow_sums : from != VELTDataTypeFloat32 && !has_summands;
