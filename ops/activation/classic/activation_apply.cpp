@@ -50,8 +50,7 @@ std::byte* address(const activation_operand& operand, ptrdiff_t offset) {
 uint32_t softmax_axes(const activation_layer_parameters& layer, size_t rank) {
   const VELTNDArrayDescriptor& in = layer.input_desc;
   uint32_t axes = static_cast<uint32_t>(layer.axis_mask);
-  if (axes == 0)
-    axes = in.layout == VELTDataLayoutImageCHW ? 4u | (in.size[0] == 1 ? 1u : 0u) | (in.size[1] == 1 ? 2u : 0u) : 1u;
+  if (axes == 0) axes = in.layout == VELTDataLayoutImageCHW ? softmax_axes_of_image(in.size) : 1;
   const uint32_t all = (1u << rank) - 1;
   axes = swap_matrix_axis_bits(in.layout, axes) & all;
   return axes ? axes : all;

@@ -29,7 +29,7 @@ void for_each_stretch(const VELTActivation& activation, const view& tensor, size
 
 // The dimensions of the view that one set of elements covers.
 uint32_t default_axes(VELTDataLayout layout, const view& tensor) {
-  if (layout == VELTDataLayoutImageCHW) return 4u | (tensor.size[0] == 1 ? 1u : 0u) | (tensor.size[1] == 1 ? 2u : 0u);
+  if (layout == VELTDataLayoutImageCHW) return softmax_axes_of_image(tensor.size);
   const bool is_first_major = (layout & 0x8001) == 0x8001;
   return is_first_major ? 1u << (layout_rank(layout) - 1) : 1u;
 }

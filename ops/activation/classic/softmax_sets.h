@@ -27,6 +27,11 @@ inline VELTNDArrayDescriptor elements_of_type(VELTDataType type) {
   return values;
 }
 
+// What a softmax covers in an image, unless it is told: the channels, and rows and columns of length 1.
+inline uint32_t softmax_axes_of_image(const size_t* size) {
+  return 4u | (size[0] == 1 ? 1u : 0u) | (size[1] == 1 ? 2u : 0u);
+}
+
 // Operand 0 receives the result; all have the same sizes.
 template <size_t N>
 class softmax_sets {
