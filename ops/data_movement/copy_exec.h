@@ -2,7 +2,6 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
-
 #include "ops/data_movement/arrange.h"
 
 namespace velt {

@@ -21,10 +21,22 @@ struct device_kernels {
   uint32_t generic, vxa[3], sme;
   bool noted = true;                           // the function says which hardware it needs
 };
-inline constexpr device_kernels copy_kernels{0x200, {0x201, 0x202, 0x203}, 0x220},
-    cast_kernels{0x300, {0x301, 0x302, 0x303}, 0x305}, slice_update_kernels{0x21a, {0x21b, 0x21c, 0x21d}, 0x222},
-    transpose_kernels{0x400, {0x404, 0x406, 0x408}, 0x402, false},
-    dynamic_transpose_kernels{0x401, {0x405, 0x407, 0x409}, 0x403, false};
+inline constexpr device_kernels copy_kernels{
+    KERNEL_COPY_GENERIC, {KERNEL_COPY_VXA1, KERNEL_COPY_VXA2, KERNEL_COPY_VXA3}, KERNEL_COPY_SME2_0};
+inline constexpr device_kernels cast_kernels{
+    KERNEL_CAST_GENERIC, {KERNEL_CAST_VXA1, KERNEL_CAST_VXA2, KERNEL_CAST_VXA3}, KERNEL_CAST_SME2_0};
+inline constexpr device_kernels slice_update_kernels{
+    KERNEL_COPY_SLICE_UPDATE,
+    {KERNEL_COPY_SLICE_UPDATE_VXA1, KERNEL_COPY_SLICE_UPDATE_VXA2, KERNEL_COPY_SLICE_UPDATE_VXA3},
+    KERNEL_COPY_SLICE_UPDATE_SME2_0};
+inline constexpr device_kernels transpose_kernels{
+    KERNEL_TRANSPOSE2D_GENERIC,
+    {KERNEL_TRANSPOSE2D_VXA1, KERNEL_TRANSPOSE2D_VXA2, KERNEL_TRANSPOSE2D_VXA3},
+    KERNEL_TRANSPOSE2D_SME2, false};
+inline constexpr device_kernels dynamic_transpose_kernels{
+    KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC,
+    {KERNEL_TRANSPOSE2D_VXA1_DYNAMIC, KERNEL_TRANSPOSE2D_VXA2_DYNAMIC, KERNEL_TRANSPOSE2D_VXA3_DYNAMIC},
+    KERNEL_TRANSPOSE2D_SME2_DYNAMIC, false};
 uint32_t kernel_for(const Operation& op, TargetUnit unit, const device_kernels& kernels, IR::gen::Builder& builder);
 
 // The units of the target beside the processor: bits of `SupportedUnits`.
@@ -35,7 +47,7 @@ bool pays_on_accelerator(const Operation& op, uint64_t bytes);
 inline constexpr size_t accelerator_run = 512;
 SupportedUnits units_for_run(const Operation& op, size_t run);
 
-// A copy record between IR tensors; the kernel follows from the unit, and from the run when `long_runs_only`.
+// A copy record between IR tensors; `to_accelerator` lets the unit have its own kernel.
 void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, const loop_nest<2>& nest,
                VELTDataType type, IR::gen::Tensor* to, IR::gen::Tensor* from, bool to_accelerator);
 
