@@ -2,7 +2,6 @@
 
 #include "platform/qef/types.h"
 
-#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -137,7 +136,7 @@ token Lexer::next() {
   if (c == '"' || c == '`') return delimited(c, at);
   if (is_control(c)) throw parse_error(at, "a control character stands here");
   skip_character("text");
-  throw parse_error(at, "`" + std::string(start, at_) + "` has no meaning here");
+  throw parse_error(at, quote({start, at_}) + " has no meaning here");
 }
 
 token Lexer::number(position at) {

@@ -135,7 +135,7 @@ void Parser::function() {
   const position name_at = next_.at;
   const std::string_view function_name = name("the name of a function").text;
   if (functions_.contains(function_name))
-    throw parse_error(name_at, "function `" + std::string(function_name) + "` is defined already");
+    throw parse_error(name_at, "function " + quote(function_name) + " is defined already");
   if (functions_.size() == 1024) throw parse_error(at, "there are more than 1024 functions");
   expect('(');
   const auto text_order = inputs();
@@ -312,7 +312,7 @@ void Parser::check_call(const Call& call) const {
     if (argument->name < input.GetName()) break;
     const IRValueType& given = (argument++)->arguments[0].GetType();
     if (!fits(given, input.GetType()))
-      refuse(std::string(input.GetName()) + " is " + given.ToString() + ", `" + callee_name + "` takes " +
+      refuse(std::string(input.GetName()) + " is " + given.ToString() + ", " + quote(callee_name) + " takes " +
              input.GetType().ToString());
   }
   if (argument != end) refuse(quote(callee_name) + " has no input " + quote(argument->name));

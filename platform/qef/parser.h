@@ -63,10 +63,10 @@ class Parser {
   bool accept(char sign) { return next_.is(sign) && (advance(), true); }
   bool accept(std::string_view word) { return next_.is(word) && (advance(), true); }
   void expect(char sign) {
-    if (!accept(sign)) expected(std::string("`") + sign + "`");
+    if (!accept(sign)) expected(quote({&sign, 1}));
   }
   void expect(std::string_view word) {
-    if (!accept(word)) expected("`" + std::string(word) + "`");
+    if (!accept(word)) expected(quote(word));
   }
   [[noreturn]] void expected(std::string_view what) const;
   // Entries between commas up to the closing sign.
