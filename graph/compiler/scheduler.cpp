@@ -2,8 +2,6 @@
 #include "foundation/target.h"
 #include "graph/compiler/passes.h"
 
-#include <algorithm>
-
 namespace velt::graph_compiler {
 namespace {
 

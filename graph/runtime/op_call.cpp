@@ -3,7 +3,6 @@
 #include "foundation/element.h"
 #include "graph/runtime/shapes.h"
 
-#include <algorithm>
 #include <concepts>
 
 namespace velt {

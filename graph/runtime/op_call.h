@@ -6,7 +6,6 @@
 #include "graph/runtime/task_runner.h"
 
 #include <cstddef>
-#include <optional>
 #include <span>
 
 namespace velt {

@@ -3,8 +3,6 @@
 
 #include "graph/ir/graph_view.h"
 
-#include <utility>
-
 namespace velt {
 
 // A function as it is called: another context may run it.

@@ -1,8 +1,6 @@
 #include "kernels/conversion/conversion_table.h"
 #include "kernels/simd/each_block.h"
 
-#include <utility>
-
 namespace velt::VELT_ISA {
 namespace {
 

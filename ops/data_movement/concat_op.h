@@ -3,8 +3,6 @@
 
 #include "graph/compiler/operation.h"
 
-#include <span>
-
 namespace velt::graph_compiler::op {
 
 // Joins its inputs, in the order of their names, along one dimension of "output". Along the outermost one an input can

@@ -6,8 +6,6 @@
 #include "ops/matmul/records.h"
 #include "ops/matmul/three_bit_weights.h"
 
-#include <algorithm>
-
 namespace velt {
 namespace {
 

@@ -3,8 +3,6 @@
 #include "platform/qef/control_rules.h"
 #include "platform/qef/operator_call.h"
 
-#include <array>
-
 namespace QEF {
 namespace {
 

@@ -3,8 +3,6 @@
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/arithmetic/run_kernel.h"
 
-#include <algorithm>
-
 namespace velt {
 namespace {
 

@@ -1,7 +1,5 @@
 #include "ops/contraction/classic/contraction_filter.h"
 
-#include <string>
-
 namespace velt {
 
 filter_record* broadcast_matmul_create(const broadcast_matmul_layer_parameters& layer, void* memory,

@@ -11,7 +11,6 @@
 
 #include <cstdlib>
 #include <functional>
-#include <random>
 
 using namespace velt;
 using namespace velt::test;

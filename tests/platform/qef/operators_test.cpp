@@ -1,8 +1,6 @@
 // The operator table: what each operator makes of its arguments, and what it refuses.
 #include "tests/platform/qef/parsing.h"
 
-#include <algorithm>
-
 namespace QEF {
 namespace {
 
