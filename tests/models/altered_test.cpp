@@ -89,10 +89,10 @@ TEST(Models, AlteredAtRandom) {
   const auto context = QEF::QEFContext::Make();
   RegisterOpsets(*context);
   const std::vector<Sample> samples = read_samples();
-  velt::testing::Mutator mutate;
+  test::Mutator mutate;
   test::LogCapture log;
   size_t compiled = 0, ran = 0;
-  for (size_t budget = testing::mutation_budget(3000); budget > 0; --budget) {
+  for (size_t budget = test::mutation_budget(3000); budget > 0; --budget) {
     const Sample &sample = samples[mutate.below(samples.size())], &other = samples[mutate.below(samples.size())];
     const std::string text = mutate.text(sample.text, other.text);
     const velt_graph_t graph = compile(context, sample, text);
@@ -114,11 +114,11 @@ TEST(Models, AlteredAtRandom) {
 TEST(Models, GraphsAlteredAtRandom) {
   const auto context = QEF::QEFContext::Make();
   RegisterOpsets(*context);
-  velt::testing::Mutator mutate;
+  test::Mutator mutate;
   test::LogCapture log;
   size_t ran = 0;
   const std::vector<Sample> samples = read_samples();
-  const size_t rounds = testing::mutation_budget(3000) / samples.size() + 1;
+  const size_t rounds = test::mutation_budget(3000) / samples.size() + 1;
   for (const Sample& sample : samples) {
     if (sample.text.find("while_loop") != std::string::npos) continue;
     const velt_graph_t graph = compile(context, sample, sample.text);

@@ -16,7 +16,7 @@ namespace {
 
 class AnyCall {
  public:
-  AnyCall(const kernel_row& kernel, velt::testing::Mutator& random) : random_(random) {
+  AnyCall(const kernel_row& kernel, Mutator& random) : random_(random) {
     type_ = any(types);
     for (int64_t& size : sizes_) size = random.below(12) ? any(usual_sizes) : any(rare_sizes);
     std::vector<IR::gen::Tensor*> outputs, inputs;
@@ -68,7 +68,7 @@ class AnyCall {
     return tensor;
   }
 
-  velt::testing::Mutator& random_;
+  Mutator& random_;
   VELTDataType type_;
   std::array<int64_t, 4> sizes_;
   HandMadeGraph graph_;
@@ -80,10 +80,10 @@ TEST(AnyRecord, DoesNoHarm) {
     for (const kernel_row& kernel : table)
       if (kernel.execute && (kernel.id < KERNEL_SUBGRAPH_IN_ORDER || kernel.id > KERNEL_SUBGRAPH_OUTPUTS_SINK))
         kernels.push_back(&kernel);
-  velt::testing::Mutator random;
+  Mutator random;
   LogCapture log;
   size_t succeeded = 0;
-  for (size_t budget = velt::testing::mutation_budget(10000); budget-- > 0;) {
+  for (size_t budget = mutation_budget(10000); budget-- > 0;) {
     succeeded += AnyCall(*kernels[random.below(kernels.size())], random).run();
     log.take();
   }

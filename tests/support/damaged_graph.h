@@ -21,8 +21,8 @@ template <class F> void run_damaged(velt_graph_t graph, F&& run) {
   const auto* operations = reinterpret_cast<const IR::SerializedOperationV3*>(original.data() + header.operation_offset);
   for (const auto& op : std::span(operations, header.operation_count))
     records_end = std::max(records_end, header.operation_param_section_offset + op.param_offset + op.param_size);
-  const size_t rounds = testing::mutation_budget(4000);
-  testing::Mutator mutator;
+  const size_t rounds = mutation_budget(4000);
+  Mutator mutator;
   LogCapture log;
   size_t completed = 0;
   for (size_t round = 0; round < rounds; ++round) {

@@ -15,7 +15,7 @@
 #include <string>
 #include <string_view>
 
-namespace velt::testing {
+namespace velt::test {
 
 inline size_t number_from_environment(const char* name, size_t usual) {
   const char* wanted = std::getenv(name);
@@ -126,4 +126,4 @@ class Mutator {
   std::mt19937_64 random_;
 };
 
-}  // namespace velt::testing
+}  // namespace velt::test

@@ -141,8 +141,8 @@ void read_all(const GraphInternal& view, FILE* out) {
 }
 
 TEST(Verify, MutatedGraphsDoNoHarm) {
-  const size_t rounds = velt::testing::mutation_budget(20'000);
-  velt::testing::Mutator mutator;
+  const size_t rounds = velt::test::mutation_budget(20'000);
+  velt::test::Mutator mutator;
   LogCapture log;
   FullGraph graph;
   const std::vector original(graph.bytes().begin(), graph.bytes().end());

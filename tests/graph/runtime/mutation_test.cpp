@@ -76,8 +76,8 @@ TEST(Mutation, DamagedGraphsDoNoHarmWhenTheyRun) {
   const std::vector original(graph.bytes().begin(), graph.bytes().end());
   ASSERT_EQ(run(graph.image()), 3);
   const uint64_t records_end = reinterpret_cast<const IR::SerializedHeader*>(original.data())->operation_param_section_offset + 64;
-  const size_t rounds = velt::testing::mutation_budget(5000);
-  velt::testing::Mutator mutator;
+  const size_t rounds = velt::test::mutation_budget(5000);
+  velt::test::Mutator mutator;
   LogCapture log;
   size_t completed = 0;
   for (size_t round = 0; round < rounds; ++round) {

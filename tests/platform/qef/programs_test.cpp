@@ -86,9 +86,9 @@ TEST(Programs, UseAndDocumentEveryOperator) {
 
 // Whatever stands in a file ends in a message with a place, or in a program that reads back as itself.
 TEST(Programs, AlteredAtRandom) {
-  velt::testing::Mutator mutate;
+  velt::test::Mutator mutate;
   size_t good = 0;
-  for (size_t budget = velt::testing::mutation_budget(4000); budget > 0; --budget) {
+  for (size_t budget = velt::test::mutation_budget(4000); budget > 0; --budget) {
     const Sample &sample = samples()[mutate.below(samples().size())],
                  &other = samples()[mutate.below(samples().size())];
     const std::string text = mutate.text(sample.text, other.text);
@@ -140,7 +140,7 @@ TEST(Programs, AnyArguments) {
   std::string inputs;
   for (size_t i = 0; i < std::size(types); ++i)
     inputs += (i ? ", i" : "i") + std::to_string(i) + ": " + std::string(types[i]);
-  velt::testing::Mutator random;
+  velt::test::Mutator random;
   const auto pick = [&](const auto& values) { return std::string(values[random.below(std::size(values))]); };
   const auto value = [&](const IRParameter& parameter) -> std::string {
     using enum IRParameter::Accepts;
@@ -167,7 +167,7 @@ TEST(Programs, AnyArguments) {
   std::ranges::sort(operators);
 
   size_t good = 0;
-  for (size_t budget = velt::testing::mutation_budget(20000); budget > 0; --budget) {
+  for (size_t budget = velt::test::mutation_budget(20000); budget > 0; --budget) {
     const auto& [name, definition] = operators[random.below(operators.size())];
     std::string arguments, attributes, results;
     for (const IRParameter& parameter : definition->GetParameters()) {
