@@ -34,8 +34,9 @@ enum { VELTTargetSystemLocal = 10 };
 VELT_API velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
                                                   velt_graph_compile_options_t options);
 
-/* Makes the weights of an existing graph anew from its program, which must give exactly that graph again. The result
-   is released by munmap(). With a weights file in the options, that file gets the weights and the result is {NULL, 0}. */
+/* Makes the weights anew for a graph that was compiled with weights in a file of their own. Its program must give
+   exactly that graph again; the options name no output for it. The result is released by munmap(). With a weights file
+   in the options, that file gets the weights and the result is {NULL, 0}. */
 VELT_API velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph,
                                                 velt_graph_compile_options_t options);
 

@@ -49,8 +49,9 @@ VELT_API VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer
 VELT_API VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_parameters* layer,
                                                          const filter_parameters* parameters);
 
-/* C = alpha * A * B on the data of the descriptors. 0; another value, with a message, for a failure. A workspace of
-   the size that VELTMatMulWorkspaceSize answers may be given; null is as good. The size is negative for a failure. */
+/* C = alpha * A * B on the data of the descriptors. size[0] counts the rows, in a VELTDataLayoutRowMajorMatrix the
+   columns. 0; another value, with a message, for a failure. A workspace of the size that VELTMatMulWorkspaceSize
+   answers may be given; null is as good. The size is negative for a failure. */
 VELT_API int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha,
                                          const VELTNDArrayDescriptor* a, const VELTNDArrayDescriptor* b,
                                          const VELTNDArrayDescriptor* c, const filter_parameters* parameters);

@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 #include <velt/velt.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>

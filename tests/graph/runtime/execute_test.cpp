@@ -105,7 +105,8 @@ TEST(Execute, OneContextServesEveryBatchSize) {
 TEST(Execute, OutputsHaveRoomForTheirElements) {
   HandMadeGraph graph;
   auto *z = graph.output("z", VELTDataTypeFloat32, {-1}), *x = graph.input("x", VELTDataTypeFloat32, {-1});
-  z->strides = x->strides = {0};
+  z->strides = {0};
+  x->strides = {0};
   graph.call(ADD, {z}, {x, x});
   Context context(graph);
   uint64_t shape[] = {uint64_t{1} << 50};
