@@ -119,6 +119,8 @@ class storage_sharing {
   }
 
   Tensor* make_view(Tensor* tensor, Tensor* target) {
+    // Whoever looks for the memory walks through all views.
+    if (target->is_view() && static_cast<const TensorView*>(target)->depth >= IR::most_views) return nullptr;
     Operation* op = proposals_.at(tensor).by;
     const bool is_output = op->writes(tensor);
     if (!(is_output && op->reads(target)) && shape_depends_on(*op, tensor, target)) return nullptr;

@@ -82,6 +82,16 @@ class Bindings {
   // The binding of this name, which is made where there is none.
   Binding& add(std::string_view name);
   void remove(const value_type* entry);
+  template <class F> void remove_if(F&& leaves) {
+    value_type* kept = entries_;
+    for (value_type& entry : *this) {
+      const bool stays = !leaves(entry);
+      if (stays && kept != &entry) std::construct_at(kept, std::move(entry));
+      if (!stays || kept != &entry) std::destroy_at(&entry);
+      kept += stays;
+    }
+    size_ = static_cast<uint32_t>(kept - entries_);
+  }
 
  private:
   size_t lower_bound(std::string_view name) const;                 // the first that is not less

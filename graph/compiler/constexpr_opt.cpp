@@ -38,7 +38,29 @@ class folding {
     if (op->must_constexpr_replace()) accept(op);
     else if (!can_fold(*op)) return;
     else if (small_graph_) accept_if_smaller(op);
-    else accept(op);
+    else if (has_room_for(*op)) accept(op);
+  }
+
+  // Broadcasts and joins let a few constants stand for results of any size. Beyond a multiple of what the program
+  // brought along they are computed when it runs.
+  bool has_room_for(const Operation& op) {
+    std::optional<int64_t>& room = function_.program()->room_for_folding;
+    if (!room) room = usual_room + 16 * std::min(bytes_of_constants(), int64_t{1} << 56);
+    int64_t bytes = 0;
+    for (const auto& [name, result] : op.outputs()) {
+      bytes += std::min(result->data_size_in_bytes(), *room + 1);
+      if (bytes > *room) return false;
+    }
+    *room -= bytes;
+    return true;
+  }
+  int64_t bytes_of_constants() const {
+    int64_t bytes = 0;
+    for (const auto& function : function_.program()->functions)
+      for (const auto& tensor : function->tensors)
+        if (tensor->is_constant() && __builtin_add_overflow(bytes, tensor->data_size_in_bytes(), &bytes))
+          return size_overflow;
+    return bytes;
   }
   void accept(Operation* op) {
     if (accepted_.insert(op).second) queue_.push_back(op);
@@ -83,6 +105,8 @@ class folding {
     for (const Tensor* constant : results)
       for (Operation* user : function_.users_of(constant)) consider(user);
   }
+
+  static constexpr int64_t usual_room = 64 << 20;
 
   Function& function_;
   const bool small_graph_;

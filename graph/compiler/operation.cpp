@@ -58,9 +58,20 @@ void Operation::remove_input(std::string_view name) {
   inputs_.remove(found);
 }
 
+void Operation::remove_inputs_if(bool (*test)(const Tensor*)) {
+  inputs_.remove_if([&](Bindings::value_type& entry) {
+    if (!test(entry.second)) return false;
+    if (slot_ != nowhere) owner->dag.remove_user(entry.second);
+    return true;
+  });
+}
+
 void Operation::add_order_after(Tensor* tensor) {
   refuse_null(tensor);
-  if (std::ranges::any_of(order_after(), [&](Tensor* t) { return t == tensor; })) return;
+  // Either list may be long, seldom both: who isn't among the tensor's users does not wait for it yet.
+  const bool may_wait = slot_ == nowhere || owner->users_of(tensor).size() > order_after().size() ||
+                        std::ranges::count(owner->users_of(tensor), this) != 0;
+  if (may_wait && std::ranges::any_of(order_after(), [&](Tensor* t) { return t == tensor; })) return;
   Binding& binding = order_after_.edit().emplace_back();
   binding.tensor_ = tensor;
   if (slot_ != nowhere) owner->dag.add_user(this, binding);

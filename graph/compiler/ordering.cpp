@@ -8,7 +8,7 @@ namespace {
 constexpr uint64_t gap = 1u << 16;       // room for operations that are inserted later
 }
 
-Ordering::Ordering(const Subgraph& block) : block_(block) {
+Ordering::Ordering(const Subgraph& block) : block_(block), steps_left_(100'000 + 100 * block.operation_count()) {
   uint64_t next = gap;
   for (const Operation* op : block.dag.dependency_order()) put(op, next), next += gap;
 }
@@ -32,13 +32,14 @@ void Ordering::insert_after(const Operation* neighbour, const Operation* added) 
   put(added, position(neighbour) + room() / 2);
 }
 
-template <class Next> std::vector<const Operation*> Ordering::reach(const Operation* from, Next&& next) const {
+template <class Next> std::vector<const Operation*> Ordering::reach(const Operation* from, Next&& next) {
   std::vector<const Operation*> reached{from};
   block_set<const Operation*> known{from};
   for (size_t i = 0; i < reached.size(); ++i)
     next(reached[i], [&](const Operation* op) {
       if (known.insert(op).second) reached.push_back(op);
     });
+  steps_left_ -= std::min<uint64_t>(steps_left_, reached.size());
   return reached;
 }
 
@@ -48,6 +49,7 @@ bool Ordering::demand(const Operation* earlier, const Operation* later) {
   if (earlier == later) return false;
   const uint64_t first = position(later), last = position(earlier);
   if (last < first) return true;
+  if (steps_left_ == 0) return false;
   const std::vector<const Operation*> after = reach(later, [&](const Operation* op, auto&& take) {
     for (const auto& [name, output] : op->outputs())
       for (const Operation* user : block_.users_of(output))

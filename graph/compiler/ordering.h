@@ -15,7 +15,8 @@ class Ordering {
   explicit Ordering(const Subgraph& block);
 
   // True, and remembered, when `later` can run after `earlier` along with all that was demanded before. The caller
-  // then makes it so.
+  // then makes it so. False, too, once the answers have taken very long: thousands of reads and writes of one state
+  // would go on for ever.
   bool demand(const Operation* earlier, const Operation* later);
 
   // A new operation, to run right after another.
@@ -25,12 +26,13 @@ class Ordering {
   uint64_t position(const Operation* op) const;
 
  private:
-  template <class Next> std::vector<const Operation*> reach(const Operation* from, Next&& next) const;
+  template <class Next> std::vector<const Operation*> reach(const Operation* from, Next&& next);
   void move(std::vector<const Operation*> before, std::vector<const Operation*> after);
   void put(const Operation* op, uint64_t position) { positions_[op] = position, order_[position] = op; }
   void spread();
 
   const Subgraph& block_;
+  uint64_t steps_left_;                              // operations that may still be looked at
   block_map<const Operation*, uint64_t> positions_;
   std::map<uint64_t, const Operation*, std::less<>, block_allocator<std::pair<const uint64_t, const Operation*>>>
       order_;                                        // the same the other way round

@@ -50,12 +50,14 @@ void make_dynamic_plan(Subgraph& part, Tensor* plan, const TensorSet& values) {
 }
 
 struct partition_result { int status; bool partitioned; };
-partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs);
+// `moves` counts operations that went on to a further part. Each part takes along all that is left, which ends somewhere.
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves);
+constexpr uint64_t most_moves = 1 << 21;
 
 class partition {
  public:
-  partition(Subgraph& block, const std::vector<Tensor*>& inputs)
-      : block_(block), part_(&block), state_{{inputs.begin(), inputs.end()}, {}, {}} {}
+  partition(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves)
+      : block_(block), part_(&block), moves_(moves), state_{{inputs.begin(), inputs.end()}, {}, {}} {}
 
   partition_result run() {
     for (;;) {
@@ -68,6 +70,8 @@ class partition {
       // Even without an operation a part helps the next one, when values that it has seen are known there.
       if (deferred_.size() == part_->operation_count() && state_.known.size() == state_.available.size())
         return refuse("VELT cannot find an order in which the shapes of this function are known");
+      if ((moves_ += deferred_.size()) > most_moves)
+        return refuse("VELT does not support functions whose shapes become known in so many steps");
       begin_part();
     }
     if (plan_) {
@@ -161,7 +165,7 @@ class partition {
       std::vector<Tensor*> inputs;
       for (const auto& [name, tensor] : op.inputs()) inputs.push_back(tensor);
       inputs.insert(inputs.end(), carried.tensors.begin(), carried.tensors.end());
-      const partition_result nested = partition_subgraph(*carried.subgraph, inputs);
+      const partition_result nested = partition_subgraph(*carried.subgraph, inputs, moves_);
       if (nested.status < 0) return false;
       result_.status |= nested.status;
       result_.partitioned |= nested.partitioned;
@@ -220,6 +224,7 @@ class partition {
 
   Subgraph& block_;
   Subgraph* part_;
+  uint64_t& moves_;
   Tensor* plan_ = nullptr;                 // of the current part
   knowledge state_;
   block_set<const Tensor*> newly_known_;   // computed by the part before, not by shape deduction
@@ -231,17 +236,18 @@ class partition {
   partition_result result_{0, false};
 };
 
-partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs) {
-  return partition(block, inputs).run();
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves) {
+  return partition(block, inputs, moves).run();
 }
 
 }  // namespace
 
 int dynamic_shape_subgraph_partition_pass(Program& program) {
   int largest = 0;
+  uint64_t moves = 0;
   for (const auto& function : program.functions) {
     if (!function->hasDynamicShapes()) continue;
-    const partition_result result = partition_subgraph(*function, function->inputs);
+    const partition_result result = partition_subgraph(*function, function->inputs, moves);
     function->has_dynamic_partition = result.partitioned;
     if (result.status < 0) return result.status;
     largest = std::max(largest, result.status);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <iterator>
 #include <utility>
 
 namespace velt::graph_compiler {
@@ -142,9 +143,13 @@ void Subgraph::move_operations(const OperationSet& ops) {
       if (!parents || parent->outputs.contains(tensor)) outputs.insert(tensor);
       if (parents) adopt_tensor(tensor);
     }
-    for (const Operation::Carried& carried : op->carried_tensors()) adopt_block(carried.subgraph);
+    for (const Operation::Carried& carried : op->carried_tensors()) carried.subgraph->parent = this;
     add_operation(parent->remove_operation(op));
   }
+  // All blocks at once: there may be thousands.
+  const auto left = std::ranges::stable_partition(parent->children, [&](const auto& child) { return child->parent == parent; });
+  std::ranges::move(left, std::back_inserter(children));
+  parent->children.erase(left.begin(), left.end());
 }
 
 void Subgraph::adopt_block(Subgraph* block) {

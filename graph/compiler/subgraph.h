@@ -8,6 +8,7 @@
 #include <concepts>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -201,6 +202,7 @@ class Program {
   bool validation_mode = false;
   int32_t next_subgraph_id = 0;
   int64_t next_tensor_id = 0, next_operation_id = 0;
+  std::optional<int64_t> room_for_folding;         // bytes; known when the first constant is folded
   std::vector<std::unique_ptr<Function>> functions;
   std::vector<std::unique_ptr<Tensor>> output_tensors;   // arguments of all functions, inputs too
   int32_t target;

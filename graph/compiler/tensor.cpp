@@ -171,6 +171,7 @@ TensorView::TensorView(const Tensor& source, Tensor* viewed, uint64_t byte_offse
     this->byte_offset += inner.byte_offset;
     this->viewed = inner.viewed;
   }
+  if (this->viewed->is_view()) depth = static_cast<const TensorView&>(*this->viewed).depth + 1;
 }
 
 std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& source, Tensor* viewed) {

@@ -163,6 +163,7 @@ class TensorView : public Tensor {
 
   Tensor* viewed;
   uint64_t byte_offset;
+  uint32_t depth = 1;                // views from here to the tensor that has the memory
 };
 
 class TensorStringLiteral : public Tensor {

@@ -87,7 +87,7 @@ int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
 }
 
 int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names) {
-  return with_graph(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphInternal& view) {
     if (view.status != ViewStatus::valid || (capacity && !has_place(names, "VELTGraphGetFunctionNames"))) return -1;
     for (const NameEntry& entry : function_names(view))
       if (entry.number < capacity) names[entry.number] = entry.name.data();
@@ -96,13 +96,13 @@ int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char*
 }
 
 int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_graph(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphInternal& view) {
     return argument_names_into(view, "VELTGraphGetArgumentNames", function, 0, capacity, names);
   });
 }
 
 int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_graph(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphInternal& view) {
     const IR::SerializedFunction* found = find_function(view, function);
     return argument_names_into(view, "VELTGraphGetOutputNames", function, 0,
                                found ? std::min(capacity, found->output_count) : 0, names);
@@ -110,7 +110,7 @@ int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_
 }
 
 int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_graph(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphInternal& view) {
     const IR::SerializedFunction* found = find_function(view, function);
     return argument_names_into(view, "VELTGraphGetInputNames", function, found ? found->output_count : 0, capacity,
                                names);
@@ -118,24 +118,24 @@ int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t
 }
 
 uint64_t VELTGraphGetInputCount(velt_graph_t graph, const char* function) {
-  return with_graph(graph, {"VELTGraphGetInputCount"}, no_count,
+  return with_arguments(graph, {"VELTGraphGetInputCount"}, no_count,
                     [&](const GraphInternal& view) { return static_cast<uint64_t>(num_inputs(view, function)); });
 }
 
 uint64_t VELTGraphGetOutputCount(velt_graph_t graph, const char* function) {
-  return with_graph(graph, {"VELTGraphGetOutputCount"}, no_count,
+  return with_arguments(graph, {"VELTGraphGetOutputCount"}, no_count,
                     [&](const GraphInternal& view) { return static_cast<uint64_t>(num_outputs(view, function)); });
 }
 
 uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
-  return with_graph(graph, {"VELTGraphGetArgumentCount"}, no_count, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetArgumentCount"}, no_count, [&](const GraphInternal& view) {
     const int64_t outputs = num_outputs(view, function);
     return outputs < 0 ? no_count : static_cast<uint64_t>(outputs + num_inputs(view, function));
   });
 }
 
 int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents) {
-  return with_graph(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphInternal& view) {
     if (capacity && !has_place(intents, "VELTGraphGetArgumentIntents")) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
@@ -147,7 +147,7 @@ int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64
 int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity,
                                           const uint16_t** factors, uint64_t* ranks) {
   constexpr char name[] = "VELTGraphGetArgumentInterleaveFactors";
-  return with_graph(graph, {name, name}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {name, name}, -1, [&](const GraphInternal& view) {
     if (capacity && !(has_place(factors, name) && has_place(ranks, name))) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
@@ -159,7 +159,7 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
 
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
   const graph_gate gate{"VELTGraphGetArgumentPosition", "VELT GraphGetArgPosition", true};
-  return with_graph(graph, gate, int64_t{-1}, [&](const GraphInternal& view) {
+  return with_arguments(graph, gate, int64_t{-1}, [&](const GraphInternal& view) {
     int64_t result = -1;
     const auto compare = [&](uint64_t i, auto&, const char* name) {
       if (result < 0 && argument && std::string_view(name) == argument) result = static_cast<int64_t>(i);
@@ -177,7 +177,7 @@ int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, co
                                     VELTNDArrayDescriptor* descriptor) {
   constexpr char name[] = "VELTGraphGetTensorDescriptor";
   if (!has_place(descriptor, name)) return -1;
-  return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {name}, -1, [&](const GraphInternal& view) {
     return fill_argument_descriptor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared,
                                     name, *descriptor);
   });
@@ -187,7 +187,7 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
                        VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphGetTensor";
   if (!has_place(tensor, name)) return -1;
-  return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {name}, -1, [&](const GraphInternal& view) {
     return fill_argument_tensor(view, function, argument, resolve ? Resolve::with_defaults : Resolve::declared, name,
                                 *tensor);
   });
@@ -196,7 +196,7 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
 int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor) {
   constexpr char name[] = "VELTGraphTensorFillStrides";
   if (!has_place(tensor, name)) return -1;
-  return with_graph(graph, {name}, -1, [&](const GraphInternal& view) {
+  return with_arguments(graph, {name}, -1, [&](const GraphInternal& view) {
     return fill_argument_strides(view, function, argument, name, *tensor);
   });
 }

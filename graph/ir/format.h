@@ -21,6 +21,7 @@ inline constexpr char package_version[] = "Ostravik-1497.120.5.701.1~3";   // ev
 inline constexpr uint64_t none = ~uint64_t{0};      // no offset, no data section, not yet known
 inline constexpr int64_t dynamic_size = INT64_MIN;  // readers take any negative size or stride for unknown
 inline constexpr uint64_t data_alignment = 16384;
+inline constexpr uint32_t most_views = 64;           // the compiler puts no more of them one into the other
 
 struct SerializedHeader {
   uint32_t magic, ir_version;

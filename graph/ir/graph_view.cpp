@@ -151,15 +151,25 @@ void init_graph_sections(GraphInternal& view, const void* data, size_t size, boo
   if (!open_sections(view, graph)) reject(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
 }
 
+// Whether the view passes `check`; else it is rejected.
+template <class Check> static bool passes(GraphInternal& view, Check&& check) {
+  if (view.status != ViewStatus::valid) return false;
+  const std::optional<ImageFault> fault = check();
+  if (!fault) return true;
+  const text<256> message("VELT Graph: Invalid representation: %s %llu", fault->record,
+                          (unsigned long long)fault->index);
+  reject(view, ViewStatus::invalid, message.c_str());
+  return false;
+}
+
 void init_graph_view(GraphInternal& view, const void* graph, size_t size, bool unsealed) {
   init_graph_sections(view, graph, size, unsealed);
-  if (view.status != ViewStatus::valid) return;
-  if (const auto fault = verify_image(view, unsealed)) {
-    const text<256> message("VELT Graph: Invalid representation: %s %llu", fault->record,
-                            (unsigned long long)fault->index);
-    return reject(view, ViewStatus::invalid, message.c_str());
-  }
-  read_function_attributes(view);
+  if (passes(view, [&] { return verify_image(view, unsealed); })) read_function_attributes(view);
+}
+
+void init_argument_view(GraphInternal& view, const void* graph, size_t size) {
+  init_graph_sections(view, graph, size);
+  passes(view, [&] { return verify_arguments(view); });
 }
 
 // --- Messages ---------------------------------------------------------------------------------------

@@ -123,6 +123,9 @@ static_assert(sizeof(GraphInternal) == 848);
 // are not sealed yet. A view owns nothing; what a context owns is released by graph/runtime.
 void init_graph_view(GraphInternal& view, const void* graph, size_t size, bool unsealed = false);
 
+// The same for a caller that only asks for functions and their arguments: nothing else is checked.
+void init_argument_view(GraphInternal& view, const void* graph, size_t size);
+
 // The same without the pass over the records: for a caller that reads one record and checks it itself.
 void init_graph_sections(GraphInternal& view, const void* graph, size_t size, bool unsealed = false);
 

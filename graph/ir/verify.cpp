@@ -15,8 +15,10 @@ using IR::Layout;
 using IR::Storage;
 
 constexpr uint64_t persistent_alignment = 256;      // of each function's part
-// What runs others takes a piece of the stack, and functions that call others twice, which do so too, take for ever.
+// Blocks and functions that run others, and views of views, take a piece of the stack each. Functions that call others
+// twice, which do so too, take for ever.
 constexpr uint32_t most_levels = 1000, most_calls = 1 << 20;
+constexpr uint32_t most_attributes = 64;            // of a function; they are looked through again and again
 
 // [offset, offset + size) lies inside [0, limit).
 constexpr bool inside(uint64_t offset, uint64_t size, uint64_t limit) {
@@ -57,11 +59,8 @@ class Verifier {
 
   std::optional<ImageFault> run() {
     if (!memory_sizes_add_up()) return ImageFault{"header", 0};
+    if (const auto fault = check_functions()) return fault;
     uint64_t index = 0;
-    for (const auto& function : graph_.functions)
-      if (!check(function, index++)) return ImageFault{"function", index - 1};
-    if (next_tensor_ != graph_.tensors.size()) return ImageFault{"function", index};
-    index = 0;
     for (const auto& subgraph : graph_.subgraphs)
       if (!check(subgraph, index++)) return ImageFault{"subgraph", index - 1};
     if (next_operation_ != graph_.operations.size() || top_subgraphs_ != graph_.functions.size())
@@ -69,13 +68,7 @@ class Verifier {
     for (const auto& function : graph_.functions)
       for (index = function.first_tensor; index < function.tensor_end; ++index)
         if (!check(graph_.tensors[index], index, function)) return ImageFault{"tensor", index};
-    for (const auto& function : graph_.functions)
-      if (!check_argument_names(function)) return ImageFault{"argument names of function", function.position};
-    if (!check_function_names()) return ImageFault{"function names", 0};
-    index = 0;
-    for (const auto& hint : graph_.shape_hints)
-      if (!check(hint)) return ImageFault{"shape hint", index};
-      else ++index;
+    if (const auto fault = check_names_and_hints()) return fault;
     if (!check_user_data()) return ImageFault{"user data", 0};
     if (!check_debug_info()) return ImageFault{"debug info", 0};
     for (uint32_t i = 0; i < graph_.subgraphs.size(); ++i)
@@ -85,7 +78,35 @@ class Verifier {
     return std::nullopt;
   }
 
+  // Questions come argument by argument: a look at the whole graph for each would take quadratic time.
+  std::optional<ImageFault> run_for_arguments() {
+    if (const auto fault = check_functions()) return fault;
+    for (const auto& function : graph_.functions)
+      for (uint64_t i = 0, index = function.first_tensor; i < function.output_count + function.input_count; ++i, ++index)
+        if (!check(graph_.tensors[index], index, function)) return ImageFault{"tensor", index};
+    return check_names_and_hints();
+  }
+
  private:
+  std::optional<ImageFault> check_functions() {
+    uint64_t index = 0;
+    for (const auto& function : graph_.functions)
+      if (!check(function, index++)) return ImageFault{"function", index - 1};
+    if (next_tensor_ != graph_.tensors.size()) return ImageFault{"function", index};
+    return std::nullopt;
+  }
+
+  std::optional<ImageFault> check_names_and_hints() const {
+    for (const auto& function : graph_.functions)
+      if (!check_argument_names(function)) return ImageFault{"argument names of function", function.position};
+    if (!check_function_names()) return ImageFault{"function names", 0};
+    uint64_t index = 0;
+    for (const auto& hint : graph_.shape_hints)
+      if (!check(hint)) return ImageFault{"shape hint", index};
+      else ++index;
+    return std::nullopt;
+  }
+
   // What a context allocates is a sum of these; none of its parts may wrap.
   bool memory_sizes_add_up() const {
     constexpr uint64_t most = INT64_MAX / 2;
@@ -111,7 +132,7 @@ class Verifier {
       return false;
     next_tensor_ = function.tensor_end;
     const auto arguments = checked_add(function.output_count, function.input_count);
-    return arguments && *arguments <= function.tensor_end - first && function.attribute_offset % 4 == 0 &&
+    return arguments && *arguments <= function.tensor_end - first && function.attribute_count <= most_attributes && function.attribute_offset % 4 == 0 &&
            inside(function.attribute_offset / 4, function.attribute_count, graph_.function_attributes.size()) &&
            function.argument_name_offset % 8 == 0 && function.argument_name_offset <= graph_.argument_names.size();
   }
@@ -166,6 +187,8 @@ class Verifier {
       if (kind != Storage::view || target < function.first_tensor || target >= index ||
           graph_.tensors[target].id != tensor.target())
         return false;
+      if (view_levels_.empty()) view_levels_.resize(graph_.tensors.size());
+      if ((view_levels_[index] = view_levels_[target] + 1) > most_levels) return false;
       if (is_version &&
           (graph_.tensors[target].layout == Layout::mutable_version || graph_.tensors[target].rank != tensor.rank))
         return false;
@@ -276,10 +299,19 @@ class Verifier {
         !inside(op.param_offset, op.param_size, graph_.operation_params.size()) ||
         op.scratch_size > function.scratch_size)
       return false;
-    for (const IR::TensorId id : get_op_operands(graph_, op))
+    // Lists and records that many operations share could be walked for ever.
+    if ((operands > 0 && op.operand_offset < operands_end_) || (op.param_size > 0 && op.param_offset < params_end_))
+      return false;
+    if (operands > 0) operands_end_ = op.operand_offset + 8 * operands;
+    if (op.param_size > 0) params_end_ = op.param_offset + op.param_size;
+    for (const IR::TensorId id : get_op_operands(graph_, op)) {
       if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
           graph_.tensors[id.index()].id != id)
         return false;
+      // This processor's kernels find elements by strides alone.
+      if (resolve_version(graph_, graph_.tensors[id.index()]).layout >= Layout::interleaved)
+        graph_.hardware_supported = 0;
+    }
     if (op.persistent_offset != IR::none && !inside_persistent_memory(op.persistent_offset, function)) return false;
     if (!outputs_hold_their_elements(graph_, op)) return false;
 
@@ -311,9 +343,7 @@ class Verifier {
     std::vector<uint32_t> open_calls(graph_.functions.size());
     for (const FunctionCall& call : calls_) ++open_calls[call.caller];
     std::ranges::sort(calls_, {}, &FunctionCall::callee);
-    const auto calls_of = [&](uint32_t callee) {
-      return std::ranges::equal_range(calls_, callee, {}, &FunctionCall::callee);
-    };
+    const auto calls_of = [&](uint32_t callee) { return std::ranges::equal_range(calls_, callee, {}, &FunctionCall::callee); };
     std::vector<uint32_t> done;
     for (uint32_t i = 0; i < open_calls.size(); ++i)
       if (open_calls[i] == 0) done.push_back(i);
@@ -337,10 +367,12 @@ class Verifier {
   GraphInternal& graph_;
   const bool sealed_;
   uint64_t shapes_end_ = 0;                            // of the tensors before
+  uint64_t operands_end_ = 0, params_end_ = 0;         // of the operations before
   uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraphs_ = 0;
   int32_t open_ = -1;                                  // the subgraph whose nested range the next one continues
   uint32_t level_ = 0;                                 // how many are open
   std::vector<uint32_t> levels_;                       // the most of every function
+  std::vector<uint16_t> view_levels_;                  // of every tensor, once there is a view
   std::vector<uint64_t> persistent_starts_;
   std::vector<FunctionCall> calls_;
 };
@@ -348,5 +380,6 @@ class Verifier {
 }  // namespace
 
 std::optional<ImageFault> verify_image(GraphInternal& view, bool unsealed) { return Verifier(view, unsealed).run(); }
+std::optional<ImageFault> verify_arguments(GraphInternal& view) { return Verifier(view, false).run_for_arguments(); }
 
 }  // namespace velt

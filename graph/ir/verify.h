@@ -15,4 +15,7 @@ struct ImageFault { const char* record; uint64_t index; };
 // the constants end. An image that the compiler is still planning has no workspace sizes yet.
 std::optional<ImageFault> verify_image(GraphInternal& view, bool unsealed);
 
+// Only functions, their arguments and what belongs to them, for a caller that asks for nothing else.
+std::optional<ImageFault> verify_arguments(GraphInternal& view);
+
 }  // namespace velt

@@ -70,21 +70,9 @@ std::optional<uint64_t> place(uint64_t position, uint64_t alignment) {
   return end ? std::optional(*end / alignment * alignment) : end;
 }
 
-std::optional<uint64_t> measure_constants(const Constants& constants) {
-  uint64_t position = 0;
-  const auto add = [&](const Tensor& tensor) {
-    const auto start = place(position, tensor.alignment), size = data_size_of(tensor);
-    const auto end = start && size ? checked_add(*start, *size) : std::nullopt;
-    return end && *end < INT64_MAX ? (position = *end, true) : false;
-  };
-  if (!for_each_constant(constants, false, add)) return std::nullopt;
-  if (has_second_area(constants)) position = align_up(position, data_alignment);
-  if (!for_each_constant(constants, true, add)) return std::nullopt;
-  return position;
-}
-
 // Puts every constant into the weights, once where the mode allows. The data offsets are final: the second area
-// begins when the first one is complete.
+// begins when the first one is complete. Without memory it only measures how much to ask for: exactly, unless equal
+// bytes are to be found, too.
 class ConstantWriter {
  public:
   ConstantWriter(const Builder& builder, const Constants& constants, std::byte* weights)
@@ -99,7 +87,7 @@ class ConstantWriter {
   uint64_t size() const { return position_; }
 
  private:
-  struct by_source {
+  struct same_source {
     size_t operator()(const DataSource* source) const { return source->hash(); }
     bool operator()(const DataSource* a, const DataSource* b) const { return a == b || a->equals(*b); }
   };
@@ -113,15 +101,24 @@ class ConstantWriter {
 
   bool write(Tensor& tensor) {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
-    if (builder_.dedup_mode != 0)
+    const bool by_source = weights_ ? builder_.dedup_mode != 0 : builder_.dedup_mode == 1;
+    if (by_source)
       if (const auto found = sources_.find(tensor.data.get());
           found != sources_.end() && found->second % alignment == 0)
-        return share(tensor, found->second, "equivalence");
+        return !weights_ || share(tensor, found->second, "equivalence");
 
-    const written data{*place(position_, alignment), *data_size_of(tensor)};
+    const auto start = place(position_, alignment), size = data_size_of(tensor);
+    const auto end = start && size ? checked_add(*start, *size) : std::nullopt;
+    if (!end || *end >= INT64_MAX) return false;
+    if (!weights_) {
+      position_ = *end;
+      if (by_source) sources_.insert_or_assign(tensor.data.get(), *start);
+      return true;
+    }
+    const written data{*start, *size};
     const std::span<std::byte> bytes{weights_ + data.offset, data.size};
     if (!tensor.data->read_into(bytes)) return false;
-    position_ = data.offset + data.size;
+    position_ = *end;
     uint64_t offset = data.offset;
     if (builder_.dedup_mode == 2) {
       if (const auto same = find_value(data)) {
@@ -133,7 +130,7 @@ class ConstantWriter {
       }
     }
     tensor.data_offset = offset;
-    if (builder_.dedup_mode != 0) sources_.insert_or_assign(tensor.data.get(), offset);
+    if (by_source) sources_.insert_or_assign(tensor.data.get(), offset);
     return true;
   }
 
@@ -158,7 +155,7 @@ class ConstantWriter {
   const Constants& constants_;
   std::byte* const weights_;
   uint64_t position_ = 0;
-  std::unordered_map<const DataSource*, uint64_t, by_source, by_source> sources_;
+  std::unordered_map<const DataSource*, uint64_t, same_source, same_source> sources_;
   std::unordered_map<uint32_t, std::vector<written>> values_;
 };
 
@@ -517,11 +514,11 @@ GraphWriter::GraphWriter(Builder& builder, bool debug_info) {
 GraphWriter::~GraphWriter() = default;
 
 std::optional<ImageSize> GraphWriter::size() const {
-  const auto data_size = measure_constants(state_->constants);
-  if (!data_size) return std::nullopt;
+  ConstantWriter data(state_->builder, state_->constants, nullptr);
+  if (!data.run()) return std::nullopt;
   SerializedHeader header = state_->header;
-  place_rest(header, state_->sections, *data_size, state_->debug_info);
-  return ImageSize{header.total_file_size, state_->builder.separate_weights ? *data_size : 0};
+  place_rest(header, state_->sections, data.size(), state_->debug_info);
+  return ImageSize{header.total_file_size, state_->builder.separate_weights ? data.size() : 0};
 }
 
 std::optional<ImageSize> GraphWriter::write(std::byte* graph, std::byte* weights) {

@@ -88,12 +88,10 @@ bool concat::apply_fusion() {
     owner->drop_operation(this);
     return true;
   }
-  std::vector<std::string> empty;
-  for (const auto& [name, input] : inputs())
-    if (is_empty(input)) empty.push_back(name);
-  if (!empty.empty()) offset_of(empty[0]);               // remembers where all others belong
-  for (const std::string& name : empty) remove_input(name);
-  return !empty.empty();
+  const size_t count = inputs().size();
+  offset_of(inputs().begin()->first);                    // remembers where all others belong
+  remove_inputs_if(is_empty);
+  return inputs().size() != count;
 }
 
 bool concat::can_constexpr_replace() const { return !aliased_ && !output("output")->has_dynamic_shape(); }
@@ -117,6 +115,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> concat::constexpr_repl
 // --- Computing inputs in place --------------------------------------------------------------------------------------
 
 int concat::alias_kind() const {
+  if (inputs().size() > 1024) return 0;                  // each one that goes away moves all behind it
   std::set<const Tensor*> different;
   for (const auto& [name, input] : inputs()) different.insert(input);
   const bool sizes_stay = !output("output")->has_dynamic_shape() || !owner->options()->shape_bounding;

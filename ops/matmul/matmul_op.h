@@ -22,6 +22,7 @@ class matmul : public Operation {
  public:
   bool transpose_x = false, transpose_y = false;      // stored as [K, M], as [N, K]
   bool large_n_repack = false;                        // "input1" is [N / W, K, W]: groups of columns
+  uint32_t joined = 1;                                // how many products of the model it stands for
   uint32_t preset_kernel_id = 0;                      // 0: chosen by the target
   // Weights in groups with a table or a scale each.
   uint8_t grouped_flags = 0;                          // into the record as they are

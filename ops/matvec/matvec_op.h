@@ -11,6 +11,7 @@ class matvec : public Operation {
  public:
   bool transpose = false;                             // the matrix is [K, N], else [N, K] as layers have it
   bool keep_layout = false;                           // too large to be worth another copy
+  uint32_t joined = 1;                                // how many products of the model it stands for
 
   // To be called once when a model's operation is complete: adds the operations that its target needs around it.
   void prepare_constants();

@@ -103,9 +103,10 @@ bool needs(const Operation& op, const Tensor* result) {
 // Another product of the same rows, whose weights are of the same kind: both become one product.
 matvec* matvec::sibling() const {
   if (!is_row_result(*output("output"))) return nullptr;
-  for (Operation* user : owner->users_of(input("vector"))) {
+  for (Operation* user : readers_to_join(*this, input("vector"))) {
     auto* other = dynamic_cast<matvec*>(user);
-    if (other && other != this && has_same_kind(*other) && (!runs_on_host() || pays_to_join(*other)) &&
+    if (other && other != this && joined + other->joined <= most_joined && has_same_kind(*other) &&
+        (!runs_on_host() || pays_to_join(*other)) &&
         !needs(*this, other->output("output")) && !needs(*other, output("output")))
       return other;
   }
@@ -139,6 +140,7 @@ bool matvec::pays_to_join(const matvec& other) const {
 }
 
 void matvec::join(matvec& other) {
+  joined += other.joined;
   join_products(*this, other, transpose ? 1 : 0, {"matvec", "matrix", "matrix"});
 }
 

@@ -39,9 +39,11 @@ matmul* sibling_of(const matmul& op) {
   const Tensor &x = *op.input("input0"), &weights = *op.input("input1"), &out = *op.output("output");
   // This processor gains less from a wider product than it takes to join computed weights at every run.
   if (!weights.is_constant() && !get_target_hardware(target_of(op)).device) return nullptr;
-  for (Operation* user : op.owner->users_of(&x)) {
+  for (Operation* user : readers_to_join(op, &x)) {
     auto* other = dynamic_cast<matmul*>(user);
-    if (!other || other == &op || other->input("input0") != &x || !is_plain(*other)) continue;
+    if (!other || other == &op || other->input("input0") != &x || !is_plain(*other) ||
+        op.joined + other->joined > most_joined)
+      continue;
     const Tensor& other_weights = *other->input("input1");
     if (&other_weights != &weights && other_weights.is_constant() == weights.is_constant() &&
         other->transpose_x == op.transpose_x && other->transpose_y == op.transpose_y &&
@@ -59,7 +61,9 @@ bool matmul_has_input_siblings(const matmul& op) { return sibling_of(op); }
 
 bool do_fuse_input_mutual_matmul(matmul& op) {
   const size_t column_axis = op.input("input1")->rank() - (op.transpose_y ? 2 : 1);
-  join_products(op, *sibling_of(op), column_axis, {"matmul", "input1", "weight"});
+  matmul& other = *sibling_of(op);
+  op.joined += other.joined;
+  join_products(op, other, column_axis, {"matmul", "input1", "weight"});
   return true;
 }
 

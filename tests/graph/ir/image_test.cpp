@@ -107,6 +107,8 @@ TEST(Image, ConstantsAreStoredOnce) {
     again->data = a->data;
     auto* equal = graph.constant<float>({3}, {1, 2, 3});
     graph.call(0x7fff, {graph.output("z", fp32, {3})}, {a, other, again, equal});
+    const uint64_t asked_for = IR::gen::GraphWriter(graph.arranged(), false).size()->graph;
+    EXPECT_EQ(asked_for == graph.image().size, mode != 2);                    // equal bytes are found on the way
     const GraphInternal view = open(graph);
     EXPECT_EQ(view.weights_size_needed, bytes) << mode;
     EXPECT_EQ(view.tensors[again->id.index()].data_offset == view.tensors[a->id.index()].data_offset, mode != 0);

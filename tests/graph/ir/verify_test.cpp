@@ -94,6 +94,8 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"user data outside", [](Records& r) { r.user_data[1].value_offset = 1 << 20; }, "user data 0"},
       {"a debug text outside", [](Records& r) { r.debug[3] = 1 << 20; }, "debug info 0"},
       {"operands outside", [](Records& r) { r.operations[2].input_count = 99; }, "operation 2"},
+      {"operands that two operations share",
+       [](Records& r) { r.operations[1].operand_offset = r.operations[0].operand_offset; }, "operation 1"},
       {"an operand of another function", [](Records& r) { r.operands[0] = r.tensors[11].id.word; }, "operation 0"},
       {"an operand of another kind", [](Records& r) { r.operands[0] ^= uint64_t{1} << 60; }, "operation 0"},
       {"more scratch memory than the function has", [](Records& r) { r.operations[1].scratch_size = 33; },
@@ -114,6 +116,35 @@ TEST(Verify, EveryBrokenRuleIsFound) {
                                                 (*row.record ? ": " : "") + row.record))
         << row.what;
   }
+}
+
+// Looking for the memory of a view goes one step deeper for each that it is a view of.
+TEST(Verify, ViewsOfViewsHaveAnEnd) {
+  for (const int count : {900, 100'000}) {
+    HandMadeGraph graph;
+    IR::gen::Tensor* last = graph.intermediate(VELTDataTypeFloat32, {4});
+    graph.call(0x7fff, {last}, {});
+    for (int i = 0; i < count; ++i) {
+      IR::gen::Tensor* view = graph.intermediate(VELTDataTypeFloat32, {4});
+      view->storage = IR::Storage::view;
+      view->target = std::exchange(last, view);
+    }
+    LogCapture log;
+    EXPECT_EQ(status_of(graph.bytes()), count == 900 ? ViewStatus::valid : ViewStatus::invalid) << log.take();
+  }
+}
+
+// Kernels find elements by strides, which lead out of the memory of a tensor whose elements lie in blocks.
+TEST(Verify, TensorsInBlocksAreForOtherProcessors) {
+  HandMadeGraph graph;
+  auto *out = graph.output("out", VELTDataTypeFloat32, {1000}), *blocks = graph.intermediate(VELTDataTypeFloat32, {1000});
+  blocks->strides = {1 << 20};
+  blocks->interleave_factors = {1000};
+  graph.call(0x7fff, {out}, {blocks});
+  GraphInternal view;
+  init_graph_view(view, graph.image().data, graph.image().size);
+  EXPECT_EQ(view.status, ViewStatus::valid);
+  EXPECT_FALSE(view.hardware_supported);
 }
 
 // Everything that can be asked of a view.

@@ -1,0 +1,58 @@
+// Programs of a few lines may describe graphs of any size: what the compiler makes of them stays within reason.
+#include "tests/support/text_model.h"
+
+#include <gmock/gmock.h>
+
+namespace velt::test {
+namespace {
+
+std::string repeated(int count, const std::string& line) {
+  std::string text;
+  for (int i = 0; i < count; ++i)
+    for (const char c : line)
+      if (c == '#') text += std::to_string(i);
+      else if (c == '+') text += std::to_string(i + 1);
+      else text += c;
+  return text;
+}
+
+size_t count_kernels(const std::string& names, std::string_view name) {
+  size_t count = 0;
+  for (size_t at = names.find(name); at != names.npos; at = names.find(name, at + 1)) ++count;
+  return count;
+}
+
+// 40 GB, or 2^40 elements: they are computed when the graph runs, if it ever does.
+TEST(Growth, ConstantsAreFoldedOnlyAsFarAsTheyStaySmall) {
+  const std::string broadcast = "const a = fp32[100000, 1]{1.0} const b = fp32[1, 100000]{2.0} c40 = add(x: a, y: b) ",
+                    doubled = "const c0 = [1.0, 2.0] " + repeated(40, "c+ = concat(values: (c#, c#), axis: 0) ");
+  for (const std::string& body : {broadcast, doubled}) {
+    text_model model("function main(x: fp32) opset tza18 {" + body + "y = add(x: c40, y: x) return y }");
+    ASSERT_TRUE(model.graph().data) << model.error;
+    EXPECT_LT(model.graph().size, size_t{100} << 20);
+  }
+}
+
+// Their names and weights would be put together anew for each.
+TEST(Growth, ProductsOfTheSameRowsAreJoinedInGroups) {
+  text_model model("function main(x: fp32[2, 4]) opset tza18 {" +
+                   repeated(100, "const w# = fp32[4, 4]{#.5} y# = matmul(x: x, y: w#) ") +
+                   "all = concat(values: (" + repeated(99, "y#, ") + "y99), axis: 0) return all }");
+  const size_t products = count_kernels(model.kernels(), "MATVEC");
+  EXPECT_GE(products, 4u);
+  EXPECT_LE(products, 25u);
+  const fp32_tensor all = model.run({{"x", {{2, 4}, std::vector<float>(8, 1)}}}).at("all");
+  for (size_t i = 0; i < all.values.size(); ++i) EXPECT_EQ(all.values[i], 4 * (static_cast<float>(i / 8) + 0.5f));
+}
+
+// Every reader would walk through all of them, so that graphs with more than a thousand are refused.
+TEST(Growth, ViewsOfViewsGiveWayToCopies) {
+  text_model model("function main(x: fp32[?]) opset tza18 { d0 = abs(x: x) " +
+                   repeated(1000, "c# = expand_dims(x: d#, axes: [0]) d+ = squeeze(x: c#, axes: [0]) ") +
+                   "y = sin(x: d1000) return y }");
+  const fp32_tensor zeros{{3}, {0, 0, 0}};
+  EXPECT_EQ(model.run({{"x", zeros}}).at("y"), zeros) << model.error;
+}
+
+}  // namespace
+}  // namespace velt::test
