@@ -21,10 +21,13 @@ matvec_settings settings_of(const matvec_variant_dynamic_params& r) {
 }
 matvec_settings settings_of(const velt_graph_matvec_variant_params& r) { return settings_of(r.product); }
 
+// Products of sizes that don't fit belong to empty tensors, or to one number that stands for many; they may wrap.
+int64_t times(int64_t a, int64_t b) { return static_cast<int64_t>(static_cast<uint64_t>(a) * static_cast<uint64_t>(b)); }
+
 ptrdiff_t stride_of(const TensorShape& tensor, size_t dimension) {
   if (tensor.strides) return tensor.strides[dimension];
   ptrdiff_t packed = 1;
-  while (++dimension < tensor.rank) packed *= tensor.sizes[dimension];
+  while (++dimension < tensor.rank) packed = times(packed, tensor.sizes[dimension]);
   return packed;
 }
 
@@ -39,8 +42,8 @@ struct tensor_rows {
       if (tensor.sizes[i] == 1) continue;
       const ptrdiff_t step = stride_of(tensor, i);
       if (count == 1) stride = step;
-      else even &= step == count * stride;
-      count = tensor.sizes[i] < 0 ? -1 : count * tensor.sizes[i];
+      else even &= step == times(count, stride);
+      count = tensor.sizes[i] < 0 ? -1 : times(count, tensor.sizes[i]);
     }
   }
 };
