@@ -93,7 +93,9 @@ constexpr bool is_alias_kernel(uint32_t id) { return (id >= 0x20f && id <= 0x212
 
 // Whether an operation's outputs have room for all that it writes, as far as their sizes are known.
 inline bool outputs_hold_their_elements(const GraphInternal& graph, const IR::SerializedOperationV3& op) {
-  const auto holds = [&](IR::TensorId id) { return holds_its_elements(get_tensor_shape(graph, get_tensor(graph, id))); };
+  const auto holds = [&](IR::TensorId id) {
+    return holds_its_elements(get_tensor_shape(graph, get_tensor(graph, id)));
+  };
   return is_alias_kernel(op.kernel_id) || std::ranges::all_of(get_op_outputs(graph, op), holds);
 }
 

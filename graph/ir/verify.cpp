@@ -343,7 +343,9 @@ class Verifier {
     std::vector<uint32_t> open_calls(graph_.functions.size());
     for (const FunctionCall& call : calls_) ++open_calls[call.caller];
     std::ranges::sort(calls_, {}, &FunctionCall::callee);
-    const auto calls_of = [&](uint32_t callee) { return std::ranges::equal_range(calls_, callee, {}, &FunctionCall::callee); };
+    const auto calls_of = [&](uint32_t callee) {
+      return std::ranges::equal_range(calls_, callee, {}, &FunctionCall::callee);
+    };
     std::vector<uint32_t> done;
     for (uint32_t i = 0; i < open_calls.size(); ++i)
       if (open_calls[i] == 0) done.push_back(i);

@@ -78,8 +78,8 @@ std::optional<contraction_terms> plan_einsum(const velt_graph_einsum_params& rec
   return fits ? std::optional(terms) : std::nullopt;
 }
 
-// Whether every pair of the values' elements has a part in a sum once at most. Where strides of 0 let a few bytes stand for
-// any number of elements, it could take years.
+// Whether every pair of the values' elements has a part in a sum once at most. Where strides of 0 let a few bytes stand
+// for any number of elements, it could take years.
 bool has_end(const contraction_terms& terms, const view& a, const view& b) {
   std::optional<size_t> products = 1;
   for (size_t k = 0; k < terms.summed.rank; ++k) {

@@ -1,6 +1,6 @@
-// The feed-forward part of a transformer as one operation, in fp16: output = gelu(input x w0 + b0) x w1 + b1, as wide as
-// the input. Weights come in blocks of 32 columns: [N / 32, K, 32]. Tiles of up to 64 rows run side by side, and each
-// keeps its hidden rows in its worker's slice of the scratch tensor.
+// The feed-forward part of a transformer as one operation, in fp16: output = gelu(input x w0 + b0) x w1 + b1, as wide
+// as the input. Weights come in blocks of 32 columns: [N / 32, K, 32]. Tiles of up to 64 rows run side by side, and
+// each keeps its hidden rows in its worker's slice of the scratch tensor.
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
@@ -36,7 +36,9 @@ struct layer { const half *weights, *bias; size_t inner, columns; };
 // to = from x weights + bias, a sum in the order of its factors that is rounded once.
 int multiply(half* to, ptrdiff_t to_stride, const half* from, ptrdiff_t from_stride, size_t rows, const layer& l) {
   for (size_t i = 0; i < rows; ++i) std::copy_n(l.bias, l.columns, to + static_cast<ptrdiff_t>(i) * to_stride);
-  contraction_terms terms{.kept = {}, .summed = {}, .out_type = fp16, .a_type = fp16, .b_type = fp16, .accumulate = true};
+  contraction_terms terms;
+  terms.out_type = terms.a_type = terms.b_type = fp16;
+  terms.accumulate = true;
   terms.kept.add(block_columns, {1, 0, 1});
   terms.kept.add(rows, {to_stride, from_stride, 0});
   terms.summed.add(l.inner, {1, block_columns});
@@ -80,21 +82,22 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
 // Operands: the output and the scratch tensor; the input, and bias and weights of both products.
 bool fits(const Operands& operands) {
   if (operands.outputs() != 2) return false;
-  const auto shape = [&](size_t i) { return make_tensor_shape_view(operands.graph, get_op_tensor(operands.graph, operands.op, i)); };
-  for (size_t i = 0; i < 7; ++i) {
-    const IR::SerializedTensor& tensor = get_op_tensor(operands.graph, operands.op, i);
-    if (tensor.rank == 0 || !operands.is_static(tensor) || get_tensor_data_type(operands.graph, tensor) != fp16) return false;
-  }
+  const auto tensor = [&](size_t i) -> auto& { return get_op_tensor(operands.graph, operands.op, i); };
+  const auto shape = [&](size_t i) { return make_tensor_shape_view(operands.graph, tensor(i)); };
+  for (size_t i = 0; i < 7; ++i)
+    if (tensor(i).rank == 0 || !operands.is_static(tensor(i)) || shape(i).data_type != fp16) return false;
   const auto out = rows_of(shape(0)), in = rows_of(shape(2));
   const view scratch = shape(1), first_bias = shape(3), second_bias = shape(5);
   if (!out || !in || out->count != in->count || out->length != in->length || scratch.rank != 2) return false;
   const size_t k = in->length, n = first_bias.size[0];
   const auto weights = checked_mul(k, 2 * n), slice = checked_mul(most_rows, k + n);
-  const auto is_bias = [](const view& v, size_t columns) { return v.rank == 1 && v.size[0] == columns && v.stride[0] == 1; };
-  return n > 0 && k % block_columns == 0 && n % block_columns == 0 && is_bias(first_bias, n) && is_bias(second_bias, k) &&
-         weights && slice && scratch.size[1] >= *slice && scratch.stride[1] == 1 &&
-         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] && operands.extent_bytes(operands.input(2)) >= *weights &&
-         operands.extent_bytes(operands.input(4)) >= *weights;
+  const auto is_bias = [](const view& v, size_t columns) {
+    return v.rank == 1 && v.size[0] == columns && v.stride[0] == 1;
+  };
+  return n > 0 && k % block_columns == 0 && n % block_columns == 0 && is_bias(first_bias, n) &&
+         is_bias(second_bias, k) && weights && slice && scratch.size[1] >= *slice && scratch.stride[1] == 1 &&
+         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] && operands.extent_bytes(tensor(4)) >= *weights &&
+         operands.extent_bytes(tensor(6)) >= *weights;
 }
 
 constexpr kernel_row rows[] = {{0x1d71, "KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL",

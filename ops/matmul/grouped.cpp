@@ -56,9 +56,10 @@ int deduce_int3_shape(const ShapeCall& call) {
   const QEF::shape out = deduce_rows(call), x = input_sizes(call, 1);
   if (!out.known() || !x.known()) return set_scratch(call, -1);
   const auto& record = op_params<matmul_lut_params>(call);
+  const VELTDataType type = get_tensor_data_type(call.context, call.input(1));
   const int64_t bytes = three_bit_lut_matvec_scratch_size(
-      {get_tensor_data_type(call.context, call.input(1)), record.compute_type, static_cast<uint64_t>(out[out.rank - 1u]),
-       static_cast<uint64_t>(x[x.rank - 1u]), record.group_size_n, record.group_size_k});
+      {type, record.compute_type, static_cast<uint64_t>(out[out.rank - 1u]), static_cast<uint64_t>(x[x.rank - 1u]),
+       record.group_size_n, record.group_size_k});
   return bytes < 0 ? -1 : set_scratch(call, bytes);
 }
 

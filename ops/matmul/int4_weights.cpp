@@ -25,8 +25,8 @@ constexpr uint64_t place_in_chunk(uint64_t t, uint64_t chunk) {
   return chunk == 16 ? t : 8 * (t % 4) + 2 * (t / 4 % 4) + t / 16;
 }
 
-// Calls f(row, column, codes, entry): the group's first column, the bytes of codes before it, and its first place in the
-// table, of `kinds` entries for each group.
+// Calls f(row, column, codes, entry): the group's first column, the bytes of codes before it, and its first place in
+// the table, which has `kinds` entries for each group.
 template <class F> void for_each_group(const int4_matrix& m, uint64_t chunk, uint64_t kinds, F&& f) {
   uint64_t codes = 0, position = 0;
   for (uint64_t begin = 0; begin < m.n; begin += m.block) {

@@ -35,7 +35,7 @@ void pack_int4_codes(const int4_matrix& matrix, bool transposed, const std::byte
 // What a model stores beside its codes: a scale and perhaps a zero point for every row and group; transposed, for every
 // group and row.
 struct int4_scales {
-  VELTDataType type = 0;                       // fp32, fp16, bf16, or a type of 8 bits for scales that are codes themselves
+  VELTDataType type = 0;                       // fp32, fp16, bf16; or of 8 bits: scales that are codes themselves
   const void *scales = nullptr, *zero_points = nullptr;
   bool transposed = false;
   bool offsets_are_products = false;           // the table's offset is -(zero point * scale), else the zero point

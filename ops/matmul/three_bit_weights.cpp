@@ -22,8 +22,8 @@ bool has_whole_blocks(const three_bit_matrix& m) { return is_multiple(m.n, m.n_b
 struct packed_words { uint16_t row[3] = {}; };
 
 // `indices`: for every column those of four rows, 3 bits each. Those of the first three rows lie in the lower bits. The
-// fourth one is what bits s to s + 2 of (W0 >> 3) + (W1 >> 2) + (W2 >> 1) say for the column at bit s: an upper bit is set
-// where the sum would say otherwise without it.
+// fourth one is what bits s to s + 2 of (W0 >> 3) + (W1 >> 2) + (W2 >> 1) say for the column at bit s: an upper bit is
+// set where the sum would say otherwise without it.
 packed_words pack(const uint16_t (&indices)[4]) {
   packed_words words;
   auto& w = words.row;
@@ -74,7 +74,8 @@ int three_bit_lut_matvec_pack_lut(const three_bit_matrix& m, const std::byte* ta
 }
 
 int three_bit_lut_matvec_pack_indices(const three_bit_matrix& m, const std::byte* indices, std::byte* packed) {
-  if (!is_supported(m) || m.n % 4 != 0 || m.k % 4 != 0) return refuse_with_errno("VELT 3bit matvec pack indices failed");
+  if (!is_supported(m) || m.n % 4 != 0 || m.k % 4 != 0)
+    return refuse_with_errno("VELT 3bit matvec pack indices failed");
   const uint64_t rows = m.k / 4 * 3;
   for (uint64_t begin = 0; begin < m.n; begin += columns_together) {
     const uint64_t columns = std::min(columns_together, m.n - begin), line = columns / 2;

@@ -21,13 +21,14 @@ void feed_forward(benchmark::State& state) {
   constexpr VELTDataType fp16 = VELTDataTypeFloat16;
   const int64_t rows = state.range(0), width = 512, hidden = 2048;
   const auto threads = static_cast<int64_t>(get_global_config().default_thread_count);
-  std::vector<half> w(static_cast<size_t>(width * hidden), to_half(0.01f)), zeros(static_cast<size_t>(hidden));
+  const std::vector<half> first_bias(static_cast<size_t>(hidden)), second_bias(static_cast<size_t>(width));
+  std::vector<half> w(static_cast<size_t>(width * hidden), to_half(0.01f));
   test::HandMadeGraph graph;
   auto *z = graph.output("z", fp16, {rows, width}), *x = graph.input("x", fp16, {rows, width});
   auto* scratch = graph.intermediate(fp16, {threads, 64 * (width + hidden)});
   graph.call(0x1d71, {z, scratch},
-             {x, graph.constant({hidden}, zeros), graph.constant({hidden / 32, width, 32}, w),
-              graph.constant({width}, std::vector<half>(static_cast<size_t>(width))), graph.constant({width / 32, hidden, 32}, w)});
+             {x, graph.constant({hidden}, first_bias), graph.constant({hidden / 32, width, 32}, w),
+              graph.constant({width}, second_bias), graph.constant({width / 32, hidden, 32}, w)});
   test::Context context(graph);
   std::vector<half> in(static_cast<size_t>(rows * width), to_half(0.5f)), out(in.size()),
       between(static_cast<size_t>(rows * hidden));

@@ -46,13 +46,15 @@ bool generate_int4(const ConstantDescriptor& output, std::span<const ConstantDes
   for (size_t i = rank - 2; i-- > 0;) matrices.add(size_t(weights.shape[i]), {weights.strides[i]});
   const auto row_stride = static_cast<size_t>(weights.strides[rank - 2]);
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
+  const int4_matrix& matrix = packing.matrix;
+  std::byte* const codes = output.data + packing.codes_begin();
   uint64_t i = 0;
   for_each_run(matrices, all_rows(matrices), [&](const auto& offset, size_t) {
-    const std::byte* matrix = weights.data + offset[0] * ptrdiff_t(packing.element);
+    const std::byte* from = weights.data + offset[0] * ptrdiff_t(packing.element);
     std::byte* const table = output.data + i * packing.table_bytes();
-    const uint64_t codes = i++ * packing.matrix.code_bytes();
-    if (packing.in_tiles) quantize_to_int4_tiles(matrix, row_stride, packing.matrix.n, packing.matrix.k, table + codes);
-    else quantize_to_int4(weights.data_type, packing.matrix, matrix, row_stride, output.data + packing.codes_begin() + codes, table);
+    const uint64_t codes_before = i++ * matrix.code_bytes();
+    if (packing.in_tiles) quantize_to_int4_tiles(from, row_stride, matrix.n, matrix.k, table + codes_before);
+    else quantize_to_int4(weights.data_type, matrix, from, row_stride, codes + codes_before, table);
   });
   return true;
 }
@@ -74,8 +76,8 @@ int32_t generation_of(const matmul& op) { return get_target_hardware(target_of(o
 // Matrix units of the second generation take fp32 only.
 bool grouped_int4_input_type_supported(const matmul& op) {
   const VELTDataType type = op.input("input0")->data_type;
-  return type == VELTDataTypeFloat32 ? generation_of(op) >= 2
-                                     : generation_of(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
+  if (type == VELTDataTypeFloat32) return generation_of(op) >= 2;
+  return generation_of(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
 }
 
 }  // namespace

@@ -34,8 +34,8 @@ class FeedForward : public testing::Test {
     return to_float(w[c / 32 * inner * 32 + j * 32 + c % 32]);
   }
 
-  const std::vector<half> x = random(rows * width, 1, 1), w0 = random(width * hidden, 0.25f, 2), b0 = random(hidden, 1, 3),
-                          w1 = random(hidden * width, 0.25f, 4), b1 = random(width, 1, 5);
+  const std::vector<half> x = random(rows * width, 1, 1), w0 = random(width * hidden, 0.25f, 2),
+                          b0 = random(hidden, 1, 3), w1 = random(hidden * width, 0.25f, 4), b1 = random(width, 1, 5);
   const auto threads() const { return static_cast<int64_t>(get_global_config().default_thread_count); }
   HandMadeGraph graph;
 };

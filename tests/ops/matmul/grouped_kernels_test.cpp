@@ -8,7 +8,8 @@ namespace {
 
 // Graphs of devices with packed weights know the sizes of their results and of their workspace.
 TEST(GroupedMatmul, ShapesAtRunTime) {
-  const struct { uint32_t kernel; uint64_t scratch; } cases[] = {{0xb28, 6464}, {0xb0f, 0}, {0xb82, 0}, {0xb29, 25 * 32 + 2112}};
+  const struct { uint32_t kernel; uint64_t scratch; } cases[] = {
+      {0xb28, 6464}, {0xb0f, 0}, {0xb82, 0}, {0xb29, 25 * 32 + 2112}};
   matmul_lut_params record{};                  // begins like that of the others
   record.compute_type = VELTDataTypeFloat32;
   record.group_size_n = 128;

@@ -28,8 +28,9 @@ std::string numbers(size_t n) {
 }
 
 std::string product(const std::string& type, const std::string& k, const std::string& n, size_t count) {
-  return "function main(x: " + type + "[20, " + k + "], b: " + type + "[" + n + "]) opset tza18 {\n const w = " + type + "[" + k +
-         ", " + n + "]" + numbers(count) + "\n y = matmul(x: x, y: w)\n z = add(x: y, y: b) return z }";
+  return "function main(x: " + type + "[20, " + k + "], b: " + type + "[" + n + "]) opset tza18 {\n const w = " +
+         type + "[" + k + ", " + n + "]" + numbers(count) +
+         "\n y = matmul(x: x, y: w)\n z = add(x: y, y: b) return z }";
 }
 
 TEST(Int4Rewrite, KernelsOfTargets) {
@@ -51,7 +52,8 @@ TEST(Int4Rewrite, PacksEveryMatrix) {
                            "\n y = matmul(x: x, y: w) return y }";
   const device_model device(text);
   ASSERT_EQ(device.view.operations.size(), 1u) << device.model.error;
-  const IR::SerializedTensor& packed = get_op_tensor(device.view, device.view.operations[0], device.view.operations[0].output_count);
+  const IR::SerializedOperationV3& op = device.view.operations[0];
+  const IR::SerializedTensor& packed = get_op_tensor(device.view, op, op.output_count);
   const auto* data = static_cast<const std::byte*>(get_tensor_data(device.view, packed));
   constexpr size_t table = 2 * 64 * sizeof(float), codes = 2 * table;
   ASSERT_GE(get_tensor_byte_size(device.view, packed), int64_t{codes + 512});

@@ -46,7 +46,8 @@ template <class T> void expect_near_codes(int4_matrix m) {
   for (uint64_t row = 0; row < m.k; ++row)
     for (uint64_t column = 0; column < m.n; ++column) {
       const place at = place_of(m, chunk, row, column);
-      const float scale = to_float(table[at.scale]), value = to_float(table[at.offset]) + float(code_at(codes, at.code)) * scale;
+      const float scale = to_float(table[at.scale]),
+                  value = to_float(table[at.offset]) + float(code_at(codes, at.code)) * scale;
       ASSERT_NEAR(value, to_float(weights[row * m.n + column]), 0.55f * scale) << row << " " << column;
       ASSERT_GT(scale, 0);
     }
@@ -65,7 +66,8 @@ TEST(Int4Weights, GroupsWithoutSpread) {
   std::vector<half> weights(128, to_half(0.5f)), table(64);
   std::vector<std::byte> codes(64, std::byte{1});
   const auto quantize = [&] {
-    quantize_to_int4(VELTDataTypeFloat16, {128, 1}, weights.data(), 128, codes.data(), reinterpret_cast<std::byte*>(table.data()));
+    quantize_to_int4(VELTDataTypeFloat16, {128, 1}, weights.data(), 128, codes.data(),
+                     reinterpret_cast<std::byte*>(table.data()));
   };
   quantize();
   EXPECT_EQ(to_float(table[0]), 0.5f);
@@ -122,8 +124,9 @@ TEST(Int4Weights, OfModelsKeepTheirCodesAndScales) {
   }
   for (const bool transposed : {false, true}) {
     pack_int4_codes(m, transposed, (transposed ? by_column : by_row).data(), codes[transposed].data());
-    pack_int4_table(m, {VELTDataTypeFloat32, scales[transposed].data(), zero_points[transposed].data(), transposed, true},
-                    reinterpret_cast<std::byte*>(tables[transposed].data()));
+    const int4_scales stored{VELTDataTypeFloat32, scales[transposed].data(), zero_points[transposed].data(), transposed,
+                             true};
+    pack_int4_table(m, stored, reinterpret_cast<std::byte*>(tables[transposed].data()));
     for (uint64_t row = 0; row < m.k; ++row)
       for (uint64_t column = 0; column < m.n; ++column) {
         const place at = place_of(m, 16, row, column);
@@ -164,7 +167,8 @@ TEST(ThreeBitWeights, ReadBack) {
         return unsigned(w);
       };
       const uint64_t row = k / 4 * 3;
-      const unsigned lines = k % 4 < 3 ? word(row + k % 4) : (word(row) >> 3) + (word(row + 1) >> 2) + (word(row + 2) >> 1);
+      const unsigned lines =
+          k % 4 < 3 ? word(row + k % 4) : (word(row) >> 3) + (word(row + 1) >> 2) + (word(row + 2) >> 1);
       ASSERT_EQ(lines >> n % 4 * 4 & 7, index[n * m.k + k]) << n << " " << k;
     }
 

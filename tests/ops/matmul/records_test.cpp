@@ -47,7 +47,8 @@ TEST(EinsumRecord, SumsAreNoLongerThanWhatOperandsHold) {
 TEST(MatmulRecord, LinesLieSideBySide) {
   test::HandMadeGraph graph;
   auto* z = graph.output("z", VELTDataTypeFloat32, {10, 4});
-  auto *right = graph.input("right", VELTDataTypeFloat32, {30, 4}), *left = graph.input("left", VELTDataTypeFloat32, {10, 30});
+  auto* right = graph.input("right", VELTDataTypeFloat32, {30, 4});
+  auto* left = graph.input("left", VELTDataTypeFloat32, {10, 30});
   left->strides = {1, 0};
   graph.call(0xb07, matmul_dynamic_params{}, {z}, {right, left});
   std::vector<float> out(40), w(120), x(10);
