@@ -50,7 +50,7 @@ void make_dynamic_plan(Subgraph& part, Tensor* plan, const TensorSet& values) {
 }
 
 struct partition_result { int status; bool partitioned; };
-// `moves` counts operations that went on to a further part. Each part takes along all that is left, which ends somewhere.
+// `moves` counts operations that went on to a further part: each part takes along all that is left.
 partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves);
 constexpr uint64_t most_moves = 1 << 21;
 

@@ -147,7 +147,8 @@ void Subgraph::move_operations(const OperationSet& ops) {
     add_operation(parent->remove_operation(op));
   }
   // All blocks at once: there may be thousands.
-  const auto left = std::ranges::stable_partition(parent->children, [&](const auto& child) { return child->parent == parent; });
+  const auto left =
+      std::ranges::stable_partition(parent->children, [&](const auto& child) { return child->parent == parent; });
   std::ranges::move(left, std::back_inserter(children));
   parent->children.erase(left.begin(), left.end());
 }

@@ -28,7 +28,8 @@ inline bool passes_gate(velt_graph_t graph, const graph_gate& gate) {
 
 // Answers work(view), or `failure` after messages. In a graph that turns out to be damaged nothing is found.
 template <class Result, class Work>
-Result with_graph(velt_graph_t graph, const graph_gate& gate, Result failure, Work&& work, bool arguments_only = false) {
+Result with_graph(velt_graph_t graph, const graph_gate& gate, Result failure, Work&& work,
+                  bool arguments_only = false) {
   if (!passes_gate(graph, gate)) return failure;
   GraphInternal view;
   arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);

@@ -82,8 +82,9 @@ class Verifier {
   std::optional<ImageFault> run_for_arguments() {
     if (const auto fault = check_functions()) return fault;
     for (const auto& function : graph_.functions)
-      for (uint64_t i = 0, index = function.first_tensor; i < function.output_count + function.input_count; ++i, ++index)
-        if (!check(graph_.tensors[index], index, function)) return ImageFault{"tensor", index};
+      for (uint64_t i = 0; i < function.output_count + function.input_count; ++i)
+        if (const uint64_t index = function.first_tensor + i; !check(graph_.tensors[index], index, function))
+          return ImageFault{"tensor", index};
     return check_names_and_hints();
   }
 
@@ -132,7 +133,8 @@ class Verifier {
       return false;
     next_tensor_ = function.tensor_end;
     const auto arguments = checked_add(function.output_count, function.input_count);
-    return arguments && *arguments <= function.tensor_end - first && function.attribute_count <= most_attributes && function.attribute_offset % 4 == 0 &&
+    return arguments && *arguments <= function.tensor_end - first && function.attribute_count <= most_attributes &&
+           function.attribute_offset % 4 == 0 &&
            inside(function.attribute_offset / 4, function.attribute_count, graph_.function_attributes.size()) &&
            function.argument_name_offset % 8 == 0 && function.argument_name_offset <= graph_.argument_names.size();
   }

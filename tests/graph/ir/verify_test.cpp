@@ -137,7 +137,8 @@ TEST(Verify, ViewsOfViewsHaveAnEnd) {
 // Kernels find elements by strides, which lead out of the memory of a tensor whose elements lie in blocks.
 TEST(Verify, TensorsInBlocksAreForOtherProcessors) {
   HandMadeGraph graph;
-  auto *out = graph.output("out", VELTDataTypeFloat32, {1000}), *blocks = graph.intermediate(VELTDataTypeFloat32, {1000});
+  auto* out = graph.output("out", VELTDataTypeFloat32, {1000});
+  auto* blocks = graph.intermediate(VELTDataTypeFloat32, {1000});
   blocks->strides = {1 << 20};
   blocks->interleave_factors = {1000};
   graph.call(0x7fff, {out}, {blocks});
