@@ -22,7 +22,7 @@ struct product_operands {
   bool load(const OpCall& call) {
     if (!velt::load(call, {&out, &right, &left, &bias})) return false;
     if (bias.rank > 1) {                               // one value per column, whatever stands before them
-      bias.size[0] = bias.size[bias.rank - 1];
+      bias.size[0] = element_count(bias) ? bias.size[bias.rank - 1] : 0;
       bias.stride[0] = bias.stride[bias.rank - 1];
       bias.rank = 1;
     }
@@ -296,7 +296,7 @@ bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
   if (!count || *count != elements(out)) return false;
   if (*count == 0) return true;
   return r.inner <= std::max(room(left), room(right)) &&
-         (operands.inputs() < 3 || last_size(operands.input(2)) == r.columns) &&
+         (operands.inputs() < 3 || (last_size(operands.input(2)) == r.columns && elements(operands.input(2)) != 0)) &&
          fits(out, r.rows, r.columns, r.out_row_stride, r.out_batch_stride) &&
          fits(left, r.transpose_x ? r.inner : r.rows, r.transpose_x ? r.rows : r.inner, r.left_row_stride,
               r.left_batch_stride) &&

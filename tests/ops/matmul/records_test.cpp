@@ -55,6 +55,17 @@ TEST(MatmulRecord, LinesLieSideBySide) {
   EXPECT_EQ(graph.run({out.data(), w.data(), x.data()}), -1);
 }
 
+// The last size of a bias is that of the result, and yet there is nothing to read.
+TEST(MatmulRecord, ABiasIsNotEmpty) {
+  test::HandMadeGraph graph;
+  auto *z = graph.output("z", VELTDataTypeFloat32, {2, 3}), *bias = graph.input("bias", VELTDataTypeFloat32, {0, 3});
+  auto* right = graph.input("right", VELTDataTypeFloat32, {4, 3});
+  auto* left = graph.input("left", VELTDataTypeFloat32, {2, 4});
+  graph.call(0xb07, matmul_dynamic_params{}, {z}, {right, left, bias});
+  std::vector<float> out(6), none(3), w(12), x(8);
+  EXPECT_EQ(graph.run({out.data(), none.data(), w.data(), x.data()}), -1);
+}
+
 // [2, 4, 3] x [3, 5] with a bias: nothing that a record says may lead out of the operands.
 TEST(MatmulRecord, StaysInsideItsOperands) {
   test::HandMadeGraph graph;
