@@ -75,7 +75,7 @@ template <size_t N> constexpr void sort_by_output(loop_nest<N>& nest) {
 template <size_t N, size_t C> constexpr void merge(loop_nest<N, C>& nest) {
   const auto continues = [&](size_t j) {
     for (const auto& s : nest.stride)
-      if (static_cast<ptrdiff_t>(nest.size[j]) * s[j] != s[j + 1]) return false;
+      if (nest.size[j] * static_cast<size_t>(s[j]) != static_cast<size_t>(s[j + 1])) return false;
     return true;
   };
   for (size_t j = 0; j + 1 < nest.rank;) {

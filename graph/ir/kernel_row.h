@@ -23,6 +23,7 @@ struct Operands {
   const IR::SerializedOperationV3& op;
   uint32_t subgraph;                             // that the operation belongs to
   std::vector<FunctionCall>* calls;              // every call is noted here: none may lead back to its caller
+  std::vector<uint8_t>* is_run = nullptr;        // by subgraph: whether some operation runs it
 
   size_t outputs() const { return op.output_count; }
   size_t inputs() const { return op.input_count; }

@@ -18,7 +18,8 @@ constexpr uint64_t persistent_alignment = 256;      // of each function's part
 // Blocks and functions that run others, and views of views, take a piece of the stack each. Functions that call others
 // twice, which do so too, take for ever.
 constexpr uint32_t most_levels = 1000, most_calls = 1 << 20;
-constexpr uint32_t most_attributes = 64;            // of a function; they are looked through again and again
+// Functions are looked for by name, and their attributes one by one, again and again.
+constexpr uint32_t most_functions = 1 << 14, most_attributes = 64;
 
 // [offset, offset + size) lies inside [0, limit).
 constexpr bool inside(uint64_t offset, uint64_t size, uint64_t limit) {
@@ -63,6 +64,7 @@ class Verifier {
     uint64_t index = 0;
     for (const auto& subgraph : graph_.subgraphs)
       if (!check(subgraph, index++)) return ImageFault{"subgraph", index - 1};
+    is_run_.resize(graph_.subgraphs.size());
     if (next_operation_ != graph_.operations.size() || top_subgraphs_ != graph_.functions.size())
       return ImageFault{"subgraph", index};
     for (const auto& function : graph_.functions)
@@ -90,6 +92,7 @@ class Verifier {
 
  private:
   std::optional<ImageFault> check_functions() {
+    if (graph_.functions.size() > most_functions) return ImageFault{"function", most_functions};
     uint64_t index = 0;
     for (const auto& function : graph_.functions)
       if (!check(function, index++)) return ImageFault{"function", index - 1};
@@ -322,7 +325,7 @@ class Verifier {
     if (op.param_size < row->param_size || op.param_offset % row->param_alignment != 0 ||
         op.output_count < row->outputs || op.input_count < row->inputs)
       return false;
-    return !row->verify || row->verify({graph_, op, subgraph, &calls_});
+    return !row->verify || row->verify({graph_, op, subgraph, &calls_, &is_run_});
   }
 
   // Operations count from the start of all functions' persistent memory.
@@ -379,6 +382,7 @@ class Verifier {
   std::vector<uint16_t> view_levels_;                  // of every tensor, once there is a view
   std::vector<uint64_t> persistent_starts_;
   std::vector<FunctionCall> calls_;
+  std::vector<uint8_t> is_run_;                        // by subgraph
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "ops/control/control_exec.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -13,6 +14,11 @@ namespace {
 // still being deduced.
 bool is_nested(const Operands& operands, uint32_t subgraph) {
   return !operands.op.shape_pass && subgraph > operands.subgraph && subgraph <= operands.graph.subgraphs[operands.subgraph].nested_end;
+}
+
+// A subgraph is run by one operation. If several could do so, and inside it again, a few blocks would run for ever.
+bool runs_alone(const Operands& operands, uint32_t subgraph) {
+  return is_nested(operands, subgraph) && (!operands.is_run || !std::exchange((*operands.is_run)[subgraph], uint8_t{1}));
 }
 
 // Where the blocks of an operation are planned: bytes that are placed with the other tensors of a subgraph.
@@ -27,17 +33,19 @@ bool is_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
 
 }  // namespace
 
-bool verify(const subgraph_params& record, const Operands& operands) { return is_nested(operands, record.subgraph); }
+bool verify(const subgraph_params& record, const Operands& operands) {
+  return (operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? runs_alone : is_nested)(operands, record.subgraph);
+}
 
 bool verify(const cond_params& record, const Operands& operands) {
-  return is_nested(operands, record.then_branch) && is_nested(operands, record.else_branch) &&
+  return runs_alone(operands, record.then_branch) && runs_alone(operands, record.else_branch) &&
          is_block_workspace(operands, operands.output(operands.outputs() - 1), operands.subgraph) && is_flag(operands, operands.input());
 }
 
 bool verify(const while_params& record, const Operands& operands) {
   const uint64_t variables = record.variables;
   if (operands.outputs() < 2 * variables + 2 || operands.inputs() < variables) return false;
-  if (!is_nested(operands, record.cond_block) || !is_nested(operands, record.body_block)) return false;
+  if (!runs_alone(operands, record.cond_block) || !runs_alone(operands, record.body_block)) return false;
   const Operands inside_own{operands.graph, operands.op, record.own_subgraph, nullptr};
   if (record.own_subgraph != while_params::none &&
       !(is_nested(operands, record.own_subgraph) && is_nested(inside_own, record.cond_block) && is_nested(inside_own, record.body_block)))

@@ -163,6 +163,21 @@ TEST(ControlFlow, CallsComeToAnEnd) {
   }
 }
 
+// Else a block that runs the next one twice, and so on, would take for ever.
+TEST(ControlFlow, EveryBlockIsRunByOneOperation) {
+  for (const int times : {1, 2}) {
+    HandMadeGraph graph;
+    auto *z = graph.output("z", fp32, {2}), *x = graph.input("x", fp32, {2});
+    const uint32_t block = graph.begin_block();
+    graph.call(ADD, {z}, {x, x});
+    graph.end_block();
+    for (int i = 0; i < times; ++i) graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{block}, {z}, {x});
+    GraphInternal view;
+    init_graph_view(view, graph.image().data, graph.image().size);
+    EXPECT_EQ(view.status, times == 1 ? ViewStatus::valid : ViewStatus::invalid);
+  }
+}
+
 TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
   HandMadeGraph graph;                                 // z: as long as the input says
   auto* z = graph.output("z", VELTDataTypeInt32, {-1});
