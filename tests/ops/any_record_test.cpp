@@ -3,10 +3,13 @@
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
+#include "tests/support/small_memory.h"
 
 #include "graph/ir/control_flow.h"
 
 #include <gtest/gtest.h>
+#include <velt/context.h>
+#include <velt/velt.h>
 
 #include <array>
 #include <memory>
@@ -16,7 +19,8 @@ namespace {
 
 class AnyCall {
  public:
-  AnyCall(const kernel_row& kernel, Mutator& random) : random_(random) {
+  // `open`: some sizes of inputs, and most of outputs, are known only when it runs.
+  AnyCall(const kernel_row& kernel, Mutator& random, bool open) : random_(random), open_(open) {
     type_ = any(types);
     for (int64_t& size : sizes_) size = random.below(12) ? any(usual_sizes) : any(rare_sizes);
     std::vector<IR::gen::Tensor*> outputs, inputs;
@@ -24,6 +28,10 @@ class AnyCall {
       outputs.push_back(shaped(graph_.output("out" + std::to_string(i), any_type(), {})));
     for (size_t i = 0; i < kernel.inputs + random.below(2); ++i)
       inputs.push_back(shaped(graph_.input("in" + std::to_string(i), any_type(), {})));
+    if (open) {
+      for (IR::gen::Tensor* output : outputs) open_sizes(*output);
+      for (IR::gen::Tensor* input : inputs) given_.push_back(input->sizes), open_sizes(*input);
+    }
     std::array<uint32_t, 128> parameters;
     for (uint32_t& word : parameters) word = any(words);
     if (random.below(4)) parameters[0] = type_;
@@ -34,7 +42,41 @@ class AnyCall {
   }
 
   // Whether it succeeded. Arguments have exactly the memory that their shapes say.
-  bool run() {
+  bool run() { return open_ ? run_in_context() : run_alone(); }
+
+ private:
+  bool run_in_context() {
+    const velt_graph_context_t context = VELTGraphContextMakeWithLogging(graph_.image(), nullptr, nullptr);
+    if (!context.data) return false;
+    VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
+    SmallMemory allocated;
+    allocated.serve(context);
+    const size_t outputs = graph_.builder.functions[0].output_count;
+    std::vector<VELTTensor> tensors(outputs + given_.size());
+    std::vector<std::unique_ptr<std::byte[]>> memory;
+    bool fits = true;
+    for (size_t i = 0; i < given_.size(); ++i) {
+      VELTTensor& tensor = tensors[outputs + i];
+      VELTGraphGetTensor(graph_.image(), "main", ("in" + std::to_string(i)).c_str(), false, &tensor);
+      int64_t elements = 1;
+      for (size_t k = given_[i].size(); k-- > 0;) {
+        tensor.size[k] = given_[i][k];
+        tensor.stride[k] = elements;
+        fits = fits && !__builtin_mul_overflow(elements, tensor.size[k], &elements) && elements <= 1 << 16;
+      }
+      tensor.data_size_in_bytes = fits ? static_cast<size_t>(elements) * element_bytes(tensor.data_type) : 0;
+      memory.push_back(std::make_unique<std::byte[]>(tensor.data_size_in_bytes));
+      tensor.data = memory.back().get();
+    }
+    std::vector<velt_graph_argument_t> arguments;
+    for (VELTTensor& tensor : tensors) arguments.push_back({&tensor, sizeof tensor});
+    const bool ran =
+        fits && VELTGraphContextExecute_v2(context, "main", arguments.size(), arguments.data(), 0, nullptr) == 0;
+    VELTGraphContextDestroy_v2(context);
+    return ran;
+  }
+
+  bool run_alone() {
     GraphInternal view;
     init_graph_view(view, graph_.image().data, graph_.image().size);
     if (view.status != ViewStatus::valid) return false;
@@ -49,7 +91,6 @@ class AnyCall {
     return graph_.run(arguments) == 0;
   }
 
- private:
   static constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
                                            VELTDataTypeInt32,   VELTDataTypeBoolean, VELTDataTypeInt8};
   static constexpr int64_t usual_sizes[] = {1, 2, 3, 4, 5, 8, 16, 33}, rare_sizes[] = {0, int64_t{1} << 45},
@@ -68,9 +109,18 @@ class AnyCall {
     return tensor;
   }
 
+  void open_sizes(IR::gen::Tensor& tensor) {
+    for (int64_t& size : tensor.sizes)
+      if (random_.below(3)) size = -1;
+    for (int64_t& stride : tensor.strides)
+      if (random_.below(2)) stride = -1;
+  }
+
   Mutator& random_;
+  const bool open_;
   VELTDataType type_;
   std::array<int64_t, 4> sizes_;
+  std::vector<std::vector<int64_t>> given_;      // sizes of inputs, where some are open
   HandMadeGraph graph_;
 };
 
@@ -84,7 +134,7 @@ TEST(AnyRecord, DoesNoHarm) {
   LogCapture log;
   size_t succeeded = 0;
   for (size_t budget = mutation_budget(10000); budget-- > 0;) {
-    succeeded += AnyCall(*kernels[random.below(kernels.size())], random).run();
+    succeeded += AnyCall(*kernels[random.below(kernels.size())], random, budget % 2).run();
     log.take();
   }
   EXPECT_GT(succeeded, 0u);
