@@ -16,11 +16,14 @@ NameTable::NameTable(Arena& arena, size_t text_size)
 }
 
 Name*& NameTable::find(size_t hash, std::string_view text) {
+  // By chance a look-up takes a few steps, in the largest programs some dozens.
+  constexpr size_t most_steps = 1000;
   const size_t mask = slots_.size() - 1;
-  for (size_t i = hash & mask;; i = (i + 1) & mask) {
-    Name*& name = slots_[i];
+  for (size_t step = 0; step < most_steps; ++step) {
+    Name*& name = slots_[(hash + step) & mask];
     if (!name || (name->hash == hash && name->text == text)) return name;
   }
+  throw parse_error({}, "the names of this program were chosen to have equal hashes");
 }
 
 Name& NameTable::operator[](std::string_view text) {

@@ -111,6 +111,15 @@ TEST(Text, LimitsEndInAMessage) {
   std::string functions = "qef 1\n";
   for (int i = 0; i <= 1024; ++i) functions += "function f" + std::to_string(i) + "() opset tza18 { return }\n";
   EXPECT_EQ(parse(functions).error, "main.qef:1026:1: there are more than 1024 functions");
+
+  // Names that a table of this size puts into one place: each would walk past all others.
+  std::string constants;
+  for (size_t i = 0, names = 0; names < 1500; ++i) {
+    const std::string name = "n" + std::to_string(i);
+    if (std::hash<std::string>()(name) % 4096 == 0) constants += "const " + name + " = 1\n", ++names;
+  }
+  EXPECT_EQ(parse(in_main("", constants)).error,
+            "main.qef:1:1: the names of this program were chosen to have equal hashes");
 }
 
 }  // namespace
