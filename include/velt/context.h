@@ -24,7 +24,7 @@ extern "C" {
 
 /* --- Making and destroying ------------------------------------------------------------------------------- */
 
-/* A failure answers {NULL, 0}. The graph must outlive the context. */
+/* A failure answers {NULL, 0}. The graph must outlive the context and stay as it is: it is checked here, once. */
 VELT_API velt_graph_context_t VELTGraphContextMake(velt_graph_t graph);
 VELT_API velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t graph);   /* the same */
 VELT_API velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback,
