@@ -29,6 +29,13 @@ struct global_config {
 
 const global_config& get_global_config();
 
+// The threads for a caller who asks for so many, 0 for one per core. What no machine has would only overflow when work
+// is cut.
+inline size_t thread_count_for(size_t wanted) {
+  constexpr size_t most = 1 << 16;
+  return wanted == 0 ? get_global_config().default_thread_count : wanted < most ? wanted : most;
+}
+
 // Of the two builds of a kernel table, the one for this processor.
 template <class Table> const Table& for_this_processor(const Table& sse, const Table& avx) {
   return get_global_config().half_conversion ? avx : sse;

@@ -83,7 +83,7 @@ inline bool accumulates(const VELTNDArrayDescriptor* delta) {
 
 // The threads that a layer may use: as many as its parameters say, or as the machine has cores.
 inline size_t thread_count_of(const filter_parameters& parameters) {
-  return parameters.thread_count ? parameters.thread_count : get_global_config().default_thread_count;
+  return thread_count_for(parameters.thread_count);
 }
 
 // Whether sums of 16-bit elements are kept in 16 bits: only if both flags ask for it.

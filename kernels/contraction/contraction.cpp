@@ -254,7 +254,7 @@ int contract(const contraction_terms& terms, void* out, const void* a, const voi
   const size_t pieces = in_result * of.others.rows();
   const size_t products = terms.kept.rows() * std::max<size_t>(terms.summed.rows(), 1);
   constexpr size_t least_products = 1 << 16;                   // fewer are not worth a thread's start
-  if (threads == 0) threads = get_global_config().default_thread_count;
+  threads = thread_count_for(threads);
   try {
     if (threads == 1 || pieces == 1 || products < least_products)
       for (size_t index = 0; index < pieces; ++index) compute(index, 0);

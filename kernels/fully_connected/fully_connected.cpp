@@ -463,7 +463,7 @@ int fully_connected_batch(const float_layer& floats, const VELTActivation& activ
     return status;
   };
   // Many small items go to threads as they are, a few are cut each.
-  const size_t most = threads == 0 ? get_global_config().default_thread_count : threads;
+  const size_t most = thread_count_for(threads);
   if (count < most || most == 1) return compute({0, count}, threads);
   if (floats.k * floats.neurons * floats.rows * count < least_work) return compute({0, count}, 1);
   std::atomic<int> status = 0;

@@ -272,7 +272,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
     });
   };
   const auto next = [](size_t begin, size_t step, size_t end) { return range{begin, std::min(begin + step, end)}; };
-  if (threads == 0) threads = get_global_config().default_thread_count;
+  threads = thread_count_for(threads);
   const cutting cut(first, count, threads);
   try {
     if (threads == 1) {

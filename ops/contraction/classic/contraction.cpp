@@ -201,7 +201,7 @@ int run_contraction(const contraction& c, const matmul_route* route, void* out, 
 
 uint64_t contraction_workspace(const contraction& c, const matmul_route* route, size_t threads) {
   if (!route || route->is_layer) return 0;
-  if (threads == 0) threads = get_global_config().default_thread_count;
+  threads = thread_count_for(threads);
   const size_t m = route->m, n = route->n, depth = route->depth;
   size_t outer = 1;
   for (size_t d = 0; d < c.kept.size(); ++d)

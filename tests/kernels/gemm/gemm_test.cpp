@@ -172,7 +172,7 @@ TEST(Gemm, SumsInTheStatedOrder) {
         ASSERT_EQ(c.get(i, j), in_order(a, b, i, j, m, n)) << m << "x" << n << " " << i << ", " << j;
     for (const bool a_transposed : {false, true})
       for (const bool b_transposed : {false, true})
-        for (const size_t threads : {1, 3, 16}) {
+        for (const size_t threads : {size_t{1}, size_t{3}, size_t{16}, size_t{1} << 62}) {
           tensor at(VELTDataTypeFloat32, m, k, a_transposed, 5), bt(VELTDataTypeFloat32, k, n, b_transposed, 3);
           tensor other(VELTDataTypeFloat32, m, n);
           for (size_t p = 0; p < k; ++p) {
