@@ -129,8 +129,13 @@ class OperationList {
 
   iterator begin() const { return iterator(ends_.next_); }
   iterator end() const { return iterator(&ends_); }
-  size_t size() const { return size_; }
-  bool empty() const { return size_ == 0; }
+  bool empty() const { return begin() == end(); }
+  // Whether there are this many. Looks no further, however long the list is.
+  bool has(size_t count) const {
+    iterator at = begin();
+    while (count > 0 && at != end()) ++at, --count;
+    return count == 0 && at == end();
+  }
   Operation* front() const { return *begin(); }
   Operation* back() const { return *iterator(ends_.previous_); }
   std::vector<Operation*> snapshot() const { return {begin(), end()}; }
@@ -142,17 +147,14 @@ class OperationList {
     binding.previous_ = ends_.previous_;
     binding.next_ = &ends_;
     binding.previous_->next_ = ends_.previous_ = &binding;
-    ++size_;
   }
   void remove(Binding& binding) {
     binding.previous_->next_ = binding.next_;
     binding.next_->previous_ = binding.previous_;
     binding.next_ = nullptr;
-    --size_;
   }
 
   BindingLink ends_{&ends_, &ends_};
-  size_t size_ = 0;
 };
 struct BindingIndex { OperationList producers, users; };
 

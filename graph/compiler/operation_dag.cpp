@@ -22,7 +22,7 @@ BindingIndex& OperationDAG::entry_of(Tensor* tensor) {
   if (tensor->bound_first_ == -1) tensor->bound_first_ = owner_.id;
   if (tensor->bound_first_ == owner_.id) return tensor->bindings_;
   const auto [entry, added] = foreign_.try_emplace(tensor);
-  if (added) tensor->bound_later_.push_back(owner_.id);
+  if (added) tensor->bound_later_.edit().push_back(owner_.id);
   return entry->second;
 }
 

@@ -119,7 +119,7 @@ class partition {
       state_.available.insert(output);
       if (!deducible || output->base()->is_function_output) continue;
       shape_values_.push_back(output);
-      if (++state_.producers_seen[output] == part_->producers_of(output).size()) state_.known.insert(output);
+      if (part_->producers_of(output).has(++state_.producers_seen[output])) state_.known.insert(output);
     }
     if (!partition_blocks(*op)) return -1;
     for (Tensor* tensor : shape_inputs)

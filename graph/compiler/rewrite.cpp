@@ -11,7 +11,7 @@ Operation* sole_user(const Tensor* tensor, std::string_view kind) {
   if (!block || storage_root(tensor)->is_function_output || block->outputs.contains(const_cast<Tensor*>(tensor)))
     return nullptr;
   const OperationList& users = block->users_of(tensor);
-  return users.size() == 1 && (kind.empty() || users.front()->kind == kind) ? users.front() : nullptr;
+  return users.has(1) && (kind.empty() || users.front()->kind == kind) ? users.front() : nullptr;
 }
 
 std::optional<float> scalar_constant(const Tensor* tensor) {

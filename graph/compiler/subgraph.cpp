@@ -118,7 +118,7 @@ template <class F> void Subgraph::for_each_block_binding(const Tensor* tensor, F
     if (block && block->is_inside(this)) f(*block);
   };
   visit(tensor->bound_first_);
-  for (size_t i = 0; i < tensor->bound_later_.size(); ++i) visit(tensor->bound_later_[i]);
+  for (size_t i = 0; i < tensor->bound_later_->size(); ++i) visit((*tensor->bound_later_)[i]);
 }
 
 void Subgraph::replace_uses(const Tensor* old, Tensor* with) {
@@ -175,7 +175,7 @@ bool Subgraph::has_at_most_one_user(const Tensor* tensor) const {
 
 Operation* Subgraph::sole_producer_of(const Tensor* tensor) const {
   const OperationList& producers = producers_of(tensor);
-  return producers.size() == 1 ? producers.front() : nullptr;
+  return producers.has(1) ? producers.front() : nullptr;
 }
 
 Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
@@ -183,7 +183,7 @@ Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
   for (const Subgraph* block = this; block; block = block->parent) {
     const OperationList& producers = block->producers_of(tensor);
     if (producers.empty()) continue;
-    if (unique || producers.size() > 1) return nullptr;
+    if (unique || !producers.has(1)) return nullptr;
     unique = producers.front();
   }
   return unique;
@@ -249,7 +249,7 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
 Subgraph::Contents Subgraph::contents() const {
   Contents found;
   std::vector<std::pair<int64_t, Tensor*>> others;
-  const uint64_t mark = ++program_->marks_;
+  const uint32_t mark = ++program_->marks_;
   const auto is_new = [&](Tensor* root) { return std::exchange(root->mark_, mark) != mark; };
   const auto add = [&](Tensor* tensor) {
     if (Tensor* root = storage_root(tensor); !root->is_constant() && is_new(root)) others.emplace_back(root->id, root);

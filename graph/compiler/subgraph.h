@@ -222,7 +222,7 @@ class Program {
   friend class Subgraph;
   const GraphOptionsInternal* options_;
   std::vector<Subgraph*> blocks_;                  // by id; null once gone
-  uint64_t marks_ = 0;                             // given to collections of tensors
+  uint32_t marks_ = 0;                             // given to collections of tensors
   std::vector<std::unique_ptr<Operation>> retired_;
 };
 

@@ -31,9 +31,9 @@ std::unique_ptr<Tensor> refuse_mutable(const char* message) {
 // --- Tensor -----------------------------------------------------------------------------------------
 
 Tensor::Tensor(const Tensor& other)
-    : shape(other.shape), is_function_input(other.is_function_input), is_function_output(other.is_function_output),
-      data_type(other.data_type), strides(other.strides), qef_name(other.qef_name),
-      name_(other.name_) {}
+    : data_type(other.data_type), shape(other.shape), strides(other.strides),
+      is_function_input(other.is_function_input), is_function_output(other.is_function_output),
+      qef_name(other.qef_name), name_(other.name_) {}
 
 void Tensor::set_shape(size_list sizes) {
   shape = std::move(sizes);

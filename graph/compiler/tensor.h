@@ -4,6 +4,7 @@
 #include "foundation/block_memory.h"
 #include "foundation/element.h"
 #include "foundation/rarely.h"
+#include "foundation/short_text.h"
 #include "graph/compiler/binding.h"
 #include "graph/compiler/constant.h"
 #include "graph/ir/builder.h"
@@ -33,31 +34,31 @@ class Tensor : public in_block_memory {
   int32_t bound_first_ = -1;
   static constexpr uint32_t nowhere = ~uint32_t{0};
   uint32_t slot_ = nowhere;                // among the owner's tensors
-  mutable uint64_t mark_ = 0;              // of the last collection that found the tensor
   mutable IR::gen::Tensor* ir_ = nullptr;  // while the serialized graph is written
+  mutable uint32_t mark_ = 0;              // of the last collection that found the tensor
 
  public:
-  explicit Tensor(std::string name) : name_(std::move(name)) {}
+  explicit Tensor(short_text name) : name_(std::move(name)) {}
   virtual ~Tensor() = default;
   Tensor& operator=(const Tensor&) = delete;
 
-  size_list shape;                         // outermost size first; negative: known at run time only
-  bool is_function_input = false, is_function_output = false;   // on the storage root
-  bool in_shape_workspace = false;
-  bool sd_available = false;               // shape deduction knows the values
   VELTDataType data_type = 0;
+  size_list shape;                         // outermost size first; negative: known at run time only
+  size_list strides;                       // like the sizes
   Subgraph* owner = nullptr;
   int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
-  size_list strides;                       // like the sizes
   uint32_t dynamic_part_id = 0;
-  uint32_t alignment_hint = 0;
+  uint8_t alignment_hint = 0;
+  bool is_function_input = false, is_function_output = false;   // on the storage root
+  bool in_shape_workspace : 1 = false;
+  bool sd_available : 1 = false;           // shape deduction knows the values
   rarely<std::string> qef_name;
   rarely<std::set<std::string>> attribute_strings;
 
   size_t rank() const { return shape.size(); }
   void set_shape(size_list sizes);                 // with packed strides
-  void set_name(std::string name) { name_ = std::move(name); }
-  const std::string& own_name() const { return name_; }    // without a state's version
+  void set_name(short_text name) { name_ = std::move(name); }
+  const short_text& own_name() const { return name_; }    // without a state's version
   bool has_dynamic_shape() const;
   bool has_dynamic_strides() const;
   // Innermost elements that lie densely; -1 when a dynamic dimension ends the run. With `whole`, a dynamic
@@ -70,7 +71,7 @@ class Tensor : public in_block_memory {
   std::unique_ptr<Tensor> plain_copy() const { return std::unique_ptr<Tensor>(new Tensor(*this)); }
   std::unique_ptr<Tensor> clone_expanded(size_t leading_units) const;
 
-  virtual const std::string& name() const { return name_; }
+  virtual const short_text& name() const { return name_; }
   virtual int64_t num_elements() const;            // -1: dynamic
   int64_t data_size_in_bytes() const;              // -1: dynamic; `size_overflow`: more than any machine has
   virtual uint32_t required_alignment(bool compact) const;
@@ -91,13 +92,13 @@ class Tensor : public in_block_memory {
 
  protected:
   Tensor(const Tensor& other);
-  std::string name_;
+  short_text name_;
 
  private:
   friend class OperationDAG;
   friend class Subgraph;
   friend class TensorMap;
-  short_list<int32_t, 2> bound_later_;
+  rarely<std::vector<int32_t>> bound_later_;     // other subgraphs that bound it, by id
 };
 
 // The tensor whose memory this one uses.
@@ -127,7 +128,7 @@ class TensorBuffer : public Tensor {
 class MutableTensor : public Tensor {
  public:
   explicit MutableTensor(const Tensor& first);
-  const std::string& name() const override { return versioned_name_; }
+  const short_text& name() const override { return versioned_name_; }
   MutableTensor* as_mutable() override { return this; }
   std::unique_ptr<Tensor> to_mutable_tensor() const override;
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
@@ -147,7 +148,7 @@ class MutableTensor : public Tensor {
   MutableTensor* next_ = nullptr;
   MutableTensor* newest_ = nullptr;                // a shortcut towards the newest version
   uint64_t version_ = 0;
-  std::string versioned_name_;
+  short_text versioned_name_;
 };
 
 class TensorView : public Tensor {

@@ -108,7 +108,7 @@ namespace {
 
 // The fp16 tensor that an fp32 input was widened from, when no other operation reads the wide one.
 Tensor* narrow_source(const Tensor* tensor, const Subgraph& subgraph) {
-  if (tensor->data_type != VELTDataTypeFloat32 || subgraph.users_of(tensor).size() != 1) return nullptr;
+  if (tensor->data_type != VELTDataTypeFloat32 || !subgraph.users_of(tensor).has(1)) return nullptr;
   const auto* cast = dynamic_cast<const copy*>(subgraph.sole_producer_of(tensor));
   if (!cast || !cast->is_cast()) return nullptr;
   Tensor* source = cast->input("input");

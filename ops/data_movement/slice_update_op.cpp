@@ -37,7 +37,7 @@ int slice_update::detect_streaming() {
   if (readers != 1 || !read || !is_plain_copy(read)) return 0;
   Tensor* source = read->input("input");
   MutableTensor* state = source->as_mutable();
-  if (!state || owner->users_of(state).size() != 2 || !owner->sole_producer_of(result)) return 0;
+  if (!state || !owner->users_of(state).has(2) || !owner->sole_producer_of(result)) return 0;
 
   MutableTensor* written = nullptr;
   for (const Operation* user : owner->users_of(result))
