@@ -39,7 +39,7 @@ thread_local filler current;
 #ifdef __SANITIZE_ADDRESS__                    // sees every object by itself
 void* block_allocate(size_t size) { return ::operator new(size); }
 void block_release(void* memory, size_t) noexcept { ::operator delete(memory); }
-bool block_extend(void*, size_t, size_t) noexcept { return false; }
+bool block_resize(void*, size_t, size_t) noexcept { return false; }
 #else
 void* block_allocate(size_t size) {
   size = align_up(size, size_t{16});
@@ -78,13 +78,13 @@ void block_release(void* memory, size_t size) noexcept {
   home->leave();
 }
 
-bool block_extend(void* memory, size_t size, size_t larger) noexcept {
-  size = align_up(size, size_t{16}), larger = align_up(larger, size_t{16});
+bool block_resize(void* memory, size_t size, size_t wanted) noexcept {
+  size = align_up(size, size_t{16}), wanted = align_up(wanted, size_t{16});
   block* const open = current.open;
   const auto end = reinterpret_cast<std::byte*>(open) + (open ? open->used : 0);
-  if (!open || larger > largest || static_cast<std::byte*>(memory) + size != end) return false;
-  if (open->used + larger - size > block_size) return false;
-  open->used += larger - size;
+  if (!open || wanted > largest || static_cast<std::byte*>(memory) + size != end) return false;
+  if (open->used + wanted - size > block_size) return false;
+  open->used += wanted - size;
   return true;
 }
 #endif

@@ -13,8 +13,8 @@ namespace velt {
 
 void* block_allocate(size_t size);             // aligned to 16 bytes; throws std::bad_alloc
 void block_release(void* memory, size_t size) noexcept;
-// Makes memory larger where it lies; false, and nothing has changed, when something lies behind it.
-bool block_extend(void* memory, size_t size, size_t larger) noexcept;
+// Makes memory larger or smaller where it lies; false, and nothing has changed, when something lies behind it.
+bool block_resize(void* memory, size_t size, size_t wanted) noexcept;
 
 // For containers.
 template <class T> struct block_allocator {

@@ -30,7 +30,7 @@ void Bindings::remove(const value_type* entry) {
 // Most are bound one right after the other, and then grow where they are.
 void Bindings::reserve(size_t capacity) {
   if (capacity <= capacity_) return;
-  if (entries_ && block_extend(entries_, capacity_ * sizeof(value_type), capacity * sizeof(value_type))) {
+  if (entries_ && block_resize(entries_, capacity_ * sizeof(value_type), capacity * sizeof(value_type))) {
     capacity_ = static_cast<uint32_t>(capacity);
     return;
   }

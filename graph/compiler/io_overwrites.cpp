@@ -70,8 +70,8 @@ int order_overwrite(Function& function, Tensor* input, Tensor* output) {
   for (Operation* reader : readers)
     for (Operation* writer : writers) {
       if (reader != writer) {
-        function.extra_scheduling_predecessors[writer].insert(reader);
-        function.extra_scheduling_successors[reader].insert(writer);
+        function.extra_scheduling_predecessors.edit()[writer].insert(reader);
+        function.extra_scheduling_successors.edit()[reader].insert(writer);
       } else if (!works_in_place(*reader, input, output)) {
         refuse(*reader, error, "Op is not known to support in-place");
         return -1;

@@ -86,12 +86,13 @@ template <class F> OperationDAG::Predecessors OperationDAG::predecessors(bool wi
   const auto add_producers = [&](const Tensor* tensor) {
     for (const Operation* producer : producers_of(tensor)) found.list.push_back(producer->slot_);
   };
+  static const std::map<Operation*, OperationSet, op_by_id> none;
+  const auto& extra = with_extra ? *owner_.extra_scheduling_predecessors : none;
   for (Operation* op : fetched_ahead(owner_.owned_)) {
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
     for (const Binding& tensor : op->order_after()) add_producers(tensor);
-    if (const auto extra = owner_.extra_scheduling_predecessors.find(op);
-        with_extra && extra != owner_.extra_scheduling_predecessors.end())
-      for (const Operation* before : extra->second) found.list.push_back(before->slot_);
+    if (const auto found_extra = extra.find(op); found_extra != extra.end())
+      for (const Operation* before : found_extra->second) found.list.push_back(before->slot_);
     found.first.push_back(static_cast<uint32_t>(found.list.size()));
     look(*op);                               // while it is near
   }
@@ -197,7 +198,7 @@ std::vector<Operation*> OperationDAG::schedule_order() const {
 }
 
 const Operation* OperationDAG::find_cycle() const {
-  if (owner_.extra_scheduling_predecessors.empty() && dependency_order().size() == owner_.owned_.size())
+  if (owner_.extra_scheduling_predecessors->empty() && dependency_order().size() == owner_.owned_.size())
     return order_cycle_;
   std::vector<uint32_t> all(owner_.owned_.size());
   std::iota(all.rbegin(), all.rend(), 0u);

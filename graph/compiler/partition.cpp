@@ -63,7 +63,7 @@ class partition {
     for (;;) {
       if (!choose_operations()) return {-1, result_.partitioned};
       if (deferred_.empty()) break;
-      if (!part_->extra_scheduling_successors.empty())
+      if (!part_->extra_scheduling_successors->empty())
         return refuse(
             "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
             "to share input/output pointers?");

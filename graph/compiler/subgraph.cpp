@@ -37,6 +37,7 @@ void Subgraph::clear() {
   }
   owned_.clear();
   tensors.clear();
+  dag.foreign_.clear();
 }
 
 bool Subgraph::is_inside(const Subgraph* block) const {
@@ -283,7 +284,7 @@ TargetUnit Subgraph::target_unit_of(const Operation* op) const {
 void Subgraph::report_message(uint32_t level, const std::string& location, const std::string& text,
                               uint64_t qef_op_id) const {
   if (program_->validation_mode && qef_op_id != ~uint64_t{0} && (level == unsupported || level == error)) {
-    op_messages[qef_op_id] += text;
+    op_messages.edit()[qef_op_id] += text;
     return;
   }
   options()->report(level, text.c_str(), location.empty() ? nullptr : location.c_str());

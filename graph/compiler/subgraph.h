@@ -31,13 +31,13 @@ class Subgraph : public in_block_memory {
 
   Subgraph* parent = nullptr;
   int32_t id = -1;
-  mutable std::map<uint64_t, std::string> op_messages;   // validation mode: messages by the model's operation id
+  mutable rarely<std::map<uint64_t, std::string>> op_messages;   // validation mode: by the model's operation id
   std::vector<std::unique_ptr<Subgraph>> children;
   TensorSet outputs;
   bool is_control_flow_body = false;
   bool aliasing_done = false;
   uint32_t ir_index = ~0u;                         // in the serialized graph, once that is being written
-  std::map<Operation*, OperationSet, op_by_id> extra_scheduling_successors, extra_scheduling_predecessors;
+  rarely<std::map<Operation*, OperationSet, op_by_id>> extra_scheduling_successors, extra_scheduling_predecessors;
   std::vector<std::unique_ptr<Tensor>> tensors;    // in no particular order; a tensor knows its place
   std::vector<Operation*> operations;              // the order of execution, once scheduled
   OperationDAG dag{*this};

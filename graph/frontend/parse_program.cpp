@@ -52,7 +52,7 @@ int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& o
     log_missing_id(operation);
     return -1;
   }
-  std::string& messages = context.subgraph().op_messages[qef_op_id(operation)];
+  std::string& messages = context.subgraph().op_messages.edit()[qef_op_id(operation)];
   int result = -1;
   try {
     if (const OpReader* reader = find_op_reader(names.canonical_operator_name(operation)))

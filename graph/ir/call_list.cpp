@@ -8,7 +8,7 @@
 namespace velt::IR::gen {
 namespace {
 
-constexpr size_t first_block = 512, largest_block = size_t{1} << 14;
+constexpr size_t largest_block = size_t{1} << 14;
 constexpr size_t word = 8;
 
 // Writes the record without its zeros, in whole words, and answers where that ends.
@@ -35,14 +35,19 @@ std::byte* pack(std::span<const std::byte> record, std::byte* out) {
 
 }  // namespace
 
+// Most subgraphs hold a few calls, others very many: a block grows where it lies, and keeps no more than it needs.
 std::byte* CallList::make_room(size_t bytes) {
-  if (blocks_.empty() || bytes > blocks_.back().size - blocks_.back().used) {
-    const size_t usual = blocks_.empty() ? first_block : std::min(2 * blocks_.back().size, largest_block);
-    const size_t size = std::max(usual, bytes);
-    blocks_.push_back({});
-    blocks_.back() = {static_cast<std::byte*>(block_allocate(size)), size, 0};
-  }
-  return blocks_.back().start + blocks_.back().used;
+  if (!blocks_.empty() && resize_last(blocks_.back().used + bytes)) return blocks_.back().start + blocks_.back().used;
+  blocks_.push_back({});
+  blocks_.back() = {static_cast<std::byte*>(block_allocate(bytes)), bytes, 0};
+  return blocks_.back().start;
+}
+
+bool CallList::resize_last(size_t size) {
+  Block& last = blocks_.back();
+  if (size > largest_block || !block_resize(last.start, last.size, size)) return size <= last.size;
+  last.size = size;
+  return true;
 }
 
 void CallList::add(const Operation& operation) {
@@ -69,6 +74,7 @@ void CallList::add(const Operation& operation) {
                    operation.scratch_size,
                    operation.persistent_offset};
   blocks_.back().used += bytes;
+  resize_last(blocks_.back().used);
 
   if (!operation.description.empty() || !operation.name.empty()) {
     texts_.resize(size_);

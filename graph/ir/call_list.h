@@ -80,6 +80,7 @@ class CallList {
     size_t size, used;
   };
   std::byte* make_room(size_t bytes);
+  bool resize_last(size_t size);                         // false: it has to stay smaller
   Call read(const std::byte* start, size_t i) const;
 
   std::vector<Block> blocks_;

@@ -54,7 +54,7 @@ TEST(BlockMemory, ObjectsKeepTheirBytesWhileOthersComeAndGo) {
 
 TEST(BlockMemory, TheLastObjectGrowsWhereItLies) {
   auto* first = static_cast<unsigned char*>(block_allocate(40));
-  const bool grows = block_extend(first, 40, 300);             // every object lies alone under the address sanitizer
+  const bool grows = block_resize(first, 40, 300);             // every object lies alone under the address sanitizer
   if (grows) std::memset(first, 7, 300);
   auto* second = static_cast<unsigned char*>(block_allocate(40));
   std::memset(second, 9, 40);
@@ -62,8 +62,8 @@ TEST(BlockMemory, TheLastObjectGrowsWhereItLies) {
     EXPECT_GE(second, first + 300);
     EXPECT_EQ(first[299], 7);
   }
-  EXPECT_FALSE(block_extend(first, grows ? 300 : 40, 500));
-  EXPECT_FALSE(block_extend(second, 40, size_t{1} << 22));
+  EXPECT_FALSE(block_resize(first, grows ? 300 : 40, 500));
+  EXPECT_FALSE(block_resize(second, 40, size_t{1} << 22));
   block_release(first, grows ? 300 : 40);
   block_release(second, 40);
 }

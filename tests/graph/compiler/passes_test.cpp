@@ -124,7 +124,7 @@ TEST(Validation, FilesMessagesUnderTheirOperation) {
   g.function->add_output(z);
   EXPECT_EQ(g.function->validate(false), -1);
   EXPECT_THAT(g.messages, IsEmpty());
-  EXPECT_THAT(g.function->op_messages, ElementsAre(std::pair(7, "no"), std::pair(9, "no")));
+  EXPECT_THAT(*g.function->op_messages, ElementsAre(std::pair(7, "no"), std::pair(9, "no")));
 }
 
 // Adds constants when the graph is written.
