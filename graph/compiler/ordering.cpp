@@ -10,26 +10,37 @@ constexpr uint64_t gap = 1u << 16;       // room for operations that are inserte
 
 Ordering::Ordering(const Subgraph& block) : block_(block), steps_left_(100'000 + 100 * block.operation_count()) {
   uint64_t next = gap;
-  for (const Operation* op : block.dag.dependency_order()) put(op, next), next += gap;
+  const OperationDAG::Order operations = block.dag.dependency_order();
+  for (const Operation* op : fetched_ahead(operations)) put(op->id, next), next += gap;
 }
 
 void Ordering::spread() {
   uint64_t next = gap;
-  for (const auto& [old, op] : std::exchange(order_, {})) put(op, next), next += gap;
+  for (const auto& [old, id] : order_) positions_[size_t(id)] = next, next += gap;
+  order_.clear();
 }
 
 uint64_t Ordering::position(const Operation* op) const {
-  const auto found = positions_.find(op);
-  return found == positions_.end() ? 0 : found->second;
+  const auto id = static_cast<size_t>(op->id);
+  return id < positions_.size() ? positions_[id] : 0;
+}
+
+void Ordering::put(int64_t id, uint64_t position) {
+  if (size_t(id) >= positions_.size()) positions_.resize(size_t(id) + 1);
+  positions_[size_t(id)] = position;
+  if (!order_.empty()) order_[position] = id;
 }
 
 void Ordering::insert_after(const Operation* neighbour, const Operation* added) {
   const auto room = [&] {
+    if (order_.empty())
+      for (size_t id = 0; id < positions_.size(); ++id)
+        if (positions_[id] != 0) order_[positions_[id]] = int64_t(id);
     const auto next = order_.upper_bound(position(neighbour));
     return (next == order_.end() ? position(neighbour) + 2 * gap : next->first) - position(neighbour);
   };
   if (room() < 2) spread();
-  put(added, position(neighbour) + room() / 2);
+  put(added->id, position(neighbour) + room() / 2);
 }
 
 template <class Next> std::vector<const Operation*> Ordering::reach(const Operation* from, Next&& next) {
@@ -76,7 +87,7 @@ void Ordering::move(std::vector<const Operation*> before, std::vector<const Oper
   std::vector<uint64_t> places;
   for (const Operation* op : before) places.push_back(position(op));
   std::sort(places.begin(), places.end());
-  for (size_t i = 0; i < before.size(); ++i) put(before[i], places[i]);
+  for (size_t i = 0; i < before.size(); ++i) put(before[i]->id, places[i]);
 }
 
 }  // namespace velt::graph_compiler

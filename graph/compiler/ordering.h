@@ -28,14 +28,14 @@ class Ordering {
  private:
   template <class Next> std::vector<const Operation*> reach(const Operation* from, Next&& next);
   void move(std::vector<const Operation*> before, std::vector<const Operation*> after);
-  void put(const Operation* op, uint64_t position) { positions_[op] = position, order_[position] = op; }
+  void put(int64_t id, uint64_t position);
   void spread();
 
   const Subgraph& block_;
   uint64_t steps_left_;                              // operations that may still be looked at
-  block_map<const Operation*, uint64_t> positions_;
-  std::map<uint64_t, const Operation*, std::less<>, block_allocator<std::pair<const uint64_t, const Operation*>>>
-      order_;                                        // the same the other way round
+  std::vector<uint64_t> positions_;                  // by the operations' ids
+  // The same the other way round. Made when the first operation is inserted: many programs never need it.
+  std::map<uint64_t, int64_t, std::less<>, block_allocator<std::pair<const uint64_t, int64_t>>> order_;
 };
 
 }  // namespace velt::graph_compiler
