@@ -25,7 +25,7 @@ class FunctionWriter {
     for (const Tensor* constant : contents.constants)
       add(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
           constant->owner);
-    for (const Tensor* tensor : contents.others) add_intermediate(*tensor);
+    for (const Tensor* tensor : fetched_ahead(contents.others)) add_intermediate(*tensor);
     add_shape_hints();
     return add_operations();
   }

@@ -155,33 +155,34 @@ class Operation : public in_block_memory {
   friend class Subgraph;
 };
 
-// The same operations in the same order. While one is looked at, the memory of those that come soon is fetched: in a
-// large program they are long gone from the cache, and waiting for each takes longer than most passes need for it.
-template <class Operations> class fetched_ahead {
+// The same operations or tensors in the same order. While one is looked at, the memory of those that come soon is
+// fetched: in a large program they are long gone from the cache, and waiting for each takes longer than most passes
+// need for it.
+template <class List> class fetched_ahead {
  public:
-  explicit fetched_ahead(const Operations& operations) : operations_(operations) {}
-  explicit fetched_ahead(Operations&&) = delete;
+  explicit fetched_ahead(const List& list) : list_(list) {}
+  explicit fetched_ahead(List&&) = delete;
 
   struct iterator {
-    typename Operations::const_iterator at, end;
-    Operation* operator*() const {
+    typename List::const_iterator at, end;
+    auto* operator*() const {
       if (end - at > distance) fetch(std::to_address(at[distance]));
       return std::to_address(*at);
     }
     iterator& operator++() { return ++at, *this; }
     bool operator==(const iterator& other) const { return at == other.at; }
   };
-  iterator begin() const { return {operations_.begin(), operations_.end()}; }
-  iterator end() const { return {operations_.end(), operations_.end()}; }
+  iterator begin() const { return {list_.begin(), list_.end()}; }
+  iterator end() const { return {list_.end(), list_.end()}; }
 
  private:
   static constexpr ptrdiff_t distance = 3;
-  // Its bindings and results were made right after it, and so lie behind it.
-  static void fetch(const Operation* operation) {
-    const auto* start = reinterpret_cast<const std::byte*>(operation);
-    for (size_t line = 0; line < 10; ++line) __builtin_prefetch(start + 64 * line);
+  // The bindings and results of an operation were made right after it, and so lie behind it.
+  template <class Object> static void fetch(const Object* object) {
+    constexpr size_t size = std::is_same_v<Object, Tensor> ? sizeof(Tensor) : 640;
+    for (size_t at = 0; at < size; at += 64) __builtin_prefetch(reinterpret_cast<const std::byte*>(object) + at);
   }
-  const Operations& operations_;
+  const List& list_;
 };
 
 // The operation's shape inputs, when some output has a dynamic shape.

@@ -31,9 +31,8 @@ std::unique_ptr<Tensor> refuse_mutable(const char* message) {
 // --- Tensor -----------------------------------------------------------------------------------------
 
 Tensor::Tensor(const Tensor& other)
-    : data_type(other.data_type), shape(other.shape), strides(other.strides),
-      is_function_input(other.is_function_input), is_function_output(other.is_function_output),
-      qef_name(other.qef_name), name_(other.name_) {}
+    : is_function_input(other.is_function_input), is_function_output(other.is_function_output), shape(other.shape),
+      strides(other.strides), data_type(other.data_type), qef_name(other.qef_name), name_(other.name_) {}
 
 void Tensor::set_shape(size_list sizes) {
   shape = std::move(sizes);

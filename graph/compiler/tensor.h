@@ -42,16 +42,16 @@ class Tensor : public in_block_memory {
   virtual ~Tensor() = default;
   Tensor& operator=(const Tensor&) = delete;
 
-  VELTDataType data_type = 0;
-  size_list shape;                         // outermost size first; negative: known at run time only
-  size_list strides;                       // like the sizes
-  Subgraph* owner = nullptr;
-  int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
-  uint32_t dynamic_part_id = 0;
   uint8_t alignment_hint = 0;
   bool is_function_input = false, is_function_output = false;   // on the storage root
   bool in_shape_workspace : 1 = false;
   bool sd_available : 1 = false;           // shape deduction knows the values
+  size_list shape;                         // outermost size first; negative: known at run time only
+  size_list strides;                       // like the sizes
+  Subgraph* owner = nullptr;
+  int64_t id = -1;                         // given when a subgraph takes the tensor; never reused
+  VELTDataType data_type = 0;
+  uint32_t dynamic_part_id = 0;
   rarely<std::string> qef_name;
   rarely<std::set<std::string>> attribute_strings;
 
