@@ -21,7 +21,7 @@ template <class T> class rarely {
   rarely& operator=(rarely&&) = default;
 
   const T& operator*() const {
-    static const T nothing;
+    static const T nothing{};
     return value_ ? *value_ : nothing;
   }
   const T* operator->() const { return &**this; }

@@ -17,6 +17,12 @@ size_list ir_strides(size_list strides) {
   return strides;
 }
 
+// Nearly all tensors are packed, and then need none.
+rarely<size_list> ir_strides(const Tensor& tensor) {
+  if (tensor.is_packed()) return {};
+  return ir_strides(tensor.strides);
+}
+
 IR::gen::Tensor describe(const Tensor& tensor, const IR::gen::Builder& builder, bool compact) {
   IR::gen::Tensor ir;
   if (builder.with_names || tensor.is_constant()) ir.name = tensor.name();
@@ -42,7 +48,7 @@ IR::gen::Tensor Tensor::generate_ir(const IR::gen::Builder& builder) const {
   const bool argument = root->is_function_input || root->is_function_output;
   IR::gen::Tensor ir = describe(*this, builder, argument && builder.compact);
   ir.sd_available = sd_available;
-  if (!argument) ir.strides = ir_strides(strides);
+  if (!argument) ir.strides = ir_strides(*this);
   return ir;
 }
 
@@ -60,7 +66,7 @@ IR::gen::Tensor MutableTensor::generate_ir(const IR::gen::Builder& builder) cons
 IR::gen::Tensor TensorConstant::generate_ir(const IR::gen::Builder& builder) const {
   IR::gen::Tensor ir = describe(*this, builder, builder.compact);
   ir.storage = IR::Storage::constant;
-  ir.strides = ir_strides(strides);
+  ir.strides = ir_strides(*this);
   ir.data = source;
   ir.placement = alignment_hint == 1;
   ir.sd_available = true;
@@ -69,7 +75,7 @@ IR::gen::Tensor TensorConstant::generate_ir(const IR::gen::Builder& builder) con
 
 IR::gen::Tensor TensorConstantStriped::generate_ir(const IR::gen::Builder& builder) const {
   IR::gen::Tensor ir = TensorConstant::generate_ir(builder);
-  ir.strides.clear();
+  ir.strides = size_list();
   ir.sd_available = false;
   ir.stripes = {uint32_t(storage_.row_bytes), storage_.alignment, storage_.interleave, uint64_t(data_size_in_bytes())};
   return ir;

@@ -47,7 +47,8 @@ struct Tensor : in_block_memory {
   uint32_t alignment = 0;
   uint32_t version = 0;                        // mutable version: 1 or more
   Subgraph* owner = nullptr;                   // null: belongs to no subgraph
-  size_list sizes, strides;                    // outermost first; no strides = packed; negative = dynamic
+  size_list sizes;                             // outermost first; negative = dynamic
+  rarely<size_list> strides;                   // none: packed
   const Tensor* target = nullptr;              // view: what it looks into; mutable version: its base
   uint64_t data_offset = 0;                    // view: bytes into its target; constant: given when the image is written
   std::shared_ptr<const DataSource> data;

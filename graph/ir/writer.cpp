@@ -16,12 +16,13 @@ namespace {
 // Whether every stride is the product of the sizes further in; the stride of a size of 1 doesn't matter. No
 // stride is known to be right outside a size that isn't known itself.
 bool is_packed(const Tensor& tensor) {
-  if (tensor.strides.empty() || tensor.sizes.empty()) return true;
+  const size_list& strides = tensor.strides;
+  if (strides.empty() || tensor.sizes.empty()) return true;
   std::optional<int64_t> product = 1;
   for (size_t i = tensor.sizes.size(); i-- > 0;) {
     if (tensor.sizes[i] < 0 && tensor.storage == Storage::view) return false;
     if (tensor.sizes[i] == 1) continue;
-    if (i >= tensor.strides.size() || !product || tensor.strides[i] != *product) return false;
+    if (i >= strides.size() || !product || strides[i] != *product) return false;
     product = tensor.sizes[i] < 0 ? std::nullopt : checked_mul(*product, tensor.sizes[i]);
   }
   return true;
@@ -47,7 +48,7 @@ constexpr int64_t stored_stride(int64_t stride) { return stride < -1 ? dynamic_s
 
 bool is_dynamic(const Tensor& tensor) {
   const auto negative = [](int64_t value) { return value < 0; };
-  return std::ranges::any_of(tensor.sizes, negative) || std::ranges::any_of(tensor.strides, negative);
+  return std::ranges::any_of(tensor.sizes, negative) || std::ranges::any_of(*tensor.strides, negative);
 }
 
 uint32_t rank_of(const Tensor& tensor) {
@@ -455,19 +456,20 @@ Layout layout_of(const Tensor& tensor) {
 
 std::optional<uint64_t> data_size_of(const Tensor& tensor) {
   if (tensor.stripes->width) return tensor.stripes->data_size;
+  const size_list& strides = tensor.strides;
   std::optional<uint64_t> count = 1;
-  if (tensor.strides.empty()) {
+  if (strides.empty()) {
     for (const int64_t size : tensor.sizes) count = count ? checked_mul(*count, static_cast<uint64_t>(size)) : count;
   } else {
     // The outermost dimension's whole extent, padding included; never less than what readers may touch.
-    const auto largest = std::ranges::max_element(tensor.strides);
+    const auto largest = std::ranges::max_element(strides);
     count = checked_mul(static_cast<uint64_t>(*largest),
-                        static_cast<uint64_t>(tensor.sizes[largest - tensor.strides.begin()]));
+                        static_cast<uint64_t>(tensor.sizes[largest - strides.begin()]));
     std::optional<uint64_t> touched = 1;
     for (size_t i = 0; i < tensor.sizes.size() && touched; ++i) {
       if (tensor.sizes[i] == 0) return 0;
       const auto extent =
-          checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(tensor.strides[i]));
+          checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(strides[i]));
       touched = extent ? checked_add(*touched, *extent) : extent;
     }
     count = count && touched ? std::optional(std::max(*count, *touched)) : std::nullopt;

@@ -74,7 +74,7 @@ IR::gen::Tensor* add_part(IR::gen::Builder& builder, const TensorMap& tensors, c
   ir.name = std::move(name);
   ir.data_type = whole.data_type;
   ir.sizes.assign(part.size, part.size + part.rank);
-  ir.strides.assign(part.stride, part.stride + part.rank);
+  ir.strides = size_list(part.stride, part.stride + part.rank);
   const auto* view = dynamic_cast<const TensorView*>(&whole);
   ir.sd_available = whole.sd_available;
   ir.target = tensors.at(view ? view->viewed : &whole);
