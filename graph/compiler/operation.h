@@ -172,7 +172,11 @@ template <class List> class fetched_ahead {
     iterator& operator++() { return ++at, *this; }
     bool operator==(const iterator& other) const { return at == other.at; }
   };
-  iterator begin() const { return {list_.begin(), list_.end()}; }
+  iterator begin() const {
+    const auto start = list_.begin(), end = list_.end();
+    for (ptrdiff_t i = 0; i < distance && i < end - start; ++i) fetch(std::to_address(start[i]));
+    return {start, end};
+  }
   iterator end() const { return {list_.end(), list_.end()}; }
 
  private:

@@ -34,7 +34,7 @@ TEST(Pipeline, GroupsSweepUntilNothingChangesAndFailuresEndIt) {
 class forwarding : public plain_op {
  public:
   using plain_op::plain_op;
-  bool find_fusion() override { return owner->users_of(output("output")).size() == 1; }
+  bool find_fusion() override { return owner->users_of(output("output")).has(1); }
   bool apply_fusion() override {
     owner->replace_uses(output("output"), input("input0"));
     return true;
