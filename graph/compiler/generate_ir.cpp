@@ -142,7 +142,7 @@ class FunctionWriter {
     if (builder_.with_names) ir.name = tensor.name();
     ir.data_type = tensor.data_type;
     ir.sizes = tensor.shape;
-    ir.strides = tensor.strides;
+    ir.set_strides(tensor.strides);
     ir.sd_available = tensor.sd_available;
     ir.target = find_or_add_view(*view->viewed);
     ir.data_offset = view->byte_offset;

@@ -52,14 +52,6 @@ bool Tensor::has_dynamic_strides() const {
   return std::any_of(strides.begin(), strides.end(), [](int64_t n) { return n < 0; });
 }
 
-bool Tensor::is_packed() const {
-  if (strides.size() != rank()) return false;
-  int64_t packed = 1;
-  for (size_t i = rank(); i-- > 0; packed = product(packed, shape[i]))
-    if (shape[i] < 0 || strides[i] != packed || packed == size_overflow) return false;
-  return true;
-}
-
 int64_t Tensor::contiguous_extent(bool whole) const {
   int64_t extent = 1;
   for (size_t i = shape.size(); i-- > 0;) {

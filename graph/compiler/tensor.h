@@ -64,7 +64,6 @@ class Tensor : public in_block_memory {
   // Innermost elements that lie densely; -1 when a dynamic dimension ends the run. With `whole`, a dynamic
   // outermost dimension does not count.
   int64_t contiguous_extent(bool whole = false) const;
-  bool is_packed() const;                          // all sizes are known, and the strides follow from them
   bool is_contiguous() const { return contiguous_extent(true) == num_elements(); }
 
   // A copy without owner and id, sharing constant data. A mutable tensor gives a plain one; `plain_copy` always does.

@@ -4,37 +4,18 @@
 namespace velt::graph_compiler {
 namespace {
 
-size_list ir_sizes(size_list sizes) {
-  for (int64_t& size : sizes)
-    if (size < 0) size = IR::dynamic_size;
-  return sizes;
-}
-
-// -1 is a stride that follows from the sizes; any other negative one is given when the graph runs.
-size_list ir_strides(size_list strides) {
-  for (int64_t& stride : strides)
-    if (stride < -1) stride = IR::dynamic_size;
-  return strides;
-}
-
-// Nearly all tensors are packed, and then need none.
-rarely<size_list> ir_strides(const Tensor& tensor) {
-  if (tensor.is_packed()) return {};
-  return ir_strides(tensor.strides);
-}
-
 IR::gen::Tensor describe(const Tensor& tensor, const IR::gen::Builder& builder, bool compact) {
   IR::gen::Tensor ir;
   if (builder.with_names || tensor.is_constant()) ir.name = tensor.name();
   ir.data_type = tensor.data_type;
-  ir.sizes = ir_sizes(tensor.shape);
+  ir.sizes = tensor.shape;
   ir.alignment = tensor.required_alignment(compact);
   return ir;
 }
 
 IR::gen::Tensor describe(const Tensor& tensor, const BufferLayout& layout, const IR::gen::Builder& builder) {
   IR::gen::Tensor ir = describe(tensor, builder, builder.compact);
-  ir.strides = ir_strides(tensor.strides);
+  ir.strides = tensor.strides;
   ir.dynamic_layout = layout.has_dynamic_layout;
   if (layout.is_interleaved())
     ir.interleave_factors.edit().assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
@@ -48,7 +29,7 @@ IR::gen::Tensor Tensor::generate_ir(const IR::gen::Builder& builder) const {
   const bool argument = root->is_function_input || root->is_function_output;
   IR::gen::Tensor ir = describe(*this, builder, argument && builder.compact);
   ir.sd_available = sd_available;
-  if (!argument) ir.strides = ir_strides(*this);
+  if (!argument) ir.set_strides(strides);
   return ir;
 }
 
@@ -66,7 +47,7 @@ IR::gen::Tensor MutableTensor::generate_ir(const IR::gen::Builder& builder) cons
 IR::gen::Tensor TensorConstant::generate_ir(const IR::gen::Builder& builder) const {
   IR::gen::Tensor ir = describe(*this, builder, builder.compact);
   ir.storage = IR::Storage::constant;
-  ir.strides = ir_strides(*this);
+  ir.set_strides(strides);
   ir.data = source;
   ir.placement = alignment_hint == 1;
   ir.sd_available = true;

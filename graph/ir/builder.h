@@ -49,6 +49,7 @@ struct Tensor : in_block_memory {
   Subgraph* owner = nullptr;                   // null: belongs to no subgraph
   size_list sizes;                             // outermost first; negative = dynamic
   rarely<size_list> strides;                   // none: packed
+  void set_strides(const size_list& given);    // when the sizes are set; keeps none that follow from them
   const Tensor* target = nullptr;              // view: what it looks into; mutable version: its base
   uint64_t data_offset = 0;                    // view: bytes into its target; constant: given when the image is written
   std::shared_ptr<const DataSource> data;

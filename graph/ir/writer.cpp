@@ -445,6 +445,17 @@ void write_at(Sections& sections, const SerializedHeader& header, std::byte* gra
 
 }  // namespace
 
+void Tensor::set_strides(const size_list& given) {
+  std::optional<int64_t> packed = 1;
+  bool follow = given.size() == sizes.size();
+  for (size_t i = sizes.size(); follow && i-- > 0;) {
+    follow = packed && sizes[i] >= 0 && given[i] == *packed;
+    if (follow) packed = checked_mul(*packed, sizes[i]);
+  }
+  strides = rarely<size_list>();
+  if (!follow) strides = given;
+}
+
 Layout layout_of(const Tensor& tensor) {
   if (tensor.version) return Layout::mutable_version;
   if (tensor.stripes->width) return tensor.stripes->interleave ? Layout::striped_interleaved : Layout::striped;

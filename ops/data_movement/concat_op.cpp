@@ -168,8 +168,8 @@ int concat::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
     for (const auto& [name, input] : inputs()) {
       const view part = part_of(*to, *input);
       const loop_nest<2> nest = copy_between(part, view_of(*input));
-      IR::gen::Tensor* place = add_part(builder, tensors, *to, part, offset_of(name) * to->strides[size_t(axis)],
-                                        "anon_concat_view{of:" + to->name() + ", for:" + input->name() + " }");
+      IR::gen::Tensor* place = add_part(builder, tensors, *to, part, offset_of(name) * to->strides[size_t(axis)]);
+      if (builder.with_names) place->name = "anon_concat_view{of:" + to->name() + ", for:" + input->name() + " }";
       const uint64_t bytes = element_bytes(to->data_type), run = bytes * nest.run;
       emit_copy(builder, *this, unit, nest, to->data_type, place, tensors.at(input),
                 run >= 128 && pays_on_accelerator(*this, run * nest.rows()));

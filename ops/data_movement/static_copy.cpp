@@ -68,13 +68,12 @@ void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, 
 }
 
 IR::gen::Tensor* add_part(IR::gen::Builder& builder, const TensorMap& tensors, const Tensor& whole, const view& part,
-                          ptrdiff_t offset, std::string name) {
+                          ptrdiff_t offset) {
   IR::gen::Tensor ir;
   ir.storage = IR::Storage::view;
-  ir.name = std::move(name);
   ir.data_type = whole.data_type;
   ir.sizes.assign(part.size, part.size + part.rank);
-  ir.strides = size_list(part.stride, part.stride + part.rank);
+  ir.set_strides(size_list(part.stride, part.stride + part.rank));
   const auto* view = dynamic_cast<const TensorView*>(&whole);
   ir.sd_available = whole.sd_available;
   ir.target = tensors.at(view ? view->viewed : &whole);

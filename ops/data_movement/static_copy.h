@@ -54,7 +54,7 @@ void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, 
 // Part of a tensor as an operand of its own: `part` shows its sizes and strides, its first element lies `offset`
 // elements behind that of the whole.
 IR::gen::Tensor* add_part(IR::gen::Builder& builder, const TensorMap& tensors, const Tensor& whole, const view& part,
-                          ptrdiff_t offset, std::string name = {});
+                          ptrdiff_t offset);
 
 // A constant that is made of copies of others, one of each, when it is written; types may differ.
 struct constant_copy {
