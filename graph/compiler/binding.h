@@ -130,18 +130,20 @@ class OperationList {
   iterator begin() const { return iterator(ends_.next_); }
   iterator end() const { return iterator(&ends_); }
   bool empty() const { return begin() == end(); }
-  // Whether there are this many. Looks no further, however long the list is.
-  bool has(size_t count) const {
-    iterator at = begin();
-    while (count > 0 && at != end()) ++at, --count;
-    return count == 0 && at == end();
-  }
+  // Whether there are so many, or more. They look no further, however long the list is.
+  bool has(size_t count) const { return count_up_to(count + 1) == count; }
+  bool has_more_than(size_t count) const { return count_up_to(count + 1) > count; }
   Operation* front() const { return *begin(); }
   Operation* back() const { return *iterator(ends_.previous_); }
   std::vector<Operation*> snapshot() const { return {begin(), end()}; }
 
  private:
   friend class OperationDAG;
+  size_t count_up_to(size_t limit) const {
+    size_t count = 0;
+    for (iterator at = begin(); count < limit && at != end(); ++at) ++count;
+    return count;
+  }
   void append(Operation* operation, Binding& binding) {
     binding.operation_ = operation;
     binding.previous_ = ends_.previous_;

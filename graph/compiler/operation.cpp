@@ -69,7 +69,7 @@ void Operation::remove_inputs_if(bool (*test)(const Tensor*)) {
 void Operation::add_order_after(Tensor* tensor) {
   refuse_null(tensor);
   // Either list may be long, seldom both: who isn't among the tensor's users does not wait for it yet.
-  const bool may_wait = slot_ == nowhere || owner->users_of(tensor).size() > order_after().size() ||
+  const bool may_wait = slot_ == nowhere || owner->users_of(tensor).has_more_than(order_after().size()) ||
                         std::ranges::count(owner->users_of(tensor), this) != 0;
   if (may_wait && std::ranges::any_of(order_after(), [&](Tensor* t) { return t == tensor; })) return;
   Binding& binding = order_after_.edit().emplace_back();
