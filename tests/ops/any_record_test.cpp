@@ -105,14 +105,14 @@ class AnyCall {
     const size_t rank = random_.below(6) ? 1 + sizes_[0] % 3 : 1 + random_.below(4);
     for (size_t i = 0; i < rank; ++i) tensor->sizes.push_back(random_.below(6) ? sizes_[i] : any(usual_sizes));
     if (random_.below(3) == 0)
-      for (size_t i = 0; i < rank; ++i) tensor->strides.push_back(any(strides));
+      for (size_t i = 0; i < rank; ++i) tensor->strides.edit().push_back(any(strides));
     return tensor;
   }
 
   void open_sizes(IR::gen::Tensor& tensor) {
     for (int64_t& size : tensor.sizes)
       if (random_.below(3)) size = -1;
-    for (int64_t& stride : tensor.strides)
+    for (int64_t& stride : tensor.strides.edit())
       if (random_.below(2)) stride = -1;
   }
 
