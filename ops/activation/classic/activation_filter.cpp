@@ -138,10 +138,11 @@ bool check_activation_layer(const activation_layer_parameters& layer) {
     case VELTActivationFunctionGumbel:
     case VELTActivationFunctionGumbelMax: return check_gumbel(layer.activation);
     case VELTActivationFunctionPReLUPerChannel:
-      return in.layout == VELTDataLayoutImageCHW ||
-             complain(
-                 "VELT Activation Init: VELTActivationFunctionPReLUPerChannel is only valid with data layout "
-                 "VELTDataLayoutImageCHW");
+      if (in.layout != VELTDataLayoutImageCHW)
+        return complain(
+            "VELT Activation Init: VELTActivationFunctionPReLUPerChannel is only valid with data layout "
+            "VELTDataLayoutImageCHW");
+      [[fallthrough]];
     default: return check_sizes(in, out);
   }
 }

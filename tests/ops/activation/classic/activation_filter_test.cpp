@@ -225,6 +225,8 @@ TEST(ActivationFilter, RefusesLayersThatAreNotSound) {
   const float infinity = INFINITY;
   auto other_size = image_layer(size, activation(VELTActivationFunctionReLU));
   other_size.output_desc.size[1] = 5;
+  auto other_channels = image_layer(size, activation(VELTActivationFunctionPReLUPerChannel));
+  other_channels.input_desc.size[2] = size_t{1} << 32;         // each would get a slope
   auto other_layout = image_layer(size, activation(VELTActivationFunctionReLU));
   other_layout.output_desc.layout = VELTDataLayoutImageCHW + 1;
   auto matrix = image_layer(size, activation(VELTActivationFunctionPReLUPerChannel));
@@ -236,6 +238,7 @@ TEST(ActivationFilter, RefusesLayersThatAreNotSound) {
       {image_layer({1, 1, (size_t{1} << 62) + 1}, activation(VELTActivationFunctionPReLUPerChannel)),
        "input descriptor is illegal"},
       {other_size, "dim 1 input size 3 != 5 output size"},
+      {other_channels, "dim 2 input size 4294967296 != 2 output size"},
       {other_layout, "layout doesn't match"},
       {matrix, "only valid with data layout"},
       {image_layer(size, activation(36)), "invalid activation function"},
