@@ -24,6 +24,14 @@ template <class F> void with_delta_type(VELTDataType type, F&& f) {
   else f(std::type_identity<float>{});
 }
 
+// Whether a row of n elements lies in the memory that a delta describes. One without sizes leaves them to the layer.
+bool holds_row(const descriptor& delta, size_t n) {
+  if (delta.size[0] == 0 || n == 0) return true;
+  if (delta.layout == VELTDataLayoutVector) return delta.size[0] >= n;
+  const auto last = checked_mul(n - 1, std::max<size_t>(delta.stride[0], 1));
+  return last && *last < ndarray_data_size(delta) / element_bytes(delta.data_type);
+}
+
 // Rows side by side, like `rows` but elsewhere.
 view packed_like(const view& rows, void* data) {
   view packed = rows;
@@ -76,6 +84,8 @@ class gradients_of {
     flatten_chw_descriptor(d);
     if (d.layout == VELTDataLayoutImageCHW)
       return refuse("VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported", 1);
+    if (!holds_row(d, filter_.layer.i_desc.size[0]))
+      return refuse("VELT Fully Connected Backward: failed to compute input delta", 1);
     ndarray_fill_default_strides(d);
     d.size[0] = filter_.layer.i_desc.size[0];
     const view dx = vector_rows(d, d.data, rows_, delta.stride == 0 ? d.size[0] * d.stride[0] : delta.stride);
@@ -174,6 +184,8 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   flatten_chw_descriptor(d);
   if (d.layout == VELTDataLayoutImageCHW)
     return refuse("VELT Fully Connected Backward: output delta VELTDataLayoutImageCHW isn't supported");
+  if (!holds_row(d, layer.o_desc.size[0]))
+    return refuse("VELT Fully Connected Backward: output delta has fewer elements than the layer has outputs");
   ndarray_fill_default_strides(d);
   d.size[0] = layer.o_desc.size[0];
   const auto line = [](size_t stride, const descriptor& rows) {

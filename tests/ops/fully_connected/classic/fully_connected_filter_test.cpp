@@ -277,6 +277,8 @@ TEST(FullyConnectedFilter, BackwardRefuses) {
   EXPECT_EQ(backward({&delta, 0}, {.weights_delta = &dw}), 1);
   EXPECT_EQ(log.take(),
             "VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
+  EXPECT_EQ(backward({&delta, 0}, {.in_delta = {&gradient, 0}}), 1);    // 2 elements for 3 inputs
+  EXPECT_EQ(log.take(), "VELT Fully Connected Backward: failed to compute input delta");
   EXPECT_EQ(backward({&delta, 0}, {.bias_delta = &gradient}), 0);      // no bias: its gradient is cleared
   EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 5.f}));
 }
