@@ -20,8 +20,9 @@
 namespace velt {
 namespace {
 
-int copy_loop_tensor(const GraphInternal& context, const IR::SerializedTensor& destination, const IR::SerializedTensor& source,
-                     bool single_thread) {
+// Not `run_copy`: loops move few elements many times, and what that prepares makes an iteration a third slower.
+int copy_loop_tensor(const GraphInternal& context, const IR::SerializedTensor& destination,
+                     const IR::SerializedTensor& source, bool single_thread) {
   const view to = make_tensor_view(context, destination), from = make_tensor_view(context, source);
   const bool same_shape = to.rank == from.rank && std::equal(to.size, to.size + to.rank, from.size);
   if (!to.data || !from.data || !same_shape || to.data_type != from.data_type) return -1;
@@ -38,7 +39,8 @@ int copy_loop_tensor(const GraphInternal& context, const IR::SerializedTensor& d
   plan.split = split_runs(plan.nest.rows(), plan.nest.run, single_thread);
   run_pieces(plan, [&](const auto& offset, size_t count) {
     const auto size = static_cast<ptrdiff_t>(bytes);
-    std::memcpy(static_cast<std::byte*>(to.data) + offset[0] * size, static_cast<const std::byte*>(from.data) + offset[1] * size, count * bytes);
+    std::memcpy(static_cast<std::byte*>(to.data) + offset[0] * size,
+                static_cast<const std::byte*>(from.data) + offset[1] * size, count * bytes);
   });
   return 0;
 }
@@ -57,7 +59,8 @@ class Loop {
       : call_(call), context_(writable_context(call)), loop_(op_params<while_params>(call)),
         changes_shape_(op_has_dynamic_outputs(call.context, call.op)) {
     const ContextSettings& settings = own_settings(context_);
-    if (settings.debug_intermediates || settings.nan_inf_checks) name_ = while_iteration_name(context_, operand(loop_.flag()));
+    if (settings.debug_intermediates || settings.nan_inf_checks)
+      name_ = while_iteration_name(context_, operand(loop_.flag()));
   }
 
   int run() {
@@ -86,7 +89,9 @@ class Loop {
 
   template <class Source> int set_variables(Source&& source) {
     for (uint32_t i = 0; i < loop_.variables; ++i)
-      if (const int result = copy_loop_tensor(context_, operand(loop_.variable(i)), operand(source(i)), loop_.single_thread)) return result;
+      if (const int result =
+              copy_loop_tensor(context_, operand(loop_.variable(i)), operand(source(i)), loop_.single_thread))
+        return result;
     return 0;
   }
 
@@ -107,7 +112,8 @@ class Loop {
     uint64_t size = 0;
     const auto for_each_variable = [&](auto&& visit) {
       for (uint32_t i = 0; i < loop_.variables; ++i) {
-        IR::SerializedTensor& tensor = context_.tensors[resolve_version(context_, operand(loop_.variable(i))).id.index()];
+        IR::SerializedTensor& tensor =
+            context_.tensors[resolve_version(context_, operand(loop_.variable(i))).id.index()];
         if (tensor.id.storage() != IR::Storage::workspace) continue;
         const int64_t bytes = get_tensor_byte_size(context_, tensor);
         if (bytes < 0 || bytes > PTRDIFF_MAX / 2) return false;
@@ -115,7 +121,9 @@ class Loop {
       }
       return true;
     };
-    const auto add = [&](const IR::SerializedTensor&, uint64_t bytes) { size = std::min<uint64_t>(align_up(size, uint64_t{256}) + bytes, PTRDIFF_MAX); };
+    const auto add = [&](const IR::SerializedTensor&, uint64_t bytes) {
+      size = std::min<uint64_t>(align_up(size, uint64_t{256}) + bytes, PTRDIFF_MAX);
+    };
     if (!for_each_variable(add) || allocate_subgraph_workspace(context_, slot, size) != 0) return -1;
     auto next = reinterpret_cast<uintptr_t>(context_.subgraph_workspaces[slot].address);
     for_each_variable([&](IR::SerializedTensor& tensor, uint64_t bytes) {
@@ -151,8 +159,9 @@ class Loop {
     if (size == IR::none) return -1;
     rebase_subgraph_workspace_offsets(context_, call_.op, {loop_.cond_block, loop_.body_block}, loop_.workspace());
     if (allocate_subgraph_workspace(context_, loop_.own_subgraph, size) != 0) return -1;
-    rebase_subgraph_tree_workspace(context_, loop_.own_subgraph,
-                                   reinterpret_cast<uintptr_t>(context_.subgraph_workspaces[loop_.own_subgraph].address));
+    rebase_subgraph_tree_workspace(
+        context_, loop_.own_subgraph,
+        reinterpret_cast<uintptr_t>(context_.subgraph_workspaces[loop_.own_subgraph].address));
     return 0;
   }
 
