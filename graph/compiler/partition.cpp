@@ -246,7 +246,7 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   int largest = 0;
   uint64_t moves = 0;
   for (const auto& function : program.functions) {
-    if (!function->hasDynamicShapes()) continue;
+    if (!function->has_dynamic_shapes()) continue;
     const partition_result result = partition_subgraph(*function, function->inputs, moves);
     function->has_dynamic_partition = result.partitioned;
     if (result.status < 0) return result.status;

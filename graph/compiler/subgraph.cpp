@@ -219,7 +219,7 @@ size_t Subgraph::total_tensor_count() const {
   return count;
 }
 
-bool Subgraph::hasDynamicShapes() const {
+bool Subgraph::has_dynamic_shapes() const {
   const auto dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
   bool found = false;
   post_order(*this, [&](const Subgraph& block) {

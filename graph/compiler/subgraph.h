@@ -88,7 +88,7 @@ class Subgraph : public in_block_memory {
   std::vector<Operation*> bound_by(const Tensor* tensor) const;   // everybody here and in nested blocks
   std::vector<Tensor*> tensors_by_id() const;
   size_t total_tensor_count() const;
-  bool hasDynamicShapes() const;
+  bool has_dynamic_shapes() const;
   TensorSet captured_tensors(bool include_constants) const;
   // What scheduled operations use, here and in nested blocks.
   struct Contents {
