@@ -1,4 +1,5 @@
 #include "tests/support/compiler_graph.h"
+#include "tests/support/files.h"
 
 #include <gmock/gmock.h>
 
@@ -9,14 +10,7 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
 std::string printed(const Subgraph& block) {
-  char* text = nullptr;
-  size_t size = 0;
-  std::FILE* file = open_memstream(&text, &size);
-  block.debug_print(file, 0);
-  std::fclose(file);
-  std::string result(text, size);
-  std::free(text);
-  return result;
+  return written_text([&](std::FILE* file) { block.debug_print(file, 0); });
 }
 
 TEST(Graph, IndexFollowsEveryBinding) {

@@ -1,7 +1,8 @@
 // The compile interface: options, finding the program, validation, and the first generation of it all.
-#include "tests/support/hand_made_graph.h"
 #include "platform/qef/library_opsets.h"
 #include "platform/qef/qef.h"
+#include "tests/support/files.h"
+#include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"
 
 #include <velt/graph_v1.h>
@@ -59,8 +60,8 @@ TEST(CompileOptions, KeepWhatIsSet) {
 }
 
 TEST(Compile, FindsTheProgram) {
-  char name[] = "/tmp/velt-compile-XXXXXX";
-  const fs::path folder = mkdtemp(name);
+  const TemporaryFolder temporary;
+  const fs::path& folder = temporary.path;
   const auto write = [&](const char* file, const char* text = "") {
     fs::create_directories((folder / file).parent_path());
     std::ofstream(folder / file) << text;
@@ -100,21 +101,18 @@ TEST(Compile, FindsTheProgram) {
   VELTGraphCompileFromFile_v2("x", nullptr, options);
   EXPECT_EQ(log.take(), "Compiling x to fd=5 initiatedCompiling x to fd=5 failed");
   VELTGraphCompileOptionsDestroy(options);
-  fs::remove_all(folder);
 }
 
 // A model with weights in a file of its own, in a folder that goes with the test.
 struct Model {
   explicit Model(const char* text) {
-    char name[] = "/tmp/velt-model-XXXXXX";
-    folder = mkdtemp(name);
     std::ofstream(folder / "model.qef") << text;
     std::vector<float> weights(1000);
     std::iota(weights.begin(), weights.end(), 1.0f);
     std::ofstream(folder / "weights.bin", std::ios::binary).write(reinterpret_cast<const char*>(weights.data()), 4000);
   }
-  ~Model() { fs::remove_all(folder); }
-  fs::path folder;
+  const TemporaryFolder temporary;
+  const fs::path& folder = temporary.path;
 };
 
 TEST(Compile, GivesTheSameGraphAndWeightsEveryTime) {

@@ -1,12 +1,11 @@
 // What a serialized graph answers about itself.
+#include "tests/support/files.h"
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"
 
 #include <velt/graph.h>
 
 #include <gmock/gmock.h>
-
-#include <functional>
 
 using namespace velt;
 using namespace velt::test;
@@ -16,17 +15,6 @@ using testing::HasSubstr;
 namespace {
 
 constexpr VELTDataType fp32 = VELTDataTypeFloat32;
-
-std::string written(const std::function<void(FILE*)>& write) {
-  char* text = nullptr;
-  size_t size = 0;
-  FILE* stream = open_memstream(&text, &size);
-  write(stream);
-  fclose(stream);
-  std::string result(text, size);
-  free(text);
-  return result;
-}
 
 class Query : public testing::Test {
  protected:
@@ -114,7 +102,7 @@ TEST_F(Query, UserDataAndOperations) {
 }
 
 TEST_F(Query, Text) {
-  const std::string dump = written([&](FILE* out) { VELTGraphDumpIR_v2(graph, out); });
+  const std::string dump = written_text([&](FILE* out) { VELTGraphDumpIR_v2(graph, out); });
   for (const char* line : {"  .ir_version = 5.0\n", "'main' -> #0\n", "    DYNAMIC_SIZES_PRESENT,\n  }\n",
                            "\n  *** INPUTS ***\n  'x' -> 0x2000000000000002\n",
                            "op    0 UNKNOWN: {0x2000000000000002[layout_flags=3], 0x2000000000000003[layout_flags=3], "
@@ -126,7 +114,7 @@ TEST_F(Query, Text) {
                            "-------> key='__default':\n        'hello'\n"})
     EXPECT_THAT(dump, HasSubstr(line));
 
-  const std::string dot = written([&](FILE* out) { VELTGraphIRtoDot_v2(graph, out); });
+  const std::string dot = written_text([&](FILE* out) { VELTGraphIRtoDot_v2(graph, out); });
   for (const char* line : {"strict digraph {\n", "op_0 [label = \"0:UNKNOWN\nadds \\\"s\\\" to x\", shape=\"box\"];\n",
                            "input_2305843009213693954 -> op_0 [label = \"x  [2, dyn, 4]\" ];\n", "op_0 -> output_1;\n"})
     EXPECT_THAT(dot, HasSubstr(line));
@@ -135,7 +123,7 @@ TEST_F(Query, Text) {
 TEST_F(Query, Sizes) {
   EXPECT_EQ(VELTGraphGetWorkspaceSize_v2(graph, nullptr), -1);
   EXPECT_THAT(log.take(), HasSubstr("VELT IR describes a graph with dynamic sizes"));
-  const std::string sizes = written([&](FILE* out) { VELTGraphAnalyzeIRSize(graph, out); });
+  const std::string sizes = written_text([&](FILE* out) { VELTGraphAnalyzeIRSize(graph, out); });
   for (const char* line :
        {"  - tensor table        240 B\n", "     - x tensor<fp32, [2, 7, 4] 224 B\n", "    Output Memory : 156 B\n",
         "8 B 0x3000000000000004        tensor<fp32, [2] data_size = 8 B padding = 0 B\n",

@@ -1,4 +1,5 @@
 // Graph files appear as a whole or not at all.
+#include "tests/support/files.h"
 #include "tests/support/hand_made_graph.h"
 
 #include "graph/ir/options.h"
@@ -24,8 +25,6 @@ namespace {
 class OutputFiles : public testing::Test {
  protected:
   OutputFiles() {
-    char name[] = "/tmp/velt-output-XXXXXX";
-    folder = mkdtemp(name);
     options.output_path = folder / "graph";
     options.fsync_barrier = false;
     options.message_user_data = &messages;
@@ -33,7 +32,6 @@ class OutputFiles : public testing::Test {
       *static_cast<std::string*>(all) += text;
     };
   }
-  ~OutputFiles() override { fs::remove_all(folder); }
 
   // Writes a graph whose only constant holds `value` many times.
   bool write(int32_t value, size_t count = 100'000) {
@@ -64,7 +62,8 @@ class OutputFiles : public testing::Test {
   }
   size_t files() const { return std::distance(fs::directory_iterator(folder), {}); }
 
-  fs::path folder;
+  const TemporaryFolder temporary;
+  const fs::path& folder = temporary.path;
   std::string messages;
   GraphOptionsInternal options;
 };

@@ -2,6 +2,7 @@
 
 #include "foundation/work_split.h"
 #include "ops/data_movement/copy_plan.h"
+#include "tests/support/files.h"
 #include "tests/support/hand_made_graph.h"
 
 #include <gtest/gtest.h>
@@ -36,18 +37,12 @@ TEST(CopyRecord, Splits) {
 TEST(CopyRecord, Dump) {
   const axis axes[] = {{4, 1, 1}, {3, 4, 8}, {2, 20, 24}};
   const velt_graph_copy_params record = copy_make_params(plan_copy(axes), true, VELTDataTypeFloat16);
-  char* text = nullptr;
-  size_t size = 0;
-  std::FILE* out = open_memstream(&text, &size);
-  dump_copy_params(reinterpret_cast<const std::byte*>(&record), out);
-  std::fclose(out);
-  EXPECT_STREQ(text,
-               "  params = {\n"
-               "    .use_dispatch = F, .num_contiguous_regions = 6, .regions_per_block = 6, .elements_per_block = 4\n"
-               "    .type = fp16, .contig_size = 4, .non_contig_rank = 2,\n"
-               "    .non_contig_size = {3,2}, .non_contig_dest_stride = {4,20}, .non_contig_src_stride = {8,24}\n"
-               "  }\n");
-  std::free(text);
+  EXPECT_EQ(test::written_text([&](FILE* out) { dump_copy_params(reinterpret_cast<const std::byte*>(&record), out); }),
+            "  params = {\n"
+            "    .use_dispatch = F, .num_contiguous_regions = 6, .regions_per_block = 6, .elements_per_block = 4\n"
+            "    .type = fp16, .contig_size = 4, .non_contig_rank = 2,\n"
+            "    .non_contig_size = {3,2}, .non_contig_dest_stride = {4,20}, .non_contig_src_stride = {8,24}\n"
+            "  }\n");
 }
 
 // Every field that leads an access outside the operands is found before anything runs.
