@@ -20,6 +20,8 @@ template <std::integral T> constexpr std::optional<T> checked_add(T a, T b) {
 }
 
 // x rounded up to a multiple of a power of two.
-template <std::unsigned_integral T> constexpr T align_up(T x, T alignment) { return (x + alignment - 1) & ~(alignment - 1); }
+template <std::unsigned_integral T> constexpr T align_up(T x, T alignment) {
+  return (x + alignment - 1) & ~(alignment - 1);
+}
 
 }  // namespace velt

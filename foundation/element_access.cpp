@@ -26,7 +26,8 @@ template <class T> T unsupported_type() { return refuse<T>("VELT: Data type not 
 
 // Where an element really is: an indexed type leads into its table, which may hold bytes and `floats` only.
 struct place { const void* data; VELTDataType type; size_t index; };
-std::optional<place> locate(const VELTNDArrayDescriptor& descriptor, size_t index, std::initializer_list<VELTDataType> floats) {
+std::optional<place> locate(const VELTNDArrayDescriptor& descriptor, size_t index,
+                            std::initializer_list<VELTDataType> floats) {
   if (!descriptor.data) return std::nullopt;
   if ((descriptor.data_type & 0x80000) == 0) return place{descriptor.data, descriptor.data_type, index};
   const VELTDataType type = descriptor.table_data_type;
@@ -36,7 +37,9 @@ std::optional<place> locate(const VELTNDArrayDescriptor& descriptor, size_t inde
   return refuse<std::optional<place>>("VELT: unexpected data type, failing\n", std::nullopt);
 }
 
-float scale_of(const VELTNDArrayDescriptor& descriptor) { return descriptor.data_scale == 0 ? 1 : descriptor.data_scale; }
+float scale_of(const VELTNDArrayDescriptor& descriptor) {
+  return descriptor.data_scale == 0 ? 1 : descriptor.data_scale;
+}
 
 template <class T> float value_of(const VELTNDArrayDescriptor& descriptor, T element) {
   if constexpr (std::is_integral_v<T>) return static_cast<float>(element) * scale_of(descriptor) + descriptor.data_bias;

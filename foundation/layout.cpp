@@ -89,7 +89,8 @@ uint64_t opaque_data_size(const VELTNDArrayDescriptor& descriptor) {
   const bool convolution = descriptor.layout == VELTDataLayoutConvolutionWeightsSparse;
   const size_t words = convolution ? 3 : 2;
   if (descriptor.data) std::memcpy(header, descriptor.data, words * sizeof(uint32_t));
-  const bool known = convolution ? header[0] <= 2 || header[0] == 5 || header[0] == 6 : is_sparse_weights_encoding(header[0]);
+  const bool known =
+      convolution ? header[0] <= 2 || header[0] == 5 || header[0] == 6 : is_sparse_weights_encoding(header[0]);
   if (!descriptor.data || !known) return refuse<uint64_t>("VELT: Opaque data structure has incorrect information", 0);
   const uint64_t size = header[words - 1];
   return size == descriptor.stride[0]
@@ -135,8 +136,9 @@ int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const s
   const stride_walk walk(descriptor, kind, rank);
   for (size_t i = 1; i < rank; ++i) {
     if (walk.steps[i].stride >= walk.steps[i].packed) continue;
-    const text<256> message("VELT: dimension %zu stride %zu is lower then previous dimension actual size %zu * %zu (size*stride)",
-                            i, walk.steps[i].stride, walk.steps[i - 1].size, walk.steps[i - 1].stride);
+    const text<256> message(
+        "VELT: dimension %zu stride %zu is lower then previous dimension actual size %zu * %zu (size*stride)", i,
+        walk.steps[i].stride, walk.steps[i - 1].size, walk.steps[i - 1].stride);
     return refuse_with_errno(message.c_str(), 1);
   }
   return 0;
@@ -168,8 +170,10 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
   if (descriptor.size[0] == 0) return 0;
   const size_t rank = listed_rank(descriptor.layout);
   if (std::count(descriptor.size, descriptor.size + rank, size_t{0}) > 0)
-    return refuse<uint64_t>("VELTGraphGetDataSize: Attempted to access axis of size 0. Either a dynamic size (?) has not "
-                            "been set or received an invalid tensor descriptor.", 0);
+    return refuse<uint64_t>(
+        "VELTGraphGetDataSize: Attempted to access axis of size 0. Either a dynamic size (?) has not "
+        "been set or received an invalid tensor descriptor.",
+        0);
   size_t elements;
   switch (kind) {
     case layout_kind::vector: elements = descriptor.size[0]; break;
@@ -179,7 +183,8 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
     case layout_kind::weights: elements = spanned_elements(stride_walk(descriptor, kind, rank)); break;
     case layout_kind::packed_weights: elements = packed_weights_elements(descriptor); break;
     default:
-      return refuse_with_errno<uint64_t>("VELTGraphGetDataSize: Data size computation for the provided layout is not available.", 0);
+      return refuse_with_errno<uint64_t>(
+          "VELTGraphGetDataSize: Data size computation for the provided layout is not available.", 0);
   }
   return elements == too_large ? too_large : packed_bytes(descriptor.data_type, elements).value_or(too_large);
 }
@@ -190,8 +195,9 @@ int64_t tensor_allocation_size(const VELTTensor& tensor) {
   std::optional<int64_t> elements = 1;
   for (size_t i = tensor.rank; i-- > 0;) {
     if (tensor.size[i] < 0)
-      return refuse<int64_t>("VELTGraphGetDataSize: Attempted to access axis of size < 0. Either a dynamic size (?) has not "
-                             "been set or received an invalid tensor descriptor.");
+      return refuse<int64_t>(
+          "VELTGraphGetDataSize: Attempted to access axis of size < 0. Either a dynamic size (?) has not "
+          "been set or received an invalid tensor descriptor.");
     if (tensor.size[i] == 0) empty = true;
     if (empty || !elements) continue;
     const auto extent = checked_mul(tensor.size[i] - 1, tensor.stride[i]);
@@ -247,7 +253,8 @@ void canonical_zero_fill(const view& tensor, void* base) {
   const loop_nest<1> nest = canonical_split_contiguous(tensor);
   const size_t bits = element_bits(tensor.data_type);
   for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t run) {
-    if (bits % 8 == 0) std::memset(static_cast<std::byte*>(base) + offset[0] * static_cast<ptrdiff_t>(bits / 8), 0, run * (bits / 8));
+    if (bits % 8 == 0)
+      std::memset(static_cast<std::byte*>(base) + offset[0] * static_cast<ptrdiff_t>(bits / 8), 0, run * (bits / 8));
     else clear_bits(static_cast<std::byte*>(base), static_cast<size_t>(offset[0]) * bits, run * bits);
   });
 }

@@ -19,8 +19,9 @@ constexpr size_t usual_alignment = 64, scratch_unit = 4096;
 
 void* allocate(const filter_parameters* parameters, size_t alignment, size_t size) {
   void* memory = nullptr;
-  const int error = parameters && parameters->allocate ? parameters->allocate(&memory, alignment, size)
-                                                       : posix_memalign(&memory, std::max(alignment, sizeof(void*)), size);
+  const int error = parameters && parameters->allocate
+                        ? parameters->allocate(&memory, alignment, size)
+                        : posix_memalign(&memory, std::max(alignment, sizeof(void*)), size);
   return error == 0 ? memory : nullptr;
 }
 

@@ -43,8 +43,8 @@ struct prealloc_arena {
   std::atomic<bool> busy = false;
 };
 
-// Parameters whose flags hold this bit are followed by the caller's arenas: the first one for the layer, the next one for
-// its calls. Such a layer allocates nothing.
+// Parameters whose flags hold this bit are followed by the caller's arenas: the first one for the layer, the next one
+// for its calls. Such a layer allocates nothing.
 inline constexpr VELTFlags preallocated_memory = 1u << 24;
 struct preallocated_filter_parameters : filter_parameters {
   uint64_t arena_count = 0;

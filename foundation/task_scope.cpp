@@ -8,7 +8,8 @@
 
 namespace velt {
 
-void run_parallel_tasks(size_t worker_count, size_t chunk_size, void* workspace, const std::function<void(task_scope&)>& main) {
+void run_parallel_tasks(size_t worker_count, size_t chunk_size, void* workspace,
+                        const std::function<void(task_scope&)>& main) {
   task_scope scope{worker_count, chunk_size, static_cast<std::byte*>(workspace), {}};
   if (worker_count == 0) scope = {get_global_config().default_thread_count, 0, nullptr, {}};
   main(scope);
@@ -28,7 +29,8 @@ void parallel_task_drain(task_scope& scope) {
   for (const auto& batches : scope.submitted)
     for (const auto& batch : batches) total += batch.count;
   parallel_apply(total, scope.worker_count, [&](size_t index, size_t worker) {
-    const task_workspace area{scope.workspace ? scope.workspace + worker * scope.chunk_size : nullptr, scope.chunk_size};
+    const task_workspace area{scope.workspace ? scope.workspace + worker * scope.chunk_size : nullptr,
+                              scope.chunk_size};
     for (const auto& batches : scope.submitted)
       for (const auto& batch : batches) {
         if (index < batch.count) return batch.task(index, area);

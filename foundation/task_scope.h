@@ -32,7 +32,8 @@ struct task_scope {
 
 // Runs `main` on the calling thread, and what it submitted on up to `worker_count` threads, each with its own chunk of
 // the workspace. A count of 0 takes the default number of threads, without a workspace.
-void run_parallel_tasks(size_t worker_count, size_t chunk_size, void* workspace, const std::function<void(task_scope&)>& main);
+void run_parallel_tasks(size_t worker_count, size_t chunk_size, void* workspace,
+                        const std::function<void(task_scope&)>& main);
 
 // Submits task(0) to task(count - 1); only the main routine may. Those with flag 0 start before those with flag 1. With
 // a single worker they run at once, in order, and have the whole workspace.

@@ -112,8 +112,8 @@ template <size_t N> struct run_plan {
   work_split split;
 };
 
-// How a split of independent elements is executed: into 16 pieces at least, so that medium sizes occupy all threads too,
-// though none below 2^12 elements. No result depends on where rows are parted, nor on `cut_run`.
+// How a split of independent elements is executed: into 16 pieces at least, so that medium sizes occupy all threads
+// too, though none below 2^12 elements. No result depends on where rows are parted, nor on `cut_run`.
 constexpr work_split refined(work_split split, size_t run) {
   if (!split.parallel || run == 0) return split;
   const size_t wanted = std::max<size_t>(0x1000, split.rows * run / 16);

@@ -8,8 +8,8 @@ namespace velt::platform {
 
 inline constexpr size_t large_page = size_t{2} << 20;
 
-// Zeroed memory, from the size of a large page on at a multiple of it; null when there is none. `all_of_it` promises that
-// nearly all will be used: then it comes in large pages, where the system has them, and takes it far less work.
+// Zeroed memory, from the size of a large page on at a multiple of it; null when there is none. `all_of_it` promises
+// that nearly all will be used: then it comes in large pages, where the system has them, and takes it far less work.
 void* map_memory(size_t size, bool all_of_it);
 void unmap_memory(void* memory, size_t size);
 

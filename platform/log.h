@@ -22,7 +22,8 @@ inline void log(const char* text) { log(default_log(), log_level::info, text); }
 // Trace marks: intervals and events with a name and a text. An id of 0 or all ones is invalid, and a mark
 // with such an id is skipped.
 enum class mark_kind : uint8_t { begin, end, event };
-using mark_sink = void (*)(void* context, const log_handle&, mark_kind, uint64_t id, const char* name, const char* text);
+using mark_sink = void (*)(void* context, const log_handle&, mark_kind, uint64_t id, const char* name,
+                           const char* text);
 void set_mark_sink(mark_sink sink, void* context);
 bool marks_enabled(const log_handle&);
 uint64_t mark_id(const log_handle&, const void* pointer);

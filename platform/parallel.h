@@ -30,7 +30,8 @@ template <class F> void parallel_apply(size_t count, F&& f) {
 template <class F> void parallel_apply(size_t count, size_t limit, F&& f) {
   using callable = std::remove_reference_t<F>;
   platform::parallel_run(
-      count, limit, [](void* context, size_t index, size_t worker) { (*static_cast<callable*>(context))(index, worker); },
+      count, limit,
+      [](void* context, size_t index, size_t worker) { (*static_cast<callable*>(context))(index, worker); },
       const_cast<void*>(static_cast<const void*>(std::addressof(f))));
 }
 

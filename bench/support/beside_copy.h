@@ -31,7 +31,8 @@ inline void copy_bytes(std::byte* to, const std::byte* from, size_t n, bool sing
     std::memcpy(to, from, n);
     return;
   }
-  parallel_apply((n - 1) / piece + 1, [&](size_t i) { std::memcpy(to + i * piece, from + i * piece, std::min(piece, n - i * piece)); });
+  parallel_apply((n - 1) / piece + 1,
+                 [&](size_t i) { std::memcpy(to + i * piece, from + i * piece, std::min(piece, n - i * piece)); });
 }
 
 // `bytes` are those that f reads and writes.

@@ -30,7 +30,8 @@ class model {
       VELTTensor& tensor = arguments_[i + 1];
       VELTGraphGetTensor(graph_, "main", names[i + 1], false, &tensor);
       int64_t count = 1;
-      for (size_t k = sizes[i].size(); k-- > 0; count *= sizes[i][k]) tensor.size[k] = sizes[i][k], tensor.stride[k] = count;
+      for (size_t k = sizes[i].size(); k-- > 0; count *= sizes[i][k])
+        tensor.size[k] = sizes[i][k], tensor.stride[k] = count;
       data_[i].resize(static_cast<size_t>(count), 1);
       tensor.data = data_[i].data();
       tensor.data_size_in_bytes = data_[i].size() * sizeof(float);

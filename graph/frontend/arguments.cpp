@@ -66,9 +66,9 @@ std::string anonymous_argument_name(const QEF::IROperation& operation, std::stri
 }
 
 void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorValue& value) {
-  const void* data = data_behind<bool, QEF::Fp16, float, QEF::Bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t,
-                                 uint32_t, uint64_t, QEF::Int4, QEF::UInt1, QEF::UInt2, QEF::UInt3, QEF::UInt4,
-                                 QEF::UInt6>(value);
+  const void* data =
+      data_behind<bool, QEF::Fp16, float, QEF::Bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
+                  uint64_t, QEF::Int4, QEF::UInt1, QEF::UInt2, QEF::UInt3, QEF::UInt4, QEF::UInt6>(value);
   if (!data && value.GetCount() != 0) throw ReadFailure{MessageLevel::error, "Unsupported QEF data type"};
   std::optional<WeightFilePosition> file;
   if (const QEF::IRExternal* external = value.GetExternal()) file = {std::string(external->path), external->offset};
@@ -82,7 +82,8 @@ Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& n
   const std::unique_ptr<Tensor> like = read_value_type(name, value.GetType(), location, context.get_options());
   if (!like || !value.TryAsTensor()) return nullptr;
   if (like->has_dynamic_shape()) {
-    context.report_message(MessageLevel::error, location.ToString(), "no support for dynamic shaped literal tensors", ~0ull);
+    context.report_message(MessageLevel::error, location.ToString(), "no support for dynamic shaped literal tensors",
+                           ~0ull);
     return nullptr;
   }
   auto constant = std::make_unique<TensorConstant>(*like);
@@ -91,8 +92,8 @@ Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& n
 }
 }  // namespace
 
-Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation, std::string_view parameter,
-                             size_t index) {
+Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
+                             std::string_view parameter, size_t index) {
   if (index >= operation.GetArgumentCount(parameter)) return nullptr;
   if (const std::string_view name = operation.GetArgumentName(parameter, index); !name.empty())
     return context.find_tensor(name);
@@ -105,8 +106,8 @@ Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF:
                                       std::string_view parameter) {
   if (!operation.IsParameterSet(parameter)) return nullptr;
   if (!operation.GetArgumentName(parameter).empty()) return read_tensor_argument(context, operation, parameter);
-  return read_literal_tensor(context, anonymous_argument_name(operation, parameter), operation.GetParameterValue(parameter),
-                             operation.GetLocation());
+  return read_literal_tensor(context, anonymous_argument_name(operation, parameter),
+                             operation.GetParameterValue(parameter), operation.GetLocation());
 }
 
 float scalar_to_float(const QEF::IRValue& value) {

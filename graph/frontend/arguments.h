@@ -17,8 +17,8 @@ std::set<std::string> read_string_set_attribute(const QEF::IRObject& object);   
 
 // The tensor behind an argument. A value written in place becomes a constant of the block, which no other operation can
 // name. Null when there is none.
-Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation, std::string_view parameter,
-                             size_t index = 0);
+Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
+                             std::string_view parameter, size_t index = 0);
 Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
                                       std::string_view parameter);
 std::string anonymous_argument_name(const QEF::IROperation& operation, std::string_view parameter);

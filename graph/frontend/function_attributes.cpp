@@ -42,7 +42,8 @@ constexpr OptionWord state_words[] = {{"Disabled", 0}, {"Enabled", 1}, {"Streami
 void apply_option(GraphOptionsInternal& options, const std::string& key, const std::string& value) {
   if (key == "SingleThread") {
     if (value != "true" && value != "false")
-      refuse("VELT: Failed to parse VELTOptions.SingleThread, unsupported value '" + value + "'. Must be 'true' or 'false'");
+      refuse("VELT: Failed to parse VELTOptions.SingleThread, unsupported value '" + value +
+             "'. Must be 'true' or 'false'");
     options.set_single_thread(value == "true");
   } else if (key == "PredefinedOptimization") {
     options.set_predefined_optimizations(code_of_word(key, predefined_words, value));
@@ -57,10 +58,13 @@ void apply_option(GraphOptionsInternal& options, const std::string& key, const s
 
 // --- Flexible shapes ---
 
-[[noreturn]] void refuse_flexible(const std::string& what) { refuse("Failed to parse FlexibleShapeInformation, " + what); }
+[[noreturn]] void refuse_flexible(const std::string& what) {
+  refuse("Failed to parse FlexibleShapeInformation, " + what);
+}
 
 // The input that an entry is for; null after a warning when the function has no such input.
-Tensor* input_of_entry(Function& function, const QEF::IRFunction& source, const QEF::IRValue& key, const std::string& type) {
+Tensor* input_of_entry(Function& function, const QEF::IRFunction& source, const QEF::IRValue& key,
+                       const std::string& type) {
   const std::string* name = string_of(key);
   if (!name) refuse_flexible("expected dictionary key to be of type string");
   for (Tensor* input : function.inputs)

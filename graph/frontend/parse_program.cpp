@@ -22,8 +22,9 @@ int read_operation(ParserSubgraphContext& context, const QEF::IROperation& opera
   const std::string& canonical = names.canonical_operator_name(operation);
   if (const OpReader* reader = find_op_reader(canonical)) return (*reader)(context, operation, names);
   context.report_message(MessageLevel::unsupported, operation.GetLocation().ToString(),
-                         "VELT Graph Compile: Attempted to parse unsupported op '" + std::string(operation.GetOperatorName()) +
-                             "' (reversed name '" + canonical + "')\n", ~0ull);
+                         "VELT Graph Compile: Attempted to parse unsupported op '" +
+                             std::string(operation.GetOperatorName()) + "' (reversed name '" + canonical + "')\n",
+                         ~0ull);
   return -1;
 }
 
@@ -58,7 +59,8 @@ int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& o
     if (const OpReader* reader = find_op_reader(names.canonical_operator_name(operation)))
       result = (*reader)(context, operation, names);
     else
-      messages += "VELT Graph Validate: Attempted to parse unsupported op named: " + std::string(operation.GetOperatorName());
+      messages +=
+          "VELT Graph Validate: Attempted to parse unsupported op named: " + std::string(operation.GetOperatorName());
   } catch (const std::exception& exception) {
     messages += exception.what();
   }
@@ -95,7 +97,8 @@ int read_outputs(const ParserSubgraphContext& context, Function& function, const
     const std::string name(output.GetName());
     Tensor* tensor = context.find_tensor(name);
     if (!tensor) {
-      function.report_message(MessageLevel::error, location, "Function " + function.name + " has no tensor " + name, ~0ull);
+      function.report_message(MessageLevel::error, location, "Function " + function.name + " has no tensor " + name,
+                              ~0ull);
       return -1;
     }
     if (tensor->is_function_input) {
@@ -185,9 +188,9 @@ int parse_function(Program& program, const QEF::QEFContext& context, const QEF::
 
   const QEF::IROpset* opset = context.GetOpset(source.GetOpsetName());
   if (!opset) {
-    function->report_message(MessageLevel::error, source.GetLocation().ToString(),
-                             "Function " + function->name + " uses the unknown opset " + std::string(source.GetOpsetName()),
-                             ~0ull);
+    function->report_message(
+        MessageLevel::error, source.GetLocation().ToString(),
+        "Function " + function->name + " uses the unknown opset " + std::string(source.GetOpsetName()), ~0ull);
     return -1;
   }
   if (const int result = parse_operations(block, source.GetBlock(), ParseContext(*opset))) return result;

@@ -26,14 +26,17 @@ template <std::derived_from<Operation> Op> class Reading {
   // An op class that tells its operators apart takes the canonical name.
   Reading(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names)
       : context(context), source(source), names(names) {
-    if constexpr (std::constructible_from<Op, std::string>) op = std::make_unique<Op>(names.canonical_operator_name(source));
+    if constexpr (std::constructible_from<Op, std::string>)
+      op = std::make_unique<Op>(names.canonical_operator_name(source));
     else op = std::make_unique<Op>();
     read_operation_common(*op, source, names);
   }
 
   Op* operator->() const { return op.get(); }
 
-  [[noreturn]] void fail(const std::string& text, uint32_t level = MessageLevel::error) const { throw ReadFailure{level, text}; }
+  [[noreturn]] void fail(const std::string& text, uint32_t level = MessageLevel::error) const {
+    throw ReadFailure{level, text};
+  }
 
   // --- Tensors ---
   Tensor& input(std::string_view name, std::string_view parameter, size_t index = 0, std::string message = {}) {
@@ -150,7 +153,8 @@ template <class Class, class T> auto number(T Class::*field, const char* paramet
   return [=](auto& reading) { (*reading.op).*field = reading.template constant<T>(parameter, absent); };
 }
 // An axis of the tensor bound as `of`.
-template <class Class, class T> auto axis(T Class::*field, const char* parameter, int64_t absent, const char* of = "input") {
+template <class Class, class T>
+auto axis(T Class::*field, const char* parameter, int64_t absent, const char* of = "input") {
   return [=](auto& reading) {
     (*reading.op).*field = static_cast<T>(reading.axis(parameter, reading.op->input(of)->rank(), absent));
   };

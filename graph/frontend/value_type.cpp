@@ -41,7 +41,8 @@ std::unique_ptr<Tensor> read_list(std::string_view name, const QEF::IRListValueT
 }
 
 // Dense strides over groups of interleaved elements, with rows padded to `row_elements` (a power of two).
-std::vector<int64_t> buffer_strides(std::span<const int64_t> sizes, std::span<const uint64_t> factors, uint64_t row_elements) {
+std::vector<int64_t> buffer_strides(std::span<const int64_t> sizes, std::span<const uint64_t> factors,
+                                    uint64_t row_elements) {
   std::vector<int64_t> strides(sizes.size(), IR::dynamic_size);
   uint64_t stride = 1;
   for (const uint64_t factor : factors) stride *= factor;
@@ -117,7 +118,8 @@ std::unique_ptr<Tensor> read_any(std::string_view name, const QEF::IRValueType& 
   }
   if (const auto* tensor = type.TryAsTensorType()) return read_tensor(name, *tensor);
   if (const auto* list = type.TryAsListType()) return read_list(name, *list);
-  if (const auto* state = type.TryCastAsStateType()) return read_any(name, state->GetWrappedType())->to_mutable_tensor();
+  if (const auto* state = type.TryCastAsStateType())
+    return read_any(name, state->GetWrappedType())->to_mutable_tensor();
   throw Refusal{quoted(name) + " may only be a tensor, state, list type or memory layout type."};
 }
 

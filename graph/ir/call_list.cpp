@@ -91,8 +91,12 @@ CallList::Call CallList::read(const std::byte* start, size_t i) const {
   const auto* tensors = reinterpret_cast<const Tensor* const*>(&head + 1);
   const auto* uses = reinterpret_cast<const uint8_t*>(tensors + operands);
   const auto& [description, name] = i < texts_.size() ? texts_[i] : nothing;
-  return {head, {tensors, operands}, {uses, operands},
-          {reinterpret_cast<const std::byte*>(uses) + align_up(operands, word), head.parameter_size}, description, name};
+  return {head,
+          {tensors, operands},
+          {uses, operands},
+          {reinterpret_cast<const std::byte*>(uses) + align_up(operands, word), head.parameter_size},
+          description,
+          name};
 }
 
 }  // namespace velt::IR::gen

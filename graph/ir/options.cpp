@@ -15,7 +15,8 @@ void default_compile_message_callback(uint32_t level, const char* message, const
   if (!failure && level != information && level != warning) return;
   const std::string text = std::string("VELT Graph Compile: ") + message + " " +
                            (location ? location : "at unspecified QEF location.");
-  platform::log(platform::default_log(), failure ? platform::log_level::error : platform::log_level::info, text.c_str());
+  platform::log(platform::default_log(), failure ? platform::log_level::error : platform::log_level::info,
+                text.c_str());
 }
 
 }  // namespace velt

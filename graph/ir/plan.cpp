@@ -117,7 +117,8 @@ class packing {
 
    private:
     struct record { uint64_t last; bool continues; };          // of the last tensor
-    std::map<uint64_t, record, std::less<>, block_allocator<std::pair<const uint64_t, record>>> records_;   // by first step
+    std::map<uint64_t, record, std::less<>, block_allocator<std::pair<const uint64_t, record>>>
+        records_;  // by first step
     interval longest_ = never;
   };
   struct chunk {

@@ -175,7 +175,9 @@ class Section {
   }
   template <class T> void put(const T& value) { put(&value, sizeof value); }
   void put(const PackedRecord& record, size_t size) {       // what is zero stays as it is
-    if (start_) record.for_each_part([&](size_t at, auto bytes) { std::memcpy(start_ + size_ + at, bytes.data(), bytes.size()); });
+    if (start_)
+      record.for_each_part(
+          [&](size_t at, auto bytes) { std::memcpy(start_ + size_ + at, bytes.data(), bytes.size()); });
     size_ += size;
   }
   void put_text(const std::string& value) { put(value.c_str(), value.size() + 1); }
@@ -294,7 +296,8 @@ class Emitter {
   }
 
   uint64_t tensor_end(size_t function) const {
-    return function + 1 < builder_.functions.size() ? builder_.functions[function + 1].first_tensor : builder_.tensors.size();
+    return function + 1 < builder_.functions.size() ? builder_.functions[function + 1].first_tensor
+                                                    : builder_.tensors.size();
   }
 
   void write_operations(Sections& out) const {

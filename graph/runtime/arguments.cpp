@@ -60,13 +60,16 @@ struct DescriptorArgument {
 struct TensorArgument {
   static constexpr bool has_shape = true;
   VELTTensor& tensor;
-  explicit TensorArgument(const velt_graph_argument_t& argument) : tensor(*static_cast<VELTTensor*>(argument.data_ptr)) {}
+  explicit TensorArgument(const velt_graph_argument_t& argument)
+      : tensor(*static_cast<VELTTensor*>(argument.data_ptr)) {}
 
   void* data() const { return tensor.data; }
   int64_t size(size_t k) const { return tensor.size[k]; }
   int64_t stride(size_t k, size_t) const { return tensor.stride[k]; }
   static bool stride_missing(int64_t stride) { return stride < 0; }
-  static bool strides_count(Layout layout) { return layout == Layout::strided_dynamic || layout == Layout::interleaved_dynamic; }
+  static bool strides_count(Layout layout) {
+    return layout == Layout::strided_dynamic || layout == Layout::interleaved_dynamic;
+  }
 
   void provide(std::byte* data, uint64_t size) const { finish(data, size); }
   void describe(const view& result, const char* name) const {
@@ -129,7 +132,9 @@ class Binder {
   template <class Argument> int refuse_null() const {
     constexpr bool tensors = std::is_same_v<Argument, TensorArgument>;
     if (!tensors && context_.streaming_function)
-      return fail(text<256>("VELT Streaming mode does not support VELTGraphArgumentTypeNDArray, use VELTGraphArgumentTypeTensor instead."));
+      return fail(text<256>(
+          "VELT Streaming mode does not support VELTGraphArgumentTypeNDArray, use VELTGraphArgumentTypeTensor "
+          "instead."));
     for (uint64_t i = 0; i < function_.output_count + function_.input_count; ++i)
       if (!argument(i).data_ptr && !is_state(i))
         return fail(text<256>("One or more arguments have NULL %s.", tensors ? "tensor pointers" : "descriptors"));
@@ -147,12 +152,14 @@ class Binder {
     }
   }
 
-  template <class Argument> int bind_output(const IR::SerializedTensor& tensor, uint64_t i, const Argument& given) const {
+  template <class Argument>
+  int bind_output(const IR::SerializedTensor& tensor, uint64_t i, const Argument& given) const {
     const bool provide = !given.data();
     if (!context_.outputs_to_allocate.empty()) context_.outputs_to_allocate[i] = provide;
     if (!context_.tensor_capacities.empty()) context_.tensor_capacities[tensor.id.index()] = IR::none;
     if constexpr (!Argument::has_shape)
-      if (!provide && is_declared_static(tensor)) return check_bytes(tensor, i, given.argument.data_ptr_size, "data_ptr_size");
+      if (!provide && is_declared_static(tensor))
+        return check_bytes(tensor, i, given.argument.data_ptr_size, "data_ptr_size");
     return 0;
   }
 
@@ -164,13 +171,15 @@ class Binder {
   int check_bytes(const IR::SerializedTensor& tensor, uint64_t i, uint64_t given, const char* field) const {
     const uint64_t needed = static_cast<uint64_t>(get_tensor_byte_size(context_, tensor));
     if (given >= needed) return 0;
-    return fail(text<256>("args[%zu].%s (%zu) < expected_footprint (%zu)", size_t{i}, field, size_t{given}, size_t{needed}));
+    return fail(
+        text<256>("args[%zu].%s (%zu) < expected_footprint (%zu)", size_t{i}, field, size_t{given}, size_t{needed}));
   }
 
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const SizedPointer& given) {
     if (tensor.layout == Layout::strided_dynamic)
-      return fail(text<256>("VELT Graph: args[%zu] was specified as a sized pointer, but this argument requires a user-specified stride",
-                            size_t{i}));
+      return fail(text<256>(
+          "VELT Graph: args[%zu] was specified as a sized pointer, but this argument requires a user-specified stride",
+          size_t{i}));
     if (has_unknown_size(context_, tensor)) return complete = false, 0;
     return check_bytes(tensor, i, given.argument.data_ptr_size, "data_ptr_size");
   }
@@ -178,7 +187,8 @@ class Binder {
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const DescriptorArgument& given) {
     const VELTDataLayout required = first_major_layout(tensor.rank), found = given.descriptor.layout;
     if (found != required && !(tensor.rank == 0 && found == 0x8001))
-      return fail(text<256>("args[%zu]->layout must be %u, but found %u (rank mismatch or not first-major).", size_t{i}, required, found));
+      return fail(text<256>("args[%zu]->layout must be %u, but found %u (rank mismatch or not first-major).", size_t{i},
+                            required, found));
     if (tensor.rank == 0 && given.descriptor.size[0] > 1)
       return fail(text<256>("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", size_t{i}));
     if (const int result = take_shape(tensor, i, given)) return result;
@@ -187,7 +197,8 @@ class Binder {
 
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const TensorArgument& given) {
     if (given.tensor.rank != tensor.rank)
-      return fail(text<256>("args[%zu]->rank must be %u, but found %u.", size_t{i}, tensor.rank, unsigned{given.tensor.rank}));
+      return fail(
+          text<256>("args[%zu]->rank must be %u, but found %u.", size_t{i}, tensor.rank, unsigned{given.tensor.rank}));
     if (const int result = take_shape(tensor, i, given)) return result;
     if (!given.data() || has_unknown_size(context_, tensor)) return refuse_overflow(tensor, i);
     return check_bytes(tensor, i, given.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
@@ -216,7 +227,8 @@ class Binder {
         complete = false;
       }
       if (take_strides)
-        if (const int result = take_stride(declared, current, i, k, given.stride(k, declared.rank), Argument::stride_missing, packed))
+        if (const int result =
+                take_stride(declared, current, i, k, given.stride(k, declared.rank), Argument::stride_missing, packed))
           return result;
     }
     if (new_sizes && !take_strides) update_tensor_strides(context_, tensor);
@@ -225,15 +237,16 @@ class Binder {
   }
 
   // `packed` is the stride that follows from the dimensions before this one.
-  int take_stride(const TensorShape& declared, const CurrentShape& current, uint64_t i, size_t k, int64_t given, bool (*missing)(int64_t),
-                  uint64_t& packed) {
+  int take_stride(const TensorShape& declared, const CurrentShape& current, uint64_t i, size_t k, int64_t given,
+                  bool (*missing)(int64_t), uint64_t& packed) {
     int64_t& stride = current.strides[k];
     if (declared.strides[k] >= 0) {
       const int64_t expected = declared.strides[k] ? declared.strides[k] : static_cast<int64_t>(packed);
       if (given != 0 && given != expected)
         return fail(text<256>("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", size_t{i}, k));
     } else if (missing(given)) {
-      return fail(text<256>("VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime", size_t{i}, k));
+      return fail(text<256>("VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime",
+                            size_t{i}, k));
     } else {
       changed |= std::exchange(stride, given) != given;
     }
@@ -249,11 +262,13 @@ class Binder {
 
 constexpr uint64_t output_alignment = 256;
 
-// Which of a function's outputs the operations of a subgraph write. A part that is planned later, and so knows the sizes
-// of its outputs only then, speaks for itself.
-std::pmr::vector<uint8_t> outputs_written_in(const GraphInternal& context, uint32_t subgraph, std::pmr::memory_resource* memory) {
+// Which of a function's outputs the operations of a subgraph write. A part that is planned later, and so knows the
+// sizes of its outputs only then, speaks for itself.
+std::pmr::vector<uint8_t> outputs_written_in(const GraphInternal& context, uint32_t subgraph,
+                                             std::pmr::memory_resource* memory) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
-  const bool is_whole_function = subgraph == function.top_subgraph && context.subgraphs[subgraph].nested_end == subgraph;
+  const bool is_whole_function =
+      subgraph == function.top_subgraph && context.subgraphs[subgraph].nested_end == subgraph;
   std::pmr::vector<uint8_t> written(function.output_count, is_whole_function, memory);
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end && !is_whole_function; ++i) {
@@ -283,14 +298,17 @@ template <class Wanted> int allocate_outputs(GraphInternal& context, uint32_t sl
   };
   uint64_t total = 0;
   bool too_large = false;
-  for_each([&](uint64_t, const IR::SerializedTensor&, uint64_t bytes) { too_large |= __builtin_add_overflow(total, bytes, &total); });
+  for_each([&](uint64_t, const IR::SerializedTensor&, uint64_t bytes) {
+    too_large |= __builtin_add_overflow(total, bytes, &total);
+  });
   if (total == 0 && !too_large) return 0;
 
   const Allocator& allocator = own_settings(context).output_allocator;
   MemoryBlock& block = context.subgraph_outputs[slot];
   void* address = block.address;
   if (too_large || !allocator.reallocate ||
-      allocator.reallocate(allocator.context, allocator.context_size, &address, output_alignment, total) != 0 || !address)
+      allocator.reallocate(allocator.context, allocator.context_size, &address, output_alignment, total) != 0 ||
+      !address)
     return -1;
   block = {static_cast<std::byte*>(address), total};
 
@@ -309,22 +327,26 @@ template <class Wanted> int allocate_outputs(GraphInternal& context, uint32_t sl
 
 }  // namespace
 
-int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments, const IR::SerializedFunction& function) {
+int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
+             const IR::SerializedFunction& function) {
   const uint64_t expected = function.output_count + function.input_count;
   if (arguments.size() < expected) {
-    const text<256> message("VELTGraphExecute: Insufficient number of arguments supplied, argument_count=%zu, but expected %zu.",
-                            arguments.size(), size_t{expected});
+    const text<256> message(
+        "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=%zu, but expected %zu.",
+        arguments.size(), size_t{expected});
     return refuse(context, message.c_str());
   }
   if (!arguments.data() && expected) return log_graph_message(context, 8, "VELTGraphExecute: arguments is NULL."), -1;
   context.bound_arguments = arguments;
   Binder binder(context, function);
-  if (const int result = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); })) return result;
+  if (const int result = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); }))
+    return result;
 
   if (!context.shapes_supplied.empty()) {
     context.shapes_supplied[function.position] = binder.complete;
     if (binder.complete && (binder.changed || get_called_function(context, function)))
-      if (const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding); result < 0)
+      if (const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
+          result < 0)
         return result;
   }
   return allocate_function_outputs(context, function.top_subgraph);
@@ -336,10 +358,12 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
   const auto written = outputs_written_in(context, subgraph, &memory);
   const uint64_t first = get_subgraph_function(context, subgraph).first_tensor;
-  return allocate_outputs(context, subgraph, [&](const IR::SerializedTensor& tensor) { return written[tensor.id.index() - first] != 0; });
+  return allocate_outputs(context, subgraph,
+                          [&](const IR::SerializedTensor& tensor) { return written[tensor.id.index() - first] != 0; });
 }
 
-int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count, uint32_t slot) {
+int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count,
+                               uint32_t slot) {
   return allocate_outputs(context, slot, [&](const IR::SerializedTensor& tensor) {
     return std::ranges::count(get_op_operands(context, op).first(count), tensor.id) != 0;
   });

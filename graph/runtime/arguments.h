@@ -9,13 +9,15 @@ namespace velt {
 // Binds arguments of the context's argument type until `bound_arguments` is cleared: takes sizes that the graph
 // leaves open from them, deduces all shapes anew where these changed, and provides memory for outputs without data.
 // `shapes_supplied` tells whether the function can run. 0; -1 after a message; or the failure of the deduction.
-int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments, const IR::SerializedFunction& function);
+int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
+             const IR::SerializedFunction& function);
 
-// Memory from the context's allocator for the outputs that a subgraph writes, the caller left without data, and whose size
-// is known. 0 or -1.
+// Memory from the context's allocator for the outputs that a subgraph writes, the caller left without data, and whose
+// size is known. 0 or -1.
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
 // The same for the first `count` outputs of an operation, from the block that a subgraph without outputs can have.
-int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count, uint32_t slot);
+int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count,
+                               uint32_t slot);
 
 // Writes shapes and data of the outputs into the caller's descriptors or tensors. 0 or -1.
 int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function);

@@ -41,7 +41,8 @@ class Cursor {
 
 uint64_t persistent_bytes(const GraphInternal& graph) {
   uint64_t size = 0;
-  for (const IR::SerializedFunction& function : graph.functions) size = align_up(size, uint64_t{256}) + function.persistent_size;
+  for (const IR::SerializedFunction& function : graph.functions)
+    size = align_up(size, uint64_t{256}) + function.persistent_size;
   return size;
 }
 
@@ -50,7 +51,8 @@ uint64_t persistent_bytes(const GraphInternal& graph) {
 uint64_t lay_out(GraphInternal& context, std::byte* block) {
   const uint64_t functions = context.function_count, subgraphs = context.subgraph_count;
   uint64_t most_outputs = 0;
-  for (const IR::SerializedFunction& function : context.functions) most_outputs = std::max(most_outputs, function.output_count);
+  for (const IR::SerializedFunction& function : context.functions)
+    most_outputs = std::max(most_outputs, function.output_count);
 
   Cursor cursor(block);
   cursor.take<GraphInternal>(1);
@@ -94,7 +96,8 @@ int init_persistent_memory(GraphInternal& context) {
 
 // Only functions with fixed shapes have been planned.
 bool make_tensor_capacities(GraphInternal& context) {
-  auto* capacities = static_cast<uint64_t*>(std::malloc(std::max<uint64_t>(context.tensor_count, 1) * sizeof(uint64_t)));
+  auto* capacities =
+      static_cast<uint64_t*>(std::malloc(std::max<uint64_t>(context.tensor_count, 1) * sizeof(uint64_t)));
   if (!capacities) return false;
   context.tensor_capacities = {capacities, context.tensor_count};
   std::ranges::fill(context.tensor_capacities, IR::none);

@@ -24,6 +24,8 @@ void destroy_graph_view(GraphInternal& context) noexcept;
 
 // A context's own settings. A graph that the compiler runs has none: std::bad_variant_access.
 inline ContextSettings& own_settings(GraphInternal& context) { return std::get<ContextSettings>(context.settings); }
-inline const ContextSettings& own_settings(const GraphInternal& context) { return std::get<ContextSettings>(context.settings); }
+inline const ContextSettings& own_settings(const GraphInternal& context) {
+  return std::get<ContextSettings>(context.settings);
+}
 
 }  // namespace velt

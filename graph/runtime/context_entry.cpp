@@ -28,7 +28,8 @@ velt_graph_context_t discard(GraphInternal* context, const char* message = nullp
   return no_context;
 }
 
-template <class Value> int set_option(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
+template <class Value>
+int set_option(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
   return with_context(context, name, [&](GraphInternal& held) { return own_settings(held).*field = value, 0; });
 }
 
@@ -44,7 +45,8 @@ void replace_workspace_allocator(GraphInternal& context, const Allocator& alloca
   std::ranges::fill(context.subgraph_workspaces, MemoryBlock{});
   std::free(std::exchange(context.spare_workspaces, nullptr));
   // The context's pool stays until the context goes; and outputs that the caller may still read stay, too.
-  if (old.context != &context.pool && !same_memory(old, settings.output_allocator)) old.release(old.context, old.context_size);
+  if (old.context != &context.pool && !same_memory(old, settings.output_allocator))
+    old.release(old.context, old.context_size);
 }
 
 void replace_output_allocator(GraphInternal& context, const Allocator& allocator) {
@@ -54,7 +56,8 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
 
 // --- Replaced functions ------------------------------------------------------------------------------------
 
-bool same_signature(const GraphInternal& a, const IR::SerializedFunction& f, const GraphInternal& b, const IR::SerializedFunction& g) {
+bool same_signature(const GraphInternal& a, const IR::SerializedFunction& f, const GraphInternal& b,
+                    const IR::SerializedFunction& g) {
   if (f.output_count != g.output_count || f.input_count != g.input_count) return false;
   for (uint64_t i = 0; i < f.output_count + f.input_count; ++i) {
     const TensorShape x = get_tensor_declared_shape(a, a.declared_tensors[f.first_tensor + i]);
@@ -69,8 +72,9 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   if (!function) return 0;
   const IR::SerializedFunction* replacement = find_function(other, name);
   if (!replacement || !same_signature(context, *function, other, *replacement)) {
-    const text<256> message("VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match",
-                            name ? name : "");
+    const text<256> message(
+        "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match",
+        name ? name : "");
     return refuse(context, message.c_str());
   }
   context.function_contexts[function->position] = &other;
@@ -96,14 +100,16 @@ int64_t read_performance(velt_graph_context_t context, const char* name, const c
 
 }  // namespace
 
-velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback, void* user_data) {
+velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback,
+                                                     void* user_data) {
   const auto fail = [&](const text<256>& message) {
     if (callback) callback(8, message.c_str(), nullptr, user_data);
     return no_context;
   };
   const uint32_t version = graph_version(graph, __func__);
   if (version == 0) return fail(text<256>("VELT: %s passed invalid graph", __func__));
-  if (version != IR::version) return fail(text<256>("VELT: %s passed graph with unsupported ir_version %x", __func__, version));
+  if (version != IR::version)
+    return fail(text<256>("VELT: %s passed graph with unsupported ir_version %x", __func__, version));
 
   GraphInternal view;
   init_graph_view(view, graph.data, graph.size);
@@ -120,14 +126,17 @@ velt_graph_context_t VELTGraphContextMake(velt_graph_t graph) {
   return VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
 }
 
-velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t graph) { return VELTGraphContextMake(graph); }
+velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t graph) {
+  return VELTGraphContextMake(graph);
+}
 
-velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name, size_t initial_state_count,
-                                                   const VELTTensor* initial_states) {
+velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name,
+                                                   size_t initial_state_count, const VELTTensor* initial_states) {
   const uint32_t version = graph_version(graph, __func__);
   if (version == 0) return refuse("VELT VELTGraphContextMake passed invalid graph", no_context);
   if (version != IR::version)
-    return refuse(text<256>("VELT VELTGraphContextMake passed graph with unsupported ir_version %u", version).c_str(), no_context);
+    return refuse(text<256>("VELT VELTGraphContextMake passed graph with unsupported ir_version %u", version).c_str(),
+                  no_context);
 
   GraphInternal view;
   init_graph_view(view, graph.data, graph.size);
@@ -135,7 +144,8 @@ velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const cha
   uint64_t size;
   GraphInternal* context = make_context(view, &size);
   if (!context) return refuse("VELT VELTGraphContextMake failed to allocate memory", no_context);
-  if (!context->streaming) return discard(context, "VELTGraphContextMakeStreaming: graph was not compiled with support for streaming");
+  if (!context->streaming)
+    return discard(context, "VELTGraphContextMakeStreaming: graph was not compiled with support for streaming");
   if (!context->hardware_supported) return discard(context, unsupported_hardware);
   const IR::SerializedFunction* function = find_function(*context, function_name);
   if (!function) return discard(context, "VELTGraphContextMakeStreaming: failed to find function");
@@ -154,19 +164,23 @@ void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
   free_context(held);
 }
 
-int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback, void* user_data) {
-  return with_context(context, __func__, [&](GraphInternal& held) { return set_message_callback(held, callback, user_data), 0; });
+int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
+                                          void* user_data) {
+  return with_context(context, __func__,
+                      [&](GraphInternal& held) { return set_message_callback(held, callback, user_data), 0; });
 }
 
 int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask) {
-  return with_context(context, __func__, [&](GraphInternal& held) { return set_message_mask(held, static_cast<uint32_t>(mask)), 0; });
+  return with_context(context, __func__,
+                      [&](GraphInternal& held) { return set_message_mask(held, static_cast<uint32_t>(mask)), 0; });
 }
 
 int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable) {
   return set_option(context, __func__, &ContextSettings::signposts, uint8_t(enable != 0));
 }
 
-int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context, const VELTDebugIntermediateValueMap* values) {
+int VELTGraphContextSetDebugIntermediates_v3(velt_graph_context_t context,
+                                             const VELTDebugIntermediateValueMap* values) {
   return set_option(context, "VELTGraphContextSetDebugIntermediates", &ContextSettings::debug_intermediates, values);
 }
 
@@ -185,8 +199,9 @@ int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int valu
 int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size) {
   return with_context(context, __func__, [&](GraphInternal& held) {
     if (weights && weights_size < held.weights_size_needed) {
-      const text<256> message("VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes", weights_size,
-                              size_t{held.weights_size_needed});
+      const text<256> message(
+          "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes", weights_size,
+          size_t{held.weights_size_needed});
       return refuse(held, message.c_str());
     }
     held.data_section = {static_cast<const std::byte*>(weights), weights_size};
@@ -208,14 +223,18 @@ int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int 
   return set_option(context, __func__, &ContextSettings::advanced_workspace_reuse, uint8_t(enable != 0));
 }
 
-int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t context, VELTGraphReallocateCallback reallocate,
+int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t context,
+                                                      VELTGraphReallocateCallback reallocate,
                                                       VELTGraphReleaseCallback release, size_t allocator_context_size,
                                                       void* allocator_context) {
   return with_context(context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& held) {
     if (!reallocate != !release)
-      return refuse("VELTGraphContextSetWorkspaceAllocationCallback: Both realloc and free must be NULL or both must be non-NULL");
-    replace_workspace_allocator(held, reallocate ? Allocator{reallocate, release, allocator_context, allocator_context_size}
-                                                 : pool_allocator(held.pool));
+      return refuse(
+          "VELTGraphContextSetWorkspaceAllocationCallback: Both realloc and free must be NULL or both must be "
+          "non-NULL");
+    replace_workspace_allocator(held, reallocate
+                                          ? Allocator{reallocate, release, allocator_context, allocator_context_size}
+                                          : pool_allocator(held.pool));
     return 0;
   });
 }
@@ -225,7 +244,9 @@ int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context,
                                                    void* allocator_context) {
   return with_context(context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& held) {
     if (!allocate != !release)
-      return refuse(held, "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
+      return refuse(
+          held,
+          "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
     replace_output_allocator(held, allocate ? Allocator{allocate, release, allocator_context, allocator_context_size}
                                             : pool_allocator(held.pool));
     return 0;
@@ -239,7 +260,8 @@ int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char
       [&](GraphInternal& held) {
         if (const IR::SerializedFunction* function = find_function(held, function_name))
           return set_dynamic_shapes(held, *function, {shapes, shape_count});
-        const text<256> message("VELT Graph: set_dynamic_shapes: function not found: %s", function_name ? function_name : "");
+        const text<256> message("VELT Graph: set_dynamic_shapes: function not found: %s",
+                                function_name ? function_name : "");
         return refuse(message.c_str());
       },
       Reach::linked_contexts);
@@ -249,7 +271,8 @@ int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* fu
   return with_context(
       context, "VELTGraphContextSetBatchSize",
       [&](GraphInternal& held) {
-        if (const IR::SerializedFunction* function = find_function(held, function_name)) return set_batch_size(held, *function, batch_size);
+        if (const IR::SerializedFunction* function = find_function(held, function_name))
+          return set_batch_size(held, *function, batch_size);
         const text<256> message("VELT Graph: Called batch size interface, but could not find function: %s",
                                 function_name ? function_name : "");
         return refuse(held, message.c_str());
@@ -260,10 +283,12 @@ int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* fu
 int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name) {
   return with_context<int64_t>(
       context, "VELTGraphContextGetWorkspaceSize",
-      [&](GraphInternal& held) { return get_function_workspace_size(held, function_name); }, Reach::linked_contexts, -1);
+      [&](GraphInternal& held) { return get_function_workspace_size(held, function_name); }, Reach::linked_contexts,
+      -1);
 }
 
-int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name, const char* argument_name) {
+int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
+                                            const char* argument_name) {
   return with_context<int64_t>(
       context, __func__,
       [&](GraphInternal& held) -> int64_t {
@@ -274,7 +299,8 @@ int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const 
         const IR::SerializedFunction* function = find_function(held, function_name);
         if (!function) return fail("Function", function_name);
         const uint64_t tensor = get_tensor_id_from_name(held, argument_name, function_name);
-        return tensor == IR::none ? fail("Argument", argument_name) : static_cast<int64_t>(tensor - function->first_tensor);
+        return tensor == IR::none ? fail("Argument", argument_name)
+                                  : static_cast<int64_t>(tensor - function->first_tensor);
       },
       Reach::context, -1);
 }
@@ -283,26 +309,32 @@ void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t 
   with_context(context, __func__, [&](GraphInternal& held) {
     const size_t needed = held.operation_count * sizeof(PerformanceRecord);
     if (buffer && buffer_size < needed)
-      return refuse(text<256>("VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
-                              buffer_size, needed).c_str());
+      return refuse(
+          text<256>(
+              "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
+              buffer_size, needed)
+              .c_str());
     if (buffer) std::memset(buffer, 0, needed);
-    held.performance_data = {static_cast<PerformanceRecord*>(buffer), buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
+    held.performance_data = {static_cast<PerformanceRecord*>(buffer),
+                             buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
     return 0;
   });
 }
 
-int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char*, uint64_t operation) {
-  return read_performance(context, __func__, " called  on context that has not enabled performance data collection", operation,
-                          &PerformanceRecord::executions);
+int64_t VELTGraphContextPerformanceDataGetExecutionCount(velt_graph_context_t context, const char*,
+                                                         uint64_t operation) {
+  return read_performance(context, __func__, " called  on context that has not enabled performance data collection",
+                          operation, &PerformanceRecord::executions);
 }
 
-int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph_context_t context, const char*, uint64_t operation) {
-  return read_performance(context, __func__, " called on context that has not enabled performance data collection", operation,
-                          &PerformanceRecord::nanoseconds);
+int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph_context_t context, const char*,
+                                                             uint64_t operation) {
+  return read_performance(context, __func__, " called on context that has not enabled performance data collection",
+                          operation, &PerformanceRecord::nanoseconds);
 }
 
-int VELTGraphContextReplaceFunctions(velt_graph_context_t context, const velt_graph_function_replacement_t* replacements,
-                                     size_t count) {
+int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
+                                     const velt_graph_function_replacement_t* replacements, size_t count) {
   return with_context(context, __func__, [&](GraphInternal& held) {
     for (const velt_graph_function_replacement_t& entry : std::span(replacements, count)) {
       GraphInternal* other = check_context(entry.context, "VELTGraphContextReplaceFunctions");

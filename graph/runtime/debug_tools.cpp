@@ -24,8 +24,9 @@ Index index_of(const view& tensor, uint64_t element) {
   return index;
 }
 
-template <class T> constexpr bool is_compared = std::is_same_v<T, half> || std::is_same_v<T, float> || std::is_same_v<T, int8_t> ||
-                                      std::is_same_v<T, int32_t> || std::is_same_v<T, uint8_t> || std::is_same_v<T, boolean>;
+template <class T> constexpr bool is_compared = std::is_same_v<T, half> || std::is_same_v<T, float> ||
+                                                std::is_same_v<T, int8_t> || std::is_same_v<T, int32_t> ||
+                                                std::is_same_v<T, uint8_t> || std::is_same_v<T, boolean>;
 
 constexpr float nan = std::numeric_limits<float>::quiet_NaN();
 constexpr Difference not_comparable = {nan, nan};
@@ -59,7 +60,8 @@ template <class T> Difference compare(const view& tensor, const T* expected) {
     }
   }
   const double mean_signal = signal / double(count) + 1e-5, mean_noise = noise / double(count) + 1e-10;
-  std::printf("snr = %f, psnr = %f", 10 * std::log10(mean_signal / mean_noise), 10 * std::log10((peak + 1e-5) / mean_noise));
+  std::printf("snr = %f, psnr = %f", 10 * std::log10(mean_signal / mean_noise),
+              10 * std::log10((peak + 1e-5) / mean_noise));
   return {max_difference, max_expected == 0 ? 0 : max_difference / max_expected};
 }
 
@@ -82,7 +84,8 @@ template <> Difference compare(const view& tensor, const boolean* expected) {
 void print_shape(const char* name, const auto& sizes) {
   std::printf("%s=[", name);
   const char* separator = "";
-  for (const auto size : sizes) std::printf("%s%llu", std::exchange(separator, ", "), static_cast<unsigned long long>(size));
+  for (const auto size : sizes)
+    std::printf("%s%llu", std::exchange(separator, ", "), static_cast<unsigned long long>(size));
   std::printf("]");
 }
 
@@ -95,7 +98,8 @@ float read_element_as_float(const view& tensor, uint64_t element) {
   float value = 0;
   const auto offset = element_offset(tensor, element);
   const bool known = with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::is_same_v<T, bf16> || std::is_same_v<T, half> || std::is_same_v<T, float> || std::is_same_v<T, int32_t>)
+    if constexpr (std::is_same_v<T, bf16> || std::is_same_v<T, half> || std::is_same_v<T, float> ||
+                  std::is_same_v<T, int32_t>)
       value = static_cast<float>(to_float(static_cast<const T*>(tensor.data)[offset]));
     else platform::log("VELT: Data type not supported, fail");
   });
@@ -108,7 +112,10 @@ float read_element_as_float(const view& tensor, uint64_t element) {
 class Tracing {
  public:
   Tracing(GraphInternal& context, std::string_view name)
-      : context_(context), expected_(own_settings(context).debug_intermediates), scan_(own_settings(context).nan_inf_checks), name_(name) {
+      : context_(context),
+        expected_(own_settings(context).debug_intermediates),
+        scan_(own_settings(context).nan_inf_checks),
+        name_(name) {
     producer_.resize(context.tensor_count);
     for (const IR::SerializedOperationV3& op : context.operations)
       for (const IR::TensorId id : get_op_outputs(context_, op)) producer_[id.index()] = &op;
@@ -130,11 +137,14 @@ class Tracing {
   void begin(const IR::SerializedOperationV3&) {}
   void skip(const IR::SerializedOperationV3& op) {
     if (expected_)
-      std::printf("%sskipped op %llu of %llu (it was performed during shape pass)\n", prefix().c_str(), number(op), operations());
+      std::printf("%sskipped op %llu of %llu (it was performed during shape pass)\n", prefix().c_str(), number(op),
+                  operations());
     executed_ = false;
   }
   void run(const IR::SerializedOperationV3& op) {
-    if (expected_) std::printf("%sexec op %llu of %llu  %s\n", prefix().c_str(), number(op), operations(), get_kernel_name(op.kernel_id));
+    if (expected_)
+      std::printf("%sexec op %llu of %llu  %s\n", prefix().c_str(), number(op), operations(),
+                  get_kernel_name(op.kernel_id));
     std::printf("Execute operation  %s\n", get_op_description(context_, get_op_index(context_, op)));
     executed_ = true;
   }
@@ -162,7 +172,8 @@ class Tracing {
 
   void print_hash(IR::TensorId id, const view& tensor) const {
     const uint16_t* factors = get_tensor_interleave_factors(context_, get_tensor(context_, id));
-    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", name_of(id), number_type{id.word}, tensor_data_hash(tensor, factors));
+    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", name_of(id), number_type{id.word},
+                tensor_data_hash(tensor, factors));
   }
 
   void print_comparison(IR::TensorId id, const view& tensor) const {
@@ -174,7 +185,8 @@ class Tracing {
       found = expected_->find(name_ + name);
     }
     if (found == expected_->end()) {
-      std::printf("  final generator of %s [id=0x%llx] <not in expected_values map>\n", full_name.c_str(), number_type{id.word});
+      std::printf("  final generator of %s [id=0x%llx] <not in expected_values map>\n", full_name.c_str(),
+                  number_type{id.word});
       return;
     }
     const Difference difference = compare_with_expected(tensor, found->second);
@@ -222,11 +234,13 @@ NotFinite nan_inf_scan(const view& tensor) {
 
 Difference compare_with_expected(const view& tensor, const VELTDebugIntermediateValue& expected) {
   if (expected.data_type != tensor.data_type) {
-    log_if_verbose(text<256>("VELT: DEBUG INTERMEDIATE TYPE %u DOES NOT MATCH TENSOR TYPE %u\n", expected.data_type, tensor.data_type));
+    log_if_verbose(text<256>("VELT: DEBUG INTERMEDIATE TYPE %u DOES NOT MATCH TENSOR TYPE %u\n", expected.data_type,
+                             tensor.data_type));
     return not_comparable;
   }
   if (expected.shape.size() != tensor.rank) {
-    std::printf("    Tensor ranks do not match expected.rank=%zu vs observed.rank=%zu\n", expected.shape.size(), tensor.rank);
+    std::printf("    Tensor ranks do not match expected.rank=%zu vs observed.rank=%zu\n", expected.shape.size(),
+                tensor.rank);
     return not_comparable;
   }
   if (!std::equal(expected.shape.begin(), expected.shape.end(), tensor.size)) {
@@ -250,7 +264,8 @@ uint32_t tensor_data_hash(const view& tensor, const uint16_t* factors) {
   view rows = tensor;
   size_t run = 1;                                   // elements that lie side by side
   for (size_t k = 0; factors && k < rows.rank; ++k) run *= factors[k], rows.size[k] /= factors[k];
-  if (rows.rank && rows.stride[rows.rank - 1] == static_cast<ptrdiff_t>(run)) run *= std::exchange(rows.size[rows.rank - 1], 1);
+  if (rows.rank && rows.stride[rows.rank - 1] == static_cast<ptrdiff_t>(run))
+    run *= std::exchange(rows.size[rows.rank - 1], 1);
   uint32_t hash = 1;
   const auto* data = static_cast<const std::byte*>(tensor.data);
   for (uint64_t i = 0; i < element_count(rows); ++i)
@@ -263,7 +278,8 @@ void dump_tensor_text(const view& tensor, std::FILE* file) {
     std::fprintf(file, "scalar %.6f\n", double(read_element_as_float(tensor, 0)));
     return;
   }
-  const size_t columns = tensor.size[tensor.rank - 1], plane = tensor.rank > 1 ? columns * tensor.size[tensor.rank - 2] : 0;
+  const size_t columns = tensor.size[tensor.rank - 1],
+               plane = tensor.rank > 1 ? columns * tensor.size[tensor.rank - 2] : 0;
   for (uint64_t i = 0; i < element_count(tensor); ++i) {
     if (tensor.rank > 3 && i % plane == 0) {
       std::fprintf(file, "-- slice ");

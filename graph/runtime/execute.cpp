@@ -41,8 +41,8 @@ class Measuring : public NoHooks {
       record.nanoseconds += nanoseconds(CLOCK_MONOTONIC_RAW) - start_;
     }
     if (marks_ && platform::marks_enabled(log_)) {
-      const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_), static_cast<unsigned long long>(index),
-                              get_kernel_name(op.kernel_id));
+      const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),
+                              static_cast<unsigned long long>(index), get_kernel_name(op.kernel_id));
       platform::mark(log_, platform::mark_kind::event, platform::mark_id(log_, &op), "execute_op", message.c_str());
     }
   }
@@ -50,7 +50,8 @@ class Measuring : public NoHooks {
  private:
   // Their time is counted by the operations that they run.
   static bool runs_others(const IR::SerializedOperationV3& op) {
-    return op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER || op.kernel_id == KERNEL_SUBGRAPH_COND || op.kernel_id == KERNEL_SUBGRAPH_WHILE;
+    return op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER || op.kernel_id == KERNEL_SUBGRAPH_COND ||
+           op.kernel_id == KERNEL_SUBGRAPH_WHILE;
   }
   GraphInternal& context_;
   const platform::log_handle& log_ = platform::get_layer_log();
@@ -60,9 +61,10 @@ class Measuring : public NoHooks {
 
 void warn_without_marks(const GraphInternal& context, uint32_t subgraph) {
   if (subgraph == 0 && !platform::marks_enabled(platform::get_layer_log()))
-    log_graph_message(context, 4,
-                      "Asked to run with signposts, but signposts are disabled for VELT. VELT signposts can be enabled by running the "
-                      "following commands: none on this platform; a tracing tool enables them when it attaches to the library.");
+    log_graph_message(
+        context, 4,
+        "Asked to run with signposts, but signposts are disabled for VELT. VELT signposts can be enabled by running "
+        "the following commands: none on this platform; a tracing tool enables them when it attaches to the library.");
 }
 
 }  // namespace
@@ -70,8 +72,9 @@ void warn_without_marks(const GraphInternal& context, uint32_t subgraph) {
 bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch) {
   if (function.scratch_size == 0) return true;
   const WorkspaceBinding& binding = get_workspace_binding(context, function);
-  const uint64_t planned =
-      context.function_workspace_sizes.empty() ? function.workspace_size : context.function_workspace_sizes[function.position];
+  const uint64_t planned = context.function_workspace_sizes.empty()
+                               ? function.workspace_size
+                               : context.function_workspace_sizes[function.position];
   const auto end = checked_add(align_up(planned, uint64_t{256}), function.scratch_size);
   if (planned > binding.size || !end || *end > binding.size)
     return log_graph_message(context, 8, "GraphExecute: scratch buffer exceeds workspace."), false;
@@ -85,16 +88,18 @@ int GraphExecute(GraphInternal& context, task_runner& runner, uint32_t subgraph,
     return refuse(context, "VELT Graph Execute: missing persistent memory, please allocate memory based on "
                            "VELTGraphGetExecutionContextSize");
   const ContextSettings& settings = own_settings(context);
-  if (settings.debug_intermediates || settings.nan_inf_checks) return GraphExecuteDebug(context, runner, subgraph, name);
+  if (settings.debug_intermediates || settings.nan_inf_checks)
+    return GraphExecuteDebug(context, runner, subgraph, name);
   if (settings.signposts) warn_without_marks(context, subgraph);
   if (settings.signposts || !context.performance_data.empty())
     return run_operations(context, runner, subgraph, Measuring(context, settings.signposts));
   return run_operations(context, runner, subgraph, NoHooks());
 }
 
-int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op, task_runner& runner, std::span<std::byte> scratch,
-               std::byte* workspace) {
-  if (const kernel_row* row = find_kernel(op.kernel_id); row && row->execute) return row->execute({context, op, runner, scratch, workspace});
+int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op, task_runner& runner,
+               std::span<std::byte> scratch, std::byte* workspace) {
+  if (const kernel_row* row = find_kernel(op.kernel_id); row && row->execute)
+    return row->execute({context, op, runner, scratch, workspace});
   // Kernels compiled for hardware that this library does not serve fail without a word.
   if (op.kernel_id >= 0x10000 && op.kernel_id <= 0xfffff) return -1;
   log_graph_message(context, 8, text<256>("VELT Graph Execute: Unrecognized kernel id %u", op.kernel_id).c_str(), &op);

@@ -14,7 +14,7 @@ int GraphExecute(GraphInternal& context, task_runner& runner, uint32_t subgraph,
 // Executors only read the context they run in; those of control flow also change it.
 inline GraphInternal& writable_context(const OpCall& call) { return const_cast<GraphInternal&>(call.context); }
 
-int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op, task_runner& runner, std::span<std::byte> scratch,
-               std::byte* workspace = nullptr);
+int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op, task_runner& runner,
+               std::span<std::byte> scratch, std::byte* workspace = nullptr);
 
 }  // namespace velt

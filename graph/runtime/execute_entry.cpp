@@ -22,9 +22,12 @@ struct UnbindArguments {
   ~UnbindArguments() { context.bound_arguments = {}; }
 };
 
-int execute(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments, uint64_t workspace_size, void* workspace) {
+int execute(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments,
+            uint64_t workspace_size, void* workspace) {
   if (!context.data_section.data())
-    return refuse(context, "VELT: VELTGraphContextExecute called without supplying weights.Please use VELTGraphContextSetWeights first.");
+    return refuse(
+        context,
+        "VELT: VELTGraphContextExecute called without supplying weights.Please use VELTGraphContextSetWeights first.");
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return refuse(text<256>("VELT Graph: set_args: function '%s' not found", name ? name : "").c_str());
 
@@ -35,8 +38,9 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
   if (const int result = bind_workspace(context, workspace_size, workspace, *function)) return result;
   const bool is_streaming = context.streaming_function == function;
   if (is_streaming && needs_streaming_advance_count(context))
-    return refuse(context, "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
-                         "VELTGraphContextSetStreamingAdvanceCount.");
+    return refuse(context,
+                  "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
+                  "VELTGraphContextSetStreamingAdvanceCount.");
 
   task_runner runner(context.runner_kind);
   const int result = GraphExecute(context, runner, function->top_subgraph);
@@ -49,12 +53,14 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
 // Why a function cannot run without a context; null when it can.
 const char* needs_context(const GraphInternal& view, const IR::SerializedFunction& function) {
   if (function.has_dynamic_sizes())
-    return "VELT IR describes a graph with dynamic sizes, VELTGraphContextExecute() must be used instead of VELTGraphExecute().";
-  if (function.persistent_size)
-    return "VELT IR describes a graph with persistent memory requirement, VELTGraphContextExecute() must be used  instead of "
+    return "VELT IR describes a graph with dynamic sizes, VELTGraphContextExecute() must be used instead of "
            "VELTGraphExecute().";
+  if (function.persistent_size)
+    return "VELT IR describes a graph with persistent memory requirement, VELTGraphContextExecute() must be used  "
+           "instead of VELTGraphExecute().";
   if (view.streaming)
-    return "VELT IR describes a graph with streaming configuration, VELTGraphContextExecute() must be used  instead of VELTGraphExecute().";
+    return "VELT IR describes a graph with streaming configuration, VELTGraphContextExecute() must be used  instead of "
+           "VELTGraphExecute().";
   return nullptr;
 }
 
@@ -64,15 +70,18 @@ int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* functio
                                velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
   return with_context(
       context, "VELTGraphContextExecute",
-      [&](GraphInternal& held) { return execute(held, function_name, {arguments, argument_count}, workspace_size, workspace); },
+      [&](GraphInternal& held) {
+        return execute(held, function_name, {arguments, argument_count}, workspace_size, workspace);
+      },
       Reach::linked_contexts);
 }
 
-int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count, velt_graph_argument_t* arguments,
-                        size_t workspace_size, void* workspace) {
+int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,
+                        velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
   const uint32_t version = graph_version(graph, "VELTGraphExecute");
   if (version == 0) return refuse("VELT VELTGraphExecute passed invalid graph");
-  if (version != IR::version) return refuse(text<256>("VELT VELTGraphExecute passed graph with unsupported ir_version %x", version).c_str());
+  if (version != IR::version)
+    return refuse(text<256>("VELT VELTGraphExecute passed graph with unsupported ir_version %x", version).c_str());
 
   GraphInternal view;
   init_graph_view(view, graph.data, graph.size);
@@ -80,7 +89,10 @@ int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t ar
   if (!view.hardware_supported) return refuse(view, "VELT: VELT IR contains operations unsupported by this device");
   if (!view.data_section.data()) return refuse(view, "VELT: VELTGraphExecute called without valid weights in the IR");
   const IR::SerializedFunction* function = find_function(view, function_name);
-  if (!function) return refuse(view, text<256>("VELT GraphGetArgPosition: Function '%s' not found", function_name ? function_name : "").c_str());
+  if (!function)
+    return refuse(
+        view,
+        text<256>("VELT GraphGetArgPosition: Function '%s' not found", function_name ? function_name : "").c_str());
   if (const char* reason = needs_context(view, *function)) return refuse(view, reason);
   // A called function needs a workspace of its own, and a view has room for one.
   if (const char* callee = get_called_function(view, *function))

@@ -45,7 +45,8 @@ int pool_allocate(void* context, size_t, void** address, size_t, size_t size) {
   void* previous = std::exchange(*address, nullptr);
   if (size == 0) return 0;
   const std::span<MemoryBlock> known = blocks(pool);
-  auto found = std::ranges::find(known, previous, [](const MemoryBlock& block) { return static_cast<void*>(block.address); });
+  auto found =
+      std::ranges::find(known, previous, [](const MemoryBlock& block) { return static_cast<void*>(block.address); });
   // A block that could not grow has left its place empty: `previous` null finds it.
   MemoryBlock* block = found != known.end() ? &*found : append_block(pool);
   if (!block || (block->size < size && !resize(*block, size))) return -1;

@@ -10,6 +10,8 @@ Allocator pool_allocator(MemoryPool& pool);
 void release_pool(MemoryPool& pool) noexcept;
 
 // Whether two allocators give back the same blocks.
-inline bool same_memory(const Allocator& a, const Allocator& b) { return a.release == b.release && a.context == b.context; }
+inline bool same_memory(const Allocator& a, const Allocator& b) {
+  return a.release == b.release && a.context == b.context;
+}
 
 }  // namespace velt

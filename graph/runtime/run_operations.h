@@ -12,7 +12,8 @@ namespace velt {
 bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch);
 
 // `hooks` has begin(op), run(op), skip(op), end(op): `run` and `skip` tell what happens between `begin` and `end`.
-template <class Hooks> int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgraph, Hooks&& hooks) {
+template <class Hooks>
+int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   std::span<std::byte> scratch;
   if (!find_scratch(context, function, scratch)) return -1;
@@ -21,7 +22,8 @@ template <class Hooks> int run_operations(GraphInternal& context, task_runner& r
   const bool skip_shape_pass = !deduce && function.has_dynamic_sizes();
 
   // Only run-time shapes move tensors.
-  std::byte* const workspace = function.has_dynamic_sizes() ? nullptr : get_workspace_binding(context, function).address;
+  std::byte* const workspace =
+      function.has_dynamic_sizes() ? nullptr : get_workspace_binding(context, function).address;
 
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end; ++i) {
@@ -30,7 +32,9 @@ template <class Hooks> int run_operations(GraphInternal& context, task_runner& r
     if (deduce) {
       if (const int result = deduce_op_shapes(context, op, true, false)) return result;
       if (!outputs_fit(context, op))
-        return log_graph_message(context, 8, "VELT Graph Execute: a tensor has outgrown the memory that was planned for it", &op), -1;
+        return log_graph_message(context, 8,
+                                 "VELT Graph Execute: a tensor has outgrown the memory that was planned for it", &op),
+               -1;
     }
     if (skip_shape_pass && op.shape_pass) {
       hooks.skip(op);

@@ -16,7 +16,8 @@ void copy_dynamic_shape_tables(GraphInternal& context);
 
 // Takes the sizes of a function's inputs, deduces everything else and writes the sizes of the outputs back into
 // their entries, 0 where one is not known. Negative after a message.
-int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes);
+int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
+                       std::span<velt_graph_shape_t> shapes);
 // The same for functions that leave only the first sizes open.
 int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size);
 
@@ -28,7 +29,8 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
 // While it lives, the workspace tensors of a subgraph and of all behind it have no data.
 class UnplannedMemory {
  public:
-  UnplannedMemory(GraphInternal& context, uint32_t subgraph) : from_(context.unplanned_from), before_(std::exchange(from_, subgraph)) {}
+  UnplannedMemory(GraphInternal& context, uint32_t subgraph)
+      : from_(context.unplanned_from), before_(std::exchange(from_, subgraph)) {}
   ~UnplannedMemory() { from_ = before_; }
   UnplannedMemory(const UnplannedMemory&) = delete;
 
@@ -52,6 +54,7 @@ bool tensor_fits(const GraphInternal& context, const IR::SerializedTensor& tenso
 bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& op);
 
 // The sizes that `destination` leaves open, from `source`.
-void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source, const IR::SerializedTensor& destination);
+void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,
+                             const IR::SerializedTensor& destination);
 
 }  // namespace velt

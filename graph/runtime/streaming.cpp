@@ -88,7 +88,9 @@ std::span<const IR::SerializedTensor> inputs_of(const GraphInternal& context, co
   return context.tensors.subspan(function.first_tensor + function.output_count, function.input_count);
 }
 
-constexpr auto is_state = [](const IR::SerializedTensor& tensor) { return tensor.id.storage() == IR::Storage::user_in_out; };
+constexpr auto is_state = [](const IR::SerializedTensor& tensor) {
+  return tensor.id.storage() == IR::Storage::user_in_out;
+};
 
 StreamingState* find_state(const GraphInternal& context, const IR::SerializedFunction& function, const char* name) {
   StreamingState* state = context.streaming_states.data();
@@ -151,7 +153,8 @@ void advance_streaming_states(GraphInternal& context) {
 
 bool needs_streaming_advance_count(const GraphInternal& context) {
   return own_settings(context).streaming_advance_count == 0 &&
-         std::ranges::any_of(context.streaming_states, [](const StreamingState& state) { return state.advance == IR::dynamic_size; });
+         std::ranges::any_of(context.streaming_states,
+                             [](const StreamingState& state) { return state.advance == IR::dynamic_size; });
 }
 
 }  // namespace velt

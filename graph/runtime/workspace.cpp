@@ -22,7 +22,8 @@ const char* name_of_callee(const GraphInternal& context, const IR::SerializedOpe
 }
 
 // The calls among a function's operations. Only a graph of several functions has any.
-template <class Visit> int for_each_call(const GraphInternal& context, const IR::SerializedFunction& function, Visit&& visit) {
+template <class Visit>
+int for_each_call(const GraphInternal& context, const IR::SerializedFunction& function, Visit&& visit) {
   if (context.function_count < 2) return 0;
   const auto [begin, end] = get_function_op_range(context, function);
   for (uint64_t i = begin; i < end; ++i)
@@ -72,7 +73,8 @@ uint64_t bytes_ahead(const Callee& callee, bool outermost) {
 uint64_t planned_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
   if (context.function_workspace_sizes.empty()) return function.workspace_size;
   const uint64_t& size = context.function_workspace_sizes[function.position];
-  if (size == IR::none && deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding) < 0) return IR::none;
+  if (size == IR::none && deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding) < 0)
+    return IR::none;
   return size;
 }
 
@@ -81,7 +83,8 @@ int reallocate(const Allocator& allocator, MemoryBlock& block, uint64_t size) {
   if (size == 0) return 0;
   void* address = block.address;
   const bool failed = !allocator.reallocate ||
-                      allocator.reallocate(allocator.context, allocator.context_size, &address, page_size, size) != 0 || !address;
+                      allocator.reallocate(allocator.context, allocator.context_size, &address, page_size, size) != 0 ||
+                      !address;
   block = {static_cast<std::byte*>(address), failed ? 0 : size};
   return failed ? -1 : 0;
 }
@@ -93,7 +96,8 @@ void set_aside(GraphInternal& context, const IR::SerializedFunction& function, c
   if (context.spare_workspaces) context.spare_workspaces[function.position] = {binding.address, binding.size};
 }
 
-int bind_owned(GraphInternal& context, const IR::SerializedFunction& function, WorkspaceBinding& binding, uint64_t size) {
+int bind_owned(GraphInternal& context, const IR::SerializedFunction& function, WorkspaceBinding& binding,
+               uint64_t size) {
   MemoryBlock block = {};
   if (binding.owned) block = {binding.address, binding.size};
   else if (context.spare_workspaces) block = std::exchange(context.spare_workspaces[function.position], {});
@@ -103,7 +107,8 @@ int bind_owned(GraphInternal& context, const IR::SerializedFunction& function, W
 }
 
 // A null block asks the context's allocator.
-int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, std::byte* block, uint64_t size) {
+int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, std::byte* block,
+                            uint64_t size) {
   WorkspaceBinding& binding = get_workspace_binding(context, function);
   std::byte* const before = binding.address;
   if (block) {
@@ -132,7 +137,8 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
 
 const char* get_called_function(const GraphInternal& context, const IR::SerializedFunction& function) {
   const char* name = nullptr;
-  for_each_call(context, function, [&](const IR::SerializedOperationV3& call) { return name = name_of_callee(context, call), 1; });
+  for_each_call(context, function,
+                [&](const IR::SerializedOperationV3& call) { return name = name_of_callee(context, call), 1; });
   return name;
 }
 
@@ -158,7 +164,8 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
 
 int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const IR::SerializedFunction& function) {
   auto* next = static_cast<std::byte*>(workspace);
-  if (reinterpret_cast<uintptr_t>(workspace) % page_size) return refuse(context, "VELT: Provided workspace is not page-aligned.");
+  if (reinterpret_cast<uintptr_t>(workspace) % page_size)
+    return refuse(context, "VELT: Provided workspace is not page-aligned.");
   return CallTree().walk({&context, &function}, [&](const Callee& callee, bool outermost) {
     const uint64_t needed = bytes_ahead(callee, outermost);
     if (needed == IR::none) return -1;
@@ -166,8 +173,9 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
     const uint64_t skipped = -reinterpret_cast<uintptr_t>(next) % page_size;
     size -= std::min(size, skipped);
     if (size < needed) {
-      const text<256> message("VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
-                              size_t{size}, size_t{needed});
+      const text<256> message(
+          "VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
+          size_t{size}, size_t{needed});
       return refuse(*callee.context, message.c_str());
     }
     std::byte* const block = next + skipped;
@@ -195,7 +203,8 @@ void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFun
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {
   const int result = reallocate(own_settings(context).workspace_allocator, context.subgraph_workspaces[subgraph], size);
   if (result == 0) return 0;
-  return refuse(context, text<200>("Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph).c_str());
+  return refuse(
+      context, text<200>("Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph).c_str());
 }
 
 }  // namespace velt

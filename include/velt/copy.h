@@ -11,12 +11,13 @@ extern "C" {
 /* Copies every element of `src` to the same place in `dest`, converted to its data type. A dimension of size 1 in `src`
    is repeated; one of size 1 in `dest` receives the sum along the longer dimension of `src`. `parameters` may be null.
    0; -1 for null or different numbers of dimensions, -2 when the tensors do not fit, -3 without data. */
-VELT_API int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters);
+VELT_API int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src,
+                      const filter_parameters* parameters);
 
 /* The same with two dimensions exchanged: dimension `axis0` of `dest` receives `axis1` of `src`, and the other way
    round. -1 also for an axis that the tensors do not have. */
-VELT_API int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
-                           const filter_parameters* parameters);
+VELT_API int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0,
+                           size_t axis1, const filter_parameters* parameters);
 
 #ifdef __cplusplus
 }

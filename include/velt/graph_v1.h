@@ -56,7 +56,7 @@ VELT_API int64_t VELTGraphContextGetWorkspaceSize(void* context);
 VELT_API int VELTGraphContextGetArgPosition(void* context, const char* argument);      /* 0x7fffffff: unknown */
 VELT_API int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type);
 
-/* The arguments are as many pointers as the function has outputs and inputs; how large their data is, is not checked. */
+/* The arguments are as many pointers as the function has outputs and inputs; the size of their data is not checked. */
 VELT_API int VELTGraphContextExecute(void* context, void* const* arguments, void* workspace);
 VELT_API int VELTGraphExecute(const void* graph, void* const* arguments, void* workspace);
 

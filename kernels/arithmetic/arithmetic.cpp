@@ -64,7 +64,8 @@ const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, 
 const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparisonOperator operation) {
   const arithmetic_kernel* kernel = find(sse::comparison_kernels, avx::comparison_kernels, type, operation);
   if (!kernel)
-    complain("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(operation), element_name(type).data());
+    complain("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(operation),
+             element_name(type).data());
   return kernel;
 }
 

@@ -6,8 +6,9 @@
 //   };
 //   forward<f16, exp_op, f16>::kernel  // from fp16 to fp16
 //
-// Functions of many steps are templates over the vector, and then run on several blocks side by side, those of one input
-// that are derived from `light` on twice as many. A functor derived from `on_bits` gets and gives the raw elements of its type.
+// Functions of many steps are templates over the vector, and then run on several blocks side by side, those of one
+// input that are derived from `light` on twice as many. A functor derived from `on_bits` gets and gives the raw
+// elements of its type.
 #pragma once
 
 #include "kernels/arithmetic/kernel_tables.h"

@@ -18,9 +18,12 @@ quantization values_of(const VELTNDArrayDescriptor& descriptor) {
 bool converts_as_stored(VELTDataType from, VELTDataType to) {
   const element_info *source = find_element(from), *destination = find_element(to);
   if (!source || !destination) return false;
-  const auto is_float = [](element_class kind) { return kind == element_class::floating || kind == element_class::bfloat; };
+  const auto is_float = [](element_class kind) {
+    return kind == element_class::floating || kind == element_class::bfloat;
+  };
   if (is_float(source->kind)) return is_float(destination->kind);
-  const bool is_integer = source->kind == element_class::signed_integer || source->kind == element_class::unsigned_integer;
+  const bool is_integer =
+      source->kind == element_class::signed_integer || source->kind == element_class::unsigned_integer;
   return is_integer && source->kind == destination->kind && source->bits() < destination->bits();
 }
 
@@ -34,7 +37,8 @@ template <class F> void with_float(VELTDataType type, F&& f) {
 
 // A block of columns at a time: their offsets are found once, and a transposing copy stays in the caches.
 template <bool transposed> void copy_storage(size_t columns, size_t rows, const void* source, void* destination,
-                                             const StorageInfo& source_storage, const StorageInfo& destination_storage) {
+                                             const StorageInfo& source_storage,
+                                             const StorageInfo& destination_storage) {
   const auto* const from = static_cast<const std::byte*>(source);
   auto* const to = static_cast<std::byte*>(destination);
   with_float(source_storage.data_type, [&]<class S>(std::type_identity<S>) {
@@ -94,7 +98,9 @@ int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& 
     return 0;
   }
   if (converts_as_stored(from, to) && convert_elements(count, from, source, to, destination) == 0) return 0;
-  if (convert_values(count, from, source, values_of(source_values), to, destination, values_of(destination_values)) == 0) return 0;
+  const int result =
+      convert_values(count, from, source, values_of(source_values), to, destination, values_of(destination_values));
+  if (result == 0) return 0;
   VELTNDArrayDescriptor reader = source_values, writer = destination_values;
   reader.data = const_cast<void*>(source);
   writer.data = destination;
@@ -102,7 +108,8 @@ int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& 
   return 0;
 }
 
-element_convert_copy choose_element_convert_copy(bool transposed, const StorageInfo& source, const StorageInfo& destination) {
+element_convert_copy choose_element_convert_copy(bool transposed, const StorageInfo& source,
+                                                 const StorageInfo& destination) {
   if (transposed) return copy_storage<true>;
   return source == destination ? nullptr : copy_storage<false>;
 }

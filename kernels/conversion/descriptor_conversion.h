@@ -19,7 +19,8 @@ using element_convert_copy = void (*)(size_t columns, size_t rows, const void* s
                                       const StorageInfo& source_storage, const StorageInfo& destination_storage);
 // The copy that brings a matrix, or its transpose, from one storage into the other; null when there is nothing to do.
 // The source of a transposing copy has `columns` rows.
-element_convert_copy choose_element_convert_copy(bool transposed, const StorageInfo& source, const StorageInfo& destination);
+element_convert_copy choose_element_convert_copy(bool transposed, const StorageInfo& source,
+                                                 const StorageInfo& destination);
 
 // destination[r * destination_stride + c] = source[r * row_stride + c * column_stride], strides in elements of any
 // width, which are packed. Other bits of the destination stay as they are, other bytes are not touched.

@@ -40,8 +40,8 @@ VELTActivation activation_of(const OpCall& call, const velt_graph_activation_par
 }
 
 // Once per batch item and channel, with that channel's parameters.
-int run_channels(const OpCall& call, const velt_graph_activation_params& record, const run_plan<2>& plan, const loop_nest<2>& channels,
-                 void* out, void* in) {
+int run_channels(const OpCall& call, const velt_graph_activation_params& record, const run_plan<2>& plan,
+                 const loop_nest<2>& channels, void* out, void* in) {
   const size_t size = element_bytes(record.data_type);
   const VELTDataType type = get_tensor_data_type(call.context, call.input(1));
   const void* alpha = get_tensor_data(call.context, call.input(1));
@@ -77,7 +77,8 @@ bool load_data(const OpCall& call, operand_views& views) {
 // Runs over the dimensions from `first` on, in their own order.
 run_plan<2> plan_now(const operand_views& views, size_t first, const velt_graph_activation_params& record) {
   run_plan<2> plan;
-  for (size_t d = views.out.rank; d-- > first;) plan.nest.add(views.out.size[d], {views.out.stride[d], views.in.stride[d]});
+  for (size_t d = views.out.rank; d-- > first;)
+    plan.nest.add(views.out.size[d], {views.out.stride[d], views.in.stride[d]});
   merge(plan.nest);
   take_run(plan.nest, false);
   plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
@@ -94,12 +95,15 @@ int run_softmax(const velt_graph_softmax_params& record, VELTDataType type, void
       void* to = at(out, static_cast<ptrdiff_t>(i * record.out_outer_stride), size);
       void* from = at(in, static_cast<ptrdiff_t>(i * record.in_outer_stride), size);
       if (record.axis_size == 0) softmax_rows(type, kind, to, from, 1, record.inner_size, record.inner_size);
-      else softmax_columns(type, kind, to, from, record.axis_size, record.inner_size, record.out_axis_stride, record.in_axis_stride);
+      else
+        softmax_columns(type, kind, to, from, record.axis_size, record.inner_size, record.out_axis_stride,
+                        record.in_axis_stride);
     }
   };
   const size_t work = std::max<size_t>(record.axis_size, 1) * record.outer_size * record.inner_size;
   const size_t pieces = std::min({work / 65536, static_cast<size_t>(record.outer_size), size_t{1024}});
-  const bool parallel = record.multithreaded && kind == softmax_kind::softmax && get_global_config().default_thread_count != 1;
+  const bool parallel =
+      record.multithreaded && kind == softmax_kind::softmax && get_global_config().default_thread_count != 1;
   if (!parallel || pieces < 2) return run(0, record.outer_size), 0;
   const size_t chunk = record.outer_size / pieces;
   parallel_apply(pieces, [&](size_t i) { run(i * chunk, i + 1 == pieces ? record.outer_size : (i + 1) * chunk); });
@@ -125,7 +129,8 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   if (!load_views(call, views)) return -1;
   if (element_count(views.out) == 0) return 0;
   if (!load_data(call, views)) return -1;
-  run_activation(record.data_type, activation_of(call, record), plan_now(views, 0, record), views.out.data, views.in.data);
+  run_activation(record.data_type, activation_of(call, record), plan_now(views, 0, record), views.out.data,
+                 views.in.data);
   return 0;
 }
 

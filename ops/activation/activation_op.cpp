@@ -61,7 +61,8 @@ bool elementwise_activation::has_same_attributes(const Operation& other) const {
 int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *from = input("input"), *to = output("output");
   IR::gen::Operation call = call_with_parameters(*this, tensors, 0x700);
-  velt_graph_activation_params record{to->data_type, function, find_input("alpha") ? 0 : alpha, find_input("beta") ? 0 : beta, {}};
+  velt_graph_activation_params record{
+      to->data_type, function, find_input("alpha") ? 0 : alpha, find_input("beta") ? 0 : beta, {}};
   const bool single_thread = is_single_threaded(*this);
   if (any_operand_dynamic(*this)) {
     call.kernel_id = 0x701;
@@ -83,8 +84,8 @@ channelwise_activation::channelwise_activation(std::string_view name)
 
 std::string channelwise_activation::to_string() const {
   const bool softplus = function == VELTActivationFunctionSoftplus;
-  std::string text = output("output")->name() + " = " + (softplus ? "softplus_parametric(" : "prelu(") + input("input")->name() +
-                     ", alpha=" + input("alpha")->name();
+  std::string text = output("output")->name() + " = " + (softplus ? "softplus_parametric(" : "prelu(") +
+                     input("input")->name() + ", alpha=" + input("alpha")->name();
   if (softplus) text += ", beta=" + input("beta")->name();
   return text + ")";
 }
@@ -97,11 +98,13 @@ int channelwise_activation::validate() {
   if (others && others->data_type != slopes->data_type)
     return refuse(*this, MessageLevel::error, "channelwise_activation alpha and beta must match types");
   if (!is_floating(slopes->data_type))
-    return refuse(*this, MessageLevel::unsupported, "channelwise_activation only supports fp16, bf16 and fp32 alpha and beta");
+    return refuse(*this, MessageLevel::unsupported,
+                  "channelwise_activation only supports fp16, bf16 and fp32 alpha and beta");
   const auto x = shape_of(*input("input")), alpha = shape_of(*slopes), beta = shape_of(others ? *others : *slopes);
   if (!x || !alpha || !beta) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
   QEF::shape result;
-  return check_shape(*this, QEF::shape_rules::softplus_parametric(*x, *alpha, *beta, result), result, *output("output"));
+  return check_shape(*this, QEF::shape_rules::softplus_parametric(*x, *alpha, *beta, result), result,
+                     *output("output"));
 }
 
 int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -139,10 +142,11 @@ std::string softmax::to_string() const {
 }
 
 int softmax::validate() {
-  if (check_floating(*this, "softmax only supports fp16, bf16, and fp32 operands", "softmax requires input and output types to match",
-                     MessageLevel::unsupported) != 0)
+  if (check_floating(*this, "softmax only supports fp16, bf16, and fp32 operands",
+                     "softmax requires input and output types to match", MessageLevel::unsupported) != 0)
     return 1;
-  if (axis >= input("input")->rank()) return refuse(*this, MessageLevel::error, "softmax: the axis lies outside the input");
+  if (axis >= input("input")->rank())
+    return refuse(*this, MessageLevel::error, "softmax: the axis lies outside the input");
   return check_same_shape(*this);
 }
 

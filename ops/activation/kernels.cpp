@@ -21,7 +21,9 @@ bool has_parameters(const Operands& operands, uint64_t count) {
   for (size_t i = 1; i < operands.inputs(); ++i) {
     const IR::SerializedTensor& tensor = operands.input(i);
     const VELTDataType type = type_of(operands, tensor);
-    if (!is_floating(type) || !operands.is_static(tensor) || operands.extent_bytes(tensor) / element_bytes(type) < count) return false;
+    if (!is_floating(type) || !operands.is_static(tensor) ||
+        operands.extent_bytes(tensor) / element_bytes(type) < count)
+      return false;
   }
   return true;
 }
@@ -48,9 +50,12 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
   const bool channelwise = is_channelwise(record, operands.op.kernel_id), dynamic = operands.op.kernel_id & 1;
   const bool softplus = record.function == VELTActivationFunctionSoftplus;
   if (!channelwise && !is_elementwise(record.function)) return false;
-  if (channelwise && ((!softplus && record.function != VELTActivationFunctionPReLUPerChannel) || operands.inputs() < (softplus ? 3u : 2u)))
+  if (channelwise && ((!softplus && record.function != VELTActivationFunctionPReLUPerChannel) ||
+                      operands.inputs() < (softplus ? 3u : 2u)))
     return false;
-  if (channelwise && operands.inputs() > 2 && type_of(operands, operands.input(1)) != type_of(operands, operands.input(2))) return false;
+  if (channelwise && operands.inputs() > 2 &&
+      type_of(operands, operands.input(1)) != type_of(operands, operands.input(2)))
+    return false;
   if (dynamic && channelwise) return is_floating(type_of(operands, operands.input(1)));
   if (dynamic) return has_parameters(operands, 1);
   if (!operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
@@ -65,7 +70,8 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
   uint64_t rows = 1;
   for (uint64_t k = 0; k < all.non_contig_rank; ++k)
     if (__builtin_mul_overflow(rows, all.non_contig_size[k], &rows)) return false;
-  if (rows != all.num_contiguous_regions || __builtin_mul_overflow(rows, extra[0], &rows) || __builtin_mul_overflow(rows, extra[1], &rows))
+  if (rows != all.num_contiguous_regions || __builtin_mul_overflow(rows, extra[0], &rows) ||
+      __builtin_mul_overflow(rows, extra[1], &rows))
     return false;
   all.non_contig_rank += 2;
   all.num_contiguous_regions = rows;
@@ -73,7 +79,8 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
 }
 
 bool verify(const velt_graph_softmax_params& record, const Operands& operands) {
-  if (!same_floating_types(operands) || !operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
+  if (!same_floating_types(operands) || !operands.is_static(operands.output()) || !operands.is_static(operands.input()))
+    return false;
   const auto bits = static_cast<unsigned>(8 * element_bytes(type_of(operands, operands.output())));
   loop_nest<2> nest;
   nest.run = record.inner_size;
@@ -90,7 +97,8 @@ bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& ope
   return same_floating_types(operands) && operands.output().rank <= max_rank && record.axis < operands.output().rank;
 }
 
-std::optional<velt_graph_softmax_params> plan_softmax(const operand_shape& output, const operand_shape& input, size_t axis) {
+std::optional<velt_graph_softmax_params> plan_softmax(const operand_shape& output, const operand_shape& input,
+                                                      size_t axis) {
   velt_graph_softmax_params record{};
   const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
   const size_t rank = input.size.size();
@@ -125,12 +133,17 @@ namespace {
 using activation = velt_graph_activation_params;
 
 constexpr kernel_row rows[] = {
-    kernel<activation>(0x700, "KERNEL_ELEMENTWISE_ACTIVATION", 1, 1, execute_elementwise_activation_op, deduce_same_shape),
-    kernel<activation>(0x701, "KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC", 1, 1, execute_elementwise_activation_dynamic_op, deduce_same_shape),
-    kernel<activation>(0x702, "KERNEL_CHANNELWISE_ACTIVATION", 1, 2, execute_channelwise_activation_op, deduce_same_shape),
-    kernel<activation>(0x703, "KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC", 1, 2, execute_channelwise_activation_dynamic_op, deduce_same_shape),
+    kernel<activation>(0x700, "KERNEL_ELEMENTWISE_ACTIVATION", 1, 1, execute_elementwise_activation_op,
+                       deduce_same_shape),
+    kernel<activation>(0x701, "KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC", 1, 1, execute_elementwise_activation_dynamic_op,
+                       deduce_same_shape),
+    kernel<activation>(0x702, "KERNEL_CHANNELWISE_ACTIVATION", 1, 2, execute_channelwise_activation_op,
+                       deduce_same_shape),
+    kernel<activation>(0x703, "KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC", 1, 2, execute_channelwise_activation_dynamic_op,
+                       deduce_same_shape),
     kernel<velt_graph_softmax_params>(0x1200, "KERNEL_SOFTMAX", 1, 1, execute_softmax_op, deduce_same_shape),
-    kernel<velt_graph_softmax_dynamic_params>(0x1201, "KERNEL_SOFTMAX_DYNAMIC", 1, 1, execute_softmax_dynamic_op, deduce_same_shape),
+    kernel<velt_graph_softmax_dynamic_params>(0x1201, "KERNEL_SOFTMAX_DYNAMIC", 1, 1, execute_softmax_dynamic_op,
+                                              deduce_same_shape),
 };
 
 }  // namespace

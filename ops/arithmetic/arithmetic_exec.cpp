@@ -36,14 +36,16 @@ template <size_t N> bool load_operands(const OpCall& call, run_time_operands<N>&
 }
 
 template <size_t N> run_plan<N> plan_now(const run_time_operands<N>& operands, uint32_t function, bool single_thread) {
-  return plan_elementwise(operands.shape, PlanForm::at_run_time, is_transcendental_arithmetic_function(function), single_thread);
+  return plan_elementwise(operands.shape, PlanForm::at_run_time, is_transcendental_arithmetic_function(function),
+                          single_thread);
 }
 
 // --- One input ---
 
 // A constant that comes as an input, or the record's.
 float constant_of(const OpCall& call, size_t input, float stored) {
-  return input < call.input_count() ? get_tensor_scalar_as_float(call.context, call.input(input)).value_or(stored) : stored;
+  return input < call.input_count() ? get_tensor_scalar_as_float(call.context, call.input(input)).value_or(stored)
+                                    : stored;
 }
 
 // Runs a function with the constants of its record, or of the inputs that stand for them.
@@ -105,7 +107,8 @@ int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   if (!load_operands(call, operands)) return -1;
   if (operands.empty) return 0;
   for (size_t k = 0; k < operands.views[0].rank; ++k)
-    if (operands.views[1].rank != operands.views[0].rank || operands.views[1].size[k] != operands.views[0].size[k]) return -1;
+    if (operands.views[1].rank != operands.views[0].rank || operands.views[1].size[k] != operands.views[0].size[k])
+      return -1;
   return run_unary(call, record, plan_now(operands, record.function, record.single_thread), operands.kernel);
 }
 
@@ -128,8 +131,9 @@ int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
   if (operands.empty) return 0;
   const run_plan<3> plan = plan_now(operands, record.function, record.single_thread);
   const uint32_t unit = call.op.kernel_id == 0x10000c ? 3 : call.op.kernel_id == 0x102 ? 1 : 2;
-  const uint32_t id = arithmetic_binary_device_kernel_id(record.matrix_unit_generation, record.sme_class, record.function,
-                                                         plan.nest.run, plan.fixed[1], plan.fixed[2], record.data_type, unit);
+  const uint32_t id =
+      arithmetic_binary_device_kernel_id(record.matrix_unit_generation, record.sme_class, record.function,
+                                         plan.nest.run, plan.fixed[1], plan.fixed[2], record.data_type, unit);
   if (id >= 0x1000000) return log_graph_message(call.context, 2, "Unsupported binary arithmetic kernel routine."), -1;
   if (id != 0x101) return execute_arithmetic_binary_sme2_op(call);
   const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
@@ -155,7 +159,8 @@ int execute_arithmetic_binary_vxa_op(const OpCall& call) {
   const VELTDataType type = op_params<velt_graph_arithmetic_binary_params>(call).data_type;
   if (is_floating(type))
     return call.fail(8, "Arithmetic: Attempting to use VXA2 kernel on non-VXA hardware");
-  return log_graph_message(call.context, 2, "Attempted to execute unsupported data type for VXA binary arithmetic op."), -1;
+  return log_graph_message(call.context, 2, "Attempted to execute unsupported data type for VXA binary arithmetic op."),
+         -1;
 }
 
 int execute_arithmetic_binary_sme2_op(const OpCall& call) {
@@ -173,7 +178,8 @@ int execute_arithmetic_ternary_op(const OpCall& call) {
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
   if (!kernel) return -1;
   const auto& is_scalar = record.input_is_scalar;
-  run_kernel(*kernel, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0, is_scalar[2] != 0}}, operands);
+  run_kernel(*kernel, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0, is_scalar[2] != 0}},
+             operands);
   return 0;
 }
 
@@ -193,7 +199,8 @@ int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
 int execute_relational_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_params>(call);
   run_time_operands<3> operands;
-  return load_operands(call, operands) ? run_comparison(operands, record.head.comparison, record.head.single_thread) : -1;
+  return load_operands(call, operands) ? run_comparison(operands, record.head.comparison, record.head.single_thread)
+                                       : -1;
 }
 
 int execute_relational_dynamic_op(const OpCall& call) {

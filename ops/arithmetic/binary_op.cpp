@@ -71,9 +71,11 @@ SupportedUnits binary_arithmetic::supported_target_units() const {
     return {SupportedUnits::Default, true};
   const VELTDataType type = result.data_type;
   uint32_t mask = SupportedUnits::Default;
-  if (hardware.matrix_extension && (type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16)) mask |= SupportedUnits::SME;
+  if (hardware.matrix_extension && (type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16))
+    mask |= SupportedUnits::SME;
   if (hardware.matrix_unit_generation >= 2 && type != VELTDataTypeInt32) mask |= SupportedUnits::VXA;
-  if (mask != SupportedUnits::Default && result.data_size_in_bytes() >= 2048) mask &= ~uint32_t{SupportedUnits::Default};
+  if (mask != SupportedUnits::Default && result.data_size_in_bytes() >= 2048)
+    mask &= ~uint32_t{SupportedUnits::Default};
   return {mask, true};
 }
 
@@ -85,7 +87,8 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
   if (any_operand_dynamic(*this)) {
     call.kernel_id = dynamic_kernel_id(unit, hardware.matrix_unit_generation, hardware.extension_class());
     call.set_parameters(velt_graph_arithmetic_binary_dynamic_params{
-        type, function, single_thread, static_cast<uint8_t>(hardware.matrix_unit_generation), hardware.extension_class(), 0});
+        type, function, single_thread, static_cast<uint8_t>(hardware.matrix_unit_generation),
+        hardware.extension_class(), 0});
   } else {
     const run_plan<3> plan =
         plan_elementwise<3>(shapes<3>({output("output"), input("input0"), input("input1")}), PlanForm::stored,
@@ -94,8 +97,9 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
     if (mixed_precision) call.kernel_id = 0x108;
     else if (unit == TargetUnit::Default) call.kernel_id = 0x101;
     else
-      call.kernel_id = arithmetic_binary_device_kernel_id(hardware.matrix_unit_generation, hardware.extension_class(), function,
-                                                          plan.nest.run, scalar0, scalar1, type, static_cast<uint32_t>(unit));
+      call.kernel_id =
+          arithmetic_binary_device_kernel_id(hardware.matrix_unit_generation, hardware.extension_class(), function,
+                                             plan.nest.run, scalar0, scalar1, type, static_cast<uint32_t>(unit));
     call.set_parameters(velt_graph_arithmetic_binary_params{type, function, {scalar0, scalar1}, {}, store_runs(plan)});
   }
   builder.add_operation(std::move(call));
@@ -112,7 +116,8 @@ Tensor* narrow_source(const Tensor* tensor, const Subgraph& subgraph) {
   const auto* cast = dynamic_cast<const copy*>(subgraph.sole_producer_of(tensor));
   if (!cast || !cast->is_cast()) return nullptr;
   Tensor* source = cast->input("input");
-  const bool fits = source->data_type == VELTDataTypeFloat16 && !source->has_dynamic_shape() && !source->has_dynamic_strides();
+  const bool fits =
+      source->data_type == VELTDataTypeFloat16 && !source->has_dynamic_shape() && !source->has_dynamic_strides();
   return fits ? source : nullptr;
 }
 
@@ -130,7 +135,8 @@ bool is_two(const Tensor* tensor) {
   if (!constant || constant->data_type == VELTDataTypeBFloat16) return false;
   if (constant->data_type != VELTDataTypeInt32) return scalar_constant(tensor) == 2.0f;
   int32_t value = 0;
-  return constant->num_elements() == 1 && constant->source->read_into(std::as_writable_bytes(std::span(&value, 1))) && value == 2;
+  return constant->num_elements() == 1 && constant->source->read_into(std::as_writable_bytes(std::span(&value, 1))) &&
+         value == 2;
 }
 
 // A scalar whose value the graph itself will hold.
@@ -145,7 +151,8 @@ struct hard_swish {
 
 const binary_arithmetic* following_mul(const Tensor* tensor) {
   const auto* mul = dynamic_cast<const binary_arithmetic*>(sole_user(tensor, "mul"));
-  return mul && mul->function == VELTArithmeticMul && mul->output("output")->data_type == tensor->data_type ? mul : nullptr;
+  return mul && mul->function == VELTArithmeticMul && mul->output("output")->data_type == tensor->data_type ? mul
+                                                                                                            : nullptr;
 }
 
 Tensor* other_input(const binary_arithmetic& op, const Tensor* one) {
@@ -237,11 +244,14 @@ binary_relational::binary_relational(std::string_view name) : comparison(code_of
 std::string binary_relational::to_string() const { return describe(name_of(relational_names, comparison)); }
 
 int binary_relational::validate() {
-  const VELTDataType a = input("input0")->data_type, b = input("input1")->data_type, result = output("output")->data_type;
+  const VELTDataType a = input("input0")->data_type, b = input("input1")->data_type,
+                     result = output("output")->data_type;
   if (a != b || result != VELTDataTypeBoolean) return -1;
   if (!is_arithmetic(a) && a != VELTDataTypeBoolean)
-    return refuse(*this, MessageLevel::unsupported, std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) +
-                                                        " to " + data_type_name(result) + " is not supported"), -1;
+    return refuse(*this, MessageLevel::unsupported,
+                  std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) + " to " +
+                      data_type_name(result) + " is not supported"),
+           -1;
   return check_broadcast();
 }
 

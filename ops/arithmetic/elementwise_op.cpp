@@ -19,7 +19,9 @@ uint8_t relation_of(const Tensor& input, const Operation& op, bool reuses_dynami
   // The sizes must be the same ones. Where another input is dynamic too, only the run can tell.
   uint8_t relation = IR::in_use_during;
   for (size_t back = 1; back <= output.rank(); ++back) {
-    const auto size = [&](const Tensor& tensor) { return back > tensor.rank() ? 0 : tensor.shape[tensor.rank() - back]; };
+    const auto size = [&](const Tensor& tensor) {
+      return back > tensor.rank() ? 0 : tensor.shape[tensor.rank() - back];
+    };
     if (size(output) >= 0) {
       if (size(input) != size(output)) return IR::in_use_throughout;
       continue;
@@ -74,9 +76,9 @@ IR::gen::Operation elementwise_op::elementwise_call(const TensorMap& tensors, ui
   return call;
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> folding_op::fold(const std::string& name, generate_fn generate,
-                                                                           std::initializer_list<std::string_view> inputs,
-                                                                           std::shared_ptr<const GeneratorRecord> record) const {
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> folding_op::fold(
+    const std::string& name, generate_fn generate, std::initializer_list<std::string_view> inputs,
+    std::shared_ptr<const GeneratorRecord> record) const {
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->set_name(name);
   std::vector<ConstantSource::pointer> sources;

@@ -44,8 +44,9 @@ void write_double(const ConstantDescriptor& to, ptrdiff_t i, double x) {
     case VELTDataTypeFloat16: reinterpret_cast<half*>(to.data)[i] = half_from_double(x); return;
     case VELTDataTypeBFloat16: reinterpret_cast<bf16*>(to.data)[i] = to_bf16(static_cast<float>(x)); return;
     default:
-      reinterpret_cast<int32_t*>(to.data)[i] = x >= 2147483647.0 ? 2147483647 : x > -2147483648.0 ? static_cast<int32_t>(x)
-                                                                                                  : -2147483647 - 1;
+      reinterpret_cast<int32_t*>(to.data)[i] = x >= 2147483647.0   ? 2147483647
+                                               : x > -2147483648.0 ? static_cast<int32_t>(x)
+                                                                   : -2147483647 - 1;
   }
 }
 
@@ -106,7 +107,8 @@ bool elementwise_generator::equals(const GeneratorRecord& other) const {
   return function == o.function && epsilon == o.epsilon && alpha == o.alpha && beta == o.beta;
 }
 
-bool generate_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs, const GeneratorRecord* record) {
+bool generate_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                     const GeneratorRecord* record) {
   const uint32_t function = static_cast<const elementwise_generator*>(record)->function;
   for_each_element<3>(output, inputs, [&](const auto& at) {
     write_double(output, at[0], binary(function, read_double(inputs[0], at[1]), read_double(inputs[1], at[2])));
@@ -114,7 +116,8 @@ bool generate_binary(const ConstantDescriptor& output, std::span<const ConstantD
   return true;
 }
 
-bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs, const GeneratorRecord* record) {
+bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                    const GeneratorRecord* record) {
   const auto& function = *static_cast<const elementwise_generator*>(record);
   for_each_element<2>(output, inputs, [&](const auto& at) {
     write_double(output, at[0], unary(function, static_cast<float>(read_double(inputs[0], at[1]))));
@@ -122,7 +125,8 @@ bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDe
   return true;
 }
 
-bool generate_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs, const GeneratorRecord*) {
+bool generate_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                     const GeneratorRecord*) {
   const size_t size = element_bytes(output.data_type);
   for_each_element<4>(output, inputs, [&](const auto& at) {
     const bool first = inputs[0].data[at[1]] != std::byte{0};

@@ -16,9 +16,12 @@ struct elementwise_generator final : GeneratorRecord {
 };
 
 // Both inputs in double precision, rounded once; integers saturate.
-bool generate_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs, const GeneratorRecord* record);
+bool generate_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                     const GeneratorRecord* record);
 // In single precision.
-bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs, const GeneratorRecord* record);
-bool generate_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs, const GeneratorRecord* record);
+bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                    const GeneratorRecord* record);
+bool generate_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                     const GeneratorRecord* record);
 
 }  // namespace velt::graph_compiler

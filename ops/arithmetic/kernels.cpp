@@ -49,8 +49,8 @@ bool fits_ranks(const Operands& operands, size_t count) {
 
 bool verify(const velt_graph_arithmetic_unary_params& record, const Operands& operands) {
   const auto sizes = element_sizes<2>(operands);
-  return sizes && has_kernels(record.data_type) && same_types(operands, record.data_type, 2) && has_parameters(operands) &&
-         verify_runs<2>(record.runs, operands, *sizes, {});
+  return sizes && has_kernels(record.data_type) && same_types(operands, record.data_type, 2) &&
+         has_parameters(operands) && verify_runs<2>(record.runs, operands, *sizes, {});
 }
 
 bool verify(const velt_graph_arithmetic_unary_dynamic_params& record, const Operands& operands) {
@@ -67,7 +67,8 @@ bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& o
   } else if (!same_types(operands, record.data_type, 3)) {
     return false;
   }
-  return verify_runs<3>(record.runs, operands, *sizes, {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0});
+  return verify_runs<3>(record.runs, operands, *sizes,
+                        {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0});
 }
 
 bool verify(const velt_graph_arithmetic_binary_dynamic_params& record, const Operands& operands) {
@@ -91,7 +92,9 @@ bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Op
 }
 
 // The executor takes shapes and strides from the operands; of the record it reads the head.
-bool verify(const velt_graph_relational_params& record, const Operands& operands) { return verify(record.head, operands); }
+bool verify(const velt_graph_relational_params& record, const Operands& operands) {
+  return verify(record.head, operands);
+}
 
 bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands) {
   return type_of(operands, 0) == VELTDataTypeBoolean && type_of(operands, 1) == record.input_type &&
@@ -99,7 +102,8 @@ bool verify(const velt_graph_relational_dynamic_params& record, const Operands& 
 }
 
 uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
-                                            bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type, uint32_t unit) {
+                                            bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type,
+                                            uint32_t unit) {
   constexpr uint32_t general = 0x101;
   const bool add = function == VELTArithmeticAdd;
   if (contig_size < 512 || (!add && function != VELTArithmeticMul)) return general;
@@ -109,11 +113,13 @@ uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, u
     return input0_is_scalar ? first + 2 : first + input1_is_scalar;
   }
   if (generation < 2) return general;
-  // {scalar first input, vectors, step to a scalar second input} of the newer generation; the older one has the id before.
+  // {scalar first input, vectors, step to a scalar second input} of the newer generation; the older one has the id
+  // before.
   struct ids { VELTDataType type; bool add; uint32_t scalar, vectors, step; };
-  static constexpr ids table[] = {{VELTDataTypeFloat32, true, 0x1000005, 0x1000001, 2},  {VELTDataTypeFloat32, false, 0x1000015, 0x1000010, 3},
-                                  {VELTDataTypeFloat16, true, 0x100000b, 0x1000007, 2},  {VELTDataTypeFloat16, false, 0x100001b, 0x1000017, 2},
-                                  {VELTDataTypeBFloat16, true, 0x100000e, 0x100000c, 1}, {VELTDataTypeBFloat16, false, 0x100001e, 0x100001c, 1}};
+  static constexpr ids table[] = {
+      {VELTDataTypeFloat32, true, 0x1000005, 0x1000001, 2},  {VELTDataTypeFloat32, false, 0x1000015, 0x1000010, 3},
+      {VELTDataTypeFloat16, true, 0x100000b, 0x1000007, 2},  {VELTDataTypeFloat16, false, 0x100001b, 0x1000017, 2},
+      {VELTDataTypeBFloat16, true, 0x100000e, 0x100000c, 1}, {VELTDataTypeBFloat16, false, 0x100001e, 0x100001c, 1}};
   for (const ids& row : table) {
     if (row.type != data_type || row.add != add) continue;
     if (generation == 2 && data_type == VELTDataTypeBFloat16) return general;
@@ -129,33 +135,47 @@ using unary = velt_graph_arithmetic_unary_params;
 using binary = velt_graph_arithmetic_binary_params;
 using binary_dynamic = velt_graph_arithmetic_binary_dynamic_params;
 
-constexpr kernel_row sme(uint32_t id, const char* name) { return kernel<binary>(id, name, 1, 2, execute_arithmetic_binary_sme2_op); }
+constexpr kernel_row sme(uint32_t id, const char* name) {
+  return kernel<binary>(id, name, 1, 2, execute_arithmetic_binary_sme2_op);
+}
 
 constexpr kernel_row rows[] = {
     kernel<unary>(0x100, "KERNEL_ARITHMETIC_UNARY", 1, 1, execute_arithmetic_unary_op, deduce_same_shape),
     kernel<binary>(0x101, "KERNEL_ARITHMETIC_BINARY", 1, 2, execute_arithmetic_binary_op, deduce_broadcast_shape),
-    kernel<binary_dynamic>(0x102, "KERNEL_ARITHMETIC_BINARY_DYNAMIC", 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
+    kernel<binary_dynamic>(0x102, "KERNEL_ARITHMETIC_BINARY_DYNAMIC", 1, 2, execute_arithmetic_binary_dynamic_op,
+                           deduce_broadcast_shape),
     kernel<binary>(0x103, "KERNEL_ARITHMETIC_BINARY_VXA2", 1, 2, execute_arithmetic_binary_vxa_op),
     kernel<velt_graph_arithmetic_unary_dynamic_params>(0x104, "KERNEL_ARITHMETIC_UNARY_DYNAMIC", 1, 1,
                                                        execute_arithmetic_unary_dynamic_op, deduce_same_shape),
-    kernel<velt_graph_arithmetic_ternary_params>(0x105, "KERNEL_ARITHMETIC_TERNARY", 1, 3, execute_arithmetic_ternary_op,
-                                                 deduce_broadcast_shape),
+    kernel<velt_graph_arithmetic_ternary_params>(0x105, "KERNEL_ARITHMETIC_TERNARY", 1, 3,
+                                                 execute_arithmetic_ternary_op, deduce_broadcast_shape),
     kernel<velt_graph_arithmetic_ternary_dynamic_params>(0x106, "KERNEL_ARITHMETIC_TERNARY_DYNAMIC", 1, 3,
                                                          execute_arithmetic_ternary_dynamic_op, deduce_broadcast_shape),
     kernel<binary>(0x107, "KERNEL_ARITHMETIC_BINARY_VXA3", 1, 2, execute_arithmetic_binary_vxa_op),
-    kernel<binary>(0x108, "KERNEL_ARITHMETIC_UPCONVERT_ADD", 1, 2, execute_arithmetic_upconvert_add_op, deduce_broadcast_shape),
-    kernel<velt_graph_relational_params>(0xf00, "KERNEL_RELATIONAL", 1, 2, execute_relational_op, deduce_broadcast_shape),
-    kernel<velt_graph_relational_dynamic_params>(0xf01, "KERNEL_RELATIONAL_DYNAMIC", 1, 2, execute_relational_dynamic_op,
-                                                 deduce_broadcast_shape),
-    sme(0x100000, "KERNEL_ARITHMETIC_VADD_FP32_SME2"), sme(0x100001, "KERNEL_ARITHMETIC_VSADD_FP32_SME2"),
-    sme(0x100002, "KERNEL_ARITHMETIC_SVADD_FP32_SME2"), sme(0x100003, "KERNEL_ARITHMETIC_VMUL_FP32_SME2"),
-    sme(0x100004, "KERNEL_ARITHMETIC_VSMUL_FP32_SME2"), sme(0x100005, "KERNEL_ARITHMETIC_SVMUL_FP32_SME2"),
-    sme(0x100006, "KERNEL_ARITHMETIC_VADD_BF16_SME2"), sme(0x100007, "KERNEL_ARITHMETIC_VSADD_BF16_SME2"),
-    sme(0x100008, "KERNEL_ARITHMETIC_SVADD_BF16_SME2"), sme(0x100009, "KERNEL_ARITHMETIC_VMUL_BF16_SME2"),
-    sme(0x10000a, "KERNEL_ARITHMETIC_VSMUL_BF16_SME2"), sme(0x10000b, "KERNEL_ARITHMETIC_SVMUL_BF16_SME2"),
-    kernel<binary_dynamic>(0x10000c, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2", 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
-    kernel<binary_dynamic>(0x100001f, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2", 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
-    kernel<binary_dynamic>(0x1000020, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3", 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
+    kernel<binary>(0x108, "KERNEL_ARITHMETIC_UPCONVERT_ADD", 1, 2, execute_arithmetic_upconvert_add_op,
+                   deduce_broadcast_shape),
+    kernel<velt_graph_relational_params>(0xf00, "KERNEL_RELATIONAL", 1, 2, execute_relational_op,
+                                         deduce_broadcast_shape),
+    kernel<velt_graph_relational_dynamic_params>(0xf01, "KERNEL_RELATIONAL_DYNAMIC", 1, 2,
+                                                 execute_relational_dynamic_op, deduce_broadcast_shape),
+    sme(0x100000, "KERNEL_ARITHMETIC_VADD_FP32_SME2"),
+    sme(0x100001, "KERNEL_ARITHMETIC_VSADD_FP32_SME2"),
+    sme(0x100002, "KERNEL_ARITHMETIC_SVADD_FP32_SME2"),
+    sme(0x100003, "KERNEL_ARITHMETIC_VMUL_FP32_SME2"),
+    sme(0x100004, "KERNEL_ARITHMETIC_VSMUL_FP32_SME2"),
+    sme(0x100005, "KERNEL_ARITHMETIC_SVMUL_FP32_SME2"),
+    sme(0x100006, "KERNEL_ARITHMETIC_VADD_BF16_SME2"),
+    sme(0x100007, "KERNEL_ARITHMETIC_VSADD_BF16_SME2"),
+    sme(0x100008, "KERNEL_ARITHMETIC_SVADD_BF16_SME2"),
+    sme(0x100009, "KERNEL_ARITHMETIC_VMUL_BF16_SME2"),
+    sme(0x10000a, "KERNEL_ARITHMETIC_VSMUL_BF16_SME2"),
+    sme(0x10000b, "KERNEL_ARITHMETIC_SVMUL_BF16_SME2"),
+    kernel<binary_dynamic>(0x10000c, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2", 1, 2,
+                           execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
+    kernel<binary_dynamic>(0x100001f, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2", 1, 2,
+                           execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
+    kernel<binary_dynamic>(0x1000020, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3", 1, 2,
+                           execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
 };
 
 }  // namespace

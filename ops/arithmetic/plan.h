@@ -42,8 +42,8 @@ template <size_t N> loop_nest<N> broadcast_nest(const std::array<operand_shape, 
   return nest;
 }
 
-template <size_t N>
-run_plan<N> plan_elementwise(const std::array<operand_shape, N>& operands, PlanForm form, bool transcendental, bool single_thread) {
+template <size_t N> run_plan<N> plan_elementwise(const std::array<operand_shape, N>& operands, PlanForm form,
+                                                 bool transcendental, bool single_thread) {
   run_plan<N> plan;
   plan.nest = broadcast_nest(operands, form);
   // With one input nothing is broadcast: a run is a row of elements on both sides.

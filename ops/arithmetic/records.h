@@ -20,7 +20,8 @@ template <size_t N> struct elementwise_runs {
   uint8_t use_dispatch, reserved[7];
   uint64_t num_contiguous_regions, regions_per_block, elements_per_block;
 };
-static_assert(sizeof(elementwise_runs<2>) == 240 && sizeof(elementwise_runs<3>) == 304 && sizeof(elementwise_runs<4>) == 368);
+static_assert(sizeof(elementwise_runs<2>) == 240 && sizeof(elementwise_runs<3>) == 304 &&
+              sizeof(elementwise_runs<4>) == 368);
 
 template <size_t N> elementwise_runs<N> store_runs(const run_plan<N>& plan) {
   elementwise_runs<N> runs{};
@@ -35,7 +36,7 @@ template <size_t N> elementwise_runs<N> store_runs(const run_plan<N>& plan) {
   return runs;
 }
 
-// A plan that stays where it is stored. Most operations are a single run: for these there is nothing to load and to walk.
+// A plan that stays where it is stored. Most operations are a single run: for these there is nothing to load or walk.
 template <size_t N> struct stored_plan {
   const elementwise_runs<N>& runs;
   std::array<bool, N> fixed{};
@@ -148,6 +149,7 @@ bool verify(const velt_graph_relational_dynamic_params& record, const Operands& 
 // general one when the unit has none for it. With run-time shapes the choice is made when the operation runs. Any
 // operation (1) of a system with a matrix unit then counts as given to it.
 uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
-                                            bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type, uint32_t unit);
+                                            bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type,
+                                            uint32_t unit);
 
 }  // namespace velt

@@ -26,8 +26,8 @@ constexpr named_code unary_names[] = {
 
 // The functions that whole numbers have.
 bool serves_integers(uint32_t function) {
-  static constexpr uint32_t functions[] = {VELTArithmeticExp2, VELTArithmeticAbs, VELTArithmeticSign, VELTArithmeticSquare,
-                                           VELTArithmeticThreshold};
+  static constexpr uint32_t functions[] = {VELTArithmeticExp2, VELTArithmeticAbs, VELTArithmeticSign,
+                                           VELTArithmeticSquare, VELTArithmeticThreshold};
   return std::find(std::begin(functions), std::end(functions), function) != std::end(functions);
 }
 
@@ -44,9 +44,11 @@ std::string unary_arithmetic::to_string() const {
 int unary_arithmetic::validate() {
   const VELTDataType from = input("input")->data_type, to = output("output")->data_type;
   if (is_floating(from) && from != to)
-    return refuse(*this, MessageLevel::unsupported, "unary_arithmetic only supports fp16, bf16 fp32 and int32 operands");
+    return refuse(*this, MessageLevel::unsupported,
+                  "unary_arithmetic only supports fp16, bf16 fp32 and int32 operands");
   if (!is_floating(from) && (from != VELTDataTypeInt32 || to != from || !serves_integers(function)))
-    return refuse(*this, MessageLevel::unsupported, "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
+    return refuse(*this, MessageLevel::unsupported,
+                  "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
   return check_same_shape(*this);
 }
 
@@ -89,7 +91,9 @@ bool unary_arithmetic::apply_fusion() {
   return true;
 }
 
-bool unary_arithmetic::can_constexpr_replace() const { return function != 0 && is_floating(output("output")->data_type); }
+bool unary_arithmetic::can_constexpr_replace() const {
+  return function != 0 && is_floating(output("output")->data_type);
+}
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> unary_arithmetic::constexpr_replace_op() const {
   return fold("constexpr_replaced(" + output("output")->name() + ")", generate_unary, {"input"},
@@ -125,16 +129,20 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& te
 ternary_arithmetic::ternary_arithmetic(std::string_view name)
     : function(name == "select" ? uint32_t{VELTArithmeticSelect} : 9999999) {}
 
-std::string ternary_arithmetic::to_string() const { return describe(function == VELTArithmeticSelect ? "select" : "undefined"); }
+std::string ternary_arithmetic::to_string() const {
+  return describe(function == VELTArithmeticSelect ? "select" : "undefined");
+}
 
 int ternary_arithmetic::validate() {
   const auto known = [](VELTDataType type) {
-    return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeInt32 || type == VELTDataTypeBoolean;
+    return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeInt32 ||
+           type == VELTDataTypeBoolean;
   };
   const VELTDataType type = output("output")->data_type;
   if (input("input0")->data_type != VELTDataTypeBoolean || !known(type) || input("input1")->data_type != type ||
       input("input2")->data_type != type)
-    return refuse(*this, MessageLevel::unsupported, "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
+    return refuse(*this, MessageLevel::unsupported,
+                  "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
   return check_broadcast();
 }
 
@@ -153,7 +161,8 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
     call.set_parameters(
         velt_graph_arithmetic_ternary_dynamic_params{operands[0]->data_type, function, is_single_threaded(*this), {}});
   } else {
-    const run_plan<4> plan = plan_elementwise<4>(shapes<4>(operands), PlanForm::stored, false, is_single_threaded(*this));
+    const run_plan<4> plan =
+        plan_elementwise<4>(shapes<4>(operands), PlanForm::stored, false, is_single_threaded(*this));
     velt_graph_arithmetic_ternary_params record{operands[0]->data_type, {}, function, {}, 0, store_runs(plan)};
     for (size_t i = 0; i < 3; ++i) {
       record.input_type[i] = operands[i + 1]->data_type;

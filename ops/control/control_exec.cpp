@@ -21,7 +21,10 @@ namespace {
 class SavedBindings {
  public:
   SavedBindings(GraphInternal& caller, GraphInternal& callee)
-      : caller_(caller), callee_(callee), argument_type_(own_settings(callee).argument_type), arguments_(callee.bound_arguments),
+      : caller_(caller),
+        callee_(callee),
+        argument_type_(own_settings(callee).argument_type),
+        arguments_(callee.bound_arguments),
         flags_(caller.outputs_to_allocate.begin(), caller.outputs_to_allocate.end(), &memory_) {
     std::ranges::fill(caller.outputs_to_allocate, 0);
     own_settings(callee).argument_type = 0;
@@ -83,7 +86,8 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
   resolve_workspace_addresses(context, function);
   if (allocate_subgraph_workspace(context, subgraph, size) != 0) return fail("allocate workspace");
   if (allocate_function_outputs(context, subgraph) != 0) return fail("allocate outputs");
-  rebase_subgraph_tree_workspace(context, subgraph, reinterpret_cast<uintptr_t>(context.subgraph_workspaces[subgraph].address));
+  rebase_subgraph_tree_workspace(context, subgraph,
+                                 reinterpret_cast<uintptr_t>(context.subgraph_workspaces[subgraph].address));
   return 0;
 }
 
@@ -108,7 +112,8 @@ int execute_call_op(const OpCall& call) {
   const SavedBindings saved(caller, *callee.context);
   if (const int result = set_args(*callee.context, arguments, *callee.function)) return result;
   if (!callee.context->shapes_supplied[callee.function->position]) {
-    const text<200> message("Dynamic input shapes were not set before calling %s", get_function_name(*callee.context, *callee.function));
+    const text<200> message("Dynamic input shapes were not set before calling %s",
+                            get_function_name(*callee.context, *callee.function));
     return refuse(*callee.context, message.c_str());
   }
   if (grow_workspace(*callee.context, *callee.function) != 0) return -1;

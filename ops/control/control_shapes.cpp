@@ -23,7 +23,8 @@ int join(int a, int b, bool executing) {
 // Variables and results of the body begin with the shapes of the initial values.
 int deduce_while_shapes(const ShapeCall& call) {
   const while_params& loop = op_params<while_params>(call);
-  for (uint32_t i = 0; i < 2 * loop.variables; ++i) propagate_dynamic_sizes(call.context, call.input(i % loop.variables), call.output(i));
+  for (uint32_t i = 0; i < 2 * loop.variables; ++i)
+    propagate_dynamic_sizes(call.context, call.input(i % loop.variables), call.output(i));
   const int condition = rededuce_subgraph_shapes(call.context, loop.cond_block, call.executing, call.bounding);
   const int body = rededuce_subgraph_shapes(call.context, loop.body_block, call.executing, call.bounding);
   return join(condition, body, call.executing);
@@ -60,7 +61,8 @@ int deduce_call_shapes(const ShapeCall& call) {
 
 void take_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee) {
   for (size_t i = 0; i < callee.function->output_count; ++i) {
-    const int64_t* sizes = get_tensor_sizes(*callee.context, callee.context->tensors[callee.function->first_tensor + i]);
+    const int64_t* sizes =
+        get_tensor_sizes(*callee.context, callee.context->tensors[callee.function->first_tensor + i]);
     OutputSizes output(context, get_op_tensor(context, op, i));
     for (size_t k = 0; k < output.rank(); ++k) output.set(k, sizes[k]);
   }

@@ -13,18 +13,20 @@ namespace {
 // An operation can only run what is nested in its own subgraph, so that nothing runs itself; and never while shapes are
 // still being deduced.
 bool is_nested(const Operands& operands, uint32_t subgraph) {
-  return !operands.op.shape_pass && subgraph > operands.subgraph && subgraph <= operands.graph.subgraphs[operands.subgraph].nested_end;
+  return !operands.op.shape_pass && subgraph > operands.subgraph &&
+         subgraph <= operands.graph.subgraphs[operands.subgraph].nested_end;
 }
 
 // A subgraph is run by one operation. If several could do so, and inside it again, a few blocks would run for ever.
 bool runs_alone(const Operands& operands, uint32_t subgraph) {
-  return is_nested(operands, subgraph) && (!operands.is_run || !std::exchange((*operands.is_run)[subgraph], uint8_t{1}));
+  return is_nested(operands, subgraph) &&
+         (!operands.is_run || !std::exchange((*operands.is_run)[subgraph], uint8_t{1}));
 }
 
 // Where the blocks of an operation are planned: bytes that are placed with the other tensors of a subgraph.
 bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& tensor, uint32_t subgraph) {
-  return get_tensor_data_type(operands.graph, tensor) == 1 && tensor.id.storage() == IR::Storage::workspace && tensor.rank == 1 && tensor.layout == IR::Layout::plain &&
-         tensor.subgraph == subgraph;
+  return get_tensor_data_type(operands.graph, tensor) == 1 && tensor.id.storage() == IR::Storage::workspace &&
+         tensor.rank == 1 && tensor.layout == IR::Layout::plain && tensor.subgraph == subgraph;
 }
 
 bool is_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
@@ -39,7 +41,8 @@ bool verify(const subgraph_params& record, const Operands& operands) {
 
 bool verify(const cond_params& record, const Operands& operands) {
   return runs_alone(operands, record.then_branch) && runs_alone(operands, record.else_branch) &&
-         is_block_workspace(operands, operands.output(operands.outputs() - 1), operands.subgraph) && is_flag(operands, operands.input());
+         is_block_workspace(operands, operands.output(operands.outputs() - 1), operands.subgraph) &&
+         is_flag(operands, operands.input());
 }
 
 bool verify(const while_params& record, const Operands& operands) {
@@ -48,7 +51,8 @@ bool verify(const while_params& record, const Operands& operands) {
   if (!runs_alone(operands, record.cond_block) || !runs_alone(operands, record.body_block)) return false;
   const Operands inside_own{operands.graph, operands.op, record.own_subgraph, nullptr};
   if (record.own_subgraph != while_params::none &&
-      !(is_nested(operands, record.own_subgraph) && is_nested(inside_own, record.cond_block) && is_nested(inside_own, record.body_block)))
+      !(is_nested(operands, record.own_subgraph) && is_nested(inside_own, record.cond_block) &&
+        is_nested(inside_own, record.body_block)))
     return false;
   return is_flag(operands, operands.output(record.flag())) &&
          is_block_workspace(operands, operands.output(record.workspace()),
@@ -57,7 +61,9 @@ bool verify(const while_params& record, const Operands& operands) {
 
 bool verify(const call_params& record, const Operands& operands) {
   const uint64_t room = operands.op.param_size - sizeof record;
-  if (operands.op.shape_pass || record.name_length == 0 || record.name_length >= room || record.name()[record.name_length] != 0) return false;
+  if (operands.op.shape_pass || record.name_length == 0 || record.name_length >= room ||
+      record.name()[record.name_length] != 0)
+    return false;
   const GraphInternal& graph = operands.graph;
   const IR::SerializedFunction* callee = find_function(graph, record.name());
   if (!callee || callee->output_count != operands.outputs() || callee->input_count > operands.inputs()) return false;
@@ -84,9 +90,12 @@ int leave_shapes(const ShapeCall&) { return 0; }
 
 constexpr kernel_row rows[] = {
     plain_kernel(0x1500, "KERNEL_MISC_SHAPE", 1, 1, execute_misc_shape_op),
-    kernel<subgraph_params>(KERNEL_SUBGRAPH_IN_ORDER, "KERNEL_SUBGRAPH_IN_ORDER", 0, 0, execute_subgraph_in_order_op, deduce_in_order_shapes),
-    kernel<cond_params>(KERNEL_SUBGRAPH_COND, "KERNEL_SUBGRAPH_COND", 1, 1, execute_subgraph_cond_op, deduce_cond_shapes),
-    kernel<while_params>(KERNEL_SUBGRAPH_WHILE, "KERNEL_SUBGRAPH_WHILE", 2, 0, execute_subgraph_while_op, deduce_while_shapes),
+    kernel<subgraph_params>(KERNEL_SUBGRAPH_IN_ORDER, "KERNEL_SUBGRAPH_IN_ORDER", 0, 0, execute_subgraph_in_order_op,
+                            deduce_in_order_shapes),
+    kernel<cond_params>(KERNEL_SUBGRAPH_COND, "KERNEL_SUBGRAPH_COND", 1, 1, execute_subgraph_cond_op,
+                        deduce_cond_shapes),
+    kernel<while_params>(KERNEL_SUBGRAPH_WHILE, "KERNEL_SUBGRAPH_WHILE", 2, 0, execute_subgraph_while_op,
+                         deduce_while_shapes),
     kernel<subgraph_params>(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, "KERNEL_SUBGRAPH_DYNAMIC_PLANNING", 0, 0,
                             execute_subgraph_dynamic_planning_op, leave_shapes),
     kernel<call_params>(KERNEL_CALL, "KERNEL_CALL", 0, 0, execute_call_op, deduce_call_shapes),

@@ -27,6 +27,7 @@ int run_copy(const loop_nest<2>& nest, bool single_thread, void* to, VELTDataTyp
 // The same with a conversion that is made already, on at most `threads` threads (0: as many as there are). Here the
 // output may stand still along axes of the nest: with a conversion that accumulates, their positions add to it one
 // after another.
-void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from, const element_conversion& conversion);
+void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* from,
+              const element_conversion& conversion);
 
 }  // namespace velt

@@ -91,7 +91,8 @@ SupportedUnits permute::supported_target_units() const {
   return {mask, true};
 }
 
-// The matrix lies between the input's last dimension and the one that becomes the output's last; all others are batches.
+// The matrix lies between the input's last dimension and the one that becomes the output's last; all others are
+// batches.
 int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) const {
   const Tensor *from = input("input"), *to = output("output");
   const std::vector<uint64_t> order = output_axes();

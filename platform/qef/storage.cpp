@@ -21,8 +21,8 @@ std::byte* Arena::begin_block(size_t size, size_t alignment) {
   const size_t needed = std::max(usual, size + alignment);
   blocks_.push_back({nullptr, needed < large_page ? needed : (needed + large_page - 1) / large_page * large_page});
   Block& block = blocks_.back();
-  block.start = static_cast<std::byte*>(block.size <= largest_in_heap ? ::operator new(block.size)
-                                                                      : map_memory(block.size, block.size >= large_page));
+  block.start = static_cast<std::byte*>(
+      block.size <= largest_in_heap ? ::operator new(block.size) : map_memory(block.size, block.size >= large_page));
   if (!block.start) throw std::bad_alloc();
   end_ = block.start + block.size;
   return block.start + (-reinterpret_cast<uintptr_t>(block.start) & (alignment - 1));

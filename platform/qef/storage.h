@@ -52,7 +52,8 @@ class Arena {
   std::vector<Block> blocks_;
 };
 
-// Types, values, the texts of string constants, and the data files, mapped. Whoever holds the storage may use all of it.
+// Types, values, the texts of string constants, and the data files, mapped. Whoever holds the storage may use all of
+// it.
 class Storage : public Arena, public std::enable_shared_from_this<Storage> {
  public:
   static constexpr size_t data_alignment = 64;

@@ -53,10 +53,12 @@ TEST(ElementAccess, LookupTables) {
 }
 
 TEST(ElementAccess, WritingRoundsAndSaturates) {
-  const struct { VELTDataType type; float value, scale; int64_t stored; } cases[] = {
-      {VELTDataTypeUInt8, 300, 1, 255}, {VELTDataTypeUInt8, -5, 1, 0}, {VELTDataTypeInt8, 1e30f, 1, 127},
-      {VELTDataTypeInt32, 2.5f, 1, 2}, {VELTDataTypeInt32, 1e10f, 0, INT32_MAX}, {VELTDataTypeInt16, NAN, 1, 0},
-      {VELTDataTypeInt64, 1e30f, 1, INT64_MAX}, {VELTDataTypeInt64, -1e30f, 1, INT64_MIN}, {VELTDataTypeInt16, 5, 0.5f, 10}};
+  const struct { VELTDataType type; float value, scale; int64_t stored;
+  } cases[] = {{VELTDataTypeUInt8, 300, 1, 255},         {VELTDataTypeUInt8, -5, 1, 0},
+               {VELTDataTypeInt8, 1e30f, 1, 127},        {VELTDataTypeInt32, 2.5f, 1, 2},
+               {VELTDataTypeInt32, 1e10f, 0, INT32_MAX}, {VELTDataTypeInt16, NAN, 1, 0},
+               {VELTDataTypeInt64, 1e30f, 1, INT64_MAX}, {VELTDataTypeInt64, -1e30f, 1, INT64_MIN},
+               {VELTDataTypeInt16, 5, 0.5f, 10}};
   for (const auto& c : cases) {
     int64_t place = -1;
     const VELTNDArrayDescriptor d = describe(c.type, &place, c.scale);

@@ -14,7 +14,8 @@ namespace {
 using sizes = std::array<size_t, 8>;
 constexpr uint64_t too_large = ~uint64_t{0};
 
-VELTNDArrayDescriptor describe(VELTDataLayout layout, sizes size, sizes stride = {}, VELTDataType type = VELTDataTypeFloat32) {
+VELTNDArrayDescriptor describe(VELTDataLayout layout, sizes size, sizes stride = {},
+                               VELTDataType type = VELTDataTypeFloat32) {
   VELTNDArrayDescriptor d = {};
   d.layout = layout;
   std::copy_n(size.begin(), 8, d.size);
@@ -27,10 +28,18 @@ TEST(Layout, Validation) {
   const struct { VELTDataLayout layout; sizes size, stride; int result; const char* message; } cases[] = {
       {VELTDataLayout2DLastMajor, {3, 2}, {}, 0, ""},
       {VELTDataLayout2DFirstMajor, {2, 3}, {1, 3}, 0, ""},
-      {VELTDataLayout2DFirstMajor, {2, 3}, {1, 2}, 1, "dimension 1 stride 2 is lower then previous dimension actual size 3 * 1"},
+      {VELTDataLayout2DFirstMajor,
+       {2, 3},
+       {1, 2},
+       1,
+       "dimension 1 stride 2 is lower then previous dimension actual size 3 * 1"},
       {VELTDataLayoutRowMajorMatrix, {2, 3}, {1, 2}, 0, ""},
       {VELTDataLayoutVector, {0}, {}, -1, "active dimension must be greater than 0"},
-      {VELTDataLayout3DLastMajor, {2, 2, 2}, {1, 0, 3}, 1, "dimension 2 stride 3 is lower then previous dimension actual size 2 * 2"},
+      {VELTDataLayout3DLastMajor,
+       {2, 2, 2},
+       {1, 0, 3},
+       1,
+       "dimension 2 stride 3 is lower then previous dimension actual size 2 * 2"},
       {VELTDataLayout2DLastMajor, {size_t{1} << 40, 2}, {size_t{1} << 40, 1}, 1, "dimension 1 stride 1 "},
       {VELTDataLayoutFullyConnectedSparse, {}, {}, 0, ""},
       {VELTDataLayoutBlockSparseMatrix, {1, 1}, {}, -1, "layout not supported"},
@@ -87,9 +96,17 @@ TEST(Layout, DataSize) {
     EXPECT_EQ(!log.take().empty(), c.logs) << std::hex << c.layout;
   }
 
-  const struct { VELTDataLayout layout; std::array<uint32_t, 3> header; uint64_t bytes; const char* message; } blocks[] = {
+  const struct {
+    VELTDataLayout layout;
+    std::array<uint32_t, 3> header;
+    uint64_t bytes;
+    const char* message;
+  } blocks[] = {
       {VELTDataLayoutFullyConnectedSparse, {0x1ACC1790, 64, 0}, 64, ""},
-      {VELTDataLayoutFullyConnectedSparse, {0x1ACC1790, 65, 0}, 0, "VELT: Opaque data structure doesn't match descriptor information"},
+      {VELTDataLayoutFullyConnectedSparse,
+       {0x1ACC1790, 65, 0},
+       0,
+       "VELT: Opaque data structure doesn't match descriptor information"},
       {VELTDataLayoutFullyConnectedSparse, {2, 64, 0}, 0, "VELT: Opaque data structure has incorrect information"},
       {VELTDataLayoutConvolutionWeightsSparse, {5, 0, 64}, 64, ""},
       {VELTDataLayoutConvolutionWeightsSparse, {3, 0, 64}, 0, "VELT: Opaque data structure has incorrect information"},
@@ -128,7 +145,12 @@ TEST(Layout, AllocationSizeOfGraphTensors) {
 
 TEST(Layout, Views) {
   using strides = std::vector<ptrdiff_t>;
-  const struct { VELTDataLayout layout; sizes size, stride; std::vector<size_t> view_size; strides view_stride; } cases[] = {
+  const struct {
+    VELTDataLayout layout;
+    sizes size, stride;
+    std::vector<size_t> view_size;
+    strides view_stride;
+  } cases[] = {
       {VELTDataLayout3DLastMajor, {2, 3, 4}, {0, 5, 0}, {2, 3, 4}, {1, 5, 15}},
       {VELTDataLayoutRowMajorMatrix, {2, 3}, {}, {3, 2}, {2, 1}},
       {VELTDataLayout3DFirstMajor, {2, 3, 4}, {1, 8, 0}, {2, 3, 4}, {24, 8, 1}},
@@ -183,7 +205,8 @@ TEST(Layout, SmallHelpers) {
   EXPECT_EQ(order, (std::array<size_t, 4>{3, 1, 0, 2}));
   EXPECT_EQ(swap_matrix_axis_bits(VELTDataLayoutRowMajorMatrix, 0b0101), 0b0110u);
   EXPECT_EQ(swap_matrix_axis_bits(VELTDataLayoutColumnMajorMatrix, 0b0101), 0b0101u);
-  for (const auto& [layout, width, shift] : {std::array<size_t, 3>{0x40010, 32, 5}, {0x40011, 64, 6}, {0x40012, 16, 4}, {0x40000, 0, 0}}) {
+  for (const auto& [layout, width, shift] :
+       {std::array<size_t, 3>{0x40010, 32, 5}, {0x40011, 64, 6}, {0x40012, 16, 4}, {0x40000, 0, 0}}) {
     const VELTNDArrayDescriptor weights = describe(static_cast<VELTDataLayout>(layout), {1, 1, 1, 1});
     EXPECT_EQ(weights_pack_width(&weights), width);
     EXPECT_EQ(pack_width_shift(width), shift);

@@ -67,7 +67,8 @@ TEST(Memory, MappedFiles) {
   testing::internal::CaptureStderr();
   EXPECT_FALSE(map_file_read_only(file, "/nowhere"));
   EXPECT_FALSE(map_file_read_only(file, "/"));
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "failed to open file error: /nowhere\nmmap of file failed with error: /\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "failed to open file error: /nowhere\nmmap of file failed with error: /\n");
 }
 
 }  // namespace

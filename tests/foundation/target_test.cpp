@@ -8,8 +8,9 @@ namespace {
 
 TEST(Target, Records) {
   struct row { int32_t target; bool device; int32_t generation; uint32_t extension; uint64_t cores, features; };
-  for (const row& r : {row{1, false, 0, 0, 8, 0x4}, row{1003, true, 0, 0, 2, 0}, row{1011, true, 0, 0, 0, 0},
-                       row{2013, true, 4, 0x20000000, 10, 0x10}, row{2018, true, 4, 0, 10, 0x10}, row{4000, true, 4, 0, 1, 0x10}}) {
+  for (const row& r :
+       {row{1, false, 0, 0, 8, 0x4}, row{1003, true, 0, 0, 2, 0}, row{1011, true, 0, 0, 0, 0},
+        row{2013, true, 4, 0x20000000, 10, 0x10}, row{2018, true, 4, 0, 10, 0x10}, row{4000, true, 4, 0, 1, 0x10}}) {
     const target_hardware hardware = get_target_hardware(r.target);
     EXPECT_EQ(hardware.device, r.device) << r.target;
     EXPECT_EQ(hardware.host, !r.device);

@@ -15,7 +15,8 @@ namespace {
 TEST(Library, MayBeClosedWhileItsThreadsSleep) {
   void* library = dlopen(VELT_LIBRARY, RTLD_NOW | RTLD_LOCAL);
   ASSERT_NE(library, nullptr) << dlerror();
-  const auto compile = reinterpret_cast<decltype(&VELTGraphCompileFromFile_v2)>(dlsym(library, "VELTGraphCompileFromFile_v2"));
+  const auto compile =
+      reinterpret_cast<decltype(&VELTGraphCompileFromFile_v2)>(dlsym(library, "VELTGraphCompileFromFile_v2"));
   const auto execute = reinterpret_cast<decltype(&VELTGraphExecute_v2)>(dlsym(library, "VELTGraphExecute_v2"));
 
   const std::string model = testing::TempDir() + "many_exponentials.qef";

@@ -55,7 +55,8 @@ bool run(velt_graph_t graph) {
   VELTGraphGetFunctionNames(graph, functions.size(), functions.data());
   bool ran = true;
   for (const char* function : functions) {
-    const uint64_t count = VELTGraphGetArgumentCount(graph, function), outputs = VELTGraphGetOutputCount(graph, function);
+    const uint64_t count = VELTGraphGetArgumentCount(graph, function),
+                   outputs = VELTGraphGetOutputCount(graph, function);
     if (!(ran &= count < 1000)) break;                     // altered names lead nowhere
     std::vector<const char*> names(count);
     VELTGraphGetArgumentNames(graph, function, count, names.data());

@@ -18,7 +18,8 @@ template <class F> void run_damaged(velt_graph_t graph, F&& run) {
   const std::vector original(data, data + graph.size);
   const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(original.data());
   uint64_t records_end = header.operation_param_section_offset;
-  const auto* operations = reinterpret_cast<const IR::SerializedOperationV3*>(original.data() + header.operation_offset);
+  const auto* operations =
+      reinterpret_cast<const IR::SerializedOperationV3*>(original.data() + header.operation_offset);
   for (const auto& op : std::span(operations, header.operation_count))
     records_end = std::max(records_end, header.operation_param_section_offset + op.param_offset + op.param_size);
   const size_t rounds = mutation_budget(4000);

@@ -1,4 +1,5 @@
-// Models written into a test: compiled with all passes, or without some of them, and run by the names of their arguments.
+// Models written into a test: compiled with all passes, or without some of them, and run by the names of their
+// arguments.
 //
 //   text_model model("function main(x: fp32[?, 2]) opset tza18 { y = abs(x: x) return y }");
 //   fp32_tensor y = model.run({{"x", {{1, 2}, {-1, 2}}}}).at("y");

@@ -37,7 +37,8 @@ struct Activations : test::HandMadeGraph {
 // x + y + y + ...
 struct Additions : test::HandMadeGraph {
   explicit Additions(int64_t batch) {
-    auto *z = output("z", VELTDataTypeFloat32, {batch, elements}), *x = input("x", VELTDataTypeFloat32, {batch, elements}),
+    auto *z = output("z", VELTDataTypeFloat32, {batch, elements}),
+         *x = input("x", VELTDataTypeFloat32, {batch, elements}),
          *y = input("y", VELTDataTypeFloat32, {batch, elements});
     for (int64_t i = 1; i < operations; ++i) {
       auto* sum = intermediate(VELTDataTypeFloat32, {batch, elements});
@@ -52,7 +53,8 @@ struct Additions : test::HandMadeGraph {
       const velt_graph_arithmetic_binary_dynamic_params record{VELTDataTypeFloat32, VELTArithmeticAdd, 1, 0, 0, 0};
       call(0x102, record, {z}, {x, y});
     } else {
-      call(0x101, velt_graph_arithmetic_binary_params{VELTDataTypeFloat32, VELTArithmeticAdd, {}, {}, one_run<3>()}, {z}, {x, y});
+      call(0x101, velt_graph_arithmetic_binary_params{VELTDataTypeFloat32, VELTArithmeticAdd, {}, {}, one_run<3>()},
+           {z}, {x, y});
     }
   }
 };

@@ -54,7 +54,10 @@ const int registered = [] {
       {"ij->", {{2048, 2048}}, 0x1p22},
   };
   for (const equation& each : equations)
-    benchmark::RegisterBenchmark(each.text, run_equation, each)->UseManualTime()->Unit(benchmark::kMillisecond)->MinTime(0.2);
+    benchmark::RegisterBenchmark(each.text, run_equation, each)
+        ->UseManualTime()
+        ->Unit(benchmark::kMillisecond)
+        ->MinTime(0.2);
   return 0;
 }();
 

@@ -106,7 +106,9 @@ void dump(const activation_layer_parameters& layer, const filter_parameters& par
   if (const VELTFlags accumulation = parameters.flags >> 20 & 3) line.append(" -LPA %u", accumulation);
   if (layer.activation.function != 0) line.append(" -A %u", static_cast<uint32_t>(layer.activation.function));
   if (parameters.thread_count) line.append(" -nt %zu", static_cast<size_t>(parameters.thread_count));
-  const auto misalignment = [](const void* data) { return static_cast<size_t>(reinterpret_cast<uintptr_t>(data) % 32); };
+  const auto misalignment = [](const void* data) {
+    return static_cast<size_t>(reinterpret_cast<uintptr_t>(data) % 32);
+  };
   if (const size_t in = misalignment(call.in)) line.append(" -IO %zu", in);
   if (const size_t out = misalignment(call.out)) line.append(" -OO %zu", out);
   platform::log(line.c_str());

@@ -94,7 +94,7 @@ run_plan<N> plan_call(const operand_views& views, bool transcendental, size_t th
   return plan;
 }
 
-// The activation follows each block while it is in the nearest cache. No block is short, so that all are computed alike.
+// The activation follows each block while it is in the nearest cache. No block is short: all are computed alike.
 template <size_t N>
 void run_with_activation(const arithmetic_kernel& kernel, const run_plan<N>& plan, kernel_operands<N> operands,
                          const VELTActivation& activation, size_t threads) {

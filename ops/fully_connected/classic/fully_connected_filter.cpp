@@ -385,9 +385,10 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
                layer.o_desc.stride[1]);
 }
 
-fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input, const vector_descriptor& output,
-                                                         const fully_connected_legacy_parameters& legacy,
-                                                         const filter_parameters* parameters) {
+fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input,
+                                                          const vector_descriptor& output,
+                                                          const fully_connected_legacy_parameters& legacy,
+                                                          const filter_parameters* parameters) {
   const auto operand = [&](const layer_data& data, size_t size) {
     descriptor d = vector_to_ndarray({size, data.data_type, data.data_scale, data.data_bias});
     d.data = const_cast<void*>(data.data);

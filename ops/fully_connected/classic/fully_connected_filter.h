@@ -23,9 +23,10 @@ extern const filter_family fully_connected_family;
 // Null, with a message, for a description that is not sound; also null when the caller's arenas only measure.
 fully_connected_filter* fully_connected_filter_create(const fully_connected_layer_parameters& layer,
                                                       const filter_parameters* parameters, size_t batch_count);
-fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input, const vector_descriptor& output,
-                                                         const fully_connected_legacy_parameters& legacy,
-                                                         const filter_parameters* parameters);
+fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input,
+                                                          const vector_descriptor& output,
+                                                          const fully_connected_legacy_parameters& legacy,
+                                                          const filter_parameters* parameters);
 void fully_connected_filter_destroy(fully_connected_filter* filter);         // null is ignored
 
 // Rows are x_stride and y_stride elements apart; 0 means packed. 0, or -1 with a message.

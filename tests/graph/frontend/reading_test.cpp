@@ -29,7 +29,8 @@ struct Reading {
     options.message_mask = 15;
     options.message_user_data = this;
     options.message_callback = [](uint32_t level, const char* message, const char* location, void* self) {
-      static_cast<Reading*>(self)->messages += std::to_string(level) + " " + (location ? location : "") + ": " + message + "\n";
+      static_cast<Reading*>(self)->messages +=
+          std::to_string(level) + " " + (location ? location : "") + ": " + message + "\n";
     };
     program = parse_program(*source, options, function);
   }
@@ -40,7 +41,8 @@ TEST(Reading, RefusesWithAPlaceAndAReason) {
       {"function f(x: fp32) opset tza18 { return x }",
        "8 m.qef:2:1: Function f has tensor x as both an input and output. Inputs and outputs must be distict, please an explicit "
        "identity op.\n"},
-      {"function f(x: fp32) opset tza18 { y = identity(x: x) return y, y }", "8 func f: Repeated output tensors are not supported\n"},
+      {"function f(x: fp32) opset tza18 { y = identity(x: x) return y, y }",
+       "8 func f: Repeated output tensors are not supported\n"},
       {"function f(x: fp16[4, 4]) opset tza18 { y: fp16[4, 4] = veltlinalg.linalg_lstsq(x: x, y: x) loc \"solver\" return y }",
        "2 solver: VELT Graph Compile: Attempted to parse unsupported op 'veltlinalg.linalg_lstsq' (reversed name 'linalg_lstsq')\n\n"},
       {"function f(x: fp32[...]) opset tza18 { y = identity(x: x) return y }",
@@ -109,8 +111,10 @@ TEST(Reading, FollowsCallsOfTheNamedFunction) {
     EXPECT_EQ(reading.program->function_names, test.read);
   }
   const struct { const char *function, *message; } bad[] = {
-      {"twice", "8 : QEF program calls function leaf multiple times. This is not yet supported\n8 : Failed to parse function: twice\n"},
-      {"itself", "8 : QEF program calls function itself multiple times. This is not yet supported\n8 : Failed to parse function: itself\n"},
+      {"twice",
+       "8 : QEF program calls function leaf multiple times. This is not yet supported\n8 : Failed to parse function: twice\n"},
+      {"itself",
+       "8 : QEF program calls function itself multiple times. This is not yet supported\n8 : Failed to parse function: itself\n"},
       {"absent", "8 : QEF program does not have function: absent\n8 : Failed to parse function: absent\n"}};
   for (const auto& test : bad) {
     const Reading reading(calls, test.function);
@@ -129,7 +133,9 @@ function f(x: fp32[?, 4], s: buffer(fp16[3, 5], interleave: [2], row_alignment: 
   return y
 })");
   ASSERT_TRUE(reading.program) << reading.messages;
-  EXPECT_EQ(reading.messages, "4 m.qef:3:1: FlexibleShapeInformation provides DefaultShapes for 'z' but failed to find an input with that name\n");
+  EXPECT_EQ(
+      reading.messages,
+      "4 m.qef:3:1: FlexibleShapeInformation provides DefaultShapes for 'z' but failed to find an input with that name\n");
   const Function& function = *reading.program->functions[0];
   EXPECT_TRUE(function.options()->get_single_thread());
   EXPECT_EQ(function.options()->get_predefined_optimizations(), uint32_t{PredefinedOptimization::WaveRNN});

@@ -19,7 +19,8 @@ constexpr VELTDataType fp32 = VELTDataTypeFloat32, boolean_type = VELTDataTypeBo
 TEST(ControlFlow, AConditionalRunsOneBranch) {
   HandMadeGraph graph;
   auto* z = graph.output("z", fp32, {2});
-  auto *pred = graph.input("pred", boolean_type, {1}), *x = graph.input("x", fp32, {2}), *one = graph.constant<float>({1}, {1});
+  auto *pred = graph.input("pred", boolean_type, {1}), *x = graph.input("x", fp32, {2}),
+       *one = graph.constant<float>({1}, {1});
   auto* workspace = graph.intermediate(raw_bytes, {0});
   cond_params record;
   record.then_branch = graph.begin_block();
@@ -47,7 +48,12 @@ struct LoopGraph : HandMadeGraph {
     const bool grows = size < 0;
     auto* x = output("x", fp32, {size});
     auto *start = input("start", fp32, {size}), *limit = input("limit", fp32, {1}), *one = constant<float>({1}, {1});
-    while_params record{.variables = 1, .cond_block = 0, .body_block = 0, .own_subgraph = while_params::none, .single_thread = 0, .padding = {}};
+    while_params record{.variables = 1,
+                        .cond_block = 0,
+                        .body_block = 0,
+                        .own_subgraph = while_params::none,
+                        .single_thread = 0,
+                        .padding = {}};
     if (grows) record.own_subgraph = begin_block(false);
     auto* workspace = intermediate(raw_bytes, {0});
     record.cond_block = begin_block();
@@ -128,7 +134,8 @@ TEST(ControlFlow, ACallRunsAnotherFunction) {
     velt_graph_shape_t shapes[] = {{}, {1, &size}, {}};
     EXPECT_GE(VELTGraphContextSetDynamicShapes_v2(context, "main", 3, shapes), 0);
     velt_graph_argument_t arguments[] = {bytes_of(result), bytes_of(values), bytes_of(one)};
-    EXPECT_EQ(VELTGraphContextExecute_v2(context, "main", 3, arguments, workspace.size(), workspace.data()), 0) << context.last_message;
+    EXPECT_EQ(VELTGraphContextExecute_v2(context, "main", 3, arguments, workspace.size(), workspace.data()), 0)
+        << context.last_message;
     return result;
   };
   EXPECT_THAT(run({1, 2, 3}, {}), ElementsAre(5, 7, 9));
@@ -143,7 +150,10 @@ TEST(ControlFlow, ACallRunsAnotherFunction) {
 
 // Long chains would overflow the stack, and doubling calls would run for ever.
 TEST(ControlFlow, CallsComeToAnEnd) {
-  const struct { int functions, calls; bool valid; } cases[] = {{64, 1, true}, {5000, 1, false}, {10, 2, true}, {64, 2, false}};
+  const struct {
+    int functions, calls;
+    bool valid;
+  } cases[] = {{64, 1, true}, {5000, 1, false}, {10, 2, true}, {64, 2, false}};
   for (const auto& [functions, calls, valid] : cases) {
     HandMadeGraph graph;
     for (int i = 1;; ++i) {

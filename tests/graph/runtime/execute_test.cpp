@@ -125,13 +125,15 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
     EXPECT_EQ(context.run(arguments), -1);
     EXPECT_EQ(context.last_message, message);
   };
-  expect_message({good[0], good[1]}, "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=2, but expected 3.");
+  expect_message({good[0], good[1]},
+                 "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=2, but expected 3.");
   expect_message({good[0], {x.data(), 23}, good[2]}, "args[1].data_ptr_size (23) < expected_footprint (24)");
   expect_message({{z.data(), 23}, good[1], good[2]}, "args[0].data_ptr_size (23) < expected_footprint (24)");
   expect_message({good[0], {nullptr, 24}, good[2]}, "args[1] has no data");
 
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
-  VELTTensor tz = tensor(z, {2, 3}), tx = tensor(x, {2, 3}), ty = tensor(y, {3}), flat = tensor(x, {6}), wrong = tensor(x, {2, 4});
+  VELTTensor tz = tensor(z, {2, 3}), tx = tensor(x, {2, 3}), ty = tensor(y, {3}), flat = tensor(x, {6}),
+             wrong = tensor(x, {2, 4});
   expect_message({{&tz, 0}, {nullptr, 0}, {&ty, 0}}, "One or more arguments have NULL tensor pointers.");
   expect_message({{&tz, 0}, {&flat, 0}, {&ty, 0}}, "args[1]->rank must be 2, but found 1.");
   expect_message({{&tz, 0}, {&wrong, 0}, {&ty, 0}}, "VELT Graph: args[1]->size[1] does not match input QEF size");
@@ -140,7 +142,8 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
 
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
   VELTNDArrayDescriptor dz = descriptor(z, {2, 3}), dx = descriptor(x, {2, 3}), dy = descriptor(y, {1, 3});
-  expect_message({{&dz, 0}, {&dx, 0}, {&dy, 0}}, "args[2]->layout must be 98305, but found 163841 (rank mismatch or not first-major).");
+  expect_message({{&dz, 0}, {&dx, 0}, {&dy, 0}},
+                 "args[2]->layout must be 98305, but found 163841 (rank mismatch or not first-major).");
 
   VELTGraphContextSetArgumentType(context, 0);
   std::vector<std::byte> workspace(1 << 14);
@@ -148,7 +151,8 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
   EXPECT_EQ(context.run({good, good + 3}, {page + 64, 4096}), -1);
   EXPECT_EQ(context.last_message, "VELT: Provided workspace is not page-aligned.");
   EXPECT_EQ(context.run({good, good + 3}, {page, 23}), -1);
-  EXPECT_EQ(context.last_message, "VELTGraphExecute: Insufficient workspace supplied. workspace_size=23 but required at least 24");
+  EXPECT_EQ(context.last_message,
+            "VELTGraphExecute: Insufficient workspace supplied. workspace_size=23 but required at least 24");
   EXPECT_EQ(context.run({good, good + 3}, {page, 24}), 0);
   EXPECT_EQ(context.run({good, good + 3}), 0);
 }
@@ -220,9 +224,12 @@ TEST(Execute, MarksEveryOperationForWhoeverListens) {
   ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
   EXPECT_THAT(context.last_message, HasSubstr("signposts are disabled"));
   std::string marks;
-  platform::set_mark_sink([](void* marks, const platform::log_handle& log, platform::mark_kind, uint64_t, const char* name, const char* text) {
-    *static_cast<std::string*>(marks) += std::string(log.category) + " " + name + std::strchr(text, ' ') + "\n";
-  }, &marks);
+  platform::set_mark_sink(
+      [](void* marks, const platform::log_handle& log, platform::mark_kind, uint64_t, const char* name,
+         const char* text) {
+        *static_cast<std::string*>(marks) += std::string(log.category) + " " + name + std::strchr(text, ' ') + "\n";
+      },
+      &marks);
   ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
   platform::set_mark_sink(nullptr, nullptr);
   EXPECT_EQ(marks, "layer execute_op 0: ADD\nlayer execute_op 1: ADD\n");
@@ -240,8 +247,10 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
   testing::internal::CaptureStdout();
   ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0) << context.last_message;
   std::fflush(stdout);
-  EXPECT_THAT(testing::internal::GetCapturedStdout(),
-              HasSubstr("VELT Error, NAN detected:\n Tensor [sum] with tensor_id [0x4000000000000003] starting at index [4] \n"));
+  EXPECT_THAT(
+      testing::internal::GetCapturedStdout(),
+      HasSubstr(
+          "VELT Error, NAN detected:\n Tensor [sum] with tensor_id [0x4000000000000003] starting at index [4] \n"));
 
   // The same loop compares with expected values.
   VELTGraphContextEnableNanAndInfChecks(context, 0);
@@ -254,8 +263,11 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
   ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
   std::fflush(stdout);
   const std::string printed = testing::internal::GetCapturedStdout();
-  EXPECT_THAT(printed, HasSubstr("first big diff at ( 1 1) observed = 3.000000e+00 [offset=4] expected = 3.500000e+00 [offset=4]\n"));
-  EXPECT_THAT(printed, HasSubstr("final generator of sum [id=0x4000000000000003] abs_diff=5.00e-01 rel_diff=1.25e-01\n"));
+  EXPECT_THAT(
+      printed,
+      HasSubstr("first big diff at ( 1 1) observed = 3.000000e+00 [offset=4] expected = 3.500000e+00 [offset=4]\n"));
+  EXPECT_THAT(printed,
+              HasSubstr("final generator of sum [id=0x4000000000000003] abs_diff=5.00e-01 rel_diff=1.25e-01\n"));
 }
 
 // --- Streaming ---------------------------------------------------------------------------------------------
@@ -447,7 +459,8 @@ TEST(Memory, ComesFromTheCallersAllocators) {
   {
     Context context(graph);
     ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 3, shapes), 0);
-    EXPECT_EQ(VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, nullptr, 0, &workspaces), -1);
+    EXPECT_EQ(VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, nullptr, 0, &workspaces),
+              -1);
     run(context);                                   // still the context's own memory
     VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &workspaces);
     VELTGraphContextSetOutputAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &outputs);
@@ -485,7 +498,9 @@ TEST(Memory, ReplacedFunctionsRunInTheOtherContext) {
   const auto one = make(1), ten = make(10), odd = make(1, VELTDataTypeInt32);
   Context context(*one), other(*ten), different(*odd);
   std::vector<float> z(1), x = {5};
-  const auto run = [&] { return VELTGraphContextExecute_v2(context, "main", 2, std::vector{bytes_of(z), bytes_of(x)}.data(), 0, nullptr); };
+  const auto run = [&] {
+    return VELTGraphContextExecute_v2(context, "main", 2, std::vector{bytes_of(z), bytes_of(x)}.data(), 0, nullptr);
+  };
   ASSERT_EQ(run(), 0) << context.last_message;
   EXPECT_EQ(z[0], 6);
   velt_graph_function_replacement_t replacements[] = {{"nobody", other}, {"plus", different}};

@@ -37,7 +37,8 @@ template <class T> int add_as(const OpCall& call) {
 }
 
 int add(const OpCall& call) {
-  return get_tensor_data_type(call.context, call.output()) == VELTDataTypeFloat16 ? add_as<half>(call) : add_as<float>(call);
+  return get_tensor_data_type(call.context, call.output()) == VELTDataTypeFloat16 ? add_as<half>(call)
+                                                                                  : add_as<float>(call);
 }
 
 int fail(const OpCall& call) { return call.fail(8, "no luck"), -7; }
@@ -148,7 +149,8 @@ constexpr kernel_row rows[] = {
 extern const std::span<const kernel_row> absent_hardware_kernels, control_kernels, data_movement_kernels;
 
 std::span<const std::span<const kernel_row>> kernel_tables() {
-  static const std::span<const kernel_row> tables[] = {test::rows, absent_hardware_kernels, control_kernels, data_movement_kernels};
+  static const std::span<const kernel_row> tables[] = {test::rows, absent_hardware_kernels, control_kernels,
+                                                       data_movement_kernels};
   return tables;
 }
 const kernel_row* find_kernel(uint32_t id) {

@@ -20,7 +20,8 @@ void fill(HandMadeGraph& graph) {
   auto *z = graph.output("z", fp32, {-1, 3}), *last = graph.output("last", VELTDataTypeInt32, {-1});
   auto *x = graph.input("x", fp32, {-1, 3}), *pred = graph.input("pred", VELTDataTypeBoolean, {1});
   auto *length = graph.input("length", VELTDataTypeInt32, {1}), *one = graph.constant<float>({1}, {1});
-  auto *a = graph.intermediate(fp32, {-1, 3}), *b = graph.intermediate(fp32, {-1, 3}), *workspace = graph.intermediate(1, {0});
+  auto *a = graph.intermediate(fp32, {-1, 3}), *b = graph.intermediate(fp32, {-1, 3}),
+       *workspace = graph.intermediate(1, {0});
   graph.call(ADD, {a}, {x, one});
   cond_params record;
   record.then_branch = graph.begin_block();
@@ -75,7 +76,8 @@ TEST(Mutation, DamagedGraphsDoNoHarmWhenTheyRun) {
   fill(graph);
   const std::vector original(graph.bytes().begin(), graph.bytes().end());
   ASSERT_EQ(run(graph.image()), 3);
-  const uint64_t records_end = reinterpret_cast<const IR::SerializedHeader*>(original.data())->operation_param_section_offset + 64;
+  const uint64_t records_end =
+      reinterpret_cast<const IR::SerializedHeader*>(original.data())->operation_param_section_offset + 64;
   const size_t rounds = velt::test::mutation_budget(5000);
   velt::test::Mutator mutator;
   LogCapture log;

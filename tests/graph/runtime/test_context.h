@@ -14,12 +14,15 @@ namespace velt::test {
 class Context {
  public:
   explicit Context(HandMadeGraph& graph) : Context(VELTGraphContextMakeWithLogging(graph.image(), note, nullptr)) {}
-  explicit Context(velt_graph_context_t handle) : handle_(handle) { VELTGraphContextSetMessageLogCallback(handle_, note, this); }
+  explicit Context(velt_graph_context_t handle) : handle_(handle) {
+    VELTGraphContextSetMessageLogCallback(handle_, note, this);
+  }
   ~Context() { VELTGraphContextDestroy_v2(handle_); }
   operator velt_graph_context_t() const { return handle_; }
 
   int run(std::vector<velt_graph_argument_t> arguments, std::span<std::byte> workspace = {}) {
-    return VELTGraphContextExecute_v2(handle_, nullptr, arguments.size(), arguments.data(), workspace.size(), workspace.data());
+    return VELTGraphContextExecute_v2(handle_, nullptr, arguments.size(), arguments.data(), workspace.size(),
+                                      workspace.data());
   }
   std::string last_message;
 
@@ -35,7 +38,9 @@ class Context {
   velt_graph_context_t handle_;
 };
 
-template <class T> velt_graph_argument_t bytes_of(std::vector<T>& values) { return {values.data(), values.size() * sizeof(T)}; }
+template <class T> velt_graph_argument_t bytes_of(std::vector<T>& values) {
+  return {values.data(), values.size() * sizeof(T)};
+}
 
 inline VELTTensor tensor(std::vector<float>& values, std::vector<int64_t> sizes) {
   VELTTensor result = {};

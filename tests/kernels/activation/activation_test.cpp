@@ -514,8 +514,8 @@ TEST(ActivationGradients, MixTypes) {
   const VELTActivation sigmoid{VELTActivationFunctionSigmoid, 0, 0, {}};
   std::vector<float> y(n), d(n), expected(n);
   for (size_t i = 0; i < n; ++i) y[i] = static_cast<float>(i % 256) / 256, d[i] = static_cast<float>(i % 7) - 3;
-  apply_activation_backward(sigmoid,
-                            {VELTDataTypeFloat32, nullptr, y.data(), d.data(), VELTDataTypeFloat32, expected.data()}, n);
+  apply_activation_backward(
+      sigmoid, {VELTDataTypeFloat32, nullptr, y.data(), d.data(), VELTDataTypeFloat32, expected.data()}, n);
   for (size_t type = 0; type < activation_types; ++type)
     for (size_t to = 0; to < activation_types; ++to) {
       elements out(type, y), delta(type, d), result(to, std::vector(n, 9.0f));

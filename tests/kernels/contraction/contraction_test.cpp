@@ -130,7 +130,8 @@ TEST(DotProduct, OfAnyTypesAndLength) {
         }
         EXPECT_EQ(dot_product(n, x_type, x.bytes.data(), y_type, y.bytes.data()), expected) << n;
       }
-  // Eight sums, joined as ((0 + 4) + (2 + 6)) + ((1 + 5) + (3 + 7)); what is left follows. One by one, the first 1 would be lost.
+  // Eight sums, joined as ((0 + 4) + (2 + 6)) + ((1 + 5) + (3 + 7)); what is left follows. One by one, the first 1
+  // would be lost.
   const float ones[] = {1, 1, 1, 1, 1, 1, 1, 1, 1}, y[] = {1, 0x1p24f, 0, 0, 0, -0x1p24f, 0, 0, 1};
   EXPECT_EQ(dot_product(9, VELTDataTypeFloat32, ones, VELTDataTypeFloat32, y), 2);
 }

@@ -30,7 +30,8 @@ TEST(DescriptorConversion, RunsAgreeWithSingleElements) {
   };
   for (const element_info& from : element_table)
     for (const element_info& to : element_table) {
-      if (from.bits() < 8 || to.bits() < 8 || from.kind == element_class::indexed || to.kind == element_class::indexed) continue;
+      if (from.bits() < 8 || to.bits() < 8 || from.kind == element_class::indexed || to.kind == element_class::indexed)
+        continue;
       SCOPED_TRACE(std::string(from.name) + " to " + std::string(to.name));
       std::vector<uint8_t> in = sensible(from.code), run(n * 8), single(n * 8);
       const VELTNDArrayDescriptor read = describe(from.code, in.data(), 0.25f, 3);
@@ -92,18 +93,21 @@ TEST(DescriptorConversion, BitsOfAnyWidth) {
                             VELTDataTypeFloat32, VELTDataTypeInt64})
     for (bool turned : {false, true}) {
       const size_t width = element_bits(type), row_stride = turned ? 1 : columns, column_stride = turned ? rows : 1;
-      std::vector<uint8_t> source((rows * columns * width + 7) / 8), destination((rows * destination_stride * width + 7) / 8, 0x5a);
+      std::vector<uint8_t> source((rows * columns * width + 7) / 8),
+          destination((rows * destination_stride * width + 7) / 8, 0x5a);
       std::mt19937 random(1);
       for (uint8_t& byte : source) byte = static_cast<uint8_t>(random());
       std::vector<uint8_t> expected = destination;
       for (size_t r = 0; r < rows; ++r)
         for (size_t c = 0; c < columns; ++c)
           for (size_t b = 0; b < width; ++b) {
-            const size_t in = (r * row_stride + c * column_stride) * width + b, out = (r * destination_stride + c) * width + b;
+            const size_t in = (r * row_stride + c * column_stride) * width + b,
+                         out = (r * destination_stride + c) * width + b;
             const int bit = source[in / 8] >> in % 8 & 1;
             expected[out / 8] = static_cast<uint8_t>((expected[out / 8] & ~(1 << out % 8)) | bit << out % 8);
           }
-      copy_bit_packed_2d(destination.data(), source.data(), type, rows, columns, row_stride, column_stride, destination_stride);
+      copy_bit_packed_2d(destination.data(), source.data(), type, rows, columns, row_stride, column_stride,
+                         destination_stride);
       EXPECT_EQ(destination, expected) << element_name(type) << turned;
     }
 }

@@ -13,7 +13,8 @@ std::string function(const std::string& arguments, const std::string& body) {
 }
 
 TEST(ArithmeticOps, AreRewritten) {
-  const std::string hard_swish = "b = clip(x: a, alpha: 0.0, beta: 6.0) c = mul(x: b, y: x) y = mul(x: c, y: 0.1666667) return ";
+  const std::string hard_swish =
+      "b = clip(x: a, alpha: 0.0, beta: 6.0) c = mul(x: b, y: x) y = mul(x: c, y: 0.1666667) return ";
   const struct { std::string arguments, body, kernels; } cases[] = {
       {"x: fp32[4]", "a = add(x: 3.0, y: x) " + hard_swish + "y", "ELEMENTWISE_ACTIVATION"},
       {"x: fp32[4]", "a = add(x: 3.0, y: x) " + hard_swish + "y, b",
@@ -28,7 +29,8 @@ TEST(ArithmeticOps, AreRewritten) {
        "CAST_GENERIC ARITHMETIC_UPCONVERT_ADD"},
       {"a: fp32[4]", "x = add(x: a, y: a) y: fp16[4] = cast(x: x) return y", "ARITHMETIC_UPCONVERT_ADD"},
       {"a: fp32[4]", "x = add(x: a, y: a) y: fp16[4] = cast(x: x) return x, y", "ARITHMETIC_BINARY CAST_GENERIC"},
-      {"a: fp16[?], b: fp32[?]", "x: fp32[?] = cast(x: a) y = add(x: x, y: b) return y", "CAST_DYNAMIC ARITHMETIC_BINARY_DYNAMIC"},
+      {"a: fp16[?], b: fp32[?]", "x: fp32[?] = cast(x: a) y = add(x: x, y: b) return y",
+       "CAST_DYNAMIC ARITHMETIC_BINARY_DYNAMIC"},
   };
   for (const auto& c : cases) {
     const text_model model(function(c.arguments, c.body));
@@ -73,7 +75,8 @@ TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
 TEST(ArithmeticOps, ChooseKernelsOfOtherProcessors) {
   const auto choose = [](int generation, uint8_t extension, uint32_t function, uint64_t run, bool second_is_scalar,
                          VELTDataType type, uint32_t unit) {
-    return arithmetic_binary_device_kernel_id(generation, extension, function, run, false, second_is_scalar, type, unit);
+    return arithmetic_binary_device_kernel_id(generation, extension, function, run, false, second_is_scalar, type,
+                                              unit);
   };
   EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat32, 2), 0x1000012u);
   EXPECT_EQ(choose(2, 0, VELTArithmeticMul, 511, true, VELTDataTypeFloat32, 2), 0x101u);

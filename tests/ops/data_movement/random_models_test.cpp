@@ -14,8 +14,8 @@ std::string print(const std::vector<int64_t>& numbers) {
   return "[" + text + "]";
 }
 
-// Writes a model whose values hold `rows` rows, or a number of them that follows from it; with `open`, the compiler does
-// not know how many.
+// Writes a model whose values hold `rows` rows, or a number of them that follows from it; with `open`, the compiler
+// does not know how many.
 class model_writer {
  public:
   model_writer(unsigned seed, int64_t rows, bool open, bool states) : random_(seed) {
