@@ -15,9 +15,9 @@ struct product_names { std::string family; const char *weights, *weights_in_name
 // put together anew every time.
 inline constexpr uint32_t most_joined = 16;
 
-// Where to look for another product of the same rows. Thousands may read them: the first ones have to do.
-inline auto readers_to_join(const Operation& op, const Tensor* rows) {
-  return op.owner->users_of(rows) | std::views::take(4 * most_joined);
+// Where to look for another product of the same operand. Thousands may read it: the first ones have to do.
+inline auto readers_to_join(const Operation& op, const Tensor* operand) {
+  return op.owner->users_of(operand) | std::views::take(4 * most_joined);
 }
 
 // `op` computes the columns of `other` as well: the weights lie one behind the other along `axis`, so do both biases,

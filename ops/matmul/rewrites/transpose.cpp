@@ -1,22 +1,24 @@
 // Rewrites of products whose operands are transposed.
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
+#include "ops/matmul/join.h"
 #include "ops/matmul/rewrites/rewrites.h"
 #include "ops/matmul/strided_matmul_op.h"
 
 #include <algorithm>
 #include <numeric>
+#include <unordered_set>
 
 namespace velt::graph_compiler::op {
 namespace {
 
-// The products that read a tensor as transposed weights, each once.
-std::vector<matmul*> readers_of_transposed(const Tensor& weights) {
+// Those of its users that read a tensor as transposed weights, each once.
+std::vector<matmul*> readers_of_transposed(const Tensor& weights, auto&& users) {
   std::vector<matmul*> readers;
-  for (Operation* user : weights.owner->users_of(&weights)) {
+  std::unordered_set<const Operation*> known;
+  for (Operation* user : users) {
     auto* product = dynamic_cast<matmul*>(user);
-    if (product && product->transpose_y && product->input("input1") == &weights &&
-        std::ranges::count(readers, product) == 0)
+    if (product && product->transpose_y && product->input("input1") == &weights && known.insert(product).second)
       readers.push_back(product);
   }
   return readers;
@@ -30,7 +32,7 @@ bool matmul_transposed_weights_shared(const matmul& op) {
   const Tensor& weights = *op.input("input1");
   return op.owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN && op.transpose_y &&
          weights.rank() >= 2 && !weights.is_constant() && weights.owner == op.owner &&
-         readers_of_transposed(weights).size() >= 2;
+         readers_of_transposed(weights, readers_to_join(op, &weights)).size() >= 2;
 }
 
 bool do_share_transposed_weights(matmul& op) {
@@ -50,7 +52,7 @@ bool do_share_transposed_weights(matmul& op) {
   std::swap(turning->perm[rank - 1], turning->perm[rank - 2]);
   turning->set_input("input", weights);
   turning->set_output("output", turned);
-  const std::vector<matmul*> readers = readers_of_transposed(*weights);
+  const std::vector<matmul*> readers = readers_of_transposed(*weights, op.owner->users_of(weights));
   op.owner->add(std::move(turning));
   for (matmul* reader : readers) {
     reader->set_input("input1", turned);
