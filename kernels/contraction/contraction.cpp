@@ -25,12 +25,14 @@ struct dimension {
 constexpr size_t panel_depth = gemm_depth - 8;
 constexpr size_t most_rows = 256, most_columns = 128;            // of results that are computed at once
 constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
+constexpr size_t few_lines = 64;                   // of memory: fewer stay in the cache until their next element's turn
+constexpr size_t longest_copy = gemm_depth * most_rows / 2 - 32;     // of a sum's positions, so that two have room
 
 struct panels {
   static constexpr size_t column = most_rows + 16;             // no power of two, for the reason that slivers have
 
   alignas(64) float a[most_rows / gemm_sliver * gemm_sliver_size];
-  alignas(64) float b[most_rows * gemm_depth];
+  alignas(64) float b[most_rows / gemm_sliver * gemm_sliver_size];
   alignas(64) float sums[most_columns * column];
   alignas(64) float old[most_rows];
 };
@@ -43,6 +45,9 @@ struct plan {
   dimension rows, columns;
   loop_nest<3> others;                       // results apart from each other
   loop_nest<3> repeated;                     // positions that add to the same results
+  // The summed dimension of neighbours in memory, if it is not the first and `before` positions, too many for their
+  // cache lines to be kept, are summed before the next neighbour: then each result is summed by itself. Else 0.
+  size_t across = 0, before = 1;
 
   explicit plan(const contraction_terms& of) : terms(of) {
     drop_units(terms.kept);
@@ -65,7 +70,10 @@ struct plan {
     size_t row = largest([](const dimension& d) { return d.a != 0 && d.b == 0; });
     size_t column = largest([](const dimension& d) { return d.b != 0 && d.a == 0; });
     const bool has_row = row < count, has_column = column < count;
-    is_product = !terms.half_sums && ((has_row && has_column) || ((has_row || has_column) && terms.summed.rows() >= 8));
+    const bool reads_neighbours = largest([](const dimension& d) { return d.a == 1 || d.b == 1; }) < count;
+    if (!reads_neighbours && !(has_row && has_column) && !terms.half_sums) find_neighbours();
+    is_product = !terms.half_sums && across == 0 &&
+                 ((has_row && has_column) || ((has_row || has_column) && terms.summed.rows() >= 8));
     if (is_product) {
       // Results are written along the rows.
       if (!has_row || (has_column && free[column].out == 1)) {
@@ -88,6 +96,13 @@ struct plan {
   bool is_exchanged = false;
 
  private:
+  void find_neighbours() {
+    const loop_nest<2, 16>& summed = terms.summed;
+    size_t k = 0;
+    for (; k < summed.rank && summed.stride[0][k] != 1 && summed.stride[1][k] != 1; ++k) before *= summed.size[k];
+    if (k < summed.rank && before >= few_lines && before <= longest_copy) across = k;
+  }
+
   void exchange_operands() {
     is_exchanged = true;
     std::swap(terms.a_type, terms.b_type);
@@ -116,6 +131,7 @@ class piece {
  private:
   // Takes the summed positions in blocks. Dimension 0 is walked in strides, the others by the odometer.
   void sum(ptrdiff_t a, ptrdiff_t b) {
+    if (of_.across > 0) return sum_across(a, b);
     loop_nest outer = of_.terms.summed;
     const size_t length = outer.rank > 0 ? outer.size[0] : outer.run;
     const ptrdiff_t a_step = outer.stride[0][0], b_step = outer.stride[1][0];
@@ -143,6 +159,45 @@ class piece {
       }
     });
     if (depth > 0) add(depth);
+  }
+
+  // Sums one result. Read in the order of the sum, every cache line would be fetched anew for each of its elements:
+  // copies in that order take them all at once.
+  void sum_across(ptrdiff_t a, ptrdiff_t b) {
+    a += static_cast<ptrdiff_t>(place_.rows.begin) * of_.rows.a;
+    b += static_cast<ptrdiff_t>(place_.rows.begin) * of_.rows.b;
+    const size_t across = of_.across, before = of_.before;
+    const loop_nest<2, 16>& all = of_.terms.summed;
+    loop_nest<2, 16> inner, outer;
+    for (size_t k = 1; k < all.rank; ++k)
+      if (k != across) (k < across ? inner : outer).add(all.size[k], {all.stride[0][k], all.stride[1][k]});
+    // No power of two apart, for the reason that slivers have; packing writes whole registers.
+    const size_t line = round_up(before, 8) + 16, most = std::min<size_t>(std::size(panels_.a) / line, 16);
+    const auto copy = [&](const matrix& from, size_t operand, ptrdiff_t offset, size_t n, float* to) {
+      const auto& stride = all.stride[operand];
+      if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; })) {
+        matrix one = from;                             // serves all positions where it lies
+        one.data += offset * static_cast<ptrdiff_t>(from.bytes);
+        return one;
+      }
+      for_each_run(inner, all_rows(inner), [&, out = to](const std::array<ptrdiff_t, 2>& at, size_t) mutable {
+        pack(from, offset + at[operand],
+             {.u_step = stride[across], .v_step = stride[0], .u = n, .v = all.size[0], .out = out, .out_step = line});
+        out += all.size[0];
+      });
+      return matrix(to, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(line));
+    };
+    float& sum = panels_.sums[0];
+    for_each_run(outer, all_rows(outer), [&](const std::array<ptrdiff_t, 2>& at, size_t) {
+      for (size_t first = 0; first < all.size[across]; first += most) {
+        const size_t n = std::min(most, all.size[across] - first);
+        const auto next = static_cast<ptrdiff_t>(first);
+        const matrix x = copy(a_, 0, a + at[0] + next * all.stride[0][across], n, panels_.a);
+        const matrix y = copy(b_, 1, b + at[1] + next * all.stride[1][across], n, panels_.b);
+        for (size_t j = 0; j < n; ++j)
+          sum = kernels_.of[x.type][y.type].add_in_order(sum, x.at(0, j), x.stride[0], y.at(0, j), y.stride[0], before);
+      }
+    });
   }
 
   static const char* element(const matrix& of, ptrdiff_t offset) {
@@ -241,7 +296,8 @@ int contract(const contraction_terms& terms, void* out, const void* a, const voi
   const plan of(terms);
   if (of.is_exchanged) std::swap(a, b);
 
-  const size_t rows = std::min(of.rows.size, most_rows), columns = std::min(of.columns.size, most_columns);
+  const size_t rows = of.across > 0 ? 1 : std::min(of.rows.size, most_rows);
+  const size_t columns = std::min(of.columns.size, most_columns);
   const size_t in_column = pieces_of(of.rows.size, rows), in_result = in_column * pieces_of(of.columns.size, columns);
   const auto compute = [&](size_t index, size_t) {
     const size_t i = index % in_column * rows, j = index % in_result / in_column * columns, other = index / in_result;

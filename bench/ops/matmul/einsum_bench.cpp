@@ -52,6 +52,8 @@ const int registered = [] {
       {"ij->i", {{2048, 2048}}, 0x1p22},
       {"ij->j", {{2048, 2048}}, 0x1p22},
       {"ij->", {{2048, 2048}}, 0x1p22},
+      {"ijk->", {{16, 512, 512}}, 0x1p22},
+      {"bij->b", {{16, 512, 512}}, 0x1p22},
   };
   for (const equation& each : equations)
     benchmark::RegisterBenchmark(each.text, run_equation, each)

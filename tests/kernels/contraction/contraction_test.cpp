@@ -88,6 +88,30 @@ TEST(Contraction, EqualsItsDefinition) {
   }
 }
 
+// Neighbours in memory are not the first to be summed; the second operand may be one value that serves all.
+TEST(Contraction, SumsAcrossMemory) {
+  std::mt19937 random(5);
+  constexpr ptrdiff_t rows = 3, i = 13, j = 11, k = 37, all = 2 * i * j * k;
+  for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16})
+    for (const ptrdiff_t moves : {0, 1}) {
+      contraction_terms terms;
+      terms.out_type = terms.b_type = VELTDataTypeFloat32, terms.a_type = type;
+      terms.kept.add(rows, {1, all, 0});
+      terms.summed.add(i, {j * k, k * moves});
+      terms.summed.add(j, {k, i * k * moves});
+      terms.summed.add(k, {1, moves});
+      terms.summed.add(2, {i * j * k, i * j * k * moves});
+      elements out(terms.out_type, rows), a(type, rows * all), b(terms.b_type, all);
+      for (elements* each : {&a, &b}) each->fill(random);
+      elements expected = out;
+      reference(terms, expected, a, b);
+      for (const size_t threads : {1, 5}) {
+        ASSERT_EQ(contract(terms, out.bytes.data(), a.bytes.data(), b.bytes.data(), threads), 0);
+        EXPECT_EQ(out.bytes, expected.bytes);
+      }
+    }
+}
+
 TEST(Contraction, PositionsThatShareAResultAddUp) {
   std::mt19937 random(2);
   contraction_terms terms;
