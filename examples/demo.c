@@ -19,7 +19,7 @@ int main(int argc, char** argv) {
   velt_graph_context_t context = VELTGraphContextMake(graph);
   const double compiled = microseconds();
 
-  float x[4][2] = {{0, 0}, {0, 1}, {1, 0}, {1, 1}}, y[4];
+  float x[4][2] = {{0, 0}, {0, 1}, {1, 0}, {1, 1}}, y[4][2];
   velt_graph_argument_t arguments[] = {{y, sizeof y}, {x, sizeof x}};
   const int runs = 10000;
   int result = 0;
@@ -27,8 +27,8 @@ int main(int argc, char** argv) {
   const double done = microseconds();
 
   if (result == 0) {
-    printf("%s\n  x     y\n", model);
-    for (int i = 0; i < 4; ++i) printf("  %g %g   %g\n", x[i][0], x[i][1], y[i]);
+    printf("%s\n  x     equal  different\n", model);
+    for (int i = 0; i < 4; ++i) printf("  %g %g   %.2f   %.2f\n", x[i][0], x[i][1], y[i][0], y[i][1]);
     printf("compiled in %.0f us, executed in %.2f us\n", compiled - begin, (done - compiled) / runs);
   }
   VELTGraphContextDestroy_v2(context);
