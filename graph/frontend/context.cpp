@@ -1,7 +1,5 @@
 #include "graph/frontend/context.h"
 
-#include <limits>
-
 namespace velt::graph_compiler {
 
 size_t TensorNames::place_of(uint32_t hash, std::string_view name) const {
@@ -82,12 +80,6 @@ const std::string& ParseContext::canonical_operator_name(const QEF::IROperation&
   const auto& names = opset_of(operation).GetReversedOperatorNamesMap();
   const auto found = names.find(operation.GetOperatorName());
   return found == names.end() ? unknown : found->second;
-}
-
-int opset_version(std::string_view name) {
-  for (const int version : {15, 16, 17, 18})
-    if (name == "tza" + std::to_string(version)) return version;
-  return std::numeric_limits<int>::max();
 }
 
 }  // namespace velt::graph_compiler

@@ -79,9 +79,6 @@ class ParseContext {
   const QEF::IROpset* opset_;
 };
 
-// 15 to 18 for the opsets tza15 to tza18; the largest int for any other.
-int opset_version(std::string_view name);
-
 // Turns one operation of the model into operations of the block: 0, or nonzero after a message.
 using OpReader = std::function<int(ParserSubgraphContext&, const QEF::IROperation&, const ParseContext&)>;
 
