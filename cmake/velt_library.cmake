@@ -1,7 +1,7 @@
-# The library: everything once, kernels twice.
+# The library: everything once, kernels for each instruction set.
 #
-# Files named *_kernels.cpp hold numeric loops. They are compiled for SSE4.1 and again for AVX with F16C, each
-# time in a namespace of its own (VELT_ISA), and the library chooses between the two when it is first used.
+# Files named *_kernels.cpp hold numeric loops. They are compiled for SSE4.1, for AVX with F16C and for AVX-512, each
+# time in a namespace of its own (VELT_ISA), and the library chooses between them when it is first used.
 
 add_library(velt_flags INTERFACE)
 target_include_directories(velt_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
@@ -26,36 +26,42 @@ list(FILTER core_sources EXCLUDE REGEX "_kernels\\.cpp$")
 add_library(velt_core OBJECT ${core_sources})
 target_link_libraries(velt_core PUBLIC velt_flags)
 
-add_library(velt_kernels_sse OBJECT ${kernel_sources})
-target_link_libraries(velt_kernels_sse PUBLIC velt_flags)
-target_compile_definitions(velt_kernels_sse PRIVATE VELT_ISA=sse)
+# velt_kernels(ISA FLAGS...): the kernels for one instruction set.
+function(velt_kernels isa)
+  set(target velt_kernels_${isa})
+  add_library(${target} OBJECT ${kernel_sources})
+  target_link_libraries(${target} PUBLIC velt_flags)
+  target_compile_definitions(${target} PRIVATE VELT_ISA=${isa})
+  target_compile_options(${target} PRIVATE ${ARGN})
+  # Kernels keep whole blocks of registers on the stack; watching those takes minutes to compile.
+  if(VELT_SANITIZE MATCHES address)
+    target_compile_options(${target} PRIVATE "SHELL:--param asan-stack=0")
+  endif()
+endfunction()
+velt_kernels(sse)
+velt_kernels(avx -mavx -mf16c)
+velt_kernels(avx512 -mavx512f -mavx512bw -mavx512dq -mavx512vl -mf16c)
 
-add_library(velt_kernels_avx OBJECT ${kernel_sources})
-target_link_libraries(velt_kernels_avx PUBLIC velt_flags)
-target_compile_definitions(velt_kernels_avx PRIVATE VELT_ISA=avx)
-target_compile_options(velt_kernels_avx PRIVATE -mavx -mf16c)
-
-# Kernels keep whole blocks of registers on the stack; watching those takes minutes to compile.
-if(VELT_SANITIZE MATCHES address)
-  target_compile_options(velt_kernels_sse PRIVATE "SHELL:--param asan-stack=0")
-  target_compile_options(velt_kernels_avx PRIVATE "SHELL:--param asan-stack=0")
-endif()
-
-# No AVX object is linked as it is: the linker could take its copy of an inline function from a shared header
-# for everybody, and older processors would crash in it. So these objects are joined first, and everything
-# but their own namespace becomes local.
-set(avx_object ${PROJECT_BINARY_DIR}/velt_kernels_avx.o)
-add_custom_command(OUTPUT ${avx_object}
-  COMMAND ${CMAKE_LINKER} -r --force-group-allocation -o ${avx_object}.joined $<TARGET_OBJECTS:velt_kernels_avx>
-  COMMAND ${CMAKE_OBJCOPY} --wildcard --keep-global-symbol=*3avx* ${avx_object}.joined ${avx_object}
-  COMMAND ${CMAKE_COMMAND} -E rm ${avx_object}.joined
-  DEPENDS velt_kernels_avx $<TARGET_OBJECTS:velt_kernels_avx>
-  COMMAND_EXPAND_LISTS VERBATIM)
-set_source_files_properties(${avx_object} PROPERTIES EXTERNAL_OBJECT TRUE GENERATED TRUE)
+# No object for newer processors is linked as it is: the linker could take its copy of an inline function from a
+# shared header for everybody, and older processors would crash in it. So these objects are joined first, and
+# everything but their own namespace becomes local.
+set(wide_objects)
+foreach(isa avx avx512)
+  set(object ${PROJECT_BINARY_DIR}/velt_kernels_${isa}.o)
+  string(LENGTH ${isa} length)   # names of a namespace are preceded by their length
+  add_custom_command(OUTPUT ${object}
+    COMMAND ${CMAKE_LINKER} -r --force-group-allocation -o ${object}.joined $<TARGET_OBJECTS:velt_kernels_${isa}>
+    COMMAND ${CMAKE_OBJCOPY} --wildcard --keep-global-symbol=*${length}${isa}* ${object}.joined ${object}
+    COMMAND ${CMAKE_COMMAND} -E rm ${object}.joined
+    DEPENDS velt_kernels_${isa} $<TARGET_OBJECTS:velt_kernels_${isa}>
+    COMMAND_EXPAND_LISTS VERBATIM)
+  set_source_files_properties(${object} PROPERTIES EXTERNAL_OBJECT TRUE GENERATED TRUE)
+  list(APPEND wide_objects ${object})
+endforeach()
 
 add_library(velt SHARED)
 add_library(velt::velt ALIAS velt)
-target_sources(velt PRIVATE $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${avx_object})
+target_sources(velt PRIVATE $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects})
 target_link_libraries(velt PRIVATE velt_flags)
 target_include_directories(velt INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
 # The pool's threads outlive any dlclose, so the library is never unloaded.
@@ -64,5 +70,5 @@ set_target_properties(velt PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PRO
   LINK_DEPENDS ${PROJECT_SOURCE_DIR}/cmake/exports.map)
 
 # The same code for tests of inner parts, which the shared library hides.
-add_library(velt_parts STATIC $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${avx_object})
+add_library(velt_parts STATIC $<TARGET_OBJECTS:velt_core> $<TARGET_OBJECTS:velt_kernels_sse> ${wide_objects})
 target_link_libraries(velt_parts PUBLIC velt_flags)

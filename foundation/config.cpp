@@ -8,6 +8,12 @@
 namespace velt {
 namespace {
 
+// The answers of the compiler's runtime include that the system saves the registers.
+bool has_wide_registers() {
+  return __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
+         __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
+}
+
 bool is_set(const char* variable) { return std::getenv(variable) != nullptr; }
 
 // Runs once, before anybody has the configuration: nothing in here may ask for it.
@@ -17,6 +23,7 @@ global_config make_global_config() {
   config.processor.performance_clusters = 1;
   config.avx = __builtin_cpu_supports("avx");
   config.half_conversion = config.avx && __builtin_cpu_supports("f16c");
+  if (config.half_conversion) config.kernels = has_wide_registers() ? instruction_set::avx512 : instruction_set::avx;
   config.parameter_dumps = is_set("SOLVANE_EA2CA13D378A");
   config.auto_sparsify = is_set("SOLVANE_B4EB444453EC");
   if (is_set("SOLVANE_7B09D8C42EF4")) config.processor.performance_cores = 1;

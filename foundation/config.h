@@ -16,9 +16,13 @@ struct processor_record {
 // Work below which a fully connected layer stays on one thread, and where that limit falls more slowly.
 struct threading_sizes { size_t base = 0, knee = 0; };
 
+// What the kernels are compiled for; each processor that runs one build runs those before it.
+enum class instruction_set { sse, avx, avx512 };
+
 struct global_config {
   bool avx = false;                // the processor has AVX
-  bool half_conversion = false;    // ... and F16C: kernels run in their AVX build
+  bool half_conversion = false;    // ... and F16C
+  instruction_set kernels = instruction_set::sse;   // the build of the kernels that runs here
   bool parameter_dumps = false;    // SOLVANE_EA2CA13D378A: every classic apply writes one line
   bool signposts = false;          // somebody listens to trace marks
   bool auto_sparsify = false;      // SOLVANE_B4EB444453EC: dense weights are tried as sparse ones
@@ -34,11 +38,6 @@ const global_config& get_global_config();
 inline size_t thread_count_for(size_t wanted) {
   constexpr size_t most = 1 << 16;
   return wanted == 0 ? get_global_config().default_thread_count : wanted < most ? wanted : most;
-}
-
-// Of the two builds of a kernel table, the one for this processor.
-template <class Table> const Table& for_this_processor(const Table& sse, const Table& avx) {
-  return get_global_config().half_conversion ? avx : sse;
 }
 
 }  // namespace velt

@@ -43,7 +43,7 @@ void apply_bias_and_activation(VELTDataType type, void* out, const void* in, con
     constexpr const char* suffix[] = {"", "_fp16", "_bf16"};
     return platform::log(text<256>("%s isn't supported in apply_bias_and_activation%s", name, suffix[t]).c_str());
   }
-  const activation_kernel kernel = for_this_processor(sse::activations, avx::activations)[t][static_cast<size_t>(code)];
+  const activation_kernel kernel = for_this_processor(activations)[t][static_cast<size_t>(code)];
   if (kernel && out && in) kernel(out, in, count, bias, activation.alpha, activation.beta);
 }
 
@@ -63,7 +63,7 @@ void softmax_rows(VELTDataType type, softmax_kind kind, void* out, const void* i
                   size_t row_stride) {
   const activation_type t = type_of(type);
   if (t == activation_types) return;
-  const softmax_kernels& kernels = for_this_processor(sse::softmaxes, avx::softmaxes);
+  const softmax_kernels& kernels = for_this_processor(softmaxes);
   if (kernels.rows[t][static_cast<size_t>(kind)](out, in, rows, row_length, row_stride)) return;
   constexpr const char* name[] = {"", " FP16", " BF16"};
   platform::log(text<128>("VELT SoftMax%s: sum result shouldn't be 0, something is wrong\n", name[t]).c_str());
@@ -73,7 +73,7 @@ void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void
                      size_t out_axis_stride, size_t in_axis_stride) {
   const activation_type t = type_of(type);
   if (t == activation_types || axis_size == 0) return;
-  const softmax_kernels& kernels = for_this_processor(sse::softmaxes, avx::softmaxes);
+  const softmax_kernels& kernels = for_this_processor(softmaxes);
   kernels.columns[t][static_cast<size_t>(kind)](out, in, axis_size, columns, out_axis_stride, in_axis_stride);
 }
 
@@ -88,7 +88,7 @@ constexpr size_t piece = 512;
 class backward_pass {
  public:
   backward_pass(const VELTActivation& activation, const activation_backward_operands& operands, size_t count)
-      : slopes_(for_this_processor(sse::activation_slopes, avx::activation_slopes)),
+      : slopes_(for_this_processor(activation_slopes)),
         activation_(activation), o_(operands), count_(count),
         type_(type_of(operands.data_type)), result_type_(type_of(operands.in_delta_type)) {}
 

@@ -1,6 +1,7 @@
 // The activation kernels of both builds.
 #pragma once
 
+#include "foundation/kernel_builds.h"
 #include "kernels/activation/activation.h"
 
 #include <array>
@@ -53,5 +54,13 @@ extern const activation_kernels activations[activation_types];
 extern const softmax_kernels softmaxes;
 extern const activation_gradients activation_slopes;
 }  // namespace avx
+namespace avx512 {
+extern const activation_kernels activations[activation_types];
+extern const softmax_kernels softmaxes;
+extern const activation_gradients activation_slopes;
+}  // namespace avx512
+inline constexpr builds activations{sse::activations, avx::activations, avx512::activations};
+inline constexpr builds softmaxes{sse::softmaxes, avx::softmaxes, avx512::softmaxes};
+inline constexpr builds activation_slopes{sse::activation_slopes, avx::activation_slopes, avx512::activation_slopes};
 
 }  // namespace velt

@@ -16,20 +16,19 @@ template <class Kernel> const Kernel* find(kernel_rows<Kernel> rows, uint32_t co
   return nullptr;
 }
 
-template <class Kernels> auto find(const Kernels& sse, const Kernels& avx, VELTDataType type, uint32_t code) {
+template <class Kernels> auto find(const Kernels& kernels, VELTDataType type, uint32_t code) {
   const size_t k = type_list<float, half, bf16, int32_t, boolean>::index(type);      // as `kernel_type` lists them
-  const Kernels& kernels = for_this_processor(sse, avx);
   return k < kernels.size() ? find(kernels[k], code) : nullptr;
 }
 
 }  // namespace
 
 const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  return find(sse::unary_kernels, avx::unary_kernels, type, code);
+  return find(for_this_processor(unary_kernels), type, code);
 }
 
 const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  if (const arithmetic_kernel* kernel = find(sse::binary_kernels, avx::binary_kernels, type, code)) return kernel;
+  if (const arithmetic_kernel* kernel = find(for_this_processor(binary_kernels), type, code)) return kernel;
   log_with_errno(type == VELTDataTypeInt32 && code == VELTArithmeticTruncDiv
                      ? "VELT Arithmetic Filter Internal: truncdivide not supported for int32"
                      : "VELT Arithmetic Filter Internal: unsupported arithmetic function");
@@ -37,8 +36,8 @@ const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType type, VELTAri
 }
 
 const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  if (code != VELTArithmeticSelect) return find(sse::ternary_kernels, avx::ternary_kernels, type, code);
-  const auto& kernels = for_this_processor(sse::select_kernels, avx::select_kernels);
+  if (code != VELTArithmeticSelect) return find(for_this_processor(ternary_kernels), type, code);
+  const auto& kernels = for_this_processor(select_kernels);
   switch (element_bits(type)) {
     case 8: return &kernels[0];
     case 16: return &kernels[1];
@@ -48,7 +47,7 @@ const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType type, VELTAr
 }
 
 const arithmetic_kernel* get_constant_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  return find(sse::constant_kernels, avx::constant_kernels, type, code);
+  return find(for_this_processor(constant_kernels), type, code);
 }
 
 const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, VELTDataType b) {
@@ -58,11 +57,11 @@ const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, 
     if (type == VELTDataTypeFloat16) index |= size_t{1} << i;
     else if (type != VELTDataTypeFloat32) return nullptr;
   }
-  return &for_this_processor(sse::mixed_add_kernels, avx::mixed_add_kernels)[index];
+  return &for_this_processor(mixed_add_kernels)[index];
 }
 
 const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparisonOperator operation) {
-  const arithmetic_kernel* kernel = find(sse::comparison_kernels, avx::comparison_kernels, type, operation);
+  const arithmetic_kernel* kernel = find(for_this_processor(comparison_kernels), type, operation);
   if (!kernel)
     complain("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(operation),
              element_name(type).data());
@@ -74,13 +73,13 @@ const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataT
                                                                        bool from_output) {
   const arithmetic_function* function = find_arithmetic_function(code);
   from_output = from_output && function && function->output_serves;
-  return find(sse::unary_backward_kernels[from_output], avx::unary_backward_kernels[from_output], type, code);
+  return find(for_this_processor(unary_backward_kernels)[from_output], type, code);
 }
 
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType type,
                                                                         VELTArithmeticFunctionCode code) {
   if (arithmetic_function_input_count(code) == 2)
-    if (const auto* kernel = find(sse::binary_backward_kernels, avx::binary_backward_kernels, type, code))
+    if (const auto* kernel = find(for_this_processor(binary_backward_kernels), type, code))
       return kernel;
   log_with_errno("VELT Arithmetic Filter Internal: unsupported arithmetic function");
   return nullptr;
@@ -89,7 +88,7 @@ const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTData
 const arithmetic_backward_kernel* get_ternary_arithmetic_backward_kernel(VELTDataType type,
                                                                          VELTArithmeticFunctionCode code) {
   if (arithmetic_function_input_count(code) != 3) return nullptr;
-  return find(sse::binary_backward_kernels, avx::binary_backward_kernels, type, code);
+  return find(for_this_processor(binary_backward_kernels), type, code);
 }
 
 element_constant to_element(VELTDataType type, float x) {

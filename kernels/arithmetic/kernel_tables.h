@@ -1,6 +1,7 @@
 // The kernels of both builds, as the selectors find them.
 #pragma once
 
+#include "foundation/kernel_builds.h"
 #include "kernels/arithmetic/arithmetic.h"
 
 #include <array>
@@ -36,6 +37,20 @@ using arithmetic_backward_kernels = std::array<kernel_rows<arithmetic_backward_k
   }
 VELT_KERNEL_TABLES(sse)
 VELT_KERNEL_TABLES(avx)
+VELT_KERNEL_TABLES(avx512)
 #undef VELT_KERNEL_TABLES
+
+inline constexpr builds unary_kernels{sse::unary_kernels, avx::unary_kernels, avx512::unary_kernels};
+inline constexpr builds binary_kernels{sse::binary_kernels, avx::binary_kernels, avx512::binary_kernels};
+inline constexpr builds ternary_kernels{sse::ternary_kernels, avx::ternary_kernels, avx512::ternary_kernels};
+inline constexpr builds constant_kernels{sse::constant_kernels, avx::constant_kernels, avx512::constant_kernels};
+inline constexpr builds comparison_kernels{sse::comparison_kernels, avx::comparison_kernels,
+                                           avx512::comparison_kernels};
+inline constexpr builds select_kernels{sse::select_kernels, avx::select_kernels, avx512::select_kernels};
+inline constexpr builds mixed_add_kernels{sse::mixed_add_kernels, avx::mixed_add_kernels, avx512::mixed_add_kernels};
+inline constexpr builds unary_backward_kernels{sse::unary_backward_kernels, avx::unary_backward_kernels,
+                                               avx512::unary_backward_kernels};
+inline constexpr builds binary_backward_kernels{sse::binary_backward_kernels, avx::binary_backward_kernels,
+                                                avx512::binary_backward_kernels};
 
 }  // namespace velt

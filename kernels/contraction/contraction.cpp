@@ -271,9 +271,9 @@ class piece {
     }
   }
 
-  const gemm_kernels& gemm_ = for_this_processor(sse::gemm_table, avx::gemm_table);
-  const contraction_kernels& kernels_ = for_this_processor(sse::contraction_table, avx::contraction_table);
-  const fully_connected_kernels& end_ = for_this_processor(sse::fully_connected_table, avx::fully_connected_table);
+  const gemm_kernels& gemm_ = for_this_processor(gemm_table);
+  const contraction_kernels& kernels_ = for_this_processor(contraction_table);
+  const fully_connected_kernels& end_ = for_this_processor(fully_connected_table);
   panels& panels_ = thread_memory<panels>();
   const plan& of_;
   const matrix &out_, &a_, &b_;
@@ -325,7 +325,7 @@ int contract(const contraction_terms& terms, void* out, const void* a, const voi
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
   const size_t i = gemm_type(a_type), j = gemm_type(b_type);
   if (!is_gemm_float(i) || !is_gemm_float(j)) return std::numeric_limits<float>::quiet_NaN();
-  return for_this_processor(sse::contraction_table, avx::contraction_table).of[i][j].dot_product(a, b, n);
+  return for_this_processor(contraction_table).of[i][j].dot_product(a, b, n);
 }
 
 }  // namespace velt

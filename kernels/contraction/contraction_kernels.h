@@ -1,6 +1,8 @@
 // Sums of results that share no factor; those that do are matrix products.
 #pragma once
 
+#include "foundation/kernel_builds.h"
+
 #include <cstddef>
 
 namespace velt {
@@ -22,5 +24,7 @@ struct contraction_kernels {
 
 namespace sse { extern const contraction_kernels contraction_table; }
 namespace avx { extern const contraction_kernels contraction_table; }
+namespace avx512 { extern const contraction_kernels contraction_table; }
+inline constexpr builds contraction_table{sse::contraction_table, avx::contraction_table, avx512::contraction_table};
 
 }  // namespace velt

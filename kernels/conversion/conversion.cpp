@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t piece = 512;            // elements that wait in a buffer between two kernels
 
-const conversion_table& kernels() { return for_this_processor(sse::conversions, avx::conversions); }
+const conversion_table& kernels() { return for_this_processor(conversions); }
 
 copy_factor factor_of(VELTDataType type, float x) {
   copy_factor factor{x, x != 0};         // truth values: true, NaN included
@@ -94,7 +94,7 @@ void element_conversion::tile(size_t width, size_t height, const void* source, s
 void transpose_2d(size_t element_size, size_t width, size_t height, const void* source, size_t source_stride,
                   void* destination, size_t destination_stride, bool streaming) {
   assert(std::has_single_bit(element_size) && element_size <= 8);
-  const transpose_table& table = for_this_processor(sse::transposes, avx::transposes);
+  const transpose_table& table = for_this_processor(transposes);
   table.by_size[std::countr_zero(element_size)](width, height, static_cast<const std::byte*>(source), source_stride,
                                                 static_cast<std::byte*>(destination), destination_stride, streaming);
 }

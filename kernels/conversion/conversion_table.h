@@ -1,6 +1,7 @@
 // The kernels of both builds, by the positions of their types in `whole_byte_types`.
 #pragma once
 
+#include "foundation/kernel_builds.h"
 #include "kernels/conversion/conversion.h"
 
 namespace velt {
@@ -18,5 +19,8 @@ struct transpose_table { transpose_kernel by_size[4]; };                    // 1
 
 namespace sse { extern const conversion_table conversions; extern const transpose_table transposes; }
 namespace avx { extern const conversion_table conversions; extern const transpose_table transposes; }
+namespace avx512 { extern const conversion_table conversions; extern const transpose_table transposes; }
+inline constexpr builds conversions{sse::conversions, avx::conversions, avx512::conversions};
+inline constexpr builds transposes{sse::transposes, avx::transposes, avx512::transposes};
 
 }  // namespace velt

@@ -317,8 +317,8 @@ class piece {
     }
   }
 
-  const gemm_kernels& gemm_ = for_this_processor(sse::gemm_table, avx::gemm_table);
-  const fully_connected_kernels& kernels_ = for_this_processor(sse::fully_connected_table, avx::fully_connected_table);
+  const gemm_kernels& gemm_ = for_this_processor(gemm_table);
+  const fully_connected_kernels& kernels_ = for_this_processor(fully_connected_table);
   panels& panels_ = thread_memory<panels>();
   const layer& of_;
   const area place_;                                 // rows: neurons; columns: rows of input

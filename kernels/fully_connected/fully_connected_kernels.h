@@ -66,5 +66,8 @@ struct fully_connected_kernels {
 
 namespace sse { extern const fully_connected_kernels fully_connected_table; }
 namespace avx { extern const fully_connected_kernels fully_connected_table; }
+namespace avx512 { extern const fully_connected_kernels fully_connected_table; }
+inline constexpr builds fully_connected_table{sse::fully_connected_table, avx::fully_connected_table,
+                                              avx512::fully_connected_table};
 
 }  // namespace velt

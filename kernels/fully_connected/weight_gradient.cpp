@@ -78,8 +78,8 @@ class piece {
     write_column(of_.result, place_.rows.begin, column, place_.height(), line);
   }
 
-  const gemm_kernels& gemm_ = for_this_processor(sse::gemm_table, avx::gemm_table);
-  const fully_connected_kernels& kernels_ = for_this_processor(sse::fully_connected_table, avx::fully_connected_table);
+  const gemm_kernels& gemm_ = for_this_processor(gemm_table);
+  const fully_connected_kernels& kernels_ = for_this_processor(fully_connected_table);
   panels& panels_ = thread_memory<panels>();
   const outer_products& of_;
   const area place_;

@@ -212,7 +212,7 @@ class piece {
     } while (p.end < of_.k);
   }
 
-  const gemm_kernels& kernels_ = for_this_processor(sse::gemm_table, avx::gemm_table);
+  const gemm_kernels& kernels_ = for_this_processor(gemm_table);
   panels& panels_ = thread_memory<panels>();
   const product& of_;
   const area place_;
@@ -296,7 +296,7 @@ float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* 
   ptrdiff_t x_step = x_increment, y_step = y_increment;
   if (y_step < 0) x_step = -x_step, y_step = -y_step;          // both the other way round: the same products
   if (x_step < 0) x -= (n - 1) * x_step;
-  return for_this_processor(sse::gemm_table, avx::gemm_table).sdot(static_cast<size_t>(n), x, x_step, y, y_step);
+  return for_this_processor(gemm_table).sdot(static_cast<size_t>(n), x, x_step, y, y_step);
 }
 
 }  // namespace velt

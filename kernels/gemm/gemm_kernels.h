@@ -9,6 +9,8 @@
 //   - where those rows and columns meet, the order is that of `sdot`.
 #pragma once
 
+#include "foundation/kernel_builds.h"
+
 #include <cstddef>
 
 namespace velt {
@@ -98,5 +100,7 @@ struct gemm_kernels {
 
 namespace sse { extern const gemm_kernels gemm_table; }
 namespace avx { extern const gemm_kernels gemm_table; }
+namespace avx512 { extern const gemm_kernels gemm_table; }
+inline constexpr builds gemm_table{sse::gemm_table, avx::gemm_table, avx512::gemm_table};
 
 }  // namespace velt

@@ -11,7 +11,7 @@ namespace velt {
 namespace {
 
 const gemm_element_kernels& kernels_of(const matrix& m) {
-  return for_this_processor(sse::gemm_table, avx::gemm_table).of[m.type];
+  return for_this_processor(gemm_table).of[m.type];
 }
 
 }  // namespace

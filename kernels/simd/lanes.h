@@ -1,6 +1,6 @@
 // Eight floats at a time: two SSE registers, or one AVX register. Kernels are written once over `lanes` and
-// compiled twice; both builds give the same bits, because every operation here rounds in the same way.
-// Everything stands in `namespace velt::VELT_ISA` (sse or avx), so that the two builds can be linked together.
+// compiled for each instruction set; all builds give the same bits, because every operation here rounds in one way.
+// Everything stands in `namespace velt::VELT_ISA` (sse, avx or avx512), so that the builds can be linked together.
 #pragma once
 
 #include <immintrin.h>
@@ -9,7 +9,7 @@
 #include <cstdint>
 
 #ifndef VELT_ISA
-#error "kernels are compiled with -DVELT_ISA=sse or -DVELT_ISA=avx"
+#error "kernels are compiled with -DVELT_ISA=sse, avx or avx512"
 #endif
 
 namespace velt::VELT_ISA {

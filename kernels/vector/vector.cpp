@@ -7,7 +7,7 @@ namespace velt {
 namespace {
 
 template <class T> const vector_kernels<T>& kernels() {
-  const vector_table& table = for_this_processor(sse::vectors, avx::vectors);
+  const vector_table& table = for_this_processor(vectors);
   if constexpr (std::is_same_v<T, half>) return table.f16;
   else if constexpr (std::is_same_v<T, bf16>) return table.b16;
   else return table.f32;

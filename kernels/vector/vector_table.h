@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/element.h"
+#include "foundation/kernel_builds.h"
 
 #include <cstddef>
 
@@ -19,5 +20,7 @@ struct vector_table {
 
 namespace sse { extern const vector_table vectors; }
 namespace avx { extern const vector_table vectors; }
+namespace avx512 { extern const vector_table vectors; }
+inline constexpr builds vectors{sse::vectors, avx::vectors, avx512::vectors};
 
 }  // namespace velt

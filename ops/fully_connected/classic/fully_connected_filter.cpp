@@ -216,7 +216,7 @@ bool reads_weights_in_place(const filter_parameters& parameters) {
 void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_t x_stride, void* y, size_t y_stride) {
   const descriptor& w = layer.w_desc;
   const bool has_dots = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
-  const fully_connected_kernels& kernels = for_this_processor(sse::fully_connected_table, avx::fully_connected_table);
+  const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
   (has_dots ? kernels.tiny_dots : kernels.tiny_lines)({.neurons = layer.o_desc.size[0],
                                                        .k = layer.i_desc.size[0],
                                                        .rows = rows,

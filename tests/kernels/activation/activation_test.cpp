@@ -1,5 +1,6 @@
-// Activation functions of both builds, softmax and gradients.
+// Activation functions of every build, softmax and gradients.
 #include "kernels/activation/kernel_tables.h"
+#include "tests/support/each_build.h"
 #include "tests/support/elements.h"
 #include "tests/support/messages.h"
 
@@ -22,8 +23,10 @@ struct build {
   const softmax_kernels& softmaxes;
   const activation_gradients& slopes;
 };
-const build builds[] = {{"sse", sse::activations, sse::softmaxes, sse::activation_slopes},
-                        {"avx", avx::activations, avx::softmaxes, avx::activation_slopes}};
+const build all_builds[] = {{"sse", sse::activations, sse::softmaxes, sse::activation_slopes},
+                            {"avx", avx::activations, avx::softmaxes, avx::activation_slopes},
+                            {"avx512", avx512::activations, avx512::softmaxes, avx512::activation_slopes}};
+const auto builds = runnable(all_builds);
 
 TEST(Activation, KeepsItsValues) {
   constexpr unsigned fp32 = 1 << activation_fp32, fp16 = 1 << activation_fp16, bf16 = 1 << activation_bf16,
@@ -281,7 +284,7 @@ TEST(Activation, KeepsItsValues) {
         }
 }
 
-// Lengths, places, alignment and working in place change nothing, and both builds agree in every bit.
+// Lengths, places, alignment and working in place change nothing, and all builds agree in every bit.
 TEST(Activation, DependsOnNothingButItsInputs) {
   std::mt19937 random(2);
   constexpr size_t longest = 70;

@@ -1,5 +1,6 @@
-// Gradient kernels of both builds, called through their tables.
+// Gradient kernels of every build, called through their tables.
 #include "kernels/arithmetic/kernel_tables.h"
+#include "tests/support/each_build.h"
 #include "tests/support/elements.h"
 
 #include <gtest/gtest.h>
@@ -21,8 +22,10 @@ struct build {
   const char* name;
   const arithmetic_backward_kernels *unary, &binary;
 };
-const build builds[] = {{"sse", sse::unary_backward_kernels, sse::binary_backward_kernels},
-                        {"avx", avx::unary_backward_kernels, avx::binary_backward_kernels}};
+const build all_builds[] = {{"sse", sse::unary_backward_kernels, sse::binary_backward_kernels},
+                            {"avx", avx::unary_backward_kernels, avx::binary_backward_kernels},
+                            {"avx512", avx512::unary_backward_kernels, avx512::binary_backward_kernels}};
+const auto builds = runnable(all_builds);
 
 const arithmetic_backward_kernel& kernel_of(const arithmetic_backward_kernels& kernels, size_t type, uint32_t code) {
   for (const auto& row : kernels[type])

@@ -1,6 +1,7 @@
-// Forward kernels of both builds, called through their tables.
+// Forward kernels of every build, called through their tables.
 #include "foundation/element.h"
 #include "kernels/arithmetic/kernel_tables.h"
+#include "tests/support/each_build.h"
 #include "tests/support/messages.h"
 
 #include <gmock/gmock.h>
@@ -22,10 +23,14 @@ struct build {
   const arithmetic_kernels &unary, &binary, &ternary, &constant, &comparison;
   const arithmetic_kernel *select, *mixed_add;
 };
-const build builds[] = {{"sse", sse::unary_kernels, sse::binary_kernels, sse::ternary_kernels, sse::constant_kernels,
-                         sse::comparison_kernels, sse::select_kernels, sse::mixed_add_kernels},
-                        {"avx", avx::unary_kernels, avx::binary_kernels, avx::ternary_kernels, avx::constant_kernels,
-                         avx::comparison_kernels, avx::select_kernels, avx::mixed_add_kernels}};
+const build all_builds[] = {
+    {"sse", sse::unary_kernels, sse::binary_kernels, sse::ternary_kernels, sse::constant_kernels,
+     sse::comparison_kernels, sse::select_kernels, sse::mixed_add_kernels},
+    {"avx", avx::unary_kernels, avx::binary_kernels, avx::ternary_kernels, avx::constant_kernels,
+     avx::comparison_kernels, avx::select_kernels, avx::mixed_add_kernels},
+    {"avx512", avx512::unary_kernels, avx512::binary_kernels, avx512::ternary_kernels, avx512::constant_kernels,
+     avx512::comparison_kernels, avx512::select_kernels, avx512::mixed_add_kernels}};
+const auto builds = test::runnable(all_builds);
 
 const arithmetic_kernel* kernel_of(const arithmetic_kernels& kernels, size_t type, uint32_t code) {
   for (const auto& row : kernels[type])
@@ -57,9 +62,9 @@ bytes random_elements(size_t type, size_t n, unsigned seed, bool with_nan) {
 }
 
 // An element's result depends on nothing but its inputs: not on its place, the length of the run (from four
-// elements on), alignment, or whether the output is an input. Both builds agree in every bit.
-void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code, const arithmetic_kernel* const (&kernels)[2],
-                unsigned always_still = 0) {
+// elements on), alignment, or whether the output is an input. All builds agree in every bit.
+void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
+                const std::vector<const arithmetic_kernel*>& kernels, unsigned always_still = 0) {
   const size_t inputs = types.size(), size = element_size[out_type], longest = 100;
   bytes in[3], expected;
   const void* sources[3] = {};
@@ -68,7 +73,7 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code, const
     sources[j] = in[j].data();
   }
   const unsigned all = (1u << (always_still ? 1 : inputs)) - 1;
-  for (size_t isa = 0; isa < 2; ++isa) {
+  for (size_t isa = 0; isa < kernels.size(); ++isa) {
     SCOPED_TRACE(testing::Message() << builds[isa].name << " " << type_name[types.back()] << " code " << code);
     const arithmetic_kernel* kernel = kernels[isa];
     for (unsigned still = 0; still < all; ++still) {
@@ -114,29 +119,37 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code, const
   }
 }
 
+template <class Table, class Find>
+std::vector<const arithmetic_kernel*> rows_of(const velt::builds<Table>& tables, Find&& find) {
+  std::vector<const arithmetic_kernel*> rows;
+  for (const Table* table : test::each_build(tables)) rows.push_back(find(*table));
+  return rows;
+}
+
 TEST(ArithmeticKernels, ResultsDependOnNothingButTheirInputs) {
   for (size_t type = 0; type < kernel_types; ++type) {
-    const auto each = [&](const arithmetic_kernels& sse, const arithmetic_kernels& avx, size_t inputs, size_t out) {
-      for (const auto& row : sse[type]) {
+    const auto each = [&](const velt::builds<arithmetic_kernels>& tables, size_t inputs, size_t out) {
+      for (const auto& row : tables.sse[type]) {
         const bool constants = row.code >= 10000;
         check_runs(std::vector<size_t>(constants ? (row.code == VELTArithmeticClip ? 3 : 2) : inputs, type), out,
-                   row.code, {&row.kernel, kernel_of(avx, type, row.code)}, constants ? 6 : 0);
+                   row.code, rows_of(tables, [&](const auto& kernels) { return kernel_of(kernels, type, row.code); }),
+                   constants ? 6 : 0);
       }
     };
-    each(sse::unary_kernels, avx::unary_kernels, 1, type);
-    each(sse::binary_kernels, avx::binary_kernels, 2, type);
-    each(sse::ternary_kernels, avx::ternary_kernels, 3, type);
-    each(sse::constant_kernels, avx::constant_kernels, 0, type);
-    each(sse::comparison_kernels, avx::comparison_kernels, 2, boolean_kernels);
+    each(unary_kernels, 1, type);
+    each(binary_kernels, 2, type);
+    each(ternary_kernels, 3, type);
+    each(constant_kernels, 0, type);
+    each(comparison_kernels, 2, boolean_kernels);
   }
   for (size_t i = 0; i < 8; ++i)
     check_runs({i & 2 ? fp16_kernels : fp32_kernels, i & 4 ? fp16_kernels : fp32_kernels},
                i & 1 ? fp16_kernels : fp32_kernels, VELTArithmeticAdd,
-               {&sse::mixed_add_kernels[i], &avx::mixed_add_kernels[i]});
+               rows_of(mixed_add_kernels, [&](const auto& kernels) { return &kernels[i]; }));
   for (size_t i = 0; i < 3; ++i) {
     const size_t type = i == 0 ? boolean_kernels : i == 1 ? fp16_kernels : fp32_kernels;
     check_runs({boolean_kernels, type, type}, type, VELTArithmeticSelect,
-               {&sse::select_kernels[i], &avx::select_kernels[i]});
+               rows_of(select_kernels, [&](const auto& kernels) { return &kernels[i]; }));
   }
 }
 

@@ -1,5 +1,5 @@
-#include "foundation/config.h"
 #include "kernels/conversion/conversion_table.h"
+#include "tests/support/each_build.h"
 
 #include <gtest/gtest.h>
 
@@ -200,16 +200,17 @@ TEST(Conversion, ValuesAreRoundedAndSaturated) {
   EXPECT_EQ(to_float(halves[0]), 126.5f);
 }
 
-// Both builds give the same bits, so that a result does not depend on the processor.
+// All builds give the same bits, so that a result does not depend on the processor.
 TEST(Conversion, BuildsAgree) {
-  if (!get_global_config().half_conversion) GTEST_SKIP() << "this processor runs one build only";
   for_each_pair([]<class S, class D>(std::type_identity<S>, std::type_identity<D>) {
     constexpr size_t from = whole_byte_types::index(code_of<S>), to = whole_byte_types::index(code_of<D>);
     const std::vector<S> in = elements<S>(66000);
     std::vector<D> a(in.size()), b(in.size());
     sse::conversions.convert[from][to](a.data(), in.data(), in.size(), {});
-    avx::conversions.convert[from][to](b.data(), in.data(), in.size(), {});
-    EXPECT_EQ(std::memcmp(a.data(), b.data(), a.size() * sizeof(D)), 0);
+    for (const conversion_table* table : test::each_build(conversions)) {
+      table->convert[from][to](b.data(), in.data(), in.size(), {});
+      EXPECT_EQ(std::memcmp(a.data(), b.data(), a.size() * sizeof(D)), 0);
+    }
   });
 }
 

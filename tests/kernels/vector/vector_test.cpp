@@ -1,4 +1,5 @@
 #include "kernels/vector/vector_table.h"
+#include "tests/support/each_build.h"
 
 #include <gtest/gtest.h>
 
@@ -37,8 +38,7 @@ template <class T> void check(const vector_kernels<T>& kernels) {
 }
 
 TEST(Vector, ScaleAndSum) {
-  for (const vector_table* table : {&sse::vectors, &avx::vectors}) {
-    if (table == &avx::vectors && !(__builtin_cpu_supports("avx") && __builtin_cpu_supports("f16c"))) continue;
+  for (const vector_table* table : test::each_build(vectors)) {
     check(table->f32);
     check(table->f16);
     check(table->b16);

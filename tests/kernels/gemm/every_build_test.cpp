@@ -1,8 +1,8 @@
-// The SSE and the AVX build of the kernels give the same bits.
-#include "foundation/config.h"
+// All builds of the kernels give the same bits.
 #include "foundation/element.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"
 #include "kernels/gemm/gemm_kernels.h"
+#include "tests/support/each_build.h"
 
 #include <gtest/gtest.h>
 
@@ -12,11 +12,8 @@
 namespace velt {
 namespace {
 
-class BothBuilds : public testing::Test {
+class EveryBuild : public testing::Test {
  protected:
-  void SetUp() override {
-    if (!get_global_config().half_conversion) GTEST_SKIP() << "this processor runs the SSE build only";
-  }
   std::vector<float> values(size_t n) {
     std::vector<float> v(n);
     for (float& x : v) x = static_cast<float>(random_() % 2001) / 1000 - 1;
@@ -24,17 +21,22 @@ class BothBuilds : public testing::Test {
   }
   // Runs a kernel of each build on an output of its own.
   template <class Run> void compare(const std::vector<float>& old, Run&& run) {
-    std::vector<float> with_sse = old, with_avx = old;
-    run(sse::gemm_table, sse::fully_connected_table, with_sse.data());
-    run(avx::gemm_table, avx::fully_connected_table, with_avx.data());
-    ASSERT_EQ(with_sse, with_avx);
+    std::vector<float> expected;
+    const auto gemm = test::each_build(gemm_table);
+    const auto fully_connected = test::each_build(fully_connected_table);
+    for (size_t i = 0; i < gemm.size(); ++i) {
+      std::vector<float> result = old;
+      run(*gemm[i], *fully_connected[i], result.data());
+      if (i == 0) expected = result;
+      ASSERT_EQ(result, expected) << test::build_names[i];
+    }
   }
 
  private:
   std::mt19937 random_{17};
 };
 
-TEST_F(BothBuilds, Products) {
+TEST_F(EveryBuild, Products) {
   const auto a = values(5 * gemm_sliver_size), a_rows = values(8 * gemm_depth), b = values(32 * gemm_depth),
              old = values(80 * 32), bias = values(80);
   for (const size_t depth : {1, 7, 66, 128})
@@ -55,7 +57,7 @@ TEST_F(BothBuilds, Products) {
           });
 }
 
-TEST_F(BothBuilds, ThinProducts) {
+TEST_F(EveryBuild, ThinProducts) {
   const size_t m = 40, k = 331;
   const auto numbers = values(m * k + 8), b = values(7 * k), old = values(m * 7);
   std::vector<half> halves;

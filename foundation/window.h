@@ -1,0 +1,35 @@
+// One dimension over which a window slides: what convolutions, pools and their gradients know of it.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+namespace velt {
+
+struct window_axis {
+  int64_t in = 1, out = 1;        // elements of the input and of the output
+  int64_t window = 1;             // elements of the window, `dilation` apart
+  int64_t step = 1, dilation = 1;
+  int64_t before = 0;             // padding in front of the input
+
+  // The elements of the window that lie inside the input: `count` of them from `first` on, the first one at `place`.
+  struct taps { int64_t first = 0, count = 0, place = 0; };
+};
+
+// What the window spans, gaps included.
+constexpr int64_t reach(const window_axis& axis) { return (axis.window - 1) * axis.dilation + 1; }
+
+// The padding behind the input that the last window covers.
+constexpr int64_t padding_after(const window_axis& axis) {
+  return std::max<int64_t>(0, (axis.out - 1) * axis.step + reach(axis) - axis.before - axis.in);
+}
+
+// For output o; with no element inside, `count` is 0 and the rest says nothing.
+constexpr window_axis::taps taps_inside(const window_axis& axis, int64_t o) {
+  const int64_t begin = o * axis.step - axis.before;
+  const int64_t first = begin < 0 ? (-begin - 1) / axis.dilation + 1 : 0;
+  const int64_t end = begin < axis.in ? std::min(axis.window, (axis.in - begin - 1) / axis.dilation + 1) : 0;
+  return {first, std::max<int64_t>(0, end - first), begin + first * axis.dilation};
+}
+
+}  // namespace velt
