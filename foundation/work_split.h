@@ -78,6 +78,19 @@ constexpr work_split split_runs(size_t rows, size_t run, bool single_thread) {
   return split;
 }
 
+// Groups of `members` elements that are computed on their own, such as sums, in `rows` runs of `run` neighbours: pieces
+// of about 2^16 elements. Runs are cut as well, but not below 256 neighbours, since memory is slow in smaller bits.
+constexpr work_split split_groups(size_t rows, size_t run, size_t members, bool single_thread) {
+  constexpr size_t piece = 0x10000;
+  work_split split = undivided(rows, run);
+  const size_t row = run * members;
+  if (single_thread || rows * row < 2 * piece) return split;
+  split.rows_per_piece = row < piece ? (piece - 1) / row + 1 : 1;
+  if (row > piece) split.run_per_piece = cut_run(run, std::clamp<size_t>(run / 256, 1, row / piece));
+  split.parallel = split.rows_per_piece < rows || split.run_per_piece < run;
+  return split;
+}
+
 // Transposes of `batches` matrices that are `rows` long in the source's fastest direction and `cols` in the
 // output's: blocks of 2^16 elements, from 2^17 on. Larger matrices are cut into tiles, the longer side first.
 struct tile_split {

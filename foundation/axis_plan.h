@@ -1,0 +1,50 @@
+// Tensors seen as groups of elements: what a sum adds up, a normalization covers, a running sum runs over.
+//
+//   axis_plan<2> plan = plan_axes<2>({input, output}, 1u << axis, fastest::last);
+//   for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
+//     for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t) {
+//       ... input[group[0] + member[0]] ...
+//     });
+//   });
+#pragma once
+
+#include "foundation/loop_nest.h"
+#include "foundation/view.h"
+
+namespace velt {
+
+// Which dimension of a view is walked innermost: the last of a graph's tensor, the first of a classic layer's.
+enum class fastest : uint8_t { first, last };
+
+// An element of operand i lies at its group's offset plus its own. Dimensions of size 1 are gone, and neighbours that
+// every operand walks as one are one.
+template <size_t N> struct axis_plan {
+  loop_nest<N> groups;     // by ascending stride of operand 0; run = 0 when there is no group
+  loop_nest<N> members;    // in the order of their dimensions, which sums follow; run = 0 when groups are empty
+
+  // Neighbouring members, or neighbouring groups, become runs if each operand has stride 1 or 0 there: these are the
+  // rows and the columns that vector kernels want. The answers are those of `take_run`.
+  constexpr std::array<bool, N> take_rows() { return take_run(members); }
+  constexpr std::array<bool, N> take_columns() { return take_run(groups); }
+};
+
+// Bit k of `covered` says that a group covers dimension k; bits from the rank on mean nothing. Operand 0 is read: its
+// sizes count, and the others have its rank. Where an operand does not vary, its stride is 0.
+template <size_t N>
+constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t covered, fastest order) {
+  axis_plan<N> plan;
+  const size_t rank = operands[0].rank;
+  for (size_t i = 0; i < rank; ++i) {
+    const size_t k = order == fastest::first ? i : rank - 1 - i;
+    std::array<ptrdiff_t, N> strides;
+    for (size_t n = 0; n < N; ++n) strides[n] = operands[n].stride[k];
+    (covered >> k & 1 ? plan.members : plan.groups).add(operands[0].size[k], strides);
+  }
+  for (loop_nest<N>* nest : {&plan.groups, &plan.members}) drop_units(*nest);
+  sort_by_output(plan.groups);
+  merge(plan.groups);
+  merge(plan.members);
+  return plan;
+}
+
+}  // namespace velt
