@@ -40,7 +40,8 @@ function(velt_kernels isa)
 endfunction()
 velt_kernels(sse)
 velt_kernels(avx -mavx -mf16c)
-velt_kernels(avx512 -mavx512f -mavx512bw -mavx512dq -mavx512vl -mf16c)
+# The compiler's own header for AVX-512 reads variables before they have a value; the other builds keep the warnings.
+velt_kernels(avx512 -mavx512f -mavx512bw -mavx512dq -mavx512vl -mf16c -Wno-uninitialized -Wno-maybe-uninitialized)
 
 # No object for newer processors is linked as it is: the linker could take its copy of an inline function from a
 # shared header for everybody, and older processors would crash in it. So these objects are joined first, and

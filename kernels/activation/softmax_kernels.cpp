@@ -13,8 +13,8 @@ template <class V, class F> void each_lanes(const V& x, F f) {
   if constexpr (std::is_same_v<V, lanes>) {
     f(x);
   } else {
-    each_lanes(x.a, f);
-    each_lanes(x.b, f);
+    each_lanes(x.lower(), f);
+    each_lanes(x.upper(), f);
   }
 }
 
@@ -95,7 +95,7 @@ bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size
 
 template <class E, class V> V rounded(V x) {
   if constexpr (std::is_same_v<V, lanes>) return E::round(x);
-  else return {rounded<E>(x.a), rounded<E>(x.b)};
+  else return {rounded<E>(x.lower()), rounded<E>(x.upper())};
 }
 
 // Neighbouring columns, as many as V has lanes or, for `lanes`, fewer.

@@ -18,12 +18,10 @@ constexpr size_t columns_at_once = 1;
 
 // --- What becomes of the sums -----------------------------------------------------------------------
 
-template <class Rows> Rows load(const float* p) { return load_blocks<Rows>(run<f32>{p}, 0); }
-
 template <class Rows> void update(const gemm_target& to, size_t i, size_t j, Rows sums) {
   float* c = to.c + i + j * to.column;
-  const Rows old = to.keep ? load<Rows>(c) * Rows(to.beta) : Rows(0.0f);
-  store_blocks<f32>(c, old + sums + (to.bias ? load<Rows>(to.bias + i) : Rows(0.0f)));
+  const Rows old = to.keep ? Rows::load(c) * Rows(to.beta) : Rows(0.0f);
+  (old + sums + (to.bias ? Rows::load(to.bias + i) : Rows(0.0f))).store(c);
 }
 
 void update(const gemm_target& to, size_t i, size_t j, float sum) {
@@ -48,19 +46,19 @@ template <size_t Columns, class Rows, use_of_c Use> void tile(const gemm_block& 
   for (size_t n = 0; n < Columns; ++n) __builtin_prefetch(c + n * column, 1);
   Rows sums[Columns];
   for (size_t n = 0; n < Columns; ++n)
-    sums[n] = Use == use_of_c::accumulate && g.to.keep ? load<Rows>(c + n * column) : Rows(0.0f);
+    sums[n] = Use == use_of_c::accumulate && g.to.keep ? Rows::load(c + n * column) : Rows(0.0f);
   if (g.depth == 0) __builtin_unreachable();         // else the sums are written to memory, for a loop that never runs
   // Twice, not more: the loop's end is then foreseen more often, and no sum leaves its register.
 #pragma GCC unroll 2
   for (size_t p = 0; p < g.depth; ++p, a += step) {
-    const Rows rows = load<Rows>(a);
+    const Rows rows = Rows::load(a);
     __builtin_prefetch(a + 16 * step);               // panels of A wait in the second cache
     // All products of a column before their sums: multipliers and adders are then both busy in every cycle.
     for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + together(rows * Rows(b[p + n * gemm_depth]));
   }
   for (size_t n = 0; n < Columns; ++n)
     if constexpr (Use == use_of_c::update) update(g.to, i, j + n, sums[n]);
-    else store_blocks<f32>(c + n * column, Use == use_of_c::add ? load<Rows>(c + n * column) + sums[n] : sums[n]);
+    else (Use == use_of_c::add ? Rows::load(c + n * column) + sums[n] : sums[n]).store(c + n * column);
 }
 
 // All full groups of rows by some columns, which stay in the first cache meanwhile.
@@ -258,9 +256,9 @@ void add_lines(const typename Element::type* const (&lines)[Lines], const float 
     for (size_t q = 0; q < Lines; ++q) rows[q] = load_blocks<tile_rows>(run<Element>{lines[q]}, half);
     float* place = sums + half;
     for (size_t j = 0; j < n; ++j, place += gemm_sliver) {
-      tile_rows sum = keep ? load<tile_rows>(place) : tile_rows(0.0f);
+      tile_rows sum = keep ? tile_rows::load(place) : tile_rows(0.0f);
       for (size_t q = 0; q < Lines; ++q) sum = sum + together(rows[q] * tile_rows(factors[j][q]));
-      store_blocks<f32>(place, sum);
+      sum.store(place);
     }
   }
 }
@@ -304,7 +302,7 @@ void add_quarters(float* sums, size_t part_step, size_t n) {
 void take_lines(const gemm_target& to, const float* sums, size_t m, size_t n) {
   size_t i = 0;
   for (; m - i >= gemm_sliver; i += gemm_sliver)
-    for (size_t j = 0; j < n; ++j, sums += gemm_sliver) update(to, i, j, load<twice<lanes>>(sums));
+    for (size_t j = 0; j < n; ++j, sums += gemm_sliver) update(to, i, j, twice<lanes>::load(sums));
   for (size_t j = 0; j < n; ++j, sums += gemm_sliver)
     for (size_t k = i; k < m; k += 8) update(to, k, j, lanes::load(sums + k - i));
 }

@@ -48,14 +48,17 @@ template <class V> constexpr size_t lanes_of = sizeof(V) / sizeof(float);
 
 template <class V, class In> V load_blocks(const In& in, size_t i) {
   if constexpr (std::is_same_v<V, lanes>) return in.load(i);
-  else return {load_blocks<decltype(V::a)>(in, i), load_blocks<decltype(V::b)>(in, i + lanes_of<V> / 2)};
+  else if constexpr (std::is_same_v<In, run<f32>>) return V::load(in.data + i);
+  else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lanes_of<V> / 2)};
 }
 template <class Out, class V> void store_blocks(typename Out::type* out, const V& x) {
   if constexpr (std::is_same_v<V, lanes>) {
     Out::store(out, x);
+  } else if constexpr (std::is_same_v<Out, f32>) {
+    x.store(out);
   } else {
-    store_blocks<Out>(out, x.a);
-    store_blocks<Out>(out + lanes_of<V> / 2, x.b);
+    store_blocks<Out>(out, x.lower());
+    store_blocks<Out>(out + lanes_of<V> / 2, x.upper());
   }
 }
 

@@ -1,6 +1,9 @@
 // Blocks of lanes that go through a function side by side. The long chains of dependent steps in mathematical
 // functions leave a processor waiting; with more of them at hand it waits less (a third less time for most).
 // Functions written for any V, with constants as V(0.5f), take `lanes`, `twice<lanes>`, `twice<twice<lanes>>`.
+//
+// Where registers hold 16 floats, `twice<lanes>` is one of them, and all that is written over such pairs does in one
+// step what takes two elsewhere. So a pair is taken apart with lower() and upper(), never through its members.
 #pragma once
 
 #include "kernels/simd/lanes.h"
@@ -8,10 +11,15 @@
 namespace velt::VELT_ISA {
 
 template <class V> struct twice {
+  using part = V;
   V a, b;
   twice() = default;
   twice(V x, V y) : a(x), b(y) {}
   explicit twice(float x) : a(x), b(x) {}
+  static twice load(const float* p) { return {V::load(p), V::load(p + sizeof(V) / sizeof(float))}; }
+  void store(float* p) const { a.store(p), b.store(p + sizeof(V) / sizeof(float)); }
+  V lower() const { return a; }
+  V upper() const { return b; }
 };
 
 template <class V> inline twice<V> operator+(twice<V> x, twice<V> y) { return {x.a + y.a, x.b + y.b}; }
@@ -42,8 +50,67 @@ template <class V> inline twice<V> select(twice<V> mask, twice<V> x, twice<V> y)
   return {select(mask.a, x.a, y.a), select(mask.b, x.b, y.b)};
 }
 
+#ifdef __AVX512F__
+
+template <> struct twice<lanes> {
+  using part = lanes;
+  __m512 v;
+  twice() = default;
+  twice(__m512 x) : v(x) {}
+  twice(lanes x, lanes y) : v(_mm512_insertf32x8(_mm512_castps256_ps512(x.v), y.v, 1)) {}
+  explicit twice(float x) : v(_mm512_set1_ps(x)) {}
+  static twice load(const float* p) { return _mm512_loadu_ps(p); }
+  void store(float* p) const { _mm512_storeu_ps(p, v); }
+  lanes lower() const { return _mm512_castps512_ps256(v); }
+  lanes upper() const { return _mm512_extractf32x8_ps(v, 1); }
+};
+using lane_pair = twice<lanes>;
+
+// Comparisons give lanes of all ones or all zeros, as everywhere.
+inline lane_pair lanes_of_mask(__mmask16 m) { return _mm512_castsi512_ps(_mm512_movm_epi32(m)); }
+
+inline lane_pair operator+(lane_pair x, lane_pair y) { return _mm512_add_ps(x.v, y.v); }
+inline lane_pair operator-(lane_pair x, lane_pair y) { return _mm512_sub_ps(x.v, y.v); }
+inline lane_pair operator*(lane_pair x, lane_pair y) { return _mm512_mul_ps(x.v, y.v); }
+inline lane_pair operator/(lane_pair x, lane_pair y) { return _mm512_div_ps(x.v, y.v); }
+inline lane_pair operator&(lane_pair x, lane_pair y) { return _mm512_and_ps(x.v, y.v); }
+inline lane_pair operator|(lane_pair x, lane_pair y) { return _mm512_or_ps(x.v, y.v); }
+inline lane_pair operator^(lane_pair x, lane_pair y) { return _mm512_xor_ps(x.v, y.v); }
+inline lane_pair operator<(lane_pair x, lane_pair y) {
+  return lanes_of_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_LT_OS));
+}
+inline lane_pair operator<=(lane_pair x, lane_pair y) {
+  return lanes_of_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_LE_OS));
+}
+inline lane_pair operator>(lane_pair x, lane_pair y) { return y < x; }
+inline lane_pair operator>=(lane_pair x, lane_pair y) { return y <= x; }
+inline lane_pair operator==(lane_pair x, lane_pair y) {
+  return lanes_of_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_EQ_OQ));
+}
+inline lane_pair operator!=(lane_pair x, lane_pair y) {
+  return lanes_of_mask(_mm512_cmp_ps_mask(x.v, y.v, _CMP_NEQ_UQ));
+}
+inline lane_pair operator-(lane_pair x) { return x ^ lane_pair(-0.0f); }
+inline lane_pair and_not(lane_pair x, lane_pair y) { return _mm512_andnot_ps(x.v, y.v); }
+inline lane_pair min(lane_pair x, lane_pair y) { return _mm512_min_ps(x.v, y.v); }
+inline lane_pair max(lane_pair x, lane_pair y) { return _mm512_max_ps(x.v, y.v); }
+inline lane_pair sqrt(lane_pair x) { return _mm512_sqrt_ps(x.v); }
+inline lane_pair floor(lane_pair x) { return _mm512_roundscale_ps(x.v, _MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC); }
+inline lane_pair nearest(lane_pair x) {
+  return _mm512_roundscale_ps(x.v, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC);
+}
+inline lane_pair truncate(lane_pair x) { return _mm512_roundscale_ps(x.v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC); }
+inline lane_pair is_nan(lane_pair x) { return lanes_of_mask(_mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q)); }
+inline lane_pair bits_of_value(lane_pair x) { return _mm512_castsi512_ps(_mm512_cvttps_epi32(x.v)); }
+inline lane_pair value_of_bits(lane_pair x) { return _mm512_cvtepi32_ps(_mm512_castps_si512(x.v)); }
+inline lane_pair select(lane_pair mask, lane_pair x, lane_pair y) { return (mask & x) | and_not(mask, y); }
+
+#endif
+
 // As many blocks as the registers can carry.
-#ifdef __AVX__
+#ifdef __AVX512F__
+using several_lanes = twice<twice<twice<lanes>>>;
+#elif defined(__AVX__)
 using several_lanes = twice<twice<lanes>>;
 #else
 using several_lanes = twice<lanes>;
@@ -54,7 +121,26 @@ using many_lanes = twice<several_lanes>;
 
 // Keeps the compiler from finishing one block's chain before it begins the next. Costs no instruction.
 template <class V> inline V together(V x) { return x; }
-#ifdef __AVX__
+#ifdef __AVX512F__
+inline twice<lanes> together(twice<lanes> x) {
+  asm("" : "+v"(x.v));
+  return x;
+}
+inline twice<twice<lanes>> together(twice<twice<lanes>> x) {
+  asm("" : "+v"(x.a.v), "+v"(x.b.v));
+  return x;
+}
+inline several_lanes together(several_lanes x) {
+  asm("" : "+v"(x.a.a.v), "+v"(x.a.b.v), "+v"(x.b.a.v), "+v"(x.b.b.v));
+  return x;
+}
+inline many_lanes together(many_lanes x) {
+  auto& [a, b] = x.a;
+  auto& [c, d] = x.b;
+  asm("" : "+v"(a.a.v), "+v"(a.b.v), "+v"(b.a.v), "+v"(b.b.v), "+v"(c.a.v), "+v"(c.b.v), "+v"(d.a.v), "+v"(d.b.v));
+  return x;
+}
+#elif defined(__AVX__)
 inline twice<lanes> together(twice<lanes> x) {
   asm("" : "+x"(x.a.v), "+x"(x.b.v));
   return x;
