@@ -147,8 +147,6 @@ decltype(VELTCropResizeBackward) VELTCropResizeBackward [[gnu::alias("no_call")]
 decltype(VELTAffineGridSample) VELTAffineGridSample [[gnu::alias("no_call")]];
 
 decltype(VELTDirectApplyReduction) VELTDirectApplyReduction [[gnu::alias("no_call")]];
-decltype(VELTDirectApplyTopK) VELTDirectApplyTopK [[gnu::alias("no_call")]];
-decltype(VELTDirectApplyInTopK) VELTDirectApplyInTopK [[gnu::alias("no_call")]];
 
 decltype(VELTDirectApplyLSTMBatchTrainingCaching) VELTDirectApplyLSTMBatchTrainingCaching [[gnu::alias("no_call")]];
 decltype(VELTDirectApplyLSTMBatchBackward) VELTDirectApplyLSTMBatchBackward [[gnu::alias("no_call")]];

@@ -7,8 +7,10 @@
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
+#include "ops/sorting/classic/top_k.h"
 
 #include <velt/copy.h>
+#include <velt/reduction.h>
 
 #include <algorithm>
 
@@ -110,6 +112,22 @@ int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, con
   if (batch_size != 0 && !can_address(batch_size, {in_stride, out_stride}))
     return refuse("VELT Apply: invalid batch size");
   return direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride);
+}
+
+int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
+                        size_t input_batch_stride, const VELTNDArrayDescriptor* best_values,
+                        size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,
+                        size_t best_indices_batch_stride, const filter_parameters*) {
+  return top_k_direct_apply(K, axis, false, batch_size, input, input_batch_stride, best_values,
+                            best_values_batch_stride, best_indices, best_indices_batch_stride);
+}
+
+int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
+                          size_t input_batch_stride, const VELTNDArrayDescriptor* test_indices,
+                          size_t test_indices_batch_stride, const VELTNDArrayDescriptor* output,
+                          size_t output_batch_stride) {
+  return in_top_k_direct_apply(K, axis, batch_size, input, input_batch_stride, test_indices, test_indices_batch_stride,
+                               output, output_batch_stride);
 }
 
 // --- Tensors -------------------------------------------------------------------------------------------------

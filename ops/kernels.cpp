@@ -10,7 +10,7 @@ namespace velt {
 
 extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels,
     control_kernels, data_movement_kernels, einsum_kernels, feed_forward_kernels, grouped_matmul_kernels,
-    matmul_kernels, matvec_kernels;
+    matmul_kernels, matvec_kernels, sorting_kernels;
 
 namespace {
 
@@ -97,9 +97,6 @@ constexpr kernel_row names_only[] = {
     {0xa01, "KERNEL_PAD_DYNAMIC_GENERIC"},
     // Matrix multiply, matrix-vector and einsum
     {0xb30, "KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
-    // Top-k and argsort
-    {0xc00, "KERNEL_TOPK"},
-    {0xc01, "KERNEL_ARGSORT"},
     // Gumbel-max
     {0xd00, "KERNEL_GUMBELMAX"},
     // Fused GRU
@@ -141,7 +138,6 @@ constexpr kernel_row names_only[] = {
     {0x1505, "KERNEL_MISC_FILL_LIKE_DYNAMIC"},
     {0x1506, "KERNEL_MISC_BAND_PART"},
     {0x1507, "KERNEL_MISC_LIST_LENGTH"},
-    {0x1508, "KERNEL_NON_MAXIMUM_SUPPRESSION"},
     {0x1509, "KERNEL_MISC_FILL_DYNAMIC_VALUE"},
     {0x150a, "KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES"},
     {0x1580, "KERNEL_AFFINE_DEQUANTIZE"},
@@ -346,6 +342,7 @@ constexpr kernel_row names_only[] = {
 const std::span<const kernel_row> tables[] = {
     names_only, absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
     einsum_kernels, feed_forward_kernels, grouped_matmul_kernels, matmul_kernels, matvec_kernels,
+    sorting_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

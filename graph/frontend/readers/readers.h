@@ -13,6 +13,7 @@ ReaderRows einsum_readers();
 ReaderRows matrix_readers();
 ReaderRows movement_readers();
 ReaderRows slice_readers();
+ReaderRows sorting_readers();
 ReaderRows state_readers();
 
 }  // namespace velt::graph_compiler

@@ -1,0 +1,30 @@
+// Elements as unsigned numbers that stand in the same order.
+#pragma once
+
+#include "foundation/element.h"
+
+#include <concepts>
+
+namespace velt {
+
+template <size_t Bytes> using bits_of_size = std::conditional_t<Bytes == 1, uint8_t,
+                                                                std::conditional_t<Bytes == 2, uint16_t, uint32_t>>;
+
+// The smaller key comes first. Zeros of both signs share a key, and a NaN comes last in both directions.
+template <class T> constexpr auto order_key(T x, bool ascending) {
+  using key = bits_of_size<sizeof(T)>;
+  constexpr key sign = key{1} << (8 * sizeof(T) - 1);
+  key bits = std::bit_cast<key>(x);
+  if constexpr (std::integral<T>) {
+    if constexpr (std::is_signed_v<T>) bits ^= sign;
+  } else {
+    constexpr key infinity = std::bit_cast<key>(from_float<T>(std::numeric_limits<float>::infinity()));
+    const key magnitude = bits & static_cast<key>(~sign);
+    if (magnitude > infinity) return std::numeric_limits<key>::max();
+    if (magnitude == 0) bits = 0;
+    bits ^= bits & sign ? std::numeric_limits<key>::max() : sign;
+  }
+  return ascending ? bits : static_cast<key>(~bits);
+}
+
+}  // namespace velt

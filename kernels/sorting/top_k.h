@@ -1,0 +1,42 @@
+// The best elements of columns: the largest, or the smallest.
+#pragma once
+
+#include "foundation/view.h"
+
+#include <velt/types.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+namespace velt {
+
+bool has_top_k(VELTDataType type);      // fp32, fp16, bf16, int8, int16, int32, uint8, uint16
+
+// Finds the positions of the best `wanted` of n elements, the best first. Of equal elements the first one comes first.
+// A NaN beats all that came before it and loses to all behind it.
+class top_k_search {
+ public:
+  // For a type that has top-k and 1 <= wanted <= n. False afterwards without memory.
+  top_k_search(VELTDataType type, bool ascending, size_t n, size_t wanted);
+  explicit operator bool() const { return memory_ != nullptr; }
+
+  // The positions stand in `best` until the next call.
+  void column(const void* first, ptrdiff_t stride);
+  // The same for eight neighbouring columns: result i of column c is best()[8 * i + c]. Where the smallest are sought,
+  // the order of equal elements may depend on the neighbours.
+  void eight_columns(const void* first, ptrdiff_t stride);
+  const uint32_t* best() const;
+
+ private:
+  const struct top_k_kernels* kernels_;
+  const size_t n_, wanted_;
+  std::unique_ptr<std::byte[]> memory_;
+};
+
+// Writes the best elements of every column of `input` along `axis` to `values`, and their positions to `indices`
+// (int32 or uint16) unless that has no data; results beyond the column's length are 0. The views have one type of value
+// and agree in all sizes but that of the axis. False without memory.
+bool top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending);
+
+}  // namespace velt

@@ -1,0 +1,33 @@
+// Kernels that select the best elements of a column, for one element type and direction.
+#pragma once
+
+#include "foundation/element.h"
+#include "foundation/kernel_builds.h"
+
+namespace velt {
+
+using top_k_types = type_list<float, half, bf16, int8_t, int16_t, int32_t, uint8_t, uint16_t>;
+
+// From here on a long column's candidates are collected and cut, instead of being kept in order.
+inline constexpr size_t most_listed = 50;
+
+struct top_k_column {
+  const void* first;
+  ptrdiff_t stride;
+  size_t n, wanted;      // 1 <= wanted <= n
+  uint32_t* best;        // `wanted` positions, or eight times as many
+  void* memory;          // 64 bytes for each of wanted + 1 results
+};
+
+struct top_k_kernels {
+  void (*column)(const top_k_column&);
+  void (*eight_columns)(const top_k_column&);
+};
+struct top_k_table { top_k_kernels of[top_k_types::size][2]; };      // [type][ascending]
+
+namespace sse { extern const top_k_table top_k_kernels_of; }
+namespace avx { extern const top_k_table top_k_kernels_of; }
+namespace avx512 { extern const top_k_table top_k_kernels_of; }
+inline constexpr builds top_k_kernels_of{sse::top_k_kernels_of, avx::top_k_kernels_of, avx512::top_k_kernels_of};
+
+}  // namespace velt

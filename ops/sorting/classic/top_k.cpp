@@ -1,0 +1,136 @@
+#include "ops/sorting/classic/top_k.h"
+
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "kernels/sorting/top_k.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+// Whether a result has the input's sizes, with `k` at the axis; -1 - `failure` after a message otherwise.
+bool check_result(const char* name, const view& result, const view& input, size_t axis, size_t k) {
+  const auto differs = [&] {
+    return complain("VELT TopK: %s tensor is not consistent with input tensor\n", name);
+  };
+  if (result.rank != input.rank) return differs();
+  for (size_t d = 0; d < input.rank; ++d) {
+    if (d == axis && result.size[d] != k)
+      return complain("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, d, result.size[d], k);
+    if (d != axis && result.size[d] != input.size[d]) return differs();
+  }
+  return true;
+}
+
+// Views of a batch: the items become a further dimension.
+view with_batch(view v, size_t batch_size, size_t stride) {
+  v.size[v.rank] = batch_size;
+  v.stride[v.rank++] = static_cast<ptrdiff_t>(stride);
+  return v;
+}
+
+}  // namespace
+
+int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,
+                       size_t input_stride, const VELTNDArrayDescriptor* best_values, size_t values_stride,
+                       const VELTNDArrayDescriptor* best_indices, size_t indices_stride) {
+  if (!input || validate_ndarray_descriptor(*input) != 0)
+    return refuse_with_errno("VELT TopK: input descriptor is illegal");
+  if (!best_values || validate_ndarray_descriptor(*best_values) != 0)
+    return refuse_with_errno("VELT TopK: best_values descriptor is illegal");
+  if (best_values->data_type != input->data_type)
+    return refuse_with_errno("VELT TopK: best_values data type has to match input data type for this operation\n");
+  const bool wants_indices = best_indices && best_indices->data;
+  if (wants_indices && best_indices->data_type != VELTDataTypeInt32 && best_indices->data_type != VELTDataTypeUInt16)
+    return refuse_with_errno(
+        "VELT TopK: Unsupported best_indices data type for this operation (supported data types are: int32, "
+        "uint16)\n");
+  view from, values, indices;
+  if (ndarray_to_canonical(*input, from) != 0 || ndarray_to_canonical(*best_values, values) != 0) return -1;
+  if (axis >= from.rank)
+    return complain("VELT TopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
+  if (!check_result("best_values", values, from, axis, k)) return -3;
+  if (wants_indices && (ndarray_to_canonical(*best_indices, indices) != 0 ||
+                        !check_result("best_indices", indices, from, axis, k)))
+    return -2;
+  if (!has_top_k(from.data_type))
+    return refuse_with_errno(
+        "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
+  return top_k(with_batch(from, batch_size, input_stride), with_batch(values, batch_size, values_stride),
+               wants_indices ? with_batch(indices, batch_size, indices_stride) : view{}, axis, ascending)
+             ? 0
+             : refuse_with_errno("VELT TopK: out of memory");
+}
+
+int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
+                          size_t input_stride, const VELTNDArrayDescriptor* test_indices, size_t test_indices_stride,
+                          const VELTNDArrayDescriptor* output, size_t output_stride) {
+  view from, tested, result;
+  if (!input || !test_indices || !output || ndarray_to_canonical(*input, from) != 0 ||
+      ndarray_to_canonical(*test_indices, tested) != 0 || ndarray_to_canonical(*output, result) != 0)
+    return refuse_with_errno("VELT InTopK: invalid descriptor");
+  if (axis >= from.rank)
+    return complain("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, from.rank), -1;
+  if (tested.data_type != VELTDataTypeInt32)
+    return refuse_with_errno(
+        "VELT InTopK: Unsupported test_indices data type for this operation (supported data types are: int32)\n");
+  if (result.data_type != VELTDataTypeBoolean)
+    return refuse_with_errno(
+        "VELT InTopK: Unsupported output data type for this operation (supported data types are: boolean)\n");
+
+  const size_t n = from.size[axis];
+  const ptrdiff_t step = from.stride[axis];
+  view columns = from;      // without the axis; a single column is one element
+  if (from.rank == 1) {
+    columns.size[0] = 1;
+  } else {
+    std::copy(from.size + axis + 1, from.size + from.rank, columns.size + axis);
+    std::copy(from.stride + axis + 1, from.stride + from.rank, columns.stride + axis);
+    --columns.rank;
+  }
+  const auto refuse_shape = [](const char* name, int status) {
+    complain("VELT InTopK: input tensor with axis removed is not congruent with %s tensor\n", name);
+    return status;
+  };
+  if (tested.rank != columns.rank) return refuse_shape("test_indices", -2);
+  if (result.rank != columns.rank) return refuse_shape("output", -3);
+  for (size_t d = 0; d < columns.rank; ++d) {
+    if (tested.size[d] != columns.size[d]) return refuse_shape("test_indices", -2);
+    if (result.size[d] != columns.size[d]) return refuse_shape("output", -2);
+  }
+  if (from.data_type != VELTDataTypeFloat32 && from.data_type != VELTDataTypeFloat16)
+    return refuse_with_errno(
+        "VELT InTopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
+  if (element_count(columns) == 0 || batch_size == 0) return 0;
+
+  // With fewer elements than k, every one that is a number belongs to them.
+  top_k_search search(from.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
+  if (!search) return refuse_with_errno("VELT InTopK: out of memory");
+  const size_t bytes = element_bytes(from.data_type);
+  loop_nest<3> nest;
+  for (size_t d = 0; d < columns.rank; ++d)
+    nest.add(columns.size[d], {result.stride[d], tested.stride[d], columns.stride[d]});
+  nest.add(batch_size, {static_cast<ptrdiff_t>(output_stride), static_cast<ptrdiff_t>(test_indices_stride),
+                        static_cast<ptrdiff_t>(input_stride)});
+  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) {
+    const auto* const column = static_cast<const std::byte*>(from.data) + offset[2] * static_cast<ptrdiff_t>(bytes);
+    const auto value = [&](size_t place) {
+      const void* const at = column + static_cast<ptrdiff_t>(place * bytes) * step;
+      return bytes == 4 ? *static_cast<const float*>(at) : to_float(*static_cast<const half*>(at));
+    };
+    const int32_t place = static_cast<const int32_t*>(tested.data)[offset[1]];
+    bool is_among = place >= 0 && static_cast<size_t>(place) < n && k > 0;
+    if (is_among && k <= n) {
+      search.column(column, step);
+      is_among = value(static_cast<size_t>(place)) >= value(search.best()[k - 1]);
+    } else if (is_among) {
+      is_among = value(static_cast<size_t>(place)) == value(static_cast<size_t>(place));
+    }
+    static_cast<uint8_t*>(result.data)[offset[0]] = is_among;
+  });
+  return 0;
+}
+
+}  // namespace velt

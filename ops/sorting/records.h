@@ -1,0 +1,40 @@
+// The parameter records of sorting operations in the serialized graph.
+#pragma once
+
+#include "graph/ir/kernel_row.h"
+
+namespace velt {
+
+enum SortingKernel : uint32_t {
+  KERNEL_TOPK = 0xc00,
+  KERNEL_ARGSORT,
+  KERNEL_NON_MAXIMUM_SUPPRESSION = 0x1508
+};
+
+struct velt_graph_topk_params {
+  VELTDataType data_type;                // of the input
+  int32_t k, axis;                       // 0 is the outermost dimension
+  uint8_t ascending, reserved[3];
+};
+static_assert(sizeof(velt_graph_topk_params) == 16);
+
+struct velt_graph_argsort_params {
+  int32_t axis;
+  uint8_t ascending, single_thread, reserved[2];
+};
+static_assert(sizeof(velt_graph_argsort_params) == 8);
+
+// With a score threshold the boxes come one after the other and "n_selected" is an output; without one, coordinates and
+// classes come first, and it isn't.
+struct velt_graph_nms_params {
+  uint64_t max_boxes;
+  float iou_threshold, score_threshold;
+  uint8_t has_score_threshold, per_class_suppression, has_n_selected, reserved[5];
+};
+static_assert(sizeof(velt_graph_nms_params) == 24);
+
+bool verify(const velt_graph_topk_params& record, const Operands& operands);
+bool verify(const velt_graph_argsort_params& record, const Operands& operands);
+bool verify(const velt_graph_nms_params& record, const Operands& operands);
+
+}  // namespace velt

@@ -1,0 +1,118 @@
+#include "ops/sorting/sorting_op.h"
+
+#include "graph/compiler/shape_check.h"
+#include "graph/ir/options.h"
+#include "kernels/sorting/sort_indices.h"
+#include "kernels/sorting/top_k.h"
+#include "ops/sorting/records.h"
+
+namespace velt::graph_compiler::op {
+
+// --- topk ----------------------------------------------------------------------------------------------------------
+
+std::string topk::to_string() const {
+  const Tensor* indices = find_output("output_indices");
+  return output("output_values")->name() + (indices ? ", " + indices->name() : "") + " = topk (" +
+         input("input")->name() + ")";
+}
+
+int topk::validate() {
+  const Tensor *from = input("input"), *values = output("output_values"), *indices = find_output("output_indices");
+  const VELTDataType type = from->data_type, index_type = indices ? indices->data_type : 0;
+  const bool holds_indices = !indices || index_type == VELTDataTypeInt32 || index_type == VELTDataTypeUInt16;
+  if (k < 1 || axis < -1 || axis >= int32_t(from->rank()) || !has_top_k(type) || values->data_type != type ||
+      !holds_indices) {
+    refuse(*this, unsupported,
+           "topk from " + std::string(element_name(type)) + " to " + std::string(element_name(values->data_type)) +
+               ", " + (indices ? std::string(element_name(index_type)) : "NULL") + " is not supported");
+    return -1;
+  }
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes) return refuse(*this, error, "topk: more than 8 dimensions");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::topk(*sizes, k, axis, {&result, 1});
+  if (const int status = check_shape(*this, verdict, result, *values)) return status;
+  return indices ? check_shape(*this, {}, result, *indices) : 0;
+}
+
+int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor* from = input("input");
+  const int32_t at = axis < 0 ? axis + int32_t(from->rank()) : axis;
+  const velt_graph_topk_params record{from->data_type, k, at, ascending, {}};
+  if (find_output("output_indices"))
+    return emit(builder, *this, tensors, KERNEL_TOPK, record, {"output_values", "output_indices"}, {"input"});
+  return emit(builder, *this, tensors, KERNEL_TOPK, record, {"output_values"}, {"input"});
+}
+
+// --- argsort -------------------------------------------------------------------------------------------------------
+
+std::string argsort::to_string() const {
+  return output("output")->name() + " = argsort(x=" + input("input")->name() + ", axis=" + std::to_string(axis) + ")";
+}
+
+int argsort::validate() {
+  const Tensor *from = input("input"), *to = output("output");
+  if (!can_sort_indices(from->data_type))
+    return refuse(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
+  if (to->data_type != VELTDataTypeInt32) return refuse(*this, unsupported, "argsort output type has to be int32");
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes) return refuse(*this, error, "argsort: more than 8 dimensions");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::same_along_axis(*sizes, axis, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+int argsort::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const velt_graph_argsort_params record{axis, ascending, is_single_threaded(*this), {}};
+  return emit(builder, *this, tensors, KERNEL_ARGSORT, record, {"output"}, {"input"});
+}
+
+// --- non_maximum_suppression ---------------------------------------------------------------------------------------
+
+std::string non_maximum_suppression::to_string() const {
+  const Tensor* selected = find_output("n_selected");
+  return "{ " + output("output_boxes")->name() + "," + output("output_scores")->name() + "," +
+         output("output_indices")->name() + (selected ? ", n_selected=" + selected->name() : "") +
+         " } = non_maximum_suppression(boxes =" + input("boxes")->name() + ", scores=" + input("scores")->name() +
+         ", iou_threshold=" + std::to_string(iou_threshold) + ", max_boxes=" + std::to_string(max_boxes) +
+         ", per_class_suppression=" + std::to_string(per_class_suppression) + ")";
+}
+
+int non_maximum_suppression::validate() {
+  const Tensor *boxes = input("boxes"), *scores = input("scores");
+  const Tensor *results[] = {output("output_boxes"), output("output_scores"), output("output_indices"),
+                             find_output("n_selected")};
+  const VELTDataType type = boxes->data_type, index_type = results[2]->data_type;
+  if (scores->data_type != type || results[0]->data_type != type || results[1]->data_type != type)
+    return refuse(*this, unsupported,
+                  "non_maximum_suppression requires matching types for boxes, scores and their outputs.");
+  if (!is_floating(type))
+    return refuse(*this, unsupported,
+                  "non_maximum_suppression supports fp32, bf16 and fp16 types for boxes and scores.");
+  if (index_type != VELTDataTypeInt32 && index_type != VELTDataTypeUInt16)
+    return refuse(*this, unsupported, "non_maximum_suppression supports int32 and uint16 types for indexing.");
+  const std::optional<QEF::shape> box_sizes = shape_of(*boxes), score_sizes = shape_of(*scores);
+  if (!box_sizes || !score_sizes) return refuse(*this, error, "non_maximum_suppression: more than 8 dimensions");
+  QEF::shape sizes[4];
+  const size_t count = results[3] ? 4 : 3;
+  const std::string verdict = QEF::shape_rules::non_maximum_suppression(
+      *box_sizes, *score_sizes, int64_t(max_boxes), has_score_threshold, {sizes, count});
+  for (size_t i = 0; i < count; ++i)
+    if (const int status = check_shape(*this, verdict, sizes[i], *results[i])) return status;
+  return 0;
+}
+
+int non_maximum_suppression::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const bool counts = find_output("n_selected");
+  const velt_graph_nms_params record{max_boxes,           iou_threshold,         score_threshold,
+                                     has_score_threshold, per_class_suppression, counts, {}};
+  if (counts)
+    return emit(builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, record,
+                {"output_boxes", "output_scores", "output_indices", "n_selected", "temp_reduce_max", "temp_indices"},
+                {"boxes", "scores"});
+  return emit(builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, record,
+              {"output_boxes", "output_scores", "output_indices", "temp_reduce_max", "temp_indices"},
+              {"boxes", "scores"});
+}
+
+}  // namespace velt::graph_compiler::op
