@@ -1,20 +1,13 @@
 #include "kernels/gemm/gemm_kernels.h"
 
 #include "kernels/simd/each_block.h"
+#include "kernels/simd/register_tile.h"
 #include "kernels/simd/shuffle.h"
-#include "kernels/simd/twice.h"
+
+#include <utility>
 
 namespace velt::VELT_ISA {
 namespace {
-
-// How many sums the registers hold beside their factors. A register has 8 of them, or 4 in the SSE build.
-#ifdef __AVX__
-using tile_rows = twice<lanes>;
-constexpr size_t columns_at_once = 3;
-#else
-using tile_rows = lanes;
-constexpr size_t columns_at_once = 1;
-#endif
 
 // --- What becomes of the sums -----------------------------------------------------------------------
 
@@ -35,27 +28,37 @@ const float* rows_of(const gemm_block& g, size_t i) {
   return g.a + i / gemm_sliver * g.a_group + i % gemm_sliver;
 }
 
+template <class Rows> struct packed_factors {
+  const float *a, *b;
+  size_t step, group;
+
+  Rows rows() const {
+    if constexpr (lanes_of<Rows> <= gemm_sliver) return sliver<Rows>(a);
+    else return {sliver<typename Rows::part>(a), sliver<typename Rows::part>(a + group)};
+  }
+  float one(size_t n) const { return b[n * gemm_depth]; }
+  void next() { a += step, ++b; }
+
+ private:
+  template <class Part> Part sliver(const float* from) const {
+    __builtin_prefetch(from + 16 * step);            // panels of A wait in the second cache
+    return Part::load(from);
+  }
+};
+
 // How a tile treats C: everything an update may say; only a sum; or as running sums.
 enum class use_of_c { update, add, accumulate };
 
 // As many rows as Rows holds by Columns columns, every sum in the order of p.
 template <size_t Columns, class Rows, use_of_c Use> void tile(const gemm_block& g, size_t i, size_t j) {
-  const float *a = rows_of(g, i), *b = g.b + j * gemm_depth;
   float* const c = g.to.c + i + j * g.to.column;
-  const size_t column = g.to.column, step = g.a_step;
-  for (size_t n = 0; n < Columns; ++n) __builtin_prefetch(c + n * column, 1);
+  const size_t column = g.to.column;
+  for (size_t n = 0; n < Columns; ++n)
+    for (size_t line = 0; line < lanes_of<Rows>; line += 16) __builtin_prefetch(c + line + n * column, 1);
   Rows sums[Columns];
   for (size_t n = 0; n < Columns; ++n)
     sums[n] = Use == use_of_c::accumulate && g.to.keep ? Rows::load(c + n * column) : Rows(0.0f);
-  if (g.depth == 0) __builtin_unreachable();         // else the sums are written to memory, for a loop that never runs
-  // Twice, not more: the loop's end is then foreseen more often, and no sum leaves its register.
-#pragma GCC unroll 2
-  for (size_t p = 0; p < g.depth; ++p, a += step) {
-    const Rows rows = Rows::load(a);
-    __builtin_prefetch(a + 16 * step);               // panels of A wait in the second cache
-    // All products of a column before their sums: multipliers and adders are then both busy in every cycle.
-    for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + together(rows * Rows(b[p + n * gemm_depth]));
-  }
+  add_products(sums, g.depth, packed_factors<Rows>{rows_of(g, i), g.b + j * gemm_depth, g.a_step, g.a_group});
   for (size_t n = 0; n < Columns; ++n)
     if constexpr (Use == use_of_c::update) update(g.to, i, j + n, sums[n]);
     else (Use == use_of_c::add ? Rows::load(c + n * column) + sums[n] : sums[n]).store(c + n * column);
@@ -66,8 +69,23 @@ template <size_t Columns, use_of_c Use> void column_of_tiles(const gemm_block& g
   constexpr size_t height = lanes_of<tile_rows>;
   size_t i = 0;
   for (; g.m - i >= height; i += height) tile<Columns, tile_rows, Use>(g, i, j);
+  if constexpr (height > 16)
+    if (g.m - i >= 16) tile<Columns, twice<lanes>, Use>(g, i, j), i += 16;
   if (g.m - i >= 8) tile<Columns, lanes, Use>(g, i, j);
 }
+
+// The same for `count` columns, which are known only now.
+template <use_of_c Use, size_t... N>
+void column_of_tiles(const gemm_block& g, size_t j, size_t count, std::index_sequence<N...>) {
+  ((count == N + 1 && (column_of_tiles<N + 1, Use>(g, j), true)) || ...);
+}
+
+// How many columns with four sums each the registers hold.
+#ifdef __AVX__
+constexpr size_t columns_at_once = 3;
+#else
+constexpr size_t columns_at_once = 1;
+#endif
 
 // 8 rows by a few of the last n % 8 columns.
 template <size_t Columns> void last_columns(const gemm_block& g, size_t i, size_t j) {
@@ -157,18 +175,11 @@ void add_nothing(const gemm_target& to, size_t m, size_t n) {
 
 template <use_of_c Use> void multiply(const gemm_block& g) {
   const size_t whole = g.m / 8 * 8, columns = Use == use_of_c::accumulate ? g.n : g.n / 8 * 8;
-  // 6 columns at a time, the last ones in equal parts.
+  // As many columns as a tile holds, the last ones in equal parts.
   for (size_t j = 0, count; j < columns; j += count) {
     const size_t rest = columns - j;
-    count = rest >= 12 ? 6 : rest > 6 ? (rest + 1) / 2 : rest;
-    switch (count) {
-      case 1: column_of_tiles<1, Use>(g, j); break;
-      case 2: column_of_tiles<2, Use>(g, j); break;
-      case 3: column_of_tiles<3, Use>(g, j); break;
-      case 4: column_of_tiles<4, Use>(g, j); break;
-      case 5: column_of_tiles<5, Use>(g, j); break;
-      default: column_of_tiles<6, Use>(g, j); break;
-    }
+    count = rest >= 2 * tile_columns ? tile_columns : rest > tile_columns ? (rest + 1) / 2 : rest;
+    column_of_tiles<Use>(g, j, count, std::make_index_sequence<tile_columns>{});
   }
   size_t i = 0;
   for (; i < whole && columns < g.n; i += 8) {
@@ -248,16 +259,17 @@ template <class Element> void thin(const gemm_thin& g) {
 // --- Some dozens of columns -------------------------------------------------------------------------
 
 // The products of a few lines: 16 rows by n columns.
+using line_rows = std::conditional_t<(lanes_of<tile_rows> < gemm_sliver), tile_rows, twice<lanes>>;
 template <class Element, size_t Lines>
 void add_lines(const typename Element::type* const (&lines)[Lines], const float (*factors)[Lines], size_t n,
                float* sums, bool keep) {
-  for (size_t half = 0; half < gemm_sliver; half += lanes_of<tile_rows>) {
-    tile_rows rows[Lines];
-    for (size_t q = 0; q < Lines; ++q) rows[q] = load_blocks<tile_rows>(run<Element>{lines[q]}, half);
+  for (size_t half = 0; half < gemm_sliver; half += lanes_of<line_rows>) {
+    line_rows rows[Lines];
+    for (size_t q = 0; q < Lines; ++q) rows[q] = load_blocks<line_rows>(run<Element>{lines[q]}, half);
     float* place = sums + half;
     for (size_t j = 0; j < n; ++j, place += gemm_sliver) {
-      tile_rows sum = keep ? tile_rows::load(place) : tile_rows(0.0f);
-      for (size_t q = 0; q < Lines; ++q) sum = sum + together(rows[q] * tile_rows(factors[j][q]));
+      line_rows sum = keep ? line_rows::load(place) : line_rows(0.0f);
+      for (size_t q = 0; q < Lines; ++q) sum = sum + together(rows[q] * line_rows(factors[j][q]));
       sum.store(place);
     }
   }
