@@ -154,7 +154,10 @@ int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   const int64_t count = argument_count(context);
   if (count < 0) return -1;
   std::vector<velt_graph_shape_t> shapes;
-  for (int64_t i = 0; i < count; ++i) shapes.push_back({sizes[i] ? uint64_t{1} : 0, sizes[i]});      // 1: given
+  const auto& view = *static_cast<const GraphInternal*>(context);
+  for (const IR::SerializedTensor& argument :
+       view.declared_tensors.subspan(find_function(view, nullptr)->first_tensor, static_cast<size_t>(count)))
+    shapes.push_back({sizes[shapes.size()] ? argument.rank : 0, sizes[shapes.size()]});
   return VELTGraphContextSetDynamicShapes_v2(context_handle(context), nullptr, shapes.size(), shapes.data());
 }
 int64_t VELTGraphContextGetWorkspaceSize(void* context) {

@@ -35,8 +35,9 @@ int parse_validation_placeholder(ParserSubgraphContext& context, const QEF::IROp
   auto placeholder = std::make_unique<op::nop>();
   size_t inputs = 0;
   for (const QEF::IRParameterArguments& parameter : operation.GetParameters())
-    if (Tensor* tensor = read_tensor_argument(context, operation, parameter.name))
-      placeholder->set_input("input_" + std::to_string(inputs++), tensor);
+    for (size_t i = 0; i < parameter.arguments.size(); ++i)
+      if (Tensor* tensor = context.find_tensor(operation.GetArgumentName(parameter.name, i)))
+        placeholder->set_input("input_" + std::to_string(inputs++), tensor);
   for (size_t i = 0; i < operation.GetOutputs().size(); ++i) {
     const QEF::IRNamedValueType& output = operation.GetOutputs()[i];
     auto tensor = read_value_type(output.GetName(), output.GetType(), operation.GetLocation(), context.get_options());

@@ -97,12 +97,8 @@ template <class Visit> auto with_argument_type(const GraphInternal& context, Vis
 
 class Binder {
  public:
-  Binder(GraphInternal& context, const IR::SerializedFunction& function) : context_(context), function_(function) {
-    changed = !context.function_workspace_sizes.empty() &&
-              (context.function_workspace_sizes[function.position] == IR::none ||
-               context.workspace_addresses_resolved[function.position] == addresses_moved);
-  }
-  bool changed;            // shapes have to be deduced again
+  Binder(GraphInternal& context, const IR::SerializedFunction& function) : context_(context), function_(function) {}
+  bool changed = false;    // some shape is another one than before
   bool complete = true;    // every input size is known
 
   template <class Argument> int bind() {
@@ -222,7 +218,7 @@ class Binder {
         if (size >= 0 && size != declared.sizes[k])
           return fail(text<256>("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", size_t{i}, k));
       } else if (size >= 0) {
-        new_sizes |= std::exchange(current.sizes[k], size) != size;
+        if (std::exchange(current.sizes[k], size) != size) new_sizes = changed = true;
       } else if (current.sizes[k] < 0) {
         complete = false;
       }
@@ -232,7 +228,6 @@ class Binder {
           return result;
     }
     if (new_sizes && !take_strides) update_tensor_strides(context_, tensor);
-    changed |= new_sizes;
     return 0;
   }
 
@@ -257,6 +252,12 @@ class Binder {
   GraphInternal& context_;
   const IR::SerializedFunction& function_;
 };
+
+bool needs_planning(const GraphInternal& context, const IR::SerializedFunction& function) {
+  return context.function_workspace_sizes[function.position] == IR::none ||
+         context.workspace_addresses_resolved[function.position] == addresses_moved ||
+         get_called_function(context, function);
+}
 
 // --- Outputs -----------------------------------------------------------------------------------------------
 
@@ -339,15 +340,20 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   if (!arguments.data() && expected) return log_graph_message(context, 8, "VELTGraphExecute: arguments is NULL."), -1;
   context.bound_arguments = arguments;
   Binder binder(context, function);
-  if (const int result = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); }))
-    return result;
+  const int bound = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); });
+  if (bound != 0) {
+    if (binder.changed) forget_shapes(context, function);
+    return bound;
+  }
 
   if (!context.shapes_supplied.empty()) {
     context.shapes_supplied[function.position] = binder.complete;
-    if (binder.complete && (binder.changed || get_called_function(context, function)))
+    if (binder.complete && (binder.changed || needs_planning(context, function)))
       if (const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
-          result < 0)
+          result < 0) {
+        forget_shapes(context, function);
         return result;
+      }
   }
   return allocate_function_outputs(context, function.top_subgraph);
 }

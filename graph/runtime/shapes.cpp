@@ -29,9 +29,11 @@ template <class Size> void set_open_sizes(GraphInternal& context, const IR::Seri
   if (written) update_tensor_strides(context, tensor);
 }
 
-void apply_default_shape_hints(GraphInternal& context) {
+// Of the tensors from `first` to `end`.
+void apply_default_shape_hints(GraphInternal& context, uint64_t first, uint64_t end) {
   for (const IR::SerializedShapeHint& hint : context.shape_hints) {
-    if (hint.kind != IR::ShapeHint::default_shape) continue;
+    const uint64_t index = hint.tensor.index();
+    if (hint.kind != IR::ShapeHint::default_shape || index < first || index >= end) continue;
     const auto* sizes = reinterpret_cast<const int64_t*>(context.declared_shape_area.data() + hint.values_offset);
     set_open_sizes(context, get_tensor(context, hint.tensor), [&](size_t k) { return sizes[k]; });
   }
@@ -49,11 +51,13 @@ void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFu
     set_open_sizes(context, output, [](size_t) { return 0; });
 }
 
+bool is_given(const velt_graph_shape_t& shape) { return shape.rank != 0 && shape.shape; }
+
 // 0, or -1 after a message.
 int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position,
                      const velt_graph_shape_t& given) {
   const int64_t* declared = get_tensor_declared_sizes(context, input);
-  if (given.rank == 0 || !given.shape) {
+  if (!is_given(given)) {
     if (std::none_of(declared, declared + input.rank, is_open)) return 0;
     return refuse(text<256>("VELT Graph: Missing required dynamic size for %zu-th argument", position).c_str());
   }
@@ -68,6 +72,27 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
   return 0;
 }
 
+// What the last planning decided for an operation: places for its outputs, and inputs that hand their memory over to an
+// output of the same size.
+bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const auto bytes_of = [&](IR::TensorId id) {
+    while (id.storage() == Storage::view) id = get_tensor(context, id).target();
+    return get_tensor_byte_size(context, get_tensor(context, id));
+  };
+  const auto has_place = [&](IR::TensorId id) {
+    if (id.storage() != Storage::workspace) return true;
+    const uint64_t capacity = context.tensor_capacities[id.index()];
+    const int64_t bytes = bytes_of(id);
+    return capacity != IR::none && bytes >= 0 && static_cast<uint64_t>(bytes) <= capacity;
+  };
+  const auto operands = get_op_operands(context, op);
+  const std::byte* uses = context.layout_info.data() + op.layout_offset;
+  for (size_t k = op.output_count; k < operands.size(); ++k)
+    if (static_cast<uint8_t>(uses[k]) == IR::in_use_by_size && bytes_of(operands[k]) != bytes_of(operands[0]))
+      return false;
+  return std::ranges::all_of(get_op_outputs(context, op), has_place);
+}
+
 // Whether everything still fits where the last planning put it.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   const auto* settings = std::get_if<ContextSettings>(&context.settings);
@@ -75,15 +100,8 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& 
   if (context.function_workspace_sizes[function.position] == IR::none) return false;
   if (context.workspace_addresses_resolved[function.position] == addresses_moved) return false;
   const auto [begin, end] = get_function_op_range(context, function);
-  return std::all_of(
-      &context.operations[begin], &context.operations[begin] + (end - begin), [&](const IR::SerializedOperationV3& op) {
-        return std::ranges::all_of(get_op_outputs(context, op), [&](IR::TensorId id) {
-          if (id.storage() != Storage::workspace) return true;
-          const uint64_t capacity = context.tensor_capacities[id.index()];
-          return capacity != IR::none &&
-                 get_tensor_byte_size(context, get_tensor(context, id)) <= static_cast<int64_t>(capacity);
-        });
-      });
+  return std::ranges::all_of(context.operations.subspan(begin, end - begin),
+                             [&](const IR::SerializedOperationV3& op) { return fits_last_plan(context, op); });
 }
 
 uint32_t planning_mode(const GraphInternal& context) {
@@ -104,28 +122,24 @@ bool is_always_deduced(uint32_t kernel) {
 
 bool is_pool_kernel(uint32_t kernel) { return kernel >= 0x10000 && kernel <= 0xfffff; }
 
-}  // namespace
-
-void copy_dynamic_shape_tables(GraphInternal& context) {
-  std::ranges::copy(context.declared_tensors, context.tensors.begin());
-  std::ranges::copy(context.declared_shape_area, context.shape_area.begin());
-  apply_default_shape_hints(context);
-}
-
-int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
-                       std::span<velt_graph_shape_t> shapes) {
+int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = arguments_of(context, function);
   if (shapes.size() > arguments.size()) return refuse("Provided too many shapes to set");
   if (!shapes.data() && !shapes.empty()) return refuse("VELT Graph: set_dynamic_shapes: shapes is NULL");
+  for (size_t i = 0; i < shapes.size(); ++i)
+    if (is_given(shapes[i]) && shapes[i].rank != arguments[i].rank)
+      return refuse(context, text<256>("VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u", i,
+                                       size_t{shapes[i].rank}, arguments[i].rank)
+                                 .c_str());
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (take_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
 
   const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
   if (result >= 0) context.shapes_supplied[function.position] = 1;
-  if (!function.has_dynamic_sizes()) return result;
+  if (!function.has_dynamic_sizes() || result < 0) return result;
   for (size_t i = 0; i < std::min<size_t>(shapes.size(), function.output_count); ++i) {
-    if (shapes[i].rank == 0 || !shapes[i].shape) continue;
+    if (!is_given(shapes[i])) continue;
     const int64_t* sizes = get_tensor_sizes(context, arguments[i]);
     std::transform(sizes, sizes + arguments[i].rank, shapes[i].shape,
                    [](int64_t size) { return std::max<int64_t>(size, 0); });
@@ -133,7 +147,7 @@ int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& fun
   return result;
 }
 
-int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
+int take_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
   reset_unbounded_output_sizes(context, function);
   size_t position = 0;
   for (const IR::SerializedTensor& argument : arguments_of(context, function)) {
@@ -150,6 +164,40 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
   }
   const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
   if (result == 0) context.shapes_supplied[function.position] = 1;
+  return result;
+}
+
+}  // namespace
+
+void copy_dynamic_shape_tables(GraphInternal& context) {
+  std::ranges::copy(context.declared_tensors, context.tensors.begin());
+  std::ranges::copy(context.declared_shape_area, context.shape_area.begin());
+  apply_default_shape_hints(context, 0, context.tensors.size());
+}
+
+void forget_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
+  if (!function.has_dynamic_sizes()) return;
+  for (uint64_t i = function.first_tensor; i < function.tensor_end; ++i) {
+    const IR::SerializedTensor& tensor = context.declared_tensors[i];
+    std::ranges::copy(
+        context.declared_shape_area.subspan(tensor.shape_offset, IR::block_of(tensor.layout, tensor.rank).size),
+        context.shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
+  }
+  apply_default_shape_hints(context, function.first_tensor, function.tensor_end);
+  context.function_workspace_sizes[function.position] = IR::none;
+  context.shapes_supplied[function.position] = 0;
+}
+
+int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
+                       std::span<velt_graph_shape_t> shapes) {
+  const int result = take_shapes(context, function, shapes);
+  if (result < 0) forget_shapes(context, function);
+  return result;
+}
+
+int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
+  const int result = take_batch_size(context, function, batch_size);
+  if (result < 0) forget_shapes(context, function);
   return result;
 }
 

@@ -15,11 +15,14 @@ namespace velt {
 void copy_dynamic_shape_tables(GraphInternal& context);
 
 // Takes the sizes of a function's inputs, deduces everything else and writes the sizes of the outputs back into
-// their entries, 0 where one is not known. Negative after a message.
+// their entries, 0 where one is not known. Negative after a message; the function has no shapes then.
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                        std::span<velt_graph_shape_t> shapes);
 // The same for functions that leave only the first sizes open.
 int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size);
+
+// Sizes that were refused must not meet memory that was planned for others: the function is as in a new context.
+void forget_shapes(GraphInternal& context, const IR::SerializedFunction& function);
 
 // Deduces the shapes of the function that begins with a subgraph, and plans its workspace.
 int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool executing, bool bounding);

@@ -53,13 +53,13 @@ VELT_API int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, 
 
 /* --- Shapes ---------------------------------------------------------------------------------------------- */
 
-/* The shape of one argument. `rank` 0: no sizes given. Otherwise `shape` has an entry for each of the argument's
-   dimensions, outermost first; 0 will do for one that the model states. */
+/* The shape of one argument. `rank` 0: no sizes given. Otherwise it is the argument's, and `shape` has as many entries,
+   outermost first; 0 will do for one that the model states. */
 typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
 
 /* Sets the sizes of a function's inputs, an entry per argument. Entries of outputs receive the sizes that follow;
    a size that cannot be told ahead comes back as 0, and then the answer may be positive: the rest is settled while
-   the function runs. */
+   the function runs. After a refusal the function has no shapes until new ones are set. */
 VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
                                                  size_t shape_count, velt_graph_shape_t* shapes);
 /* Sets the first size of every argument that leaves it open. */

@@ -72,6 +72,7 @@ class text_model {
 
   bool ready() const { return context_.data; }
   velt_graph_t graph() const { return graph_; }
+  velt_graph_context_t context() const { return context_; }
 
   // The names of the kernels that it runs, in their order and without "KERNEL_".
   std::string kernels() const {

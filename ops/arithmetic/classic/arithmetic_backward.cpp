@@ -414,8 +414,10 @@ void compute_gradients(const arithmetic_filter& filter, const backward_operands&
   operands[0] = {&o.out_delta, true};
   for (size_t i = 0; i < inputs; ++i) {
     const view& forward = from_output ? o.out : o.in[i];
-    if (buffers.values[i].data) operands[deltas_at + i] = {&buffers.values[i], true};
-    if (forward.data) operands[inputs_at + i] = {&forward, (read >> i & 1) != 0};
+    const bool is_read = read >> i & 1, has_gradient = buffers.values[i].data;
+    if (has_gradient) operands[deltas_at + i] = {&buffers.values[i], true};
+    // One that nobody reads may be smaller than the runs: only its gradient tells how it is walked.
+    if (forward.data && (is_read || has_gradient)) operands[inputs_at + i] = {&forward, is_read};
   }
   const backward_plan plan = plan_backward(operands, inputs, filter.function->transcendental, filter.threads());
   buffers.begin(o);

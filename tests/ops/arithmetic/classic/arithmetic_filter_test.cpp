@@ -312,9 +312,12 @@ TEST(ArithmeticFilter, GradientsAreWhatDifferencesSay) {
         }
         expect_differences(l, in);
       }
-    if (f.inputs == 2)
+    if (f.inputs == 2) {
       for (const auto& [a, b] : {std::pair{full, row}, {row, column}, {shared, full}, {column, fixed}})
         expect_differences({f.code, {a, b, full}, 2}, random_inputs({f.code, {a, b, full}, 2}));
+      const layer one_constant{f.code, {{{1, 1}, VELTConstant}, {{1, 8}}, {{1, 8}}}};
+      expect_differences(one_constant, random_inputs(one_constant));
+    }
     if (f.inputs == 3 && f.code != VELTArithmeticSelect)
       for (const operand& b : {full, column}) {
         const layer l{f.code, {row, b, shared, full}, 2};

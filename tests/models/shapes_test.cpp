@@ -1,0 +1,88 @@
+// Shapes that callers give: good ones, and refused ones between them.
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+namespace velt::test {
+namespace {
+
+struct given_shape {
+  std::vector<uint64_t> sizes;
+  operator velt_graph_shape_t() { return {sizes.size(), sizes.data()}; }
+};
+
+class shaped_model : public text_model {
+ public:
+  using text_model::text_model;
+
+  // The sizes of the outputs that were asked for with rows of 0.
+  int set(std::vector<given_shape>& given) {
+    std::vector<velt_graph_shape_t> shapes(given.begin(), given.end());
+    return VELTGraphContextSetDynamicShapes_v2(context(), "main", shapes.size(), shapes.data());
+  }
+  int64_t workspace() { return VELTGraphContextGetWorkspaceSize_v2(context(), "main"); }
+  // With bare pointers to as many elements as are given, all of them 0.
+  int execute(std::vector<size_t> elements) {
+    std::vector<std::vector<float>> data;
+    for (const size_t n : elements) data.emplace_back(n);
+    std::vector<velt_graph_argument_t> arguments;
+    for (auto& each : data) arguments.push_back({each.data(), each.size() * sizeof(float)});
+    VELTGraphContextSetArgumentType(context(), 0);
+    return VELTGraphContextExecute_v2(context(), "main", arguments.size(), arguments.data(), 0, nullptr);
+  }
+};
+
+constexpr char product[] = R"(function main(x: fp32[?, 3], y: fp32[?, 4]) opset tza18 {
+    h = exp(x: x) g = sin(x: h) r = matmul(x: g, y: y) return r })";
+
+TEST(Shapes, AFunctionHasNoneAfterARefusal) {
+  shaped_model model(product);
+  std::vector<given_shape> good{{{0, 0}}, {{2, 3}}, {{3, 4}}};
+  const std::vector<given_shape> refused[] = {
+      {{{0, 0}}, {{50000, 3}}, {{5, 4}}},                // don't fit together
+      {{{0, 0}}, {{50000, 3}}, {{3, 5}}},                // the second input has 4 columns
+      {{{0, 0}}, {{50000, 3}}, {{uint64_t{1} << 62, 4}}},
+      {{{0, 0, 0}}, {{50000, 3}}, {{3, 4}}},             // another rank than the argument's
+      {{{0}}, {{50000, 3}}, {{3, 4}}},
+      {{{0, 0}}, {{50000, 3}}, {{3, 4, 1}}}};
+  for (std::vector<given_shape> bad : refused) {
+    ASSERT_EQ(model.set(good), 0) << model.error;
+    EXPECT_EQ(good[0].sizes, (std::vector<uint64_t>{2, 4}));
+    EXPECT_GT(model.workspace(), 0);
+    EXPECT_EQ(model.execute({8, 6, 12}), 0);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(model.set(bad), -1);
+      EXPECT_EQ(model.workspace(), -1);
+      EXPECT_EQ(model.execute({200000, 150000, 20}), -1);
+    }
+  }
+}
+
+TEST(Shapes, ARefusedExecutionLeavesNoTrace) {
+  shaped_model model(R"(function main(x: fp32[?, 3], y: fp32[4]) opset tza18 {
+      h = exp(x: x) g = matmul(x: h, y: fp32[3, 4]{1}) r = add(x: g, y: y) return r })");
+  const auto run = [&](int64_t rows, int64_t columns) {
+    return model.run({{"x", {{rows, 3}, std::vector<float>(size_t(rows) * 3)}},
+                      {"y", {{columns}, std::vector<float>(size_t(columns), 1)}}});
+  };
+  EXPECT_EQ(run(2, 4).at("r"), (fp32_tensor{{2, 4}, std::vector<float>(8, 4)}));
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(run(9, 5).empty());
+  EXPECT_EQ(run(9, 4).at("r"), (fp32_tensor{{9, 4}, std::vector<float>(36, 4)}));
+}
+
+// A plan holds for other sizes only where inputs that gave their memory away still can.
+TEST(Shapes, ReusedPlansGiveTheSameResults) {
+  shaped_model model(R"(function main(x: fp32[?, 2], y: fp32[?, 2]) opset tza18 {
+      a = exp(x: y) b = exp(x: x) c = sub(x: a, y: b) r = exp(x: c) return r })");
+  VELTGraphContextSetAdvancedWorkspaceReuse(model.context(), 1);
+  for (const auto& [rows, x_rows] : {std::pair{40, 40}, {40, 1}, {3, 1}, {1, 1}, {40, 40}}) {
+    const size_t n = size_t(rows) * 2;
+    const text_model::arguments result =
+        model.run({{"x", {{x_rows, 2}, std::vector<float>(size_t(x_rows) * 2)}}, {"y", {{rows, 2}, std::vector<float>(n)}}});
+    ASSERT_FALSE(result.empty()) << model.error;
+    EXPECT_EQ(result.at("r"), (fp32_tensor{{rows, 2}, std::vector<float>(n, 1)})) << rows << " " << x_rows;
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
