@@ -54,6 +54,12 @@ void dump_copy(const copy_operands& operands, const filter_parameters* parameter
   dump_line("VELT Copy ", details.c_str(), "", parameters);
 }
 
+// The same memory may also hold two matrices of different shapes.
+bool is_one_tensor(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+  return a.data == b.data && a.data_type == b.data_type && a.layout == b.layout && std::ranges::equal(a.size, b.size) &&
+         std::ranges::equal(a.stride, b.stride);
+}
+
 }  // namespace
 }  // namespace velt
 
@@ -63,7 +69,7 @@ int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArra
                const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c, void*,
                const filter_parameters* parameters) {
   if (!a || !b || !c) return refuse("VELT MatMul: descriptors must not be NULL");
-  const broadcast_matmul_layer_parameters layer = {alpha, 0,     transpose_a, transpose_b, a->data == b->data,
+  const broadcast_matmul_layer_parameters layer = {alpha, 0,     transpose_a, transpose_b, is_one_tensor(*a, *b),
                                                    false, false, *a,          *b,          *c};
   if (get_global_config().parameter_dumps) dump_matmul(layer, parameters);
   const traced_call trace(matmul_function, &layer);

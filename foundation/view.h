@@ -5,6 +5,7 @@
 
 #include <velt/types.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -57,6 +58,12 @@ constexpr std::optional<size_t> spanned_elements(const view& v) {
 constexpr bool holds_its_elements(const view& v) {
   const auto count = checked_element_count(v), held = spanned_elements(v);
   return count && (*count == 0 || (held && *count <= *held));
+}
+
+// Whether both see elements of one type in the same places.
+constexpr bool views_equal(const view& a, const view& b) {
+  return a.rank == b.rank && a.data_type == b.data_type && std::equal(a.size, a.size + a.rank, b.size) &&
+         std::equal(a.stride, a.stride + a.rank, b.stride);
 }
 
 // The rank in bits 16 to 19 of a layout as it stands: up to 15. Refuse what exceeds `max_rank`.

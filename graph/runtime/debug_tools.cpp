@@ -260,6 +260,7 @@ Difference compare_with_expected(const view& tensor, const VELTDebugIntermediate
 }
 
 uint32_t tensor_data_hash(const view& tensor, const uint16_t* factors) {
+  if (element_count(tensor) == 0) return 1;
   const size_t bytes = element_bytes(tensor.data_type);
   view rows = tensor;
   size_t run = 1;                                   // elements that lie side by side

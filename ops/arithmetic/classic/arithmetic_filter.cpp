@@ -20,12 +20,12 @@ static_assert(offsetof(arithmetic_ternary_fields, out_type) ==
 
 // Sizes in the order of the descriptors. What runs are the views, which pair dimensions from the fastest on.
 bool check_broadcast_shape(const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& output) {
-  const size_t input_rank = descriptor_rank(input.layout);
-  for (size_t k = 0; k < descriptor_rank(output.layout); ++k) {
-    const size_t size = k < input_rank ? input.size[k] : 1;
-    if (output.size[k] == 0 || (size != 1 && size != output.size[k]))
+  const size_t input_rank = descriptor_rank(input.layout), output_rank = descriptor_rank(output.layout);
+  for (size_t k = 0; k < std::max(input_rank, output_rank); ++k) {
+    const size_t size = k < input_rank ? input.size[k] : 1, largest = k < output_rank ? output.size[k] : 1;
+    if (largest == 0 || (size != 1 && size != largest))
       return complain("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1", k,
-                      input.size[k], output.size[k]);
+                      input.size[k], largest);
   }
   return true;
 }
@@ -75,11 +75,6 @@ bool fits_output(const view& input, const view& output) {
       return complain("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1", k,
                       input.size[k], output.size[k]);
   return true;
-}
-
-bool views_equal(const view& a, const view& b) {
-  return a.rank == b.rank && a.data_type == b.data_type && std::equal(a.size, a.size + a.rank, b.size) &&
-         std::equal(a.stride, a.stride + a.rank, b.stride);
 }
 
 arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* layer,

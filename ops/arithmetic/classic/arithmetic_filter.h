@@ -74,6 +74,4 @@ inline ptrdiff_t broadcast_stride(const view& input, const view& output, size_t 
   return input.size[k] == 1 && output.size[k] > 1 ? 0 : input.stride[k];
 }
 
-bool views_equal(const view& a, const view& b);
-
 }  // namespace velt

@@ -96,6 +96,39 @@ int run_products(const contraction& c, const matmul_route& route, void* out, con
   return status;
 }
 
+// --- Nothing to add up --------------------------------------------------------------------------------
+
+bool has_no_results(const contraction& c) {
+  return std::ranges::any_of(c.kept, [](const contraction_index& index) { return index.out != 0 && index.size == 0; });
+}
+
+// An empty input can have any number of positions in its other dimensions. Nobody walks them.
+bool has_no_terms(const contraction& c) {
+  const auto is_empty = [](const contraction_index& index) { return index.size == 0; };
+  return std::ranges::any_of(c.summed, is_empty) || std::ranges::any_of(c.kept, is_empty);
+}
+contraction without_terms(const contraction& c) {
+  contraction results = c;
+  results.kept.clear();
+  for (const contraction_index& index : c.kept)
+    if (index.out != 0) results.kept.push_back(index);
+  results.summed = contraction_indices(1, {0, 0, {}, {}});
+  return results;
+}
+
+int run_terms(const contraction& c, void* out, const void* a, const void* b, size_t threads) {
+  contraction_terms terms;
+  for (const contraction_index& index : c.kept) terms.kept.add(index.size, {index.out, index.a.stride, index.b.stride});
+  for (const contraction_index& index : c.summed) terms.summed.add(index.size, {index.a.stride, index.b.stride});
+  terms.out_type = c.out_type;
+  terms.a_type = c.a_type;
+  terms.b_type = c.b_type;
+  terms.alpha = c.alpha;
+  terms.accumulate = c.accumulate;
+  terms.half_sums = c.half_sums;
+  return contract(terms, out, a, b, threads);
+}
+
 // --- The workspace that is asked for ------------------------------------------------------------------
 
 struct tiling { size_t m, n, count; };
@@ -186,21 +219,13 @@ bool can_contract(VELTDataType a, VELTDataType b, VELTDataType out) {
 
 int run_contraction(const contraction& c, const matmul_route* route, void* out, const void* a, const void* b,
                     size_t threads) {
-  if (route) return run_products(c, *route, out, a, b, threads);
-  contraction_terms terms;
-  for (const contraction_index& index : c.kept) terms.kept.add(index.size, {index.out, index.a.stride, index.b.stride});
-  for (const contraction_index& index : c.summed) terms.summed.add(index.size, {index.a.stride, index.b.stride});
-  terms.out_type = c.out_type;
-  terms.a_type = c.a_type;
-  terms.b_type = c.b_type;
-  terms.alpha = c.alpha;
-  terms.accumulate = c.accumulate;
-  terms.half_sums = c.half_sums;
-  return contract(terms, out, a, b, threads);
+  if (has_no_results(c)) return 0;
+  if (has_no_terms(c)) return run_terms(without_terms(c), out, a, b, threads);
+  return route ? run_products(c, *route, out, a, b, threads) : run_terms(c, out, a, b, threads);
 }
 
 uint64_t contraction_workspace(const contraction& c, const matmul_route* route, size_t threads) {
-  if (!route || route->is_layer) return 0;
+  if (!route || route->is_layer || has_no_terms(c)) return 0;
   threads = thread_count_for(threads);
   const size_t m = route->m, n = route->n, depth = route->depth;
   size_t outer = 1;

@@ -313,7 +313,9 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   const bool is_sound = std::ranges::all_of(tensors, [&](const auto& t) {
     return (t.from && ndarray_to_canonical(*t.from, t.to) == 0) || complain(t.message, operation);
   });
-  if (is_sound && fill_record(*filter, e, o)) {
+  const bool is_one = !filter->quadratic || !is_sound || views_equal(o.a.tensor, o.b.tensor) ||
+                      complain("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
+  if (is_sound && is_one && fill_record(*filter, e, o)) {
     find_route(*filter);
     return filter;
   }

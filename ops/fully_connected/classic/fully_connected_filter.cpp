@@ -60,6 +60,12 @@ bool check_vector(descriptor& d, size_t batch_count, const vector_messages& mess
   return check_strides(d, d.size[1] < 2 ? 1 : 2) || refuse_layer(messages.strides);
 }
 
+// 0 rows: as many as there will be.
+bool check_rows(size_t in, size_t out) {
+  return in == 0 || out == 0 || in == out ||
+         refuse_layer(text<128>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in, out).c_str());
+}
+
 // Other layouts, sparse ones among them, pass here and are refused by `check_types`.
 bool check_weights(layer_parameters& layer) {
   descriptor& w = layer.w_desc;
@@ -165,6 +171,7 @@ bool check_layer(layer_parameters& layer, size_t batch_count) {
   if (!check_vector(layer.i_desc, batch_count, input_messages) ||
       !check_vector(layer.o_desc, batch_count, output_messages) || !check_weights(layer))
     return false;
+  if (!check_rows(layer.i_desc.size[1], layer.o_desc.size[1])) return false;
   const bool has_gaps = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
                         (layer.bias.data && layer.bias.stride[0] > 1);
   if (has_gaps && get_global_config().parameter_dumps)         // such a layer works, but never as a tiny one
@@ -374,7 +381,12 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
   layer_parameters layer = description;
   if (!check_layer(layer, 0)) return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
   // An image has no room for a batch count: it is one row.
-  const size_t rows = description.i_desc.layout == VELTDataLayoutImageCHW ? 1 : layer.i_desc.size[1];
+  const auto rows_of = [](const descriptor& given, const descriptor& checked) {
+    return given.layout == VELTDataLayoutImageCHW ? 1 : checked.size[1];
+  };
+  const size_t rows = rows_of(description.i_desc, layer.i_desc);
+  if (!check_rows(rows, rows_of(description.o_desc, layer.o_desc)) || !check_strides(layer.o_desc, rows < 2 ? 1 : 2))
+    return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
   const preallocated_filter_parameters own = copy_filter_parameters(parameters);
   if (get_global_config().parameter_dumps) {
     const fully_connected_filter filter{{filter_type::fully_connected}, own, layer, nullptr};

@@ -270,6 +270,19 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
               HasSubstr("final generator of sum [id=0x4000000000000003] abs_diff=5.00e-01 rel_diff=1.25e-01\n"));
 }
 
+TEST(Execute, ChecksOfEmptyTensorsComeToAnEnd) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {int64_t{1} << 40, 0}), *x = graph.input("x", fp32, {int64_t{1} << 40, 0});
+  graph.call(ADD, {z}, {x, x});
+  graph.debug_info = true;
+  Context context(graph);
+  VELTGraphContextEnableNanAndInfChecks(context, 1);
+  float nothing[1];
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(context.run({{nothing, 0}, {nothing, 0}}), 0) << context.last_message;
+  testing::internal::GetCapturedStdout();
+}
+
 // --- Streaming ---------------------------------------------------------------------------------------------
 
 // Two moving sums: one over 5 samples, one over as many as its wider window holds.

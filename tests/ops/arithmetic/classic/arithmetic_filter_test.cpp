@@ -445,6 +445,10 @@ TEST(ArithmeticFilter, RefusesOperandsThatDoNotFit) {
                 },
                 "input size[1]=2 does not equal max input,output size of 4 or 1"},
                {[&] {
+                  return make({4, {{{3, 2}}, {{3}}}});
+                },
+                "input size[1]=2 does not equal max input,output size of 1 or 1"},
+               {[&] {
                   return make({4, {{{3}, VELTDescriptorType{3}}, {{3}}}});
                 },
                 "unsupported out_type/in_type"},

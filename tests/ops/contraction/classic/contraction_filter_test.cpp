@@ -142,6 +142,7 @@ TEST(TensorContraction, Messages) {
       {"a_ij->c_ji", &square, &square, &square, "invalid op string \"a_ij->c_ji\""},
       {"a_ij, b_jk ->", &square, &square, &square, "invalid op string"},
       {"w_ik, w_kj -> c_ij", &square, &square, &square, "both inputA and inputB cannot be weights"},
+      {"x_ik, x_kj -> c_ij", &square, &other, &other, "one tensor has two descriptions"},
       {"a_*, b_* -> c_*", &square, &square, &square, "must appear at most once per index set"},
       {"a_*i, b_i* -> c_*i", &square, &square, &square, "consistently only at start or end"},
       {"a_*ik, b_kj -> c_ij", &square, &square, &square, "on both sides of operation or neither"},
@@ -286,6 +287,23 @@ TEST(MatMul, BroadcastsItsBatch) {
             sum += a.at(a_shape.size() == 2 ? shape{i, k} : shape{batch, i, k}) * b.at({batch, k, j});
           ASSERT_FLOAT_EQ(result.at({batch, i, j}), 2 * sum);
         }
+  }
+}
+
+// Nobody walks the other dimensions of an empty tensor.
+TEST(MatMul, OfEmptyTensors) {
+  constexpr size_t many = 4096;
+  const struct { shape a, b, c; } cases[] = {{{many, many, many, many, many, 0, 3}, {3, 5}, {many, many, many, many, many, 0, 5}},
+                                             {{many, many, many, many, many, 4, 0}, {0, 5}, {1, 1, 1, 1, 1, 4, 5}},
+                                             {{4, 0}, {0, 5}, {4, 5}}};
+  for (const auto& [a_shape, b_shape, c_shape] : cases) {
+    tensor a(a_shape, true), b(b_shape, true), c(c_shape, true, 7);
+    float nothing[1];
+    for (tensor* t : {&a, &b, &c})
+      if (t->data.empty()) t->descriptor.data = nothing;
+    EXPECT_GT(VELTMatMulWorkspaceSize(false, false, 1, &a.descriptor, &b.descriptor, &c.descriptor, nullptr), 0);
+    EXPECT_EQ(VELTMatMul(false, false, 1, &a.descriptor, &b.descriptor, &c.descriptor, nullptr, nullptr), 0);
+    EXPECT_EQ(c.data, std::vector<float>(c.data.size(), 0));
   }
 }
 

@@ -121,6 +121,7 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
        },
        "input descriptor failed validation"},
       {[](auto& l) { l.o_desc.layout = 7; }, "output descriptor isn't set properly"},
+      {[](auto& l) { l.i_desc.size[1] = 10, l.o_desc.size[1] = 6; }, "input has 10 rows, but output has 6"},
       {[](auto& l) { std::swap(l.w_desc.size[0], l.w_desc.size[1]); }, "row major size[0] doesn't match"},
       {[](auto& l) { l.w_desc.size[1] = 9; }, "row major size[1] doesn't match"},
       {[](auto& l) { l.w_desc.layout = VELTDataLayoutColumnMajorMatrix; }, "column major size[0] doesn't match"},
@@ -159,6 +160,10 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
   layer_parameters layer{vector_of(3, w, 1), matrix_of(3, 4, w), vector_of(4), {}, {}};
   EXPECT_EQ(VELTDirectApplyFullyConnectedBatch(&layer, nullptr), -1);
   EXPECT_EQ(log.take(), "VELT Fully Connected Direct Apply: output pointer is NULL");
+  float y[4] = {};
+  layer.i_desc = vector_of(3, w, 4), layer.o_desc = image(1, 1, 4), layer.o_desc.data = y;
+  EXPECT_EQ(VELTDirectApplyFullyConnectedBatch(&layer, nullptr), -1);
+  EXPECT_NE(log.take().find("input has 4 rows, but output has 1"), std::string::npos);
 }
 
 TEST(FullyConnectedFilter, ImagesOfOneLineAreVectors) {
