@@ -1,11 +1,11 @@
 // From a program, or a file with one, to a serialized graph: <velt/compile.h> and <velt/velt.hpp>.
+#include "foundation/message.h"
 #include "graph/frontend/driver.h"
 #include "graph/ir/handle.h"
-#include "foundation/message.h"
 #include "platform/qef/library_opsets.h"
-#include "platform/qef/qef.h"
 
 #include <velt/compile.h>
+#include <velt/qef/text.h>
 #include <velt/velt.hpp>
 
 #include <filesystem>

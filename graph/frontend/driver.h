@@ -2,7 +2,8 @@
 #pragma once
 
 #include "graph/compiler/subgraph.h"
-#include "platform/qef/program.h"
+
+#include <velt/qef/program.h>
 
 #include <variant>
 

@@ -3,7 +3,8 @@
 
 #include "graph/compiler/subgraph.h"
 #include "platform/qef/opset.h"
-#include "platform/qef/program.h"
+
+#include <velt/qef/program.h>
 
 namespace velt::graph_compiler {
 

@@ -2,7 +2,8 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
-#include "platform/qef/shape.h"
+
+#include <velt/qef/shape.h>
 
 #include <string>
 

@@ -22,8 +22,8 @@ namespace velt {
 
 class GraphOptionsInternal;
 
-// VELTGraphCompileFromFile_v2 and VELTRepackWeightsFromFile for programs that are parsed already. A program that is
-// given away is freed as soon as it has been read.
+// VELTGraphCompileFromFile_v2 and VELTRepackWeightsFromFile for programs in memory: <velt/qef/text.h> reads them,
+// <velt/qef/builder.h> makes them without a text. One that is given away is freed as soon as it has been read.
 VELT_API velt_graph_t GraphCompile(const QEF::IRProgram& program, const char* function,
                                    velt_graph_compile_options_t options);
 VELT_API velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char* function,

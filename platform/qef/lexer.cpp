@@ -1,6 +1,6 @@
 #include "platform/qef/lexer.h"
 
-#include "platform/qef/types.h"
+#include <velt/qef/types.h>
 
 #include <array>
 #include <vector>

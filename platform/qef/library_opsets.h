@@ -3,14 +3,7 @@
 
 #include "platform/qef/opset.h"
 
-#include <velt/types.h>
-
-namespace velt {
-
-// Puts both opsets into a context; do it before parsing.
-VELT_API void RegisterOpsets(QEF::QEFContext& context);
-
-namespace graph {
+namespace velt::graph {
 
 // kbit_quantize and kbit_dequantize.
 class VELTXOpset : public QEF::IROpset {
@@ -26,5 +19,4 @@ class VELTLinalgOpset : public QEF::IROpset {
   std::string_view GetName() const override { return "veltlinalg"; }
 };
 
-}  // namespace graph
-}  // namespace velt
+}  // namespace velt::graph

@@ -1,12 +1,17 @@
 // What types, values and program objects answer.
-#include "platform/qef/program.h"
+#include "foundation/element.h"
 #include "platform/qef/storage.h"
+
+#include <velt/qef/program.h>
 
 #include <algorithm>
 
 namespace QEF {
 
 // --- Types
+
+float Fp16::GetFloat() const { return velt::to_float(velt::half{bits}); }
+float Bf16::GetFloat() const { return velt::to_float(velt::bf16{bits}); }
 
 const IRTensorValueType& IRValueType::AsTensorType() const {
   if (const IRTensorValueType* tensor = TryAsTensorType()) return *tensor;

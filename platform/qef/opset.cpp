@@ -157,8 +157,11 @@ const IROperator* IROpset::FindOperator(std::string_view canonical_name) const {
   return found == operators_.end() ? nullptr : &found->second;
 }
 
+QEFContext::QEFContext() = default;
+QEFContext::~QEFContext() = default;
+
 std::shared_ptr<QEFContext> QEFContext::Make() {
-  auto context = std::make_shared<QEFContext>();
+  const std::shared_ptr<QEFContext> context(new QEFContext);
   for (std::string_view name : {"tza15", "tza16", "tza17", "tza18"})
     context->RegisterOpset(name, MakeCommonOpset(name));
   return context;

@@ -1,7 +1,8 @@
 // Opsets: which operators a program may use, what they take, and what they answer.
 #pragma once
 
-#include "platform/qef/program.h"
+#include <velt/qef/context.h>
+#include <velt/qef/program.h>
 
 #include <unordered_map>
 #include <vector>
@@ -104,20 +105,6 @@ class IROpset {
  private:
   ByName<std::string> names_;
   ByName<IROperator> operators_;
-};
-
-// The opsets that programs are read with: tza15 to tza18 from the start. Register others before parsing; after
-// that any number of threads may use one context.
-class QEFContext {
- public:
-  static std::shared_ptr<QEFContext> Make();
-
-  const IROpset* GetOpset(std::string_view name) const;       // null when there is none
-  // An opset whose name is taken is dropped.
-  void RegisterOpset(std::string_view name, std::unique_ptr<IROpset> opset);
-
- private:
-  std::map<std::string, std::unique_ptr<IROpset>, std::less<>> opsets_;
 };
 
 }  // namespace QEF

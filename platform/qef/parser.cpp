@@ -87,10 +87,11 @@ Name& Parser::name(std::string_view what) {
 
 std::string_view Parser::listed_name(uint32_t list, std::string_view what) {
   if (next_.kind != token::word && next_.kind != token::quoted) expected(what);
-  Name& name = names_[next_.text];
-  if (std::exchange(name.list, list) == list)
-    throw parse_error(next_.at, quote(name.text) + " is given already");
-  advance();
+  const position at = next_.at;
+  return listed_name(list, names_[take().text], at);
+}
+std::string_view Parser::listed_name(uint32_t list, Name& name, position at) const {
+  if (std::exchange(name.list, list) == list) throw parse_error(at, quote(name.text) + " is given already");
   return name.text;
 }
 
@@ -115,6 +116,10 @@ std::unique_ptr<IRProgram> Parser::parse() {
   if (next_.kind != token::integer || next_.text != "1") expected("version 1 of the format");
   advance();
   while (next_.kind != token::end) function();
+  return finish_program();
+}
+
+std::unique_ptr<IRProgram> Parser::finish_program() {
   for (const Call& call : calls_) check_call(call);
   return std::make_unique<IRProgram>(context_, storage_, objects_, std::move(functions_));
 }
@@ -137,35 +142,39 @@ void Parser::function() {
   expect("function");
   const position name_at = next_.at;
   const std::string_view function_name = name("the name of a function").text;
-  if (functions_.contains(function_name))
-    throw parse_error(name_at, "function " + quote(function_name) + " is defined already");
-  if (functions_.size() == 1024) throw parse_error(at, "there are more than 1024 functions");
+  check_function_name(function_name, at, name_at);
   expect('(');
   const auto text_order = inputs();
   expect("opset");
   const position opset_at = next_.at;
   const std::string_view opset_name = name("the name of an opset").text;
-  opset_ = context_->GetOpset(opset_name);
-  if (!opset_) throw parse_error(opset_at, "there is no opset " + quote(opset_name));
+  select_opset(opset_name, opset_at);
   const Notes with = notes();
-  const IRBlock* block = body(text_order);
+  add_function(at, function_name, opset_name, text_order, with, *body(text_order));
+}
 
-  std::vector<IRNamedValueType> sorted(text_order.begin(), text_order.end());
+void Parser::check_function_name(std::string_view name, position at, position name_at) const {
+  if (functions_.contains(name)) throw parse_error(name_at, "function " + quote(name) + " is defined already");
+  if (functions_.size() == 1024) throw parse_error(at, "there are more than 1024 functions");
+}
+
+void Parser::select_opset(std::string_view name, position at) {
+  opset_ = context_->GetOpset(name);
+  if (!opset_) throw parse_error(at, "there is no opset " + quote(name));
+}
+
+void Parser::add_function(position at, std::string_view name, std::string_view opset,
+                          std::span<const IRNamedValueType> inputs, const Notes& notes, const IRBlock& block) {
+  std::vector<IRNamedValueType> sorted(inputs.begin(), inputs.end());
   std::ranges::sort(sorted, {}, &IRNamedValueType::GetName);
-  functions_[function_name] =
-      objects_->make<IRFunction>(location(at, with.location), with.attributes, function_name, opset_name,
-                                 objects_->copy(std::span<const IRNamedValueType>(sorted)), *block);
+  functions_[name] = objects_->make<IRFunction>(location(at, notes.location), notes.attributes, name, opset,
+                                                objects_->copy(std::span<const IRNamedValueType>(sorted)), block);
 }
 
 // From the opening brace to the closing one.
 const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
   const Level level(block_depth_, next_.at, "blocks");
-  const size_t first_hidden = hidden_.size(), first_operation = operations_.size();
-  const uint32_t outer_block = std::exchange(block_, ++last_block_);
-  IRBlock* block = objects_->make<IRBlock>(inputs, outer_);
-  const IRBlock* outer = std::exchange(outer_, block);
-  for (size_t i = 0; i < inputs.size(); ++i) define(names_[inputs[i].GetName()], input_positions_[i], inputs[i]);
-
+  const OpenBlock open = open_block(inputs);
   expect('{');
   while (!next_.is("return")) {
     if (next_.kind != token::word && next_.kind != token::quoted) expected("a statement or `return`");
@@ -176,30 +185,48 @@ const IRBlock* Parser::body(std::span<const IRNamedValueType> inputs) {
   if (!next_.is('}')) {
     do {
       const position value_at = next_.at;
-      const IRNamedValueType& value = known(name("the name of a value"), value_at);
-      const IRTensorValueType* tensor = value.GetType().TryAsTensorType();
-      const bool can_leave = tensor ? tensor->GetDataType() != IRDataType::String
-                                    : value.GetType().TryAsListType() || value.GetType().TryCastAsMemoryLayoutType();
-      if (!can_leave)
-        throw parse_error(value_at, quote(value.GetName()) + " is " + value.GetType().ToString() +
-                                        ", which no block can return");
-      returned.push_back(value);
+      returned.push_back(returned_value(name("the name of a value"), value_at));
     } while (accept(','));
   }
   expect('}');
+  close_block(open, returned);
+  return open.block;
+}
 
-  const auto all = std::span<const IROperation* const>(operations_).subspan(first_operation);
-  block->Complete(objects_->copy(all), objects_->copy(std::span<const IRNamedValueType>(returned)));
-  operations_.resize(first_operation);
+const IRNamedValueType& Parser::returned_value(const Name& name, position at) const {
+  const IRNamedValueType& value = known(name, at);
+  const IRTensorValueType* tensor = value.GetType().TryAsTensorType();
+  const bool can_leave = tensor ? tensor->GetDataType() != IRDataType::String
+                                : value.GetType().TryAsListType() || value.GetType().TryCastAsMemoryLayoutType();
+  if (!can_leave)
+    throw parse_error(at, quote(value.GetName()) + " is " + value.GetType().ToString() + ", which no block can return");
+  return value;
+}
+
+Parser::OpenBlock Parser::open_block(std::span<const IRNamedValueType> inputs) {
+  IRBlock* block = objects_->make<IRBlock>(inputs, outer_);
+  const OpenBlock open{block, hidden_.size(), operations_.size(), std::exchange(block_, ++last_block_),
+                       std::exchange(outer_, block)};
+  for (size_t i = 0; i < inputs.size(); ++i) define(names_[inputs[i].GetName()], input_positions_[i], inputs[i]);
+  return open;
+}
+
+void Parser::close_block(const OpenBlock& open, std::span<const IRNamedValueType> returned) {
+  const auto all = std::span<const IROperation* const>(operations_).subspan(open.first_operation);
+  open.block->Complete(objects_->copy(all), objects_->copy(returned));
+  operations_.resize(open.first_operation);
+  restore_names(open.first_hidden);
+  block_ = open.outer_block;
+  outer_ = open.outer;
+}
+
+void Parser::restore_names(size_t first_hidden) {
   while (hidden_.size() > first_hidden) {
     const Hidden& last = hidden_.back();
     last.name->value = last.value;
     last.name->block = last.block;
     hidden_.pop_back();
   }
-  block_ = outer_block;
-  outer_ = outer;
-  return block;
 }
 
 Parser::Notes Parser::notes(std::optional<IRAttribute> first) {
@@ -285,12 +312,17 @@ const IROperation* Parser::statement() {
     call_.set_blocks(parts.blocks);
   }
 
-  const std::span<const Result> written = std::span(results_).subspan(first_result);
+  const IROperation* made = operation(op, parts, first.at, with, std::span(results_).subspan(first_result));
+  results_.resize(first_result);
+  return made;
+}
+
+// The arguments are checked already.
+const IROperation* Parser::operation(const Operator& op, IROperation::Parts& parts, position at, const Notes& notes,
+                                     std::span<const Result> written) {
   parts.outputs = results(op, written);
   for (size_t i = 0; i < written.size(); ++i) define(*written[i].name, written[i].at, parts.outputs[i]);
-  results_.resize(first_result);
-
-  const IROperation* operation = objects_->make<IROperation>(location(first.at, with.location), with.attributes, parts);
+  const IROperation* operation = objects_->make<IROperation>(location(at, notes.location), notes.attributes, parts);
   if (op.definition && options_.GetValidate())
     if (const ValidationResult verdict = op.definition->RunValidate(*operation); !verdict)
       throw parse_error(op.at, std::string(op.written) + ": " + verdict.text);

@@ -1,4 +1,5 @@
-// Reads a program from its text, one statement after the other, and checks each as soon as it is complete.
+// Reads a program from its text, one statement after the other, and checks each as soon as it is complete. What stands
+// behind the words also serves ProgramBuilder, which has no text.
 //
 //   parser.cpp            functions, blocks, statements, and what names stand for
 //   parser_values.cpp     types and literals
@@ -7,7 +8,8 @@
 
 #include "platform/qef/lexer.h"
 #include "platform/qef/operator_call.h"
-#include "platform/qef/qef.h"
+
+#include <velt/qef/text.h>
 
 namespace QEF {
 
@@ -42,7 +44,7 @@ class Parser {
   Parser(const std::shared_ptr<const QEFContext>& context, const ParserOptions& options, std::string_view text);
   std::unique_ptr<IRProgram> parse();           // throws parse_error
 
- private:
+ protected:
   // Counts levels of nesting, so that no text can exhaust the stack.
   class Level {
    public:
@@ -101,13 +103,30 @@ class Parser {
     uint32_t block;
   };
 
+  // A block whose operations are being read, and what goes on behind it.
+  struct OpenBlock {
+    IRBlock* block;
+    size_t first_hidden, first_operation;
+    uint32_t outer_block;
+    const IRBlock* outer;
+  };
+
   Name& name(std::string_view what);
   Name& checked_name(const token& word);
   // The next name in a list of parameters or attributes, where each stands once and none is reserved.
   std::string_view listed_name(uint32_t list, std::string_view what);
+  std::string_view listed_name(uint32_t list, Name& name, position at) const;
   std::span<const IRNamedValueType> inputs();
   void function();
+  void check_function_name(std::string_view name, position at, position name_at) const;
+  void select_opset(std::string_view name, position at);
+  void add_function(position at, std::string_view name, std::string_view opset,
+                    std::span<const IRNamedValueType> inputs, const Notes& notes, const IRBlock& block);
   const IRBlock* body(std::span<const IRNamedValueType> inputs);
+  OpenBlock open_block(std::span<const IRNamedValueType> inputs);     // their places stand in input_positions_
+  void restore_names(size_t first_hidden);      // as before their definitions from that one on
+  void close_block(const OpenBlock& open, std::span<const IRNamedValueType> returned);
+  const IRNamedValueType& returned_value(const Name& name, position at) const;
   const IROperation* constant();
   const IROperation* statement();
   void result(Name& name, position at);
@@ -116,6 +135,7 @@ class Parser {
   void define(Name& name, position at, const IRNamedValueType& value);
   const IRNamedValueType& known(const Name& name, position at) const;
   void check_call(const Call& call) const;
+  std::unique_ptr<IRProgram> finish_program();
 
   // --- parser_values.cpp
   // Elements that are being read, before their number is known.
@@ -163,11 +183,16 @@ class Parser {
   };
 
   Operator operator_name(const token& first);
+  Operator prefixed_operator(const Name& opset, Name& plain, position at);
   const IROperator* find_operator(const IROpset& opset, Name& name) const;
   NamedSpan<IRParameterArguments> arguments(const IROperator* definition);
+  void add_argument(const IROperator* definition, std::string_view name, position at);     // with values_
+  NamedSpan<IRParameterArguments> sorted_arguments();
   void check_arguments(const Operator& op, const NamedSpan<IRAttribute>& attributes);
   std::span<const IRNamedValueType> results(const Operator& op, std::span<const Result> written);
   const IRValueType& result_type(const IROperator::Result& definition, size_t i, const Result& written);
+  const IROperation* operation(const Operator& op, IROperation::Parts& parts, position at, const Notes& notes,
+                               std::span<const Result> written);
 
   std::shared_ptr<const QEFContext> context_;
   const ParserOptions& options_;
@@ -202,6 +227,10 @@ class Parser {
   OperatorCall call_;
   Elements elements_;
 };
+
+// The elements of a tensor whose sizes are known, and its bytes.
+uint64_t element_count(const IRTensorValueType& type);
+uint64_t byte_count(const IRTensorValueType& type);
 
 // Whether a value of one type may stand where the other is declared: sizes may be known better than declared.
 bool fits(const IRValueType& value, const IRValueType& declared);

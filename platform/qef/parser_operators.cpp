@@ -59,11 +59,14 @@ const IROperator* Parser::find_operator(const IROpset& opset, Name& name) const 
 Parser::Operator Parser::operator_name(const token& first) {
   Name& word = checked_name(first);
   if (!accept('.')) return {word.text, nullptr, find_operator(*opset_, word), first.at};
-  const IROpset* opset = context_->GetOpset(word.text);
-  if (!opset) throw parse_error(first.at, "there is no opset " + quote(word.text));
-  Name& plain = name("the name of an operator");
-  const std::string_view written = names_[std::string(word.text) + "." + std::string(plain.text)].text;
-  return {written, opset, find_operator(*opset, plain), first.at};
+  return prefixed_operator(word, name("the name of an operator"), first.at);
+}
+
+Parser::Operator Parser::prefixed_operator(const Name& prefix, Name& plain, position at) {
+  const IROpset* opset = context_->GetOpset(prefix.text);
+  if (!opset) throw parse_error(at, "there is no opset " + quote(prefix.text));
+  const std::string_view written = names_[std::string(prefix.text) + "." + std::string(plain.text)].text;
+  return {written, opset, find_operator(*opset, plain), at};
 }
 
 // Behind the opening parenthesis. Answers the arguments by ascending names; arguments_ keeps the text order.
@@ -78,15 +81,22 @@ NamedSpan<IRParameterArguments> Parser::arguments(const IROperator* definition) 
   const uint32_t list = ++last_list_;
   entries_or_none(')', [&] {
     const position at = next_.at;
-    const IRParameter* parameter = definition ? definition->FindParameter(next_.text) : nullptr;
     const std::string_view name = listed_name(list, "the name of a parameter");
     expect(':');
     values_.clear();
     if (accept('(')) entries(')', value);
     else value();
-    arguments_.push_back({{name, objects_->copy(std::span<const IRArgument>(values_))}, parameter, at});
+    add_argument(definition, name, at);
   });
+  return sorted_arguments();
+}
 
+void Parser::add_argument(const IROperator* definition, std::string_view name, position at) {
+  arguments_.push_back({{name, objects_->copy(std::span<const IRArgument>(values_))},
+                        definition ? definition->FindParameter(name) : nullptr, at});
+}
+
+NamedSpan<IRParameterArguments> Parser::sorted_arguments() {
   sorted_arguments_.clear();
   for (const Argument& argument : arguments_) sorted_arguments_.push_back(argument.values);
   std::ranges::sort(sorted_arguments_, {}, &IRParameterArguments::name);

@@ -1,4 +1,5 @@
 #include "foundation/checked.h"
+#include "foundation/element.h"
 #include "platform/qef/parser.h"
 
 #include <algorithm>
@@ -48,6 +49,13 @@ bool is_scalar(const token& t) {
 bool fits_in_memory(const shape& sizes, IRDataType type) {
   const IRDataTypeInfo* info = FindDataType(type);
   return count_elements(sizes, info ? info->bits : 8).has_value();
+}
+
+uint64_t element_count(const IRTensorValueType& type) {
+  return *count_elements(type.GetShape(), FindDataType(type.GetDataType())->bits);
+}
+uint64_t byte_count(const IRTensorValueType& type) {
+  return (element_count(type) * FindDataType(type.GetDataType())->bits + 7) / 8;
 }
 
 // --- Types
@@ -339,7 +347,7 @@ const IRValue& Parser::typed_literal() {
   advance();
 
   elements_.start(type.GetDataType());
-  const uint64_t wanted = *count_elements(type.GetShape(), elements_.type->bits);
+  const uint64_t wanted = element_count(type);
   entries_or_none('}', [&] {
     if (elements_.count == std::max<uint64_t>(wanted, 1))
       throw parse_error(next_.at, "there are more values than the " + std::to_string(wanted) + " of the type");
@@ -375,7 +383,7 @@ const IRValue& Parser::external(const IRTensorValueType& type, position at) {
   const size_t element = std::max(info.bits / 8, 1u);
   if (offset < 0 || static_cast<size_t>(offset) % element != 0)
     throw parse_error(offset_at, "the offset must be a multiple of " + std::to_string(element));
-  const uint64_t count = *count_elements(type.GetShape(), info.bits), bytes = (count * info.bits + 7) / 8;
+  const uint64_t count = element_count(type), bytes = byte_count(type);
   const uint64_t size = file->bytes.size(), begin = static_cast<uint64_t>(offset);
   if (begin > size || bytes > size - begin)
     throw parse_error(at, std::string(name.text) + " has " + std::to_string(size) + " bytes, " +

@@ -1,6 +1,9 @@
 // Types, values, operations and whole programs as text.
+#include "foundation/element.h"
 #include "platform/qef/lexer.h"
-#include "platform/qef/qef.h"
+#include "platform/qef/opset.h"
+
+#include <velt/qef/text.h>
 
 #include <algorithm>
 #include <charconv>

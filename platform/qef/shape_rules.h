@@ -7,7 +7,7 @@
 // unknown. Where a comment says "declared", the result holds the wanted shape on entry and is checked.
 #pragma once
 
-#include "platform/qef/shape.h"
+#include <velt/qef/shape.h>
 
 #include <concepts>
 #include <limits>

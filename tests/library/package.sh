@@ -9,10 +9,11 @@ cmake --build "$place/examples" > /dev/null
 "$place/examples/demo" "$1/examples/xor.qef"
 "$place/examples/stream" "$1/examples/smooth.qef"
 "$place/examples/train"
+"$place/examples/classify"
 
 cat > "$place/user.c" <<< '#include <velt/velt.h>
 int main(void) { return VELTGraphGetPackageVersion() == NULL; }'
-sed 's/velt.h>/velt.hpp>/' "$place/user.c" > "$place/user.cpp"
+(printf '#include <velt/%s>\n' velt.hpp qef/builder.h qef/text.h; tail -1 "$place/user.c") > "$place/user.cpp"
 export PKG_CONFIG_PATH=$(dirname "$(find "$place/installed" -name velt.pc)")
 flags=$(pkg-config --cflags --libs velt)
 for compile in "gcc -std=c11 $place/user.c" "g++ -std=c++20 $place/user.cpp"; do

@@ -1,13 +1,14 @@
 // Models altered at random are refused with a message, or they compile and run without harm.
 #include "graph/frontend/driver.h"
 #include "platform/qef/library_opsets.h"
-#include "platform/qef/qef.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
 #include "tests/support/small_memory.h"
 
-#include <gtest/gtest.h>
+#include <velt/qef/text.h>
 #include <velt/velt.h>
+
+#include <gtest/gtest.h>
 
 #include <filesystem>
 #include <fstream>

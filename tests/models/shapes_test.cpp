@@ -77,8 +77,8 @@ TEST(Shapes, ReusedPlansGiveTheSameResults) {
   VELTGraphContextSetAdvancedWorkspaceReuse(model.context(), 1);
   for (const auto& [rows, x_rows] : {std::pair{40, 40}, {40, 1}, {3, 1}, {1, 1}, {40, 40}}) {
     const size_t n = size_t(rows) * 2;
-    const text_model::arguments result =
-        model.run({{"x", {{x_rows, 2}, std::vector<float>(size_t(x_rows) * 2)}}, {"y", {{rows, 2}, std::vector<float>(n)}}});
+    const fp32_tensor x{{x_rows, 2}, std::vector<float>(size_t(x_rows) * 2)}, y{{rows, 2}, std::vector<float>(n)};
+    const text_model::arguments result = model.run({{"x", x}, {"y", y}});
     ASSERT_FALSE(result.empty()) << model.error;
     EXPECT_EQ(result.at("r"), (fp32_tensor{{rows, 2}, std::vector<float>(n, 1)})) << rows << " " << x_rows;
   }

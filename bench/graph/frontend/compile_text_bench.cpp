@@ -2,8 +2,8 @@
 // per operation of 10,000 and of 100,000. `memory` is the most that is taken at a time, as a multiple of the text and
 // the graph together; it should stay below 3.
 #include "platform/qef/library_opsets.h"
-#include "platform/qef/qef.h"
 
+#include <velt/qef/text.h>
 #include <velt/velt.hpp>
 
 #include <benchmark/benchmark.h>

@@ -1,5 +1,5 @@
 // How fast programs are read: bytes of text per second, for many operations and for many numbers.
-#include "platform/qef/qef.h"
+#include <velt/qef/text.h>
 
 #include <benchmark/benchmark.h>
 

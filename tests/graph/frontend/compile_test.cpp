@@ -1,14 +1,15 @@
 // The compile interface: options, finding the program, validation, and the first generation of it all.
 #include "platform/qef/library_opsets.h"
-#include "platform/qef/qef.h"
 #include "tests/support/files.h"
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"
 
 #include <velt/graph_v1.h>
+#include <velt/qef/text.h>
 #include <velt/velt.hpp>
 
 #include <gmock/gmock.h>
+
 #include <sys/mman.h>
 #include <unistd.h>
 

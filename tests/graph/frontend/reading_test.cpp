@@ -2,7 +2,8 @@
 // about themselves.
 #include "graph/frontend/parse_program.h"
 #include "platform/qef/library_opsets.h"
-#include "platform/qef/qef.h"
+
+#include <velt/qef/text.h>
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,8 @@
 #pragma once
 
 #include "platform/qef/library_opsets.h"
-#include "platform/qef/qef.h"
+
+#include <velt/qef/text.h>
 
 #include <gtest/gtest.h>
 

@@ -293,9 +293,10 @@ TEST(MatMul, BroadcastsItsBatch) {
 // Nobody walks the other dimensions of an empty tensor.
 TEST(MatMul, OfEmptyTensors) {
   constexpr size_t many = 4096;
-  const struct { shape a, b, c; } cases[] = {{{many, many, many, many, many, 0, 3}, {3, 5}, {many, many, many, many, many, 0, 5}},
-                                             {{many, many, many, many, many, 4, 0}, {0, 5}, {1, 1, 1, 1, 1, 4, 5}},
-                                             {{4, 0}, {0, 5}, {4, 5}}};
+  const struct { shape a, b, c; } cases[] = {
+      {{many, many, many, many, many, 0, 3}, {3, 5}, {many, many, many, many, many, 0, 5}},
+      {{many, many, many, many, many, 4, 0}, {0, 5}, {1, 1, 1, 1, 1, 4, 5}},
+      {{4, 0}, {0, 5}, {4, 5}}};
   for (const auto& [a_shape, b_shape, c_shape] : cases) {
     tensor a(a_shape, true), b(b_shape, true), c(c_shape, true, 7);
     float nothing[1];

@@ -2,7 +2,7 @@
 // Share() keeps the storage, mapped files included, for as long as the shared pointer lives.
 #pragma once
 
-#include "platform/qef/types.h"
+#include <velt/qef/types.h>
 
 #include <memory>
 #include <utility>
@@ -37,25 +37,25 @@ class IRValue {
  public:
   IRValue(const IRValue&) = delete;
 
-  std::shared_ptr<const IRValue> Share() const;
+  VELT_API std::shared_ptr<const IRValue> Share() const;
   const IRValueType& GetType() const { return *type_; }
 
   // As: throws runtime_error for a value of another kind. Try: null.
-  const IRTensorValue& AsTensor() const;
-  const IRTensorValue* TryAsTensor() const;
-  const IRListValue& AsList() const;
-  const IRListValue* TryAsList() const;
-  const IRListValue* TryAsTuple() const;
-  const IRDictionaryValue* TryAsDictionary() const;
+  VELT_API const IRTensorValue& AsTensor() const;
+  VELT_API const IRTensorValue* TryAsTensor() const;
+  VELT_API const IRListValue& AsList() const;
+  VELT_API const IRListValue* TryAsList() const;
+  VELT_API const IRListValue* TryAsTuple() const;
+  VELT_API const IRDictionaryValue* TryAsDictionary() const;
 
   // The element of a tensor that has one, of exactly type T; throws runtime_error or gives null for others.
   template <class T> const T& GetScalar() const;
   template <class T> const T* TryGetScalar() const;
 
   // Where the data lies, when it lies in a file of its own.
-  const IRExternal* GetExternal() const;
+  VELT_API const IRExternal* GetExternal() const;
 
-  std::string ToString() const;       // the literal
+  VELT_API std::string ToString() const;       // the literal
 
  protected:
   IRValue(Storage& storage, const IRValueType& type) : storage_(&storage), type_(&type) {}
@@ -88,7 +88,7 @@ class IRTensorValue : public IRValue {
 
  private:
   friend class IRValue;
-  [[noreturn]] void RefuseView(IRDataType wanted) const;
+  [[noreturn]] VELT_API void RefuseView(IRDataType wanted) const;
 
   const void* data_;
   size_t count_;

@@ -7,8 +7,8 @@
 //   else puts(options->GetError().c_str());              // "model.qef:7:9: matmul: x has 4 columns, y 3 rows"
 #pragma once
 
-#include "platform/qef/opset.h"
-#include "platform/qef/program.h"
+#include <velt/qef/context.h>
+#include <velt/qef/program.h>
 
 namespace QEF {
 
@@ -39,15 +39,15 @@ class ParserOptions {
 namespace Text {
 
 // The program in the file of the options, or null and a text for GetError. Data files lie beside it.
-std::unique_ptr<IRProgram> ParseProgramFromFile(const std::shared_ptr<const QEFContext>& context,
-                                                ParserOptions& options);
+VELT_API std::unique_ptr<IRProgram> ParseProgramFromFile(const std::shared_ptr<const QEFContext>& context,
+                                                         ParserOptions& options);
 
 // The same for a text in memory; the options' path names it in messages and tells where data files lie.
-std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context, ParserOptions& options,
-                                        std::string_view text);
+VELT_API std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context,
+                                                 ParserOptions& options, std::string_view text);
 
 // The program as text that reads back as an equal program.
-std::string PrintProgram(const IRProgram& program);
+VELT_API std::string PrintProgram(const IRProgram& program);
 
 }  // namespace Text
 }  // namespace QEF

@@ -2,8 +2,8 @@
 // the storage of their program (IRProgram::GetStorage).
 #pragma once
 
-#include "foundation/element.h"
-#include "platform/qef/shape.h"
+#include <velt/qef/shape.h>
+#include <velt/types.h>
 
 #include <optional>
 #include <string>
@@ -54,11 +54,11 @@ constexpr const IRDataTypeInfo* FindDataType(std::string_view name) {
 // C++ views of elements. The types below 8 bits only name a view: their data is one stream of bits.
 struct Fp16 {
   uint16_t bits;
-  float GetFloat() const { return velt::to_float(velt::half{bits}); }
+  VELT_API float GetFloat() const;
 };
 struct Bf16 {
   uint16_t bits;
-  float GetFloat() const { return velt::to_float(velt::bf16{bits}); }
+  VELT_API float GetFloat() const;
 };
 struct Int4 {};
 struct UInt1 {};
@@ -98,17 +98,17 @@ class IRPixelBufferType;
 class IRValueType {
  public:
   // As: throws runtime_error for a type of another kind. Try: null.
-  const IRTensorValueType& AsTensorType() const;
+  VELT_API const IRTensorValueType& AsTensorType() const;
   const IRTensorValueType* TryAsTensorType() const;
   const IRListValueType* TryAsListType() const;
   const IRStateValueType* TryCastAsStateType() const;
   const IRMemoryLayoutType* TryCastAsMemoryLayoutType() const;
 
   // Tuples and dictionaries are values only: no program can write their types.
-  static const IRValueType& Tuple();
-  static const IRValueType& Dictionary();
+  VELT_API static const IRValueType& Tuple();
+  VELT_API static const IRValueType& Dictionary();
 
-  std::string ToString() const;     // as written in a program
+  VELT_API std::string ToString() const;     // as written in a program
 
  protected:
   enum class Kind : uint8_t { tensor, list, state, buffer, pixels, tuple, dictionary };

@@ -2,7 +2,7 @@
 // it. Names and pointers are good as long as the program lives.
 #pragma once
 
-#include "platform/qef/values.h"
+#include <velt/qef/values.h>
 
 #include <map>
 #include <stdexcept>
@@ -47,8 +47,8 @@ class IRLocation {
       : file_(file), text_(text), line_(line), column_(column) {}
 
   std::string_view GetText() const { return text_; }        // what the program gives; empty when it gives nothing
-  std::string ToString() const;             // that text, else "file:line:column"
-  std::string GetPosition() const;          // always "file:line:column"
+  VELT_API std::string ToString() const;             // that text, else "file:line:column"
+  VELT_API std::string GetPosition() const;          // always "file:line:column"
 
  private:
   std::string_view file_, text_;
@@ -132,19 +132,19 @@ class IROperation : public IRObject {
   const IROperator* GetOperator() const { return parts_.definition; }   // null when the opset does not know it
 
   const NamedSpan<IRParameterArguments>& GetParameters() const { return parts_.parameters; }   // ascending names
-  size_t GetArgumentCount(std::string_view parameter) const;
+  VELT_API size_t GetArgumentCount(std::string_view parameter) const;
   bool IsParameterSet(std::string_view parameter) const { return GetArgumentCount(parameter) != 0; }
 
   // The constant, also behind a name. Null, or out_of_range, when there is none at this place.
-  const IRValue* TryGetParameterValue(std::string_view parameter, size_t index = 0) const;
-  const IRValue& GetParameterValue(std::string_view parameter, size_t index = 0) const;
+  VELT_API const IRValue* TryGetParameterValue(std::string_view parameter, size_t index = 0) const;
+  VELT_API const IRValue& GetParameterValue(std::string_view parameter, size_t index = 0) const;
   // Empty for values written in place and for absent ones.
-  std::string_view GetArgumentName(std::string_view parameter, size_t index = 0) const;
+  VELT_API std::string_view GetArgumentName(std::string_view parameter, size_t index = 0) const;
 
   std::span<const IRNamedValueType> GetOutputs() const { return parts_.outputs; }
   std::span<const IRBlock* const> GetBlocks() const { return parts_.blocks; }
 
-  std::string ToString() const;       // one line; literals of more than 8 elements as {...}, blocks as "do"
+  VELT_API std::string ToString() const;       // one line; literals of more than 8 elements as {...}, blocks as "do"
 
  private:
   const IRArgument* FindArgument(std::string_view parameter, size_t index) const;
@@ -166,8 +166,8 @@ class IRBlock {
 
   // What a name stands for at the end of this block, or, with `outer`, around it. Null when it is unknown or, for
   // FindValue, no constant. Takes time in proportion to the block's length.
-  const IRValueType* FindValueType(std::string_view name, bool outer) const;
-  const IRValue* FindValue(std::string_view name, bool outer) const;
+  VELT_API const IRValueType* FindValueType(std::string_view name, bool outer) const;
+  VELT_API const IRValue* FindValue(std::string_view name, bool outer) const;
 
  private:
   const IRNamedValueType* Find(std::string_view name, bool outer) const;
@@ -203,7 +203,7 @@ class IRProgram {
         functions_(std::move(functions)) {}
 
   const std::shared_ptr<const QEFContext>& GetContext() const { return context_; }
-  const IRFunction* FindFunction(std::string_view name) const;              // null when there is none
+  VELT_API const IRFunction* FindFunction(std::string_view name) const;              // null when there is none
   const Functions& GetFunctions() const { return functions_; }
 
   // Keeps all values and types alive without the program.
