@@ -177,6 +177,19 @@ template <class T> constexpr T from_float(float x) {
   else return x;
 }
 
+// One rounding from double to fp16 or fp32. What float cuts off stays visible in its last bit.
+template <class T> inline T from_double(double x) {
+  float near = static_cast<float>(x);
+  if constexpr (std::is_same_v<T, half>) {
+    if (std::isfinite(near) && static_cast<double>(near) != x && !(std::bit_cast<uint32_t>(near) & 1))
+      near = std::nextafter(near, static_cast<double>(near) < x ? INFINITY : -INFINITY);
+    return to_half(near);
+  } else {
+    static_assert(std::is_same_v<T, float>);
+    return near;
+  }
+}
+
 // Round to nearest even, then saturate to the range of T; a NaN gives 0.
 template <std::integral T> inline T round_to(float x) {
   if (x != x) return 0;

@@ -10,7 +10,7 @@ namespace velt {
 
 extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels,
     control_kernels, data_movement_kernels, einsum_kernels, feed_forward_kernels, grouped_matmul_kernels,
-    matmul_kernels, matvec_kernels, sorting_kernels;
+    matmul_kernels, matvec_kernels, normalization_kernels, sorting_kernels;
 
 namespace {
 
@@ -72,26 +72,8 @@ constexpr kernel_row names_only[] = {
     {0x811, "KERNEL_REDUCE_FP_SUM_SME"},
     {0x812, "KERNEL_REDUCE_MIN_MAX_SME"},
     // Normalization
-    {0x900, "KERNEL_BATCHNORM"},
-    {0x901, "KERNEL_INSTANCENORM"},
-    {0x902, "KERNEL_LAYERNORM"},
-    {0x903, "KERNEL_CHANNELNORM"},
-    {0x904, "KERNEL_CHANNELNORM_V2"},
     {0x905, "KERNEL_SPATIAL_NORM"},
-    {0x906, "KERNEL_LAYERNORM_TRAIN"},
     {0x907, "KERNEL_LOCAL_RESPONSE_NORM"},
-    {0x908, "KERNEL_LAYERNORM_V2"},
-    {0x909, "KERNEL_LAYERNORM_V2_TRAIN"},
-    {0x90a, "KERNEL_BATCHNORM_ST"},
-    {0x90b, "KERNEL_INSTANCENORM_ST"},
-    {0x90c, "KERNEL_LAYERNORM_ST"},
-    {0x90d, "KERNEL_CHANNELNORM_ST"},
-    {0x90e, "KERNEL_CHANNELNORM_V2_ST"},
-    {0x90f, "KERNEL_LAYERNORM_TRAIN_ST"},
-    {0x910, "KERNEL_LAYERNORM_V2_ST"},
-    {0x911, "KERNEL_LAYERNORM_V2_TRAIN_ST"},
-    {0x912, "KERNEL_CHANNELNORM_V2_SME2"},
-    {0x913, "KERNEL_CHANNELNORM_V2_ST_SME2"},
     // Padding
     {0xa00, "KERNEL_PAD_GENERIC"},
     {0xa01, "KERNEL_PAD_DYNAMIC_GENERIC"},
@@ -342,7 +324,7 @@ constexpr kernel_row names_only[] = {
 const std::span<const kernel_row> tables[] = {
     names_only, absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
     einsum_kernels, feed_forward_kernels, grouped_matmul_kernels, matmul_kernels, matvec_kernels,
-    sorting_kernels,
+    normalization_kernels, sorting_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

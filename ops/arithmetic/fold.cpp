@@ -20,15 +20,6 @@ void for_each_element(const ConstantDescriptor& output, std::span<const Constant
   for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) { f(offset); });
 }
 
-// half from double in one rounding: through float, which is corrected where it lies on a tie.
-half half_from_double(double x) {
-  float near = static_cast<float>(x);
-  // Round to odd: whatever was cut off stays visible in the last bit.
-  if (std::isfinite(near) && static_cast<double>(near) != x && !(std::bit_cast<uint32_t>(near) & 1))
-    near = std::nextafter(near, static_cast<double>(near) < x ? INFINITY : -INFINITY);
-  return to_half(near);
-}
-
 double read_double(const ConstantDescriptor& from, ptrdiff_t i) {
   switch (from.data_type) {
     case VELTDataTypeFloat32: return reinterpret_cast<const float*>(from.data)[i];
@@ -41,7 +32,7 @@ double read_double(const ConstantDescriptor& from, ptrdiff_t i) {
 void write_double(const ConstantDescriptor& to, ptrdiff_t i, double x) {
   switch (to.data_type) {
     case VELTDataTypeFloat32: reinterpret_cast<float*>(to.data)[i] = static_cast<float>(x); return;
-    case VELTDataTypeFloat16: reinterpret_cast<half*>(to.data)[i] = half_from_double(x); return;
+    case VELTDataTypeFloat16: reinterpret_cast<half*>(to.data)[i] = from_double<half>(x); return;
     case VELTDataTypeBFloat16: reinterpret_cast<bf16*>(to.data)[i] = to_bf16(static_cast<float>(x)); return;
     default:
       reinterpret_cast<int32_t*>(to.data)[i] = x >= 2147483647.0   ? 2147483647

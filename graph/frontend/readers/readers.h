@@ -12,6 +12,7 @@ ReaderRows control_readers();
 ReaderRows einsum_readers();
 ReaderRows matrix_readers();
 ReaderRows movement_readers();
+ReaderRows normalization_readers();
 ReaderRows slice_readers();
 ReaderRows sorting_readers();
 ReaderRows state_readers();

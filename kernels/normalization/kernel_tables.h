@@ -1,0 +1,55 @@
+// The kernels of normalizations, in all builds.
+#pragma once
+
+#include "foundation/kernel_builds.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// What an element meets on its way: as many values as there are elements, or one for all.
+struct normalization_operand {
+  const void* data = nullptr;
+  bool is_fixed = true;
+};
+
+struct normalized_run {
+  void* out = nullptr;
+  const void* x = nullptr;
+  normalization_operand mean, inverse;         // of the deviation
+  normalization_operand gamma, beta, addend;
+};
+
+// How results of fp16 are rounded; fp32 takes no notice.
+enum class normalization_rounding : uint8_t {
+  once,              // the result
+  normalized,        // the normalized value, then the sum of all
+  each_step          // the normalized value, then the result, then with the addend
+};
+
+// out = ((x - mean) * inverse) * gamma + beta + addend, every step rounded.
+using store_normalized = void (*)(const normalized_run& run, size_t n);
+
+struct statistics_kernels {
+  float (*sum)(const void* x, size_t n);
+  float (*squares)(const void* x, size_t n, float mean);               // of x - mean
+
+  // sums[c] += the elements of column c, line after line; `stride` elements lie between the lines. The second form adds
+  // the squares of x - mean[c].
+  void (*add_lines)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride);
+  void (*add_squares)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* mean);
+};
+
+struct normalization_kernels {
+  statistics_kernels fp32, fp16;
+  store_normalized store_fp32, store_fp16[3];  // by rounding; statistics are fp32
+  store_normalized store_fp16_from_fp16;       // so are mean and inverse; rounds as `normalized`
+};
+
+namespace sse { extern const normalization_kernels normalizations; }
+namespace avx { extern const normalization_kernels normalizations; }
+namespace avx512 { extern const normalization_kernels normalizations; }
+inline constexpr builds normalizations{sse::normalizations, avx::normalizations, avx512::normalizations};
+
+}  // namespace velt

@@ -1,0 +1,37 @@
+// Normalization of any groups of elements: (x - mean) / sqrt(variance + epsilon) * gamma + beta, then an activation, then
+// an addend. Whoever calls says which dimensions a group covers, and along which ones gamma and beta vary.
+//
+// Sums keep one order whatever the number of threads. Nothing is allocated.
+#pragma once
+
+#include "foundation/view.h"
+
+#include <velt/functions.h>
+
+#include <array>
+#include <cstdint>
+
+namespace velt {
+
+// All operands have the sizes of x; strides are 0 where one does not vary. Without data gamma is 1, beta and the addend
+// are 0. The output may be x, or the addend, element for element.
+struct normalization_tensors { view x, out, gamma, beta, addend; };
+
+struct normalization {
+  VELTDataType type = VELTDataTypeFloat32;     // of all tensors: fp32 or fp16
+  float epsilon = 0;
+  bool unbiased = false;                       // the variance divides by n - 1
+  bool adds_epsilon_to_deviation = false;      // 1 / (sqrt(variance) + epsilon)
+  bool rounds_before_addend = false;           // fp16: the result is rounded, then its sum with the addend
+  bool sums_in_four_parts = false;             // columns: every fourth element goes to the same sum
+  VELTActivation activation{};                 // code 0: none
+  bool single_thread = false;
+};
+
+// Bit k of `covered`: a group covers dimension k. Mean and variance are computed.
+void normalize(const normalization& how, const normalization_tensors& tensors, uint32_t covered);
+
+// (x - mean) * inverse with given values of the same type, which vary where their strides say.
+void normalize_by(const normalization& how, const normalization_tensors& tensors, const view& mean, const view& inverse);
+
+}  // namespace velt

@@ -1,0 +1,100 @@
+#include "kernels/normalization/kernel_tables.h"
+#include "kernels/simd/each_block.h"
+#include "kernels/simd/row_sum.h"
+
+namespace velt::VELT_ISA {
+namespace {
+
+template <class E> const typename E::type* elements(const void* data) {
+  return static_cast<const typename E::type*>(data);
+}
+
+// --- Statistics -----------------------------------------------------------------------------------------
+
+template <class E> float sum(const void* x, size_t n) {
+  return row_sum(n, [](lanes v) { return v; }, run<E>{elements<E>(x)});
+}
+
+template <class E> float squares(const void* x, size_t n, float mean) {
+  const lanes middle(mean);
+  return row_sum(n, [=](lanes v) { return (v - middle) * (v - middle); }, run<E>{elements<E>(x)});
+}
+
+// sums[c] += term(x[c], c) for `count` lines in order.
+template <class E, class Term>
+[[gnu::always_inline]] inline void add_some_lines(float* sums, const typename E::type* x, size_t columns, size_t count,
+                                                  ptrdiff_t stride, Term term) {
+  for (size_t c = 0; c < columns; c += 8) {
+    const typename E::type* block = x + c;
+    lanes total = lanes::load(sums + c);
+    if (columns - c >= 8)
+      for (size_t k = 0; k < count; ++k, block += stride) total = total + term(E::load(block), c);
+    else
+      for (size_t k = 0; k < count; ++k, block += stride)
+        total = total + term(E::load(partial(block, columns - c).raw), c);
+    total.store(sums + c);
+  }
+}
+
+// Eight lines together: a sum is loaded and stored once for them.
+template <class E, class Term>
+void add_all_lines(float* sums, const void* data, size_t columns, size_t lines, ptrdiff_t stride, Term term) {
+  const typename E::type* x = elements<E>(data);
+  for (; lines >= 8; lines -= 8, x += 8 * stride) add_some_lines<E>(sums, x, columns, 8, stride, term);
+  if (lines) add_some_lines<E>(sums, x, columns, lines, stride, term);
+}
+
+template <class E> void add_lines(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride) {
+  add_all_lines<E>(sums, x, columns, lines, stride, [](lanes v, size_t) { return v; });
+}
+
+template <class E>
+void add_squares(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* mean) {
+  add_all_lines<E>(sums, x, columns, lines, stride, [=](lanes v, size_t c) {
+    const lanes distance = v - lanes::load(mean + c);
+    return distance * distance;
+  });
+}
+
+// --- Results --------------------------------------------------------------------------------------------
+
+// Elements in a row, or one for all of them.
+template <class E> class operand {
+ public:
+  operand(const normalization_operand& from, float absent)
+      : data_(elements<E>(from.data)), value_(from.data && from.is_fixed ? to_float(*data_) : absent),
+        is_fixed_(from.is_fixed) {}
+  lanes load(size_t i) const { return is_fixed_ ? value_ : E::load(data_ + i); }
+  lanes load(size_t i, size_t n) const { return is_fixed_ ? value_ : E::load(partial(data_ + i, n).raw); }
+
+ private:
+  const typename E::type* data_;
+  lanes value_;
+  bool is_fixed_;
+};
+
+template <class E, class Statistic, normalization_rounding rounding> void store(const normalized_run& r, size_t n) {
+  const auto finish = [](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
+    lanes value = (x - mean) * inverse;
+    if constexpr (rounding != normalization_rounding::once) value = E::round(value);
+    value = value * gamma + beta;
+    if constexpr (rounding == normalization_rounding::each_step) value = E::round(value);
+    return value + addend;
+  };
+  // -0 is what changes no sum.
+  each_block<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
+                operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f), operand<E>(r.gamma, 1.0f),
+                operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
+}
+
+template <class E> constexpr statistics_kernels statistics{sum<E>, squares<E>, add_lines<E>, add_squares<E>};
+
+}  // namespace
+
+constinit const normalization_kernels normalizations = {
+    statistics<f32>, statistics<f16>, store<f32, f32, normalization_rounding::once>,
+    {store<f16, f32, normalization_rounding::once>, store<f16, f32, normalization_rounding::normalized>,
+     store<f16, f32, normalization_rounding::each_step>},
+    store<f16, f16, normalization_rounding::normalized>};
+
+}  // namespace velt::VELT_ISA

@@ -1,0 +1,100 @@
+// The kernels of normalizations, and what their records must say.
+#include "graph/runtime/shape_routines.h"
+#include "kernels/activation/activation.h"
+#include "ops/normalization/normalization_exec.h"
+#include "ops/normalization/records.h"
+
+#include <string_view>
+
+namespace velt {
+namespace {
+
+VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
+  return get_tensor_data_type(operands.graph, tensor);
+}
+
+bool is_applicable(const fused_activation& activation) {
+  const activation_function* row = find_activation_function(activation.function);
+  return row && (activation.function == 0 || std::string_view(row->name) != "undefined");
+}
+
+// Whether operands behind the fixed ones are those of a normalization, all of one type but epsilon.
+bool fits(const Operands& operands, const fused_activation& activation, float epsilon, size_t fixed) {
+  const IR::SerializedTensor &out = operands.output(), &in = operands.input();
+  const VELTDataType type = type_of(operands, out);
+  const bool has_epsilon = epsilon < 0;
+  if (operands.outputs() != 1 || operands.inputs() < fixed + has_epsilon || operands.inputs() > fixed + has_epsilon + 3)
+    return false;
+  if ((type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) || out.rank != in.rank || out.rank > max_rank ||
+      epsilon != epsilon || !is_applicable(activation))
+    return false;
+  const norm_inputs inputs = find_norm_inputs(operands.inputs(), fixed, has_epsilon);
+  for (size_t i = 0; i < operands.inputs(); ++i) {
+    const IR::SerializedTensor& tensor = operands.input(i);
+    const bool is_epsilon = has_epsilon && i == inputs.epsilon;
+    if (tensor.rank > max_rank || (is_epsilon ? !is_floating(type_of(operands, tensor)) : type_of(operands, tensor) != type))
+      return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool verify(const velt_graph_batchnorm_params& record, const Operands& operands) {
+  return fits(operands, record.activation, 0, 3) && operands.output().rank >= 2;
+}
+
+bool verify(const velt_graph_norm_params& record, const Operands& operands) {
+  return fits(operands, record.activation, record.epsilon, 1) && operands.output().rank >= 2;
+}
+
+bool verify(const velt_graph_layernorm_params& record, const Operands& operands) {
+  return fits(operands, record.activation, record.epsilon, 1) && record.axis <= operands.output().rank;
+}
+
+bool verify(const velt_graph_layernorm_v2_params& record, const Operands& operands) {
+  return fits(operands, record.activation, record.epsilon, 1) && record.axes_mask >> operands.output().rank == 0;
+}
+
+namespace {
+
+using norm = velt_graph_norm_params;
+using layer_norm = velt_graph_layernorm_params;
+using layer_norm_v2 = velt_graph_layernorm_v2_params;
+
+constexpr norm_traits single{.single_thread = true}, train{.unbiased = true},
+    train_single{.single_thread = true, .unbiased = true}, channel{.unbiased = true, .adds_epsilon_to_deviation = true},
+    channel_single{.single_thread = true, .unbiased = true, .adds_epsilon_to_deviation = true};
+
+template <class Record, auto execute, norm_traits traits = norm_traits{}>
+constexpr kernel_row row(uint32_t id, const char* name, uint8_t inputs = 1) {
+  return kernel<Record>(id, name, 1, inputs, run_norm<execute, traits>, deduce_same_shape);
+}
+
+constexpr kernel_row rows[] = {
+    row<velt_graph_batchnorm_params, execute_batchnorm_op>(0x900, "KERNEL_BATCHNORM", 3),
+    row<velt_graph_batchnorm_params, execute_batchnorm_op, single>(0x90a, "KERNEL_BATCHNORM_ST", 3),
+    row<norm, execute_instancenorm_op>(0x901, "KERNEL_INSTANCENORM"),
+    row<norm, execute_instancenorm_op, single>(0x90b, "KERNEL_INSTANCENORM_ST"),
+    row<layer_norm, execute_layernorm_op>(0x902, "KERNEL_LAYERNORM"),
+    row<layer_norm, execute_layernorm_op, single>(0x90c, "KERNEL_LAYERNORM_ST"),
+    row<layer_norm, execute_layernorm_op, train>(0x906, "KERNEL_LAYERNORM_TRAIN"),
+    row<layer_norm, execute_layernorm_op, train_single>(0x90f, "KERNEL_LAYERNORM_TRAIN_ST"),
+    row<layer_norm_v2, execute_layernorm_v2_op>(0x908, "KERNEL_LAYERNORM_V2"),
+    row<layer_norm_v2, execute_layernorm_v2_op, single>(0x910, "KERNEL_LAYERNORM_V2_ST"),
+    row<layer_norm_v2, execute_layernorm_v2_op, train>(0x909, "KERNEL_LAYERNORM_V2_TRAIN"),
+    row<layer_norm_v2, execute_layernorm_v2_op, train_single>(0x911, "KERNEL_LAYERNORM_V2_TRAIN_ST"),
+    row<norm, execute_channelnorm_op, channel>(0x903, "KERNEL_CHANNELNORM"),
+    row<norm, execute_channelnorm_op, channel_single>(0x90d, "KERNEL_CHANNELNORM_ST"),
+    row<norm, execute_channelnorm_op>(0x904, "KERNEL_CHANNELNORM_V2"),
+    row<norm, execute_channelnorm_op, single>(0x90e, "KERNEL_CHANNELNORM_V2_ST"),
+    row<norm, execute_channelnorm_op>(0x912, "KERNEL_CHANNELNORM_V2_SME2"),
+    row<norm, execute_channelnorm_op, single>(0x913, "KERNEL_CHANNELNORM_V2_ST_SME2"),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> normalization_kernels;
+const std::span<const kernel_row> normalization_kernels = rows;
+
+}  // namespace velt

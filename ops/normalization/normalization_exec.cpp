@@ -1,0 +1,148 @@
+#include "ops/normalization/normalization_exec.h"
+
+#include "foundation/loop_nest.h"
+#include "kernels/normalization/normalization.h"
+#include "ops/normalization/records.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace velt {
+namespace {
+
+constexpr uint32_t channels = 1u << 1;
+constexpr uint32_t dimensions_from(size_t axis) { return ~uint32_t{0} << axis; }
+
+bool has_sizes_of(const view& a, const view& b) {
+  return a.rank == b.rank && std::equal(a.size, a.size + a.rank, b.size);
+}
+
+// Whether the dimensions behind the first one lie densely, as far as the first stride tells.
+bool is_packed(const view& v) {
+  ptrdiff_t inner = 1;
+  for (size_t k = 1; k < v.rank; ++k) inner *= static_cast<ptrdiff_t>(v.size[k]);
+  return v.rank == 0 || v.stride[0] == inner;
+}
+
+// Shapes a parameter like x. It has a value for each position along the dimensions of `along`, or one for all; its own
+// shape does not matter as long as its elements lie evenly.
+bool spread(view& parameter, const view& x, uint32_t along) {
+  loop_nest<1> elements;
+  for (size_t k = parameter.rank; k-- > 0;) elements.add(parameter.size[k], {parameter.stride[k]});
+  const size_t count = element_count(parameter);
+  drop_units(elements);
+  merge(elements);
+  if (elements.rank > 1) return false;
+  ptrdiff_t step = elements.rank ? elements.stride[0][0] : 0;
+  size_t positions = 1;
+  parameter.rank = x.rank;
+  for (size_t k = x.rank; k-- > 0;) {
+    const bool varies = along >> k & 1;
+    parameter.size[k] = x.size[k];
+    parameter.stride[k] = varies && count > 1 ? step * static_cast<ptrdiff_t>(positions) : 0;
+    if (varies) positions *= x.size[k];
+  }
+  return count == 1 || count == positions;
+}
+
+// The operands of a normalization at run time.
+class norm_call {
+ public:
+  normalization how;
+  normalization_tensors tensors;
+
+  // `epsilon` is the record's; behind `fixed` inputs stand the optional ones.
+  norm_call(const OpCall& call, norm_traits traits, const fused_activation& activation, float epsilon, size_t fixed)
+      : call_(call), inputs_(find_norm_inputs(call.input_count(), fixed, epsilon < 0)) {
+    how.type = get_tensor_data_type(call.context, call.output());
+    how.epsilon = epsilon;
+    how.activation = activation.get();
+    how.single_thread = traits.single_thread;
+    how.unbiased = traits.unbiased;
+    how.adds_epsilon_to_deviation = traits.adds_epsilon_to_deviation;
+  }
+
+  // Gamma and beta vary along the dimensions of `along`. False when something does not fit or has no data.
+  bool load(uint32_t along) {
+    if (!load(call_.output(), tensors.out) || !load(call_.input(), tensors.x) || !has_sizes_of(tensors.out, tensors.x))
+      return false;
+    if (inputs_.gamma && !(load_parameter(inputs_.gamma, tensors.gamma, along) &&
+                           load_parameter(inputs_.beta, tensors.beta, along)))
+      return false;
+    if (inputs_.epsilon) {
+      const std::optional<float> given = get_tensor_scalar_as_float(call_.context, call_.input(inputs_.epsilon));
+      if (!given) return false;
+      how.epsilon = *given;
+    }
+    return !inputs_.addend || (load(call_.input(inputs_.addend), tensors.addend) &&
+                               has_sizes_of(tensors.addend, tensors.x));
+  }
+  bool load_parameter(size_t input, view& parameter, uint32_t along) {
+    return load(call_.input(input), parameter) && spread(parameter, tensors.x, along);
+  }
+
+ private:
+  bool load(const IR::SerializedTensor& tensor, view& to) {
+    if (has_unknown_size(call_.context, tensor)) return false;
+    to = make_tensor_view(call_.context, tensor);
+    return to.data || element_count(to) == 0;
+  }
+
+  const OpCall& call_;
+  const norm_inputs inputs_;
+};
+
+}  // namespace
+
+int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
+  norm_call norm(call, traits, op_params<velt_graph_batchnorm_params>(call).activation, 0, 3);
+  view mean, inverse;
+  if (!norm.load(channels) || !norm.load_parameter(1, mean, channels) || !norm.load_parameter(2, inverse, channels))
+    return -1;
+  normalize_by(norm.how, norm.tensors, mean, inverse);
+  return 0;
+}
+
+int execute_instancenorm_op(const OpCall& call, norm_traits traits) {
+  const auto& record = op_params<velt_graph_norm_params>(call);
+  norm_call norm(call, traits, record.activation, record.epsilon, 1);
+  if (!norm.load(channels)) return -1;
+  normalize(norm.how, norm.tensors, dimensions_from(2));
+  return 0;
+}
+
+int execute_channelnorm_op(const OpCall& call, norm_traits traits) {
+  const auto& record = op_params<velt_graph_norm_params>(call);
+  norm_call norm(call, traits, record.activation, record.epsilon, 1);
+  if (!norm.load(channels)) return -1;
+  const view &x = norm.tensors.x, &out = norm.tensors.out;
+  const bool in_rows = x.stride[1] == 1 && out.stride[1] == 1 && x.stride[0] == out.stride[0];
+  norm.how.rounds_before_addend = !in_rows;
+  norm.how.sums_in_four_parts = true;
+  normalize(norm.how, norm.tensors, channels);
+  return 0;
+}
+
+int execute_layernorm_op(const OpCall& call, norm_traits traits) {
+  const auto& record = op_params<velt_graph_layernorm_params>(call);
+  norm_call norm(call, traits, record.activation, record.epsilon, 1);
+  const uint32_t axes = dimensions_from(record.axis);
+  if (!norm.load(axes)) return -1;
+  norm.how.rounds_before_addend = !is_packed(norm.tensors.x) || !is_packed(norm.tensors.out);
+  normalize(norm.how, norm.tensors, axes);
+  return 0;
+}
+
+int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
+  const auto& record = op_params<velt_graph_layernorm_v2_params>(call);
+  norm_call norm(call, traits, record.activation, record.epsilon, 1);
+  const uint32_t axes = record.axes_mask;
+  if (!norm.load(axes)) return -1;
+  const bool are_neighbours = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
+  norm.how.rounds_before_addend = true;
+  norm.how.sums_in_four_parts = are_neighbours && is_packed(norm.tensors.x) && is_packed(norm.tensors.out);
+  normalize(norm.how, norm.tensors, axes);
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,26 @@
+// Executors of normalizations.
+#pragma once
+
+#include "graph/runtime/op_call.h"
+
+namespace velt {
+
+// What one kernel id says beside its record.
+struct norm_traits {
+  bool single_thread = false;
+  bool unbiased = false;                     // the variance divides by n - 1
+  bool adds_epsilon_to_deviation = false;    // instead of to the variance
+};
+
+int execute_batchnorm_op(const OpCall& call, norm_traits traits);
+int execute_instancenorm_op(const OpCall& call, norm_traits traits);
+int execute_channelnorm_op(const OpCall& call, norm_traits traits);
+int execute_layernorm_op(const OpCall& call, norm_traits traits);          // over the last dimensions
+int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // over any dimensions
+
+// An executor with its traits, for a row of the kernel table.
+template <auto execute, norm_traits traits = norm_traits{}> int run_norm(const OpCall& call) {
+  return execute(call, traits);
+}
+
+}  // namespace velt

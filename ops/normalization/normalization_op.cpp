@@ -1,0 +1,170 @@
+#include "ops/normalization/normalization_op.h"
+
+#include "foundation/target.h"
+#include "graph/compiler/shape_check.h"
+#include "graph/compiler/subgraph.h"
+#include "ops/normalization/records.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+struct kernel_ids { std::string_view name; uint32_t id, single_thread_id; };
+constexpr kernel_ids kernels[] = {
+    {"batch_norm", 0x900, 0x90a},
+    {"instance_norm", 0x901, 0x90b},
+    {"layer_norm", 0x902, 0x90c},
+    {"layer_norm_train", 0x906, 0x90f},
+    {"channel_norm", 0x903, 0x90d},
+    {"channel_norm_v2", 0x904, 0x90e},
+};
+constexpr kernel_ids matrix_extension_kernels = {"channel_norm_v2", 0x912, 0x913};
+constexpr kernel_ids kernels_for_any_axes[] = {{"layer_norm", 0x908, 0x910}, {"layer_norm_train", 0x909, 0x911}};
+
+const kernel_ids& find(std::span<const kernel_ids> table, std::string_view name) {
+  return *std::ranges::find(table, name, &kernel_ids::name);
+}
+uint32_t id_for(const Operation& op, const kernel_ids& ids) {
+  return is_single_threaded(op) ? ids.single_thread_id : ids.id;
+}
+
+bool is_supported(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
+
+// The same elements in the same places.
+bool lies_like(const Tensor& a, const Tensor& b) {
+  return a.data_type == b.data_type && a.shape == b.shape && a.strides == b.strides && !a.has_dynamic_shape() &&
+         !a.has_dynamic_strides();
+}
+
+}  // namespace
+
+std::string normalization::to_string() const {
+  std::string text = output("output")->name() + " = " + name + "(input=" + input("input")->name();
+  for (const char* parameter : {"mean", "addend", "rsqrtvar", "variance", "gamma", "beta"})
+    if (const Tensor* tensor = find_input(parameter)) text += std::string(", ") + parameter + "=" + tensor->name();
+  return text + print_axes() + ", eps=" + std::to_string(epsilon) + ")";
+}
+
+int normalization::validate() {
+  const VELTDataType type = output("output")->data_type;
+  if (!is_supported(type)) return refuse(*this, MessageLevel::unsupported, "normalization op only supports fp32, fp16");
+  for (const auto& [binding, tensor] : inputs()) {
+    if (binding == "input" && tensor->data_type != type)
+      return refuse(*this, MessageLevel::unsupported, "normalization op requires input and output types to match");
+    if (!is_supported(tensor->data_type))
+      return refuse(*this, MessageLevel::unsupported, "normalization op only supports {FP16, FP32} parameters");
+  }
+  if (!(epsilon >= 0)) return refuse(*this, MessageLevel::error, name + ": epsilon is negative or not a number");
+  return check_shapes();
+}
+
+namespace {
+
+// The shapes of some inputs: those that are not bound come as null.
+template <size_t N> struct input_shapes {
+  std::array<std::optional<QEF::shape>, N> shapes;
+  bool fit = true;                             // none has too many dimensions
+
+  input_shapes(const Operation& op, const std::array<std::string_view, N>& names) {
+    for (size_t i = 0; i < N; ++i)
+      if (const Tensor* tensor = op.find_input(names[i])) fit &= (shapes[i] = shape_of(*tensor)).has_value();
+  }
+  const QEF::shape* operator[](size_t i) const { return shapes[i] ? &*shapes[i] : nullptr; }
+};
+
+int refuse_rank(const Operation& op) { return refuse(op, MessageLevel::error, op.kind + ": more than 8 dimensions"); }
+
+}  // namespace
+
+int normalization::check_shapes() const {
+  const input_shapes<5> given(*this, {"input", "gamma", "beta", "mean", "variance"});
+  if (!given.fit) return refuse_rank(*this);
+  QEF::shape result;
+  const std::string verdict =
+      is_batch_norm() ? QEF::shape_rules::batch_norm(*given[0], *given[3], *given[4], given[1], given[2], result)
+                      : QEF::shape_rules::instance_norm(*given[0], given[1], given[2], result);
+  return check_shape(*this, verdict, result, *output("output"));
+}
+
+// Parameters are read one after another.
+bool normalization::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  for (const char* parameter : {"mean", "rsqrtvar", "variance", "gamma", "beta"})
+    if (find_input(parameter) == &tensor) return view.is_contiguous();
+  return Operation::can_use_view(tensor, view);
+}
+
+SupportedUnits normalization::supported_target_units() const {
+  if (name != "channel_norm_v2") return {};
+  const Tensor& out = *output("output");
+  const bool extension = get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000 &&
+                         out.data_type == VELTDataTypeFloat16 && out.rank() && out.shape.back() == 128;
+  return {SupportedUnits::Default | (extension ? SupportedUnits::SME : 0u), true};
+}
+
+// --- Code ---------------------------------------------------------------------------------------------
+
+void normalization::set_kernel(IR::gen::Operation& call, TargetUnit unit) const {
+  const bool extension = name == "channel_norm_v2" && unit == TargetUnit::SME;
+  call.kernel_id = id_for(*this, extension ? matrix_extension_kernels : find(kernels, name));
+  if (is_batch_norm()) call.set_parameters(velt_graph_batchnorm_params{fused_activation(activation)});
+  else call.set_parameters(velt_graph_norm_params{stored_epsilon(), fused_activation(activation)});
+}
+
+int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  IR::gen::Operation call = make_call(*this, tensors, 0, {"output"}, {"input"});
+  if (is_batch_norm())
+    for (const char* statistic : {"mean", "rsqrtvar"}) call.inputs.push_back(tensors.at(input(statistic)));
+  for (const char* parameter : {"beta", "gamma", "epsilon", "addend"}) {
+    const Tensor* tensor = find_input(parameter);
+    if (tensor && !(is_batch_norm() && std::string_view(parameter) == "epsilon")) call.inputs.push_back(tensors.at(tensor));
+  }
+  set_kernel(call, unit);
+  if (!name.starts_with("channel")) {
+    call.layout_flags[call.outputs[0]] = IR::in_use_after;
+    const Tensor* addend = find_input("addend");
+    if (addend && activation.function == 0 && lies_like(*addend, *output("output")))
+      call.layout_flags[tensors.at(addend)] = IR::in_use_during;
+  }
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- Layer normalization ------------------------------------------------------------------------------
+
+std::string layer_norm::print_axes() const {
+  std::string text;
+  for (const uint64_t axis : axes) text += (text.empty() ? "" : ", ") + std::to_string(axis);
+  return ", axes=[" + text + "]";
+}
+
+int layer_norm::check_shapes() const {
+  const input_shapes<3> given(*this, {"input", "gamma", "beta"});
+  if (!given.fit) return refuse_rank(*this);
+  QEF::shape result;
+  const std::string verdict =
+      QEF::shape_rules::layer_norm(*given[0], given[1], given[2], std::span<const uint64_t>(axes), result);
+  return check_shape(*this, verdict, result, *output("output"));
+}
+
+void layer_norm::set_kernel(IR::gen::Operation& call, TargetUnit) const {
+  const Tensor& in = *input("input");
+  const size_t first = in.rank() - axes.size();
+  if (!axes.empty() && axes.front() != first) {
+    velt_graph_layernorm_v2_params record{0, stored_epsilon(), fused_activation(activation)};
+    for (const uint64_t axis : axes) record.axes_mask |= 1u << axis;
+    call.kernel_id = id_for(*this, find(kernels_for_any_axes, name));
+    return call.set_parameters(record);
+  }
+  velt_graph_layernorm_params record{1, 1, static_cast<uint32_t>(first), 0, 0, {}, stored_epsilon(),
+                                     fused_activation(activation)};
+  for (size_t k = 0; k < in.rank(); ++k) {
+    const bool is_outer = k < first, is_dynamic = in.shape[k] < 0;
+    (is_outer ? record.outer_dynamic : record.inner_dynamic) |= is_dynamic;
+    if (!is_dynamic) (is_outer ? record.outer : record.inner) *= static_cast<uint64_t>(in.shape[k]);
+  }
+  call.kernel_id = id_for(*this, find(kernels, name));
+  call.set_parameters(record);
+}
+
+}  // namespace velt::graph_compiler::op

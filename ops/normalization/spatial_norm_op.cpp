@@ -1,0 +1,79 @@
+#include "ops/normalization/spatial_norm_op.h"
+
+#include "graph/compiler/shape_check.h"
+#include "graph/compiler/subgraph.h"
+
+namespace velt::graph_compiler::op {
+namespace {
+
+spatial_norm_mode mode_of(std::string_view name) {
+  return name == "l2_norm"    ? spatial_norm_mode::l2_norm
+         : name == "rms_norm" ? spatial_norm_mode::rms_norm
+                              : spatial_norm_mode::unspecified;
+}
+
+}  // namespace
+
+// --- L2 and RMS ---------------------------------------------------------------------------------------
+
+spatial_norm::spatial_norm(std::string_view name) : mode(mode_of(name)) {}
+
+std::string spatial_norm::to_string() const {
+  return output("output")->name() + (mode == spatial_norm_mode::l2_norm ? " = l2_norm(" : " = rms_norm(") +
+         input("input")->name() + ")";
+}
+
+int spatial_norm::validate() {
+  const VELTDataType type = output("output")->data_type;
+  if (!is_floating(type)) return refuse(*this, MessageLevel::unsupported, "l2_norm op only supports bf16, fp32, fp16");
+  const Tensor* scale = find_input("scale");
+  if (input("input")->data_type != type || (scale && scale->data_type != type))
+    return refuse(*this, MessageLevel::unsupported,
+                  "L2-normalization op requires all input parameters types to match output type.");
+  if (!(epsilon >= 0)) return refuse(*this, MessageLevel::error, kind + ": epsilon is negative or not a number");
+  return check_same_shape(*this);
+}
+
+int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const auto fail = [&](const char* text) { return -refuse(*this, MessageLevel::error, text); };
+  const size_t rank = input("input")->rank();
+  if (mode == spatial_norm_mode::unspecified)
+    return fail("spatial_norm::generate_ir: Cannot generate IR for unspecified spatial norm op.");
+  const bool is_rms = mode == spatial_norm_mode::rms_norm;
+  if (!is_rms && rank <= 2) return fail("spatial_norm::generate_ir: Input rank must be 3 or higher for l2 norm.");
+  if (is_rms && (rank == 0 || !find_input("scale"))) return fail("RMSNorm: Missing scale tensor.");
+
+  IR::gen::Operation call = make_call(*this, tensors, 0x905, {"output"}, {"input"});
+  for (const char* parameter : {"epsilon", "scale"})
+    if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
+  call.set_parameters(velt_graph_spatial_norm_params{mode, find_input("epsilon") ? -1 : epsilon, rank - (is_rms ? 1 : 3)});
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- Local response -----------------------------------------------------------------------------------
+
+std::string local_response_norm::to_string() const {
+  return output("output")->name() + " = local_response_norm(input=" + input("input")->name() + ")";
+}
+
+int local_response_norm::validate() {
+  const VELTDataType type = output("output")->data_type;
+  if (!is_floating(type))
+    return refuse(*this, MessageLevel::unsupported, "normalization op only supports bf16, fp32, fp16");
+  if (input("input")->data_type != type)
+    return refuse(*this, MessageLevel::unsupported,
+                  "normalization op requires all input parameter types to match output type");
+  const std::optional<QEF::shape> x = shape_of(*input("input"));
+  if (!x) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
+  QEF::shape result;
+  return check_shape(*this, QEF::shape_rules::local_response_norm(*x, size, result), result, *output("output"));
+}
+
+int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const velt_graph_local_response_norm_params record{size, alpha, beta, k};
+  if (!find_input("alpha")) return emit(builder, *this, tensors, 0x907, record, {"output"}, {"input"});
+  return emit(builder, *this, tensors, 0x907, record, {"output"}, {"input", "alpha", "beta", "k"});
+}
+
+}  // namespace velt::graph_compiler::op

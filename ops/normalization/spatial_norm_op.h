@@ -1,0 +1,35 @@
+// Normalizations by a sum of squares as operations of a graph.
+#pragma once
+
+#include "graph/compiler/operation.h"
+#include "ops/normalization/records.h"
+
+namespace velt::graph_compiler::op {
+
+// l2_norm: x / sqrt(sum of squares + epsilon) over the last three dimensions. rms_norm: x / sqrt(mean of squares +
+// epsilon) * "scale" over the last one. "epsilon" is bound where weights are kept apart from the graph.
+class spatial_norm : public Operation {
+ public:
+  explicit spatial_norm(std::string_view name);
+
+  const spatial_norm_mode mode;          // unspecified for any other name
+  float epsilon = 1e-6f;
+
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+// x / (k + alpha * mean of squares over neighbouring channels) ^ beta. Alpha, beta and k are bound where weights are
+// kept apart.
+class local_response_norm : public Operation {
+ public:
+  int32_t size = 0;                      // neighbours, counting the channel itself
+  float alpha = 1e-4f, beta = 0.75f, k = 1;
+
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op
