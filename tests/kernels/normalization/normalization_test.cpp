@@ -1,0 +1,125 @@
+#include "kernels/normalization/normalization.h"
+
+#include "foundation/element.h"
+#include "foundation/loop_nest.h"
+#include "kernels/normalization/kernel_tables.h"
+#include "tests/support/each_build.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+namespace velt {
+namespace {
+
+// A tensor with gaps between its rows; `along` says where it varies.
+template <class T> struct operand {
+  view tensor;
+  std::vector<T> data;
+
+  operand(std::vector<size_t> sizes, uint32_t along, float from, float to, size_t gap = 0) {
+    static std::mt19937 random(1);
+    tensor.rank = sizes.size();
+    ptrdiff_t stride = 1;
+    for (size_t k = sizes.size(); k-- > 0;) {
+      const bool varies = along >> k & 1;
+      tensor.size[k] = sizes[k];
+      tensor.stride[k] = varies ? stride : 0;
+      if (varies) stride = stride * static_cast<ptrdiff_t>(sizes[k]) + static_cast<ptrdiff_t>(gap);
+    }
+    data.resize(static_cast<size_t>(stride));
+    for (T& x : data) x = from_float<T>(from + (to - from) * static_cast<float>(random()) * 0x1p-32f);
+    tensor.data = data.data();
+    tensor.data_type = code_of<T>;
+  }
+  T& at(ptrdiff_t offset) { return data[static_cast<size_t>(offset)]; }
+};
+
+constexpr uint32_t everywhere = ~0u;
+
+// Calls f(offsets) for each position of some dimensions.
+template <size_t N, class F> void for_each(const std::array<view, N>& operands, uint32_t dimensions, F&& f) {
+  loop_nest<N> nest;
+  for (size_t k = operands[0].rank; k-- > 0;)
+    if (dimensions >> k & 1) {
+      std::array<ptrdiff_t, N> strides;
+      for (size_t i = 0; i < N; ++i) strides[i] = operands[i].stride[k];
+      nest.add(operands[0].size[k], strides);
+    }
+  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) { f(offset); });
+}
+
+template <class T> void check_all_axes(double tolerance) {
+  for (uint32_t covered = 0; covered < 16; ++covered) {
+    const std::vector<size_t> sizes{2, 3, 4, 5};
+    operand<T> x(sizes, everywhere, 90, 110, 3), y(sizes, everywhere, 0, 0, 1), addend(sizes, everywhere, -1, 1, 2);
+    operand<T> gamma(sizes, covered, 1, 2), beta(sizes, covered, -1, 1);
+    normalization how;
+    how.type = code_of<T>;
+    how.epsilon = 0.5f;
+    how.activation.function = VELTActivationFunctionReLU;
+    const normalization_tensors tensors{x.tensor, y.tensor, gamma.tensor, beta.tensor, addend.tensor};
+    normalize(how, tensors, covered);
+
+    const std::array<view, 5> all{x.tensor, y.tensor, gamma.tensor, beta.tensor, addend.tensor};
+    for_each(all, ~covered, [&](const auto& group) {
+      double sum = 0, squares = 0, count = 0;
+      for_each(all, covered, [&](const auto& at) { sum += to_float(x.at(group[0] + at[0])), ++count; });
+      const double mean = sum / count;
+      for_each(all, covered, [&](const auto& at) { squares += std::pow(to_float(x.at(group[0] + at[0])) - mean, 2); });
+      for_each(all, covered, [&](const auto& at) {
+        const double normal = (to_float(x.at(group[0] + at[0])) - mean) / std::sqrt(squares / count + 0.5);
+        const double scaled = normal * to_float(gamma.at(at[2])) + to_float(beta.at(at[3]));
+        const double expected = std::max(scaled, 0.0) + to_float(addend.at(group[4] + at[4]));
+        ASSERT_NEAR(to_float(y.at(group[1] + at[1])), expected, tolerance) << "covered " << covered;
+      });
+    });
+  }
+}
+
+TEST(Normalization, CoversAnyAxesOfStridedTensors) {
+  check_all_axes<float>(2e-5);
+  check_all_axes<half>(4e-3);
+}
+
+// Results don't depend on how the work is cut: rows, columns, and one group for all threads.
+TEST(Normalization, ManyThreadsGiveTheSameBits) {
+  const struct { std::vector<size_t> sizes; uint32_t covered; } cases[] = {
+      {{300, 700}, 2}, {{700, 1500}, 1}, {{5, 60, 1100}, 2}, {{2, 300000}, 2}, {{1, 3, 400, 500}, 12}, {{150000, 5}, 1}};
+  for (const auto& [sizes, covered] : cases) {
+    operand<float> x(sizes, everywhere, -3, 5), y(sizes, everywhere, 0, 0), alone(sizes, everywhere, 0, 0);
+    normalization how;
+    how.sums_in_four_parts = true;
+    normalize(how, {x.tensor, y.tensor, {}, {}, {}}, covered);
+    how.single_thread = true;
+    normalize(how, {x.tensor, alone.tensor, {}, {}, {}}, covered);
+    EXPECT_EQ(y.data, alone.data) << sizes[0];
+    double squares = 0;
+    for (const float value : y.data) squares += value * value;
+    EXPECT_NEAR(squares / static_cast<double>(x.data.size()), 1, 1e-3) << sizes[0];
+  }
+}
+
+template <class T> void compare_builds(statistics_kernels normalization_kernels::* statistics) {
+  const operand<T> x({5000}, everywhere, -2, 5);
+  const auto sums = [&](const normalization_kernels& kernels) {
+    const statistics_kernels& s = kernels.*statistics;
+    std::vector<float> found(64);
+    for (const size_t n : {0, 3, 7, 14, 16, 33, 5000})
+      found.push_back(s.sum(x.data.data(), n)), found.push_back(s.squares(x.data.data(), n, 1.5f));
+    s.add_lines(found.data(), x.data.data(), 21, 19, 30);
+    s.add_squares(found.data() + 24, x.data.data(), 21, 19, 30, found.data());
+    return found;
+  };
+  for (const normalization_kernels* kernels : test::each_build(normalizations))
+    EXPECT_EQ(sums(*kernels), sums(normalizations.sse));
+}
+
+TEST(Normalization, BuildsAgreeOnSums) {
+  compare_builds<float>(&normalization_kernels::fp32);
+  compare_builds<half>(&normalization_kernels::fp16);
+}
+
+}  // namespace
+}  // namespace velt
