@@ -71,9 +71,6 @@ constexpr kernel_row names_only[] = {
     {0x802, "KERNEL_REDUCE_MIN_MAX"},
     {0x811, "KERNEL_REDUCE_FP_SUM_SME"},
     {0x812, "KERNEL_REDUCE_MIN_MAX_SME"},
-    // Normalization
-    {0x905, "KERNEL_SPATIAL_NORM"},
-    {0x907, "KERNEL_LOCAL_RESPONSE_NORM"},
     // Padding
     {0xa00, "KERNEL_PAD_GENERIC"},
     {0xa01, "KERNEL_PAD_DYNAMIC_GENERIC"},

@@ -41,8 +41,18 @@ struct statistics_kernels {
   void (*add_squares)(float* sums, const void* x, size_t columns, size_t lines, ptrdiff_t stride, const float* mean);
 };
 
+// Results of normalizations by sums of squares.
+struct squares_kernels {
+  // out = x * factor * scale. Packed tensors take the factor first, others the scale; bf16 rounds after each step.
+  using scale = void (*)(void* out, const void* x, const normalization_operand& scale, float factor, size_t n);
+  scale scale_packed, scale_strided;
+  // out = x * (sums * alpha * share + k) ^ -beta; 16-bit types round the power too.
+  void (*respond)(void* out, const void* x, const float* sums, size_t n, float alpha, float share, float k, float beta);
+};
+
 struct normalization_kernels {
-  statistics_kernels fp32, fp16;
+  statistics_kernels fp32, fp16, bf16;
+  squares_kernels squares_fp32, squares_fp16, squares_bf16;
   store_normalized store_fp32, store_fp16[3];  // by rounding; statistics are fp32
   store_normalized store_fp16_from_fp16;       // so are mean and inverse; rounds as `normalized`
 };

@@ -170,13 +170,14 @@ class normalizer {
       store_(run, some);
       apply_bias_and_activation(how_.type, run.out, run.out, how_.activation, some, 0);
       if (addend.data) add(run.out, addend, done, some);
-      for (normalization_operand* moving : {&run.mean, &run.inverse, &run.gamma, &run.beta}) *moving = behind(*moving, some);
+      for (normalization_operand* each : {&run.mean, &run.inverse, &run.gamma, &run.beta}) *each = behind(*each, some);
       run.out = moved(run.out, static_cast<ptrdiff_t>(some), size_);
       run.x = moved(run.x, static_cast<ptrdiff_t>(some), size_);
     }
   }
   normalization_operand behind(const normalization_operand& operand, size_t n) const {
-    return operand.is_fixed ? operand : normalization_operand{moved(operand.data, static_cast<ptrdiff_t>(n), size_), false};
+    if (operand.is_fixed) return operand;
+    return {moved(operand.data, static_cast<ptrdiff_t>(n), size_), false};
   }
   void add(void* out, const normalization_operand& addend, size_t first, size_t n) const {
     const void* const inputs[] = {out, behind(addend, first).data};
@@ -203,7 +204,8 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
   normalizer(how, t).by_groups(plan_axes<5>({t.x, t.out, t.gamma, t.beta, t.addend}, covered, fastest::last));
 }
 
-void normalize_by(const normalization& how, const normalization_tensors& t, const view& mean, const view& inverse) {
+void normalize_by(const normalization& how, const normalization_tensors& t, const view& mean,
+                  const view& inverse) {
   const auto plan = plan_axes<7>({t.x, t.out, t.gamma, t.beta, t.addend, mean, inverse}, 0, fastest::last);
   normalizer(how, t).by_given(plan.groups, mean, inverse);
 }

@@ -1,5 +1,5 @@
-// Normalization of any groups of elements: (x - mean) / sqrt(variance + epsilon) * gamma + beta, then an activation, then
-// an addend. Whoever calls says which dimensions a group covers, and along which ones gamma and beta vary.
+// Normalization of any groups of elements: (x - mean) / sqrt(variance + epsilon) * gamma + beta, then an activation,
+// then an addend. Whoever calls says which dimensions a group covers, and along which ones gamma and beta vary.
 //
 // Sums keep one order whatever the number of threads. Nothing is allocated.
 #pragma once
@@ -32,6 +32,7 @@ struct normalization {
 void normalize(const normalization& how, const normalization_tensors& tensors, uint32_t covered);
 
 // (x - mean) * inverse with given values of the same type, which vary where their strides say.
-void normalize_by(const normalization& how, const normalization_tensors& tensors, const view& mean, const view& inverse);
+void normalize_by(const normalization& how, const normalization_tensors& tensors, const view& mean,
+                  const view& inverse);
 
 }  // namespace velt

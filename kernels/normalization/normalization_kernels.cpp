@@ -1,5 +1,5 @@
 #include "kernels/normalization/kernel_tables.h"
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/math.h"
 #include "kernels/simd/row_sum.h"
 
 namespace velt::VELT_ISA {
@@ -87,12 +87,58 @@ template <class E, class Statistic, normalization_rounding rounding> void store(
                 operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
 }
 
+// --- By sums of squares ---------------------------------------------------------------------------------
+
+template <class E> lanes round_bf16(lanes x) {
+  if constexpr (std::is_same_v<E, b16>) return E::round(x);
+  else return x;
+}
+
+template <class E>
+void scale_packed(void* out, const void* x, const normalization_operand& scale, float factor, size_t n) {
+  const lanes f = round_bf16<E>(factor);
+  const auto finish = [=](lanes v, lanes s) { return round_bf16<E>(v * f) * s; };
+  each_block<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, operand<E>(scale, 1.0f));
+}
+
+template <class E>
+void scale_strided(void* out, const void* x, const normalization_operand& scale, float factor, size_t n) {
+  const lanes f = round_bf16<E>(factor);
+  const run<E> in{elements<E>(x)};
+  const operand<E> s(scale, 1.0f);
+  auto* const to = static_cast<typename E::type*>(out);
+  if (scale.is_fixed) {
+    const lanes both = round_bf16<E>(f * s.load(0));
+    each_block<E>(to, n, [=](lanes v) { return v * both; }, in);
+  } else {
+    each_block<E>(to, n, [=](lanes v, lanes by) { return round_bf16<E>(v * by) * f; }, in, s);
+  }
+}
+
+template <class E>
+void respond(void* out, const void* x, const float* sums, size_t n, float alpha, float share, float k, float beta) {
+  const auto apply = [&](auto power) {
+    const auto finish = [=](lanes v, lanes sum) {
+      return v * E::round(power((sum * lanes(alpha)) * lanes(share) + lanes(k)));
+    };
+    each_block<E>(static_cast<typename E::type*>(out), n, finish, run<E>{elements<E>(x)}, run<f32>{sums});
+  };
+  const auto root = [](lanes base) { return lanes(1.0f) / sqrt(base); };
+  if (beta == 0.75f) apply([=](lanes base) { return root(base) * sqrt(root(base)); });
+  else if (beta == 0.5f) apply(root);
+  else if (beta == 0.25f) apply([=](lanes base) { return sqrt(root(base)); });
+  else apply([=](lanes base) { return pow<fp32_power>(base, lanes(-beta)); });
+}
+
+template <class E> constexpr squares_kernels by_squares{scale_packed<E>, scale_strided<E>, respond<E>};
+
 template <class E> constexpr statistics_kernels statistics{sum<E>, squares<E>, add_lines<E>, add_squares<E>};
 
 }  // namespace
 
 constinit const normalization_kernels normalizations = {
-    statistics<f32>, statistics<f16>, store<f32, f32, normalization_rounding::once>,
+    statistics<f32>, statistics<f16>, statistics<b16>, by_squares<f32>, by_squares<f16>, by_squares<b16>,
+    store<f32, f32, normalization_rounding::once>,
     {store<f16, f32, normalization_rounding::once>, store<f16, f32, normalization_rounding::normalized>,
      store<f16, f32, normalization_rounding::each_step>},
     store<f16, f16, normalization_rounding::normalized>};

@@ -30,10 +30,9 @@ bool fits(const Operands& operands, const fused_activation& activation, float ep
     return false;
   const norm_inputs inputs = find_norm_inputs(operands.inputs(), fixed, has_epsilon);
   for (size_t i = 0; i < operands.inputs(); ++i) {
-    const IR::SerializedTensor& tensor = operands.input(i);
+    const VELTDataType given = type_of(operands, operands.input(i));
     const bool is_epsilon = has_epsilon && i == inputs.epsilon;
-    if (tensor.rank > max_rank || (is_epsilon ? !is_floating(type_of(operands, tensor)) : type_of(operands, tensor) != type))
-      return false;
+    if (operands.input(i).rank > max_rank || (is_epsilon ? !is_floating(given) : given != type)) return false;
   }
   return true;
 }
@@ -54,6 +53,28 @@ bool verify(const velt_graph_layernorm_params& record, const Operands& operands)
 
 bool verify(const velt_graph_layernorm_v2_params& record, const Operands& operands) {
   return fits(operands, record.activation, record.epsilon, 1) && record.axes_mask >> operands.output().rank == 0;
+}
+
+// Output and input alike, of one floating type, and then so many numbers or a scale.
+static bool fits_by_squares(const Operands& operands, size_t inputs) {
+  const VELTDataType type = type_of(operands, operands.output());
+  return operands.outputs() == 1 && operands.inputs() == inputs && is_floating(type) &&
+         type_of(operands, operands.input()) == type && operands.output().rank == operands.input().rank &&
+         operands.output().rank <= max_rank;
+}
+
+bool verify(const velt_graph_spatial_norm_params& record, const Operands& operands) {
+  const size_t rank = operands.output().rank;
+  if (!(record.epsilon == record.epsilon)) return false;
+  if (record.mode == spatial_norm_mode::l2_norm)
+    return fits_by_squares(operands, record.epsilon < 0 ? 2 : 1) && rank >= 3 && record.axis == rank - 3;
+  return record.mode == spatial_norm_mode::rms_norm && record.epsilon >= 0 && fits_by_squares(operands, 2) &&
+         rank >= 1 && record.axis == rank - 1 && operands.input(1).rank <= max_rank &&
+         type_of(operands, operands.input(1)) == type_of(operands, operands.output());
+}
+
+bool verify(const velt_graph_local_response_norm_params& record, const Operands& operands) {
+  return fits_by_squares(operands, operands.inputs() == 1 ? 1 : 4) && operands.output().rank >= 2 && record.size >= 1;
 }
 
 namespace {
@@ -90,6 +111,10 @@ constexpr kernel_row rows[] = {
     row<norm, execute_channelnorm_op, single>(0x90e, "KERNEL_CHANNELNORM_V2_ST"),
     row<norm, execute_channelnorm_op>(0x912, "KERNEL_CHANNELNORM_V2_SME2"),
     row<norm, execute_channelnorm_op, single>(0x913, "KERNEL_CHANNELNORM_V2_ST_SME2"),
+    kernel<velt_graph_spatial_norm_params>(0x905, "KERNEL_SPATIAL_NORM", 1, 1, execute_spatial_norm_op,
+                                           deduce_same_shape),
+    kernel<velt_graph_local_response_norm_params>(0x907, "KERNEL_LOCAL_RESPONSE_NORM", 1, 1,
+                                                  execute_local_response_norm_op, deduce_same_shape),
 };
 
 }  // namespace

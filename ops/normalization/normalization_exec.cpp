@@ -1,6 +1,7 @@
 #include "ops/normalization/normalization_exec.h"
 
 #include "foundation/loop_nest.h"
+#include "kernels/normalization/by_squares.h"
 #include "kernels/normalization/normalization.h"
 #include "ops/normalization/records.h"
 
@@ -45,6 +46,16 @@ bool spread(view& parameter, const view& x, uint32_t along) {
   return count == 1 || count == positions;
 }
 
+// A tensor with its data and its final sizes; false without them.
+bool load(const OpCall& call, const IR::SerializedTensor& tensor, view& to) {
+  if (has_unknown_size(call.context, tensor)) return false;
+  to = make_tensor_view(call.context, tensor);
+  return to.data || element_count(to) == 0;
+}
+bool load_alike(const OpCall& call, view& out, view& x) {
+  return load(call, call.output(), out) && load(call, call.input(), x) && has_sizes_of(out, x);
+}
+
 // The operands of a normalization at run time.
 class norm_call {
  public:
@@ -64,8 +75,7 @@ class norm_call {
 
   // Gamma and beta vary along the dimensions of `along`. False when something does not fit or has no data.
   bool load(uint32_t along) {
-    if (!load(call_.output(), tensors.out) || !load(call_.input(), tensors.x) || !has_sizes_of(tensors.out, tensors.x))
-      return false;
+    if (!load_alike(call_, tensors.out, tensors.x)) return false;
     if (inputs_.gamma && !(load_parameter(inputs_.gamma, tensors.gamma, along) &&
                            load_parameter(inputs_.beta, tensors.beta, along)))
       return false;
@@ -74,20 +84,14 @@ class norm_call {
       if (!given) return false;
       how.epsilon = *given;
     }
-    return !inputs_.addend || (load(call_.input(inputs_.addend), tensors.addend) &&
+    return !inputs_.addend || (velt::load(call_, call_.input(inputs_.addend), tensors.addend) &&
                                has_sizes_of(tensors.addend, tensors.x));
   }
   bool load_parameter(size_t input, view& parameter, uint32_t along) {
-    return load(call_.input(input), parameter) && spread(parameter, tensors.x, along);
+    return velt::load(call_, call_.input(input), parameter) && spread(parameter, tensors.x, along);
   }
 
  private:
-  bool load(const IR::SerializedTensor& tensor, view& to) {
-    if (has_unknown_size(call_.context, tensor)) return false;
-    to = make_tensor_view(call_.context, tensor);
-    return to.data || element_count(to) == 0;
-  }
-
   const OpCall& call_;
   const norm_inputs inputs_;
 };
@@ -142,6 +146,44 @@ int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
   norm.how.rounds_before_addend = true;
   norm.how.sums_in_four_parts = are_neighbours && is_packed(norm.tensors.x) && is_packed(norm.tensors.out);
   normalize(norm.how, norm.tensors, axes);
+  return 0;
+}
+
+// --- By sums of squares ---------------------------------------------------------------------------------
+
+int execute_spatial_norm_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_spatial_norm_params>(call);
+  const bool is_rms = record.mode == spatial_norm_mode::rms_norm;
+  view out, x, scale;
+  if (!load_alike(call, out, x)) return -1;
+  if (is_rms) {
+    if (!load(call, call.input(1), scale)) return -1;
+    const size_t count = element_count(scale);
+    if (scale.rank > 1 || (count != 1 && count != x.size[record.axis]) || !spread(scale, x, 1u << record.axis))
+      return call.fail(8, "RMS Norm: Incorrect shape for the scalar tensor.");
+  }
+  spatial_norm how{record.epsilon, is_rms, is_packed(x) && is_packed(out)};
+  if (how.epsilon < 0) {
+    const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(1));
+    if (!given) return -1;
+    how.epsilon = *given;
+  }
+  normalize_by_squares(how, x, out, scale, dimensions_from(record.axis));
+  return 0;
+}
+
+int execute_local_response_norm_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_local_response_norm_params>(call);
+  local_response how{record.size, record.alpha, record.beta, record.k};
+  view out, x;
+  if (!load_alike(call, out, x)) return -1;
+  if (call.input_count() > 1)
+    for (size_t i = 1; float* number : {&how.alpha, &how.beta, &how.k}) {
+      const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(i++));
+      if (!given) return -1;
+      *number = *given;
+    }
+  normalize_by_neighbours(how, x, out);
   return 0;
 }
 

@@ -18,6 +18,9 @@ int execute_channelnorm_op(const OpCall& call, norm_traits traits);
 int execute_layernorm_op(const OpCall& call, norm_traits traits);          // over the last dimensions
 int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // over any dimensions
 
+int execute_spatial_norm_op(const OpCall& call);
+int execute_local_response_norm_op(const OpCall& call);
+
 // An executor with its traits, for a row of the kernel table.
 template <auto execute, norm_traits traits = norm_traits{}> int run_norm(const OpCall& call) {
   return execute(call, traits);

@@ -113,12 +113,12 @@ void normalization::set_kernel(IR::gen::Operation& call, TargetUnit unit) const 
 
 int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   IR::gen::Operation call = make_call(*this, tensors, 0, {"output"}, {"input"});
-  if (is_batch_norm())
-    for (const char* statistic : {"mean", "rsqrtvar"}) call.inputs.push_back(tensors.at(input(statistic)));
-  for (const char* parameter : {"beta", "gamma", "epsilon", "addend"}) {
-    const Tensor* tensor = find_input(parameter);
-    if (tensor && !(is_batch_norm() && std::string_view(parameter) == "epsilon")) call.inputs.push_back(tensors.at(tensor));
-  }
+  const auto add_input = [&](const char* name) {
+    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
+  };
+  for (const char* name : {"mean", "rsqrtvar", "beta", "gamma"}) add_input(name);
+  if (!is_batch_norm()) add_input("epsilon");          // else it is part of "rsqrtvar"
+  add_input("addend");
   set_kernel(call, unit);
   if (!name.starts_with("channel")) {
     call.layout_flags[call.outputs[0]] = IR::in_use_after;

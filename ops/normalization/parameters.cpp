@@ -32,11 +32,10 @@ bool generate_inverse_deviations(const ConstantDescriptor& output, std::span<con
                                  const GeneratorRecord* record) {
   const double epsilon = static_cast<const added_epsilon*>(record)->value;
   const bool from_half = inputs[0].data_type == VELTDataTypeFloat16;
-  if (output.data_type == VELTDataTypeFloat16)
-    (from_half ? write_inverse_deviations<half, half> : write_inverse_deviations<half, float>)(output, inputs[0], epsilon);
-  else
-    (from_half ? write_inverse_deviations<float, half> : write_inverse_deviations<float, float>)(output, inputs[0],
-                                                                                               epsilon);
+  const auto write = output.data_type == VELTDataTypeFloat16
+                         ? (from_half ? write_inverse_deviations<half, half> : write_inverse_deviations<half, float>)
+                         : (from_half ? write_inverse_deviations<float, half> : write_inverse_deviations<float, float>);
+  write(output, inputs[0], epsilon);
   return true;
 }
 

@@ -64,8 +64,8 @@ struct velt_graph_local_response_norm_params {
 };
 static_assert(sizeof(velt_graph_local_response_norm_params) == 16);
 
-// Where the optional inputs of a normalization stand behind the fixed ones: 0 for those that are missing. Gamma and beta
-// come together; epsilon stands there when the record has a negative one.
+// Where the optional inputs of a normalization stand behind the fixed ones; 0 for those that are missing. Gamma and
+// beta come together; epsilon stands there when the record has a negative one.
 struct norm_inputs { size_t beta = 0, gamma = 0, epsilon = 0, addend = 0; };
 constexpr norm_inputs find_norm_inputs(size_t count, size_t fixed, bool has_epsilon) {
   const size_t extras = count - fixed - has_epsilon;

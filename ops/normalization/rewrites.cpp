@@ -24,11 +24,9 @@ Operation* normalization::sum_behind() const {
   if (find_input("addend")) return nullptr;
   auto* user = dynamic_cast<binary_arithmetic*>(sole_user(&out));
   if (!user || user->function != VELTArithmeticAdd || out.has_dynamic_shape()) return nullptr;
-  const auto is_alike = [&](const Tensor* tensor) {
-    return tensor->shape == out.shape && tensor->data_type == out.data_type;
-  };
-  const bool fits = is_alike(user->input("input0")) && is_alike(user->input("input1")) && is_alike(user->output("output"));
-  return fits ? user : nullptr;
+  for (const Tensor* tensor : {user->input("input0"), user->input("input1"), user->output("output")})
+    if (tensor->shape != out.shape || tensor->data_type != out.data_type) return nullptr;
+  return user;
 }
 
 bool normalization::apply_fusion() {

@@ -46,7 +46,8 @@ int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   IR::gen::Operation call = make_call(*this, tensors, 0x905, {"output"}, {"input"});
   for (const char* parameter : {"epsilon", "scale"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
-  call.set_parameters(velt_graph_spatial_norm_params{mode, find_input("epsilon") ? -1 : epsilon, rank - (is_rms ? 1 : 3)});
+  const float stored_epsilon = find_input("epsilon") ? -1 : epsilon;
+  call.set_parameters(velt_graph_spatial_norm_params{mode, stored_epsilon, rank - (is_rms ? 1 : 3)});
   builder.add_operation(std::move(call));
   return 0;
 }

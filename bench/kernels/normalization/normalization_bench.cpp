@@ -1,5 +1,5 @@
-// Normalizations beside a plain copy of the tensor, and beside Debian's kernel library for deep learning. `of_copy` is the
-// copy's time divided by ours: 1 is the speed of memory. Names are kind/who/sizes/threads.
+// Normalizations beside a plain copy of the tensor, and beside Debian's kernel library for deep learning. `of_copy` is
+// the copy's time divided by ours: 1 is the speed of memory. Names are kind/rows/channels/positions/threads.
 #include "bench/support/beside_copy.h"
 #include "kernels/normalization/normalization.h"
 
@@ -94,7 +94,8 @@ dnnl::memory given(const dnnl::memory::desc& shape, const dnnl::engine& engine, 
   return {shape, engine, data.data()};
 }
 
-template <class Forward> void run_dnnl(benchmark::State& state, dnnl::memory::dims sizes, dnnl::normalization_flags flags) {
+template <class Forward>
+void run_dnnl(benchmark::State& state, dnnl::memory::dims sizes, dnnl::normalization_flags flags) {
   layer data(state);
   const bool single_thread = state.range(3) == 1;
   omp_set_num_threads(single_thread ? 1 : static_cast<int>(get_global_config().default_thread_count));

@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
+#include "kernels/normalization/by_squares.h"
 #include "kernels/normalization/kernel_tables.h"
 #include "tests/support/each_build.h"
 
@@ -86,7 +87,8 @@ TEST(Normalization, CoversAnyAxesOfStridedTensors) {
 // Results don't depend on how the work is cut: rows, columns, and one group for all threads.
 TEST(Normalization, ManyThreadsGiveTheSameBits) {
   const struct { std::vector<size_t> sizes; uint32_t covered; } cases[] = {
-      {{300, 700}, 2}, {{700, 1500}, 1}, {{5, 60, 1100}, 2}, {{2, 300000}, 2}, {{1, 3, 400, 500}, 12}, {{150000, 5}, 1}};
+      {{300, 700}, 2},    {{700, 1500}, 1},          {{5, 60, 1100}, 2},
+      {{2, 300000}, 2},   {{1, 3, 400, 500}, 12},    {{150000, 5}, 1}};
   for (const auto& [sizes, covered] : cases) {
     operand<float> x(sizes, everywhere, -3, 5), y(sizes, everywhere, 0, 0), alone(sizes, everywhere, 0, 0);
     normalization how;
@@ -99,6 +101,31 @@ TEST(Normalization, ManyThreadsGiveTheSameBits) {
     for (const float value : y.data) squares += value * value;
     EXPECT_NEAR(squares / static_cast<double>(x.data.size()), 1, 1e-3) << sizes[0];
   }
+}
+
+template <class T> void check_root_mean_square(double tolerance) {
+  for (const size_t gap : {0, 3})
+    for (const uint32_t along : {0u, 2u}) {
+      operand<T> x({4, 70}, everywhere, -300, 300, gap), y({4, 70}, everywhere, 0, 0, gap), scale({4, 70}, along, 1, 2);
+      normalize_by_squares({.epsilon = 1, .divides_by_count = true, .is_packed = gap == 0}, x.tensor, y.tensor,
+                           scale.tensor, 2);
+      const std::array<view, 3> all{x.tensor, y.tensor, scale.tensor};
+      for_each(all, 1, [&](const auto& group) {
+        double squares = 0;
+        for_each(all, 2, [&](const auto& at) { squares += std::pow(to_float(x.at(group[0] + at[0])), 2); });
+        for_each(all, 2, [&](const auto& at) {
+          const double normal = to_float(x.at(group[0] + at[0])) / std::sqrt(squares / 70 + 1);
+          const double expected = normal * to_float(scale.at(at[2]));
+          ASSERT_NEAR(to_float(y.at(group[1] + at[1])), expected, tolerance * std::abs(expected)) << gap << along;
+        });
+      });
+    }
+}
+
+TEST(Normalization, DividesByTheRootMeanSquare) {
+  check_root_mean_square<float>(1e-6);
+  check_root_mean_square<half>(1e-3);
+  check_root_mean_square<bf16>(2e-2);
 }
 
 template <class T> void compare_builds(statistics_kernels normalization_kernels::* statistics) {

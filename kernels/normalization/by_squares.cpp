@@ -1,0 +1,133 @@
+#include "kernels/normalization/by_squares.h"
+
+#include "foundation/axis_plan.h"
+#include "foundation/element.h"
+#include "kernels/normalization/kernel_tables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace velt {
+namespace {
+
+struct typed_kernels {
+  const statistics_kernels& sums;
+  const squares_kernels& results;
+};
+
+typed_kernels kernels_for(VELTDataType type) {
+  const normalization_kernels& all = for_this_processor(normalizations);
+  switch (type) {
+    case VELTDataTypeFloat16: return {all.fp16, all.squares_fp16};
+    case VELTDataTypeBFloat16: return {all.bf16, all.squares_bf16};
+    default: return {all.fp32, all.squares_fp32};
+  }
+}
+
+std::byte* at(const view& tensor, ptrdiff_t offset) {
+  return static_cast<std::byte*>(tensor.data) + offset * static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
+}
+
+// An infinite sum gives NaN.
+float inverse_root(float x) {
+  const float root = 1 / std::sqrt(x);
+  return root <= 0 ? std::numeric_limits<float>::quiet_NaN() : root;
+}
+
+}  // namespace
+
+void normalize_by_squares(const spatial_norm& how, const view& x, const view& out, const view& scale,
+                          uint32_t covered) {
+  const auto [sums, results] = kernels_for(x.data_type);
+  axis_plan<3> plan = plan_axes<3>({x, out, scale}, covered, fastest::last);
+  const size_t count = plan.members.rows();
+  const std::array<bool, 3> fixed = plan.take_rows();
+  if (plan.groups.rows() == 0 || count == 0) return;
+  const float root = how.divides_by_count ? std::sqrt(static_cast<float>(count)) : 1;
+  const auto store = how.is_packed ? results.scale_packed : results.scale_strided;
+  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
+    float sum = (how.epsilon * root) * root;
+    for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t n) {
+      sum += sums.squares(at(x, group[0] + member[0]), n, 0);
+    });
+    const float factor = inverse_root(sum) * root;
+    for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t n) {
+      const normalization_operand by{scale.data ? at(scale, group[2] + member[2]) : nullptr, fixed[2]};
+      store(at(out, group[1] + member[1]), at(x, group[0] + member[0]), by, factor, n);
+    });
+  });
+}
+
+// --- Neighbouring channels ------------------------------------------------------------------------------
+
+namespace {
+
+constexpr size_t columns_at_once = 64;         // of all channels, so that they stay in the cache
+constexpr size_t longest_window = 32;          // that is summed anew for every channel
+
+// Neighbouring positions of all channels, whose lines lie apart.
+struct channel_lines {
+  const view &x, &out;
+  ptrdiff_t first_x, first_out, stride_x, stride_out;
+  size_t channels, columns;
+
+  const std::byte* line(size_t channel) const { return at(x, first_x + static_cast<ptrdiff_t>(channel) * stride_x); }
+  std::byte* result(size_t channel) const { return at(out, first_out + static_cast<ptrdiff_t>(channel) * stride_out); }
+};
+
+// Windows of many channels share one sum, in which channels come and go.
+class running_sum {
+ public:
+  running_sum(const channel_lines& lines, const statistics_kernels& kernels) : lines_(lines), kernels_(kernels) {}
+  void add(size_t channel, double sign) {
+    constexpr float zeros[columns_at_once] = {};
+    float squares[columns_at_once] = {};
+    kernels_.add_squares(squares, lines_.line(channel), lines_.columns, 1, 0, zeros);
+    for (size_t c = 0; c < lines_.columns; ++c) sums_[c] += sign * squares[c];
+  }
+  void copy_to(float* sums) const { std::copy_n(sums_, lines_.columns, sums); }
+
+ private:
+  const channel_lines& lines_;
+  const statistics_kernels& kernels_;
+  double sums_[columns_at_once] = {};
+};
+
+void normalize_lines(const local_response& how, const channel_lines& lines, const typed_kernels& kernels) {
+  constexpr float zeros[columns_at_once] = {};
+  const size_t half = static_cast<size_t>(how.size) / 2;
+  const bool is_long = half > longest_window / 2;
+  running_sum running(lines, kernels.sums);
+  for (size_t c = 0, added = 0; c < lines.channels; ++c) {
+    const size_t first = c - std::min(c, half), end = std::min(lines.channels, c + half + 1);
+    float sums[columns_at_once] = {};
+    if (is_long) {
+      for (; added < end; ++added) running.add(added, 1);
+      if (c > half) running.add(c - half - 1, -1);
+      running.copy_to(sums);
+    } else {
+      kernels.sums.add_squares(sums, lines.line(first), lines.columns, end - first, lines.stride_x, zeros);
+    }
+    kernels.results.respond(lines.result(c), lines.line(c), sums, lines.columns, how.alpha,
+                            1 / static_cast<float>(how.size), how.k, how.beta);
+  }
+}
+
+}  // namespace
+
+void normalize_by_neighbours(const local_response& how, const view& x, const view& out) {
+  const typed_kernels kernels = kernels_for(x.data_type);
+  axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, fastest::last);
+  plan.take_columns();
+  if (plan.members.rows() == 0) return;
+  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t n) {
+    for (size_t done = 0; done < n; done += columns_at_once) {
+      const auto column = static_cast<ptrdiff_t>(done);
+      normalize_lines(how, {x, out, group[0] + column, group[1] + column, x.stride[1], out.stride[1], x.size[1],
+                            std::min(columns_at_once, n - done)}, kernels);
+    }
+  });
+}
+
+}  // namespace velt

@@ -1,0 +1,29 @@
+// Normalizations by sums of squares, whose mean is taken for 0. Everything runs on the calling thread; types are fp32,
+// fp16 and bf16, sums are fp32, and nothing is allocated. The output lies apart from x.
+#pragma once
+
+#include "foundation/view.h"
+
+#include <cstdint>
+
+namespace velt {
+
+// x / sqrt(sum of squares + epsilon), or x / sqrt(mean of squares + epsilon); times the scale.
+struct spatial_norm {
+  float epsilon = 0;
+  bool divides_by_count = false;               // the mean, not the sum
+  bool is_packed = true;                       // tells the order of the factors, and so the last bit
+};
+// Bit k of `covered`: a group covers dimension k. All have the sizes of x; strides of the scale are 0 where it does not
+// vary, and without data it is 1.
+void normalize_by_squares(const spatial_norm& how, const view& x, const view& out, const view& scale, uint32_t covered);
+
+// x / (k + alpha * s / size) ^ beta, where s sums the squares of up to `size` / 2 channels on both sides and of the
+// channel itself. Channels are dimension 1.
+struct local_response {
+  int32_t size = 1;
+  float alpha = 0, beta = 0, k = 0;
+};
+void normalize_by_neighbours(const local_response& how, const view& x, const view& out);
+
+}  // namespace velt
