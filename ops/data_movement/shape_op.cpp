@@ -2,8 +2,29 @@
 
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/records.h"
+#include "ops/data_movement/reshape_op.h"
 
 namespace velt::graph_compiler::op {
+namespace {
+
+// In place of a reshape to the sizes of a tensor.
+void reshape_like_measured(const Operation& reshape, Tensor* measured) {
+  Subgraph& block = *reshape.owner;
+  auto like = std::make_unique<reshape_like>();
+  like->kind = "reshape_like";
+  like->type = "internal.reshape_like";
+  like->location = reshape.location;
+  like->attributes = reshape.attributes;
+  like->set_input("input", reshape.input("input"));
+  like->set_input("ref_tensor0", measured);
+  const int32_t first[] = {0};
+  like->set_input("begins", block.add_tensor(TensorConstant::make_int32("_anon_begins_name", first)));
+  like->set_input("ends", block.add_tensor(TensorConstant::make_int32("_anon_ends_name", first)));
+  like->set_input("end_masks", block.add_tensor(TensorConstant::make_bool("_anon_end_masks_name", {true})));
+  replace(std::move(like), "output", reshape.output("output"));
+}
+
+}  // namespace
 
 std::string shape::to_string() const { return output("output")->name() + " = shape(" + input("input")->name() + ")"; }
 
@@ -18,13 +39,34 @@ bool shape::can_constexpr_replace() const {
   return !measured->has_dynamic_shape() && !measured->has_dynamic_strides();
 }
 
-std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> shape::constexpr_replace_op() const {
-  const size_list& sizes = input("input")->shape;
-  const std::vector<int32_t> values(sizes.begin(), sizes.end());
-  auto constant = std::make_unique<TensorConstant>(*output("output"));
-  constant->set_name("constexpr_replaced(" + constant->name() + ")");
+std::unique_ptr<TensorConstant> shape::known_sizes(const Tensor& measured, const Tensor& result) {
+  const std::vector<int32_t> values(measured.shape.begin(), measured.shape.end());
+  auto constant = std::make_unique<TensorConstant>(result);
   constant->set_constant_from_bytes(std::as_bytes(std::span(values)));
+  return constant;
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> shape::constexpr_replace_op() const {
+  std::unique_ptr<TensorConstant> constant = known_sizes(*input("input"), *output("output"));
+  constant->set_name("constexpr_replaced(" + constant->name() + ")");
   return replaced_by(*this, std::move(constant));
+}
+
+// --- Rewrites ------------------------------------------------------------------------------------------------------
+
+std::vector<Operation*> shape::readers_of_sizes() const {
+  const Tensor* sizes = output("output");
+  std::vector<Operation*> found;
+  if (storage_root(sizes)->is_function_output) return found;
+  for (Operation* user : owner->users_of(sizes))
+    if (user->kind == "reshape" && user->find_input("shape") == sizes) found.push_back(user);
+  return found;
+}
+
+bool shape::apply_fusion() {
+  const std::vector<Operation*> readers = readers_of_sizes();
+  for (const Operation* reader : readers) reshape_like_measured(*reader, input("input"));
+  return !readers.empty();
 }
 
 int shape::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -10,6 +10,7 @@ ReaderRows arithmetic_readers();
 ReaderRows constant_readers();
 ReaderRows control_readers();
 ReaderRows einsum_readers();
+ReaderRows fill_readers();
 ReaderRows matrix_readers();
 ReaderRows movement_readers();
 ReaderRows normalization_readers();

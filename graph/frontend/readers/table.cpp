@@ -6,14 +6,28 @@
 namespace velt::graph_compiler {
 namespace {
 
+// A family per line.
+ReaderRows (*const families[])() = {
+    activation_readers,
+    arithmetic_readers,
+    constant_readers,
+    control_readers,
+    einsum_readers,
+    fill_readers,
+    matrix_readers,
+    movement_readers,
+    normalization_readers,
+    slice_readers,
+    sorting_readers,
+    state_readers,
+};
+
 using ReaderTable = std::unordered_map<std::string, OpReader>;
 
 ReaderTable make_op_reader_table() {
   ReaderTable table;
-  for (ReaderRows rows : {activation_readers(), arithmetic_readers(), constant_readers(), control_readers(),
-                          einsum_readers(), matrix_readers(), movement_readers(), normalization_readers(),
-                          slice_readers(), sorting_readers(), state_readers()})
-    for (ReaderRow& row : rows) {
+  for (const auto family : families)
+    for (ReaderRow& row : family()) {
       [[maybe_unused]] const bool added = table.emplace(std::move(row.name), std::move(row.reader)).second;
       assert(added);
     }
