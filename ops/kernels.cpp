@@ -8,9 +8,20 @@
 
 namespace velt {
 
-extern const std::span<const kernel_row> absent_hardware_kernels, activation_kernels, arithmetic_kernels,
-    control_kernels, data_movement_kernels, einsum_kernels, feed_forward_kernels, grouped_matmul_kernels,
-    matmul_kernels, matvec_kernels, normalization_kernels, sorting_kernels;
+// A family per line, here and in `tables` below.
+extern const std::span<const kernel_row>
+    absent_hardware_kernels,
+    activation_kernels,
+    arithmetic_kernels,
+    control_kernels,
+    data_movement_kernels,
+    einsum_kernels,
+    feed_forward_kernels,
+    grouped_matmul_kernels,
+    matmul_kernels,
+    matvec_kernels,
+    normalization_kernels,
+    sorting_kernels;
 
 namespace {
 
@@ -319,9 +330,19 @@ constexpr kernel_row names_only[] = {
 
 // The tables of the families: `extern const std::span<const kernel_row> <family>_kernels;` above, its name here.
 const std::span<const kernel_row> tables[] = {
-    names_only, absent_hardware_kernels, activation_kernels, arithmetic_kernels, control_kernels, data_movement_kernels,
-    einsum_kernels, feed_forward_kernels, grouped_matmul_kernels, matmul_kernels, matvec_kernels,
-    normalization_kernels, sorting_kernels,
+    names_only,
+    absent_hardware_kernels,
+    activation_kernels,
+    arithmetic_kernels,
+    control_kernels,
+    data_movement_kernels,
+    einsum_kernels,
+    feed_forward_kernels,
+    grouped_matmul_kernels,
+    matmul_kernels,
+    matvec_kernels,
+    normalization_kernels,
+    sorting_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.
