@@ -252,7 +252,7 @@ class piece {
                         .a = panels_.a,
                         .a_rows = nullptr,
                         .b = panels_.b,
-                        .to = {.c = panels_.sums, .column = panels::column, .keep = true}});
+                        .to = gemm_target::running(panels_.sums, panels::column, true)});
       return;
     }
     const auto add_products = of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products;

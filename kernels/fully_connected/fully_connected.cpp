@@ -199,7 +199,7 @@ class piece {
                           .a = panels_.w[part] + n / gemm_sliver * gemm_sliver_size + begin * gemm_sliver,
                           .a_rows = nullptr,
                           .b = panels_.x[part] + begin,
-                          .to = {.c = panels_.parts[part] + n, .column = column_, .keep = keep}});
+                          .to = gemm_target::running(panels_.parts[part] + n, column_, keep)});
     }
   }
 

@@ -50,7 +50,7 @@ class piece {
              .a = panels_.a,
              .a_rows = nullptr,
              .b = panels_.b,
-             .to = {.c = panels_.sums + (i - place_.rows.begin), .column = panels::column, .keep = p.begin > 0}});
+             .to = gemm_target::running(panels_.sums + (i - place_.rows.begin), panels::column, p.begin > 0)});
       }
     } while (p.end < of_.depth);
     for (size_t j = 0; j < place_.width(); ++j) store(panels_.sums + j * panels::column, place_.columns.begin + j);

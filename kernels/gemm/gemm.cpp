@@ -63,41 +63,42 @@ class piece {
 
   // --- C as fp32 ------------------------------------------------------------------------------------
 
-  // Sums go to C itself, unless it is no fp32, or many sums go where its columns compete for the same places of the
-  // cache or lie across its lines.
+  // Sums go to C itself, unless it is no fp32. But where its columns compete for the same places of the cache or lie
+  // across its lines, many sums wait elsewhere until the last ones join them.
   void open_target() {
     const matrix& c = of_.c;
     const bool is_unhandy = c.stride[1] % 256 == 0 || c.stride[1] % 8 != 0;
-    is_copied_ = c.type != 0 || (is_unhandy && of_.k > 2 * gemm_depth && of_.n >= 8);
-    target_.keep = of_.beta != 0;
-    target_.beta = of_.k == 0 ? 1 : of_.beta;
-    if (!is_copied_) {
-      target_.c = reinterpret_cast<float*>(c.at(place_.rows.begin, place_.columns.begin));
-      target_.column = static_cast<size_t>(c.stride[1]);
-      return;
-    }
-    target_.c = panels_.c;
-    target_.column = has_lines(of_) || has_dots(of_) ? panels::thin_column : panels::c_column;
-    if (target_.keep)
+    is_converted_ = c.type != 0;
+    const size_t column = has_lines(of_) || has_dots(of_) ? panels::thin_column : panels::c_column;
+    sums_ = {.c = panels_.c, .column = column};
+    end_ = sums_;
+    if (!is_converted_) {
+      end_ = {.c = reinterpret_cast<float*>(c.at(place_.rows.begin, place_.columns.begin)),
+              .column = static_cast<size_t>(c.stride[1])};
+      if (!is_unhandy || of_.k <= 2 * gemm_depth || of_.n < 8) sums_ = end_;
+    } else if (of_.beta != 0) {
       pack(c, {.in = c.at(place_.rows.begin, place_.columns.begin),
                .u_step = c.stride[1],
                .v_step = 1,
                .u = place_.width(),
                .v = place_.height(),
-               .out = target_.c,
-               .out_step = target_.column});
+               .out = end_.c,
+               .out_step = end_.column});
+    }
   }
 
   void close_target() const {
-    for (size_t j = 0; is_copied_ && j < place_.width(); ++j)
-      write_column(of_.c, place_.rows.begin, place_.columns.begin + j, place_.height(), panels_.c + j * target_.column);
+    for (size_t j = 0; is_converted_ && j < place_.width(); ++j)
+      write_column(of_.c, place_.rows.begin, place_.columns.begin + j, place_.height(), panels_.c + j * end_.column);
   }
 
   // What rows from i on (counted within the piece) do with their sums of values p of k.
   gemm_target target(size_t i, range p) const {
-    gemm_target to = target_;
+    gemm_target to = p.end == of_.k ? end_ : sums_;
+    const gemm_target& before = p.begin == 0 ? end_ : sums_;
     to.c += i;
-    if (p.begin > 0) to.keep = true, to.beta = 1;
+    if (p.begin > 0 || of_.beta != 0) to.old = before.c + i, to.old_column = before.column;
+    if (p.begin == 0 && of_.k != 0) to.beta = of_.beta;
     if (of_.bias.data && p.end == of_.k) to.bias = panels_.bias + i;
     return to;
   }
@@ -216,8 +217,8 @@ class piece {
   panels& panels_ = thread_memory<panels>();
   const product& of_;
   const area place_;
-  gemm_target target_;
-  bool is_copied_ = false;
+  gemm_target sums_, end_;                           // where sums wait for others, and where C is
+  bool is_converted_ = false;
 };
 
 // What one thread takes at a time: several whole products, or a piece of one.

@@ -12,14 +12,13 @@ namespace {
 // --- What becomes of the sums -----------------------------------------------------------------------
 
 template <class Rows> void update(const gemm_target& to, size_t i, size_t j, Rows sums) {
-  float* c = to.c + i + j * to.column;
-  const Rows old = to.keep ? Rows::load(c) * Rows(to.beta) : Rows(0.0f);
-  (old + sums + (to.bias ? Rows::load(to.bias + i) : Rows(0.0f))).store(c);
+  const Rows old = to.old ? Rows::load(to.old + i + j * to.old_column) * Rows(to.beta) : Rows(0.0f);
+  (old + sums + (to.bias ? Rows::load(to.bias + i) : Rows(0.0f))).store(to.c + i + j * to.column);
 }
 
 void update(const gemm_target& to, size_t i, size_t j, float sum) {
-  float* c = to.c + i + j * to.column;
-  *c = (to.keep ? *c * to.beta : 0.0f) + sum + (to.bias ? to.bias[i] : 0.0f);
+  const float old = to.old ? to.old[i + j * to.old_column] * to.beta : 0.0f;
+  to.c[i + j * to.column] = old + sum + (to.bias ? to.bias[i] : 0.0f);
 }
 
 // --- Full groups of rows ----------------------------------------------------------------------------
@@ -46,38 +45,51 @@ template <class Rows> struct packed_factors {
   }
 };
 
-// How a tile treats C: everything an update may say; only a sum; or as running sums.
-enum class use_of_c { update, add, accumulate };
-
-// As many rows as Rows holds by Columns columns, every sum in the order of p.
-template <size_t Columns, class Rows, use_of_c Use> void tile(const gemm_block& g, size_t i, size_t j) {
-  float* const c = g.to.c + i + j * g.to.column;
-  const size_t column = g.to.column;
+// As many rows as Rows holds by Columns columns, every sum in the order of p. Running sums go on from the old ones.
+template <bool is_running, size_t Columns, class Rows> void tile(const gemm_block& g, size_t i, size_t j) {
+  const gemm_target& to = g.to;
+  const float* const b = g.b + j * gemm_depth;
+  float* const c = to.c + i + j * to.column;
+  const float* const old = to.old ? to.old + i + j * to.old_column : nullptr;
   for (size_t n = 0; n < Columns; ++n)
-    for (size_t line = 0; line < lanes_of<Rows>; line += 16) __builtin_prefetch(c + line + n * column, 1);
+    for (size_t line = 0; line < lanes_of<Rows>; line += 16) {
+      __builtin_prefetch(c + line + n * to.column, 1);
+      if (old && old != c) __builtin_prefetch(old + line + n * to.old_column);
+    }
   Rows sums[Columns];
-  for (size_t n = 0; n < Columns; ++n)
-    sums[n] = Use == use_of_c::accumulate && g.to.keep ? Rows::load(c + n * column) : Rows(0.0f);
-  add_products(sums, g.depth, packed_factors<Rows>{rows_of(g, i), g.b + j * gemm_depth, g.a_step, g.a_group});
-  for (size_t n = 0; n < Columns; ++n)
-    if constexpr (Use == use_of_c::update) update(g.to, i, j + n, sums[n]);
-    else (Use == use_of_c::add ? Rows::load(c + n * column) + sums[n] : sums[n]).store(c + n * column);
+  for (size_t n = 0; n < Columns; ++n) sums[n] = is_running && old ? Rows::load(old + n * to.old_column) : Rows(0.0f);
+  add_products(sums, g.depth, packed_factors<Rows>{rows_of(g, i), b, g.a_step, g.a_group});
+  // Mostly nothing is left to say about C.
+  if (is_running || (!old && !to.bias))
+    for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * to.column);
+  else if (to.beta == 1 && !to.bias)
+    for (size_t n = 0; n < Columns; ++n) (Rows::load(old + n * to.old_column) + sums[n]).store(c + n * to.column);
+  else
+    for (size_t n = 0; n < Columns; ++n) update(to, i, j + n, sums[n]);
 }
 
 // All full groups of rows by some columns, which stay in the first cache meanwhile.
-template <size_t Columns, use_of_c Use> void column_of_tiles(const gemm_block& g, size_t j) {
+template <bool is_running, size_t Columns> void column_of_tiles(const gemm_block& g, size_t j) {
   constexpr size_t height = lanes_of<tile_rows>;
   size_t i = 0;
-  for (; g.m - i >= height; i += height) tile<Columns, tile_rows, Use>(g, i, j);
+  for (; g.m - i >= height; i += height) tile<is_running, Columns, tile_rows>(g, i, j);
   if constexpr (height > 16)
-    if (g.m - i >= 16) tile<Columns, twice<lanes>, Use>(g, i, j), i += 16;
-  if (g.m - i >= 8) tile<Columns, lanes, Use>(g, i, j);
+    if (g.m - i >= 16) tile<is_running, Columns, twice<lanes>>(g, i, j), i += 16;
+  if (g.m - i >= 8) tile<is_running, Columns, lanes>(g, i, j);
 }
 
-// The same for `count` columns, which are known only now.
-template <use_of_c Use, size_t... N>
-void column_of_tiles(const gemm_block& g, size_t j, size_t count, std::index_sequence<N...>) {
-  ((count == N + 1 && (column_of_tiles<N + 1, Use>(g, j), true)) || ...);
+// All full groups of rows by the first `columns` columns: as many at a time as a tile holds, the last ones in equal
+// parts.
+template <bool is_running, size_t... N> void all_tiles(const gemm_block& g, size_t columns, std::index_sequence<N...>) {
+  static constexpr void (*of_width[])(const gemm_block&, size_t) = {column_of_tiles<is_running, N + 1>...};
+  for (size_t j = 0, count; j < columns; j += count) {
+    const size_t rest = columns - j;
+    count = rest >= 2 * tile_columns ? tile_columns : rest > tile_columns ? (rest + 1) / 2 : rest;
+    of_width[count - 1](g, j);
+  }
+}
+template <bool is_running> void all_tiles(const gemm_block& g, size_t columns) {
+  all_tiles<is_running>(g, columns, std::make_index_sequence<tile_columns>{});
 }
 
 // How many columns with four sums each the registers hold.
@@ -173,45 +185,32 @@ void add_nothing(const gemm_target& to, size_t m, size_t n) {
   }
 }
 
-template <use_of_c Use> void multiply(const gemm_block& g) {
-  const size_t whole = g.m / 8 * 8, columns = Use == use_of_c::accumulate ? g.n : g.n / 8 * 8;
-  // As many columns as a tile holds, the last ones in equal parts.
-  for (size_t j = 0, count; j < columns; j += count) {
-    const size_t rest = columns - j;
-    count = rest >= 2 * tile_columns ? tile_columns : rest > tile_columns ? (rest + 1) / 2 : rest;
-    column_of_tiles<Use>(g, j, count, std::make_index_sequence<tile_columns>{});
-  }
-  size_t i = 0;
-  for (; i < whole && columns < g.n; i += 8) {
+void multiply(const gemm_block& g) {
+  if (g.depth == 0) return add_nothing(g.to, g.m, g.n);
+  const size_t whole = g.m / 8 * 8, columns = g.n / 8 * 8;
+  all_tiles<false>(g, columns);
+  for (size_t i = 0; i < whole && columns < g.n; i += 8) {
     size_t j = columns;
     for (; g.n - j >= columns_at_once; j += columns_at_once) last_columns<columns_at_once>(g, i, j);
     for (; j < g.n; ++j) last_columns<1>(g, i, j);
   }
-  for (i = whole; i < g.m; ++i) {
+  for (size_t i = whole; i < g.m; ++i) {
     for (size_t j = 0; j < columns; j += 8) last_row(g, i - whole, i, j);
     for (size_t j = columns; j < g.n; ++j)
       update(g.to, i, j, sdot(g.depth, g.a_rows + (i - whole) * gemm_depth, 1, g.b + j * gemm_depth, 1));
   }
 }
 
-// Where nothing is left to say about C, its sums are all.
-void multiply(const gemm_block& g) {
-  if (g.depth == 0) add_nothing(g.to, g.m, g.n);
-  else if (g.to.keep && g.to.beta == 1 && !g.to.bias) multiply<use_of_c::add>(g);
-  else if (!g.to.keep && !g.to.bias && g.m % 8 == 0 && g.n % 8 == 0) multiply<use_of_c::accumulate>(g);
-  else multiply<use_of_c::update>(g);
-}
-
 void accumulate(const gemm_block& g) {
-  if (g.depth > 0) multiply<use_of_c::accumulate>(g);
-  else if (!g.to.keep) add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
+  if (g.depth > 0) all_tiles<true>(g, g.n);
+  else if (!g.to.old) add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
 }
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
 gemm_target target_of_block(const gemm_thin& g, size_t first) {
   gemm_target to = g.to;
-  if (first > 0) to.keep = true, to.beta = 1;
+  if (first > 0) to = {.c = to.c, .column = to.column, .old = to.c, .old_column = to.column, .bias = to.bias};
   if (first + gemm_depth < g.k) to.bias = nullptr;
   return to;
 }

@@ -21,13 +21,19 @@ inline constexpr size_t gemm_sliver = 16;    // rows of A that lie side by side 
 // same places of the cache.
 inline constexpr size_t gemm_sliver_size = gemm_sliver * gemm_depth + 16;
 
-// What becomes of the sums: C = (keep ? beta * C : 0) + sums + bias.
+// What becomes of the sums: C = beta * old + sums + bias.
 struct gemm_target {
   float* c = nullptr;                        // element (i, j) at c[i + j * column]
   size_t column = 0;
-  bool keep = false;
+  const float* old = nullptr;                // C before, there or elsewhere; or null
+  size_t old_column = 0;
   float beta = 1;
   const float* bias = nullptr;               // one value for each row, or null
+
+  // Sums that go on from what is there, or begin.
+  static gemm_target running(float* sums, size_t column, bool has_begun) {
+    return {.c = sums, .column = column, .old = has_begun ? sums : nullptr, .old_column = column};
+  }
 };
 
 // One block: m x depth times depth x n.
@@ -88,8 +94,8 @@ inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16
 
 struct gemm_kernels {
   void (*multiply)(const gemm_block&);
-  // C holds running sums instead, and every product is added to them in the order of p, whatever the row and
-  // column. m is a multiple of 8; beta and bias are not read.
+  // C has running sums instead, and every product is added to them in the order of p, whatever the row and column.
+  // m is a multiple of 8; beta and bias are not read.
   void (*accumulate)(const gemm_block&);
   // What gemm_lines has summed: as C, and before that, the sums by p % 4 as one. Those are n floats, part_step apart.
   void (*take_lines)(const gemm_target&, const float* sums, size_t m, size_t n);

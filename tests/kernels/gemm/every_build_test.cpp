@@ -50,7 +50,12 @@ TEST_F(EveryBuild, Products) {
                              .a = a.data(),
                              .a_rows = a_rows.data(),
                              .b = b.data(),
-                             .to = {.c = c, .column = 80, .keep = keep, .beta = 0.7f, .bias = bias.data()}};
+                             .to = {.c = c,
+                                    .column = 80,
+                                    .old = keep ? c : nullptr,
+                                    .old_column = 80,
+                                    .beta = 0.7f,
+                                    .bias = bias.data()}};
             gemm.multiply(block);
             block.m = m / 8 * 8;
             gemm.accumulate(block);
