@@ -23,6 +23,9 @@
 // Helpers that look at the board take a seat, and items until none is left. The caller then closes the job and waits
 // only for helpers that sit there: a short loop is over before anybody wakes up. Since help is never needed, a call
 // finishes whatever the other threads do, and when no job is free it runs alone.
+//
+// Every thread begins with its own share of the items, the same part of each loop, and then helps the others: what one
+// loop has written, the next finds in the caches of the core that reads it.
 namespace velt::platform {
 namespace {
 
@@ -52,13 +55,15 @@ void wake(std::atomic<uint32_t>& word, unsigned threads) {
 class alignas(64) job {
  public:
   void open(size_t count, unsigned seats, parallel_body body, void* context) {
-    count_ = count;
-    share_ = 8 * (size_t{seats} + 1);
+    shares_ = std::min(size_t{seats} + 1, std::size(share_));
+    for (size_t i = 0; i < shares_; ++i) {
+      share_[i].next.store(count / shares_ * i + std::min(i, count % shares_), std::memory_order_relaxed);
+      share_[i].end = count / shares_ * (i + 1) + std::min(i + 1, count % shares_);
+    }
     body_ = body;
     context_ = context;
     failure_ = nullptr;
     failed_.store(false, std::memory_order_relaxed);
-    next_.store(0, std::memory_order_relaxed);
     door_.store(seats * seat, std::memory_order_release);
   }
 
@@ -74,20 +79,12 @@ class alignas(64) job {
     if (door_.fetch_sub(1, std::memory_order_release) == (caller_sleeps | 1)) wake(door_, 1);
   }
 
-  // Runs items until none is left. Long loops are taken in portions that shrink towards the end.
-  void work(unsigned worker) {
-    for (;;) {
-      const size_t seen = next_.load(std::memory_order_relaxed);
-      if (seen >= count_) return;
-      const size_t portion = std::max<size_t>(1, (count_ - seen) / share_);
-      const size_t first = next_.fetch_add(portion, std::memory_order_relaxed);
-      const size_t last = std::min(count_, first + portion);
-      try {
-        for (size_t i = first; i < last && !failed_.load(std::memory_order_relaxed); ++i) body_(context_, i, worker);
-      } catch (...) {
-        if (!failed_.exchange(true)) failure_ = std::current_exception();
-        next_.store(count_, std::memory_order_relaxed);
-      }
+  // Runs items until none is left, beginning with the share of this thread.
+  void work(unsigned worker, size_t thread) {
+    try {
+      for (size_t i = 0; i < shares_; ++i) work(share_[(thread + i) % shares_], worker);
+    } catch (...) {
+      if (!failed_.exchange(true)) failure_ = std::current_exception();
     }
   }
 
@@ -107,14 +104,31 @@ class alignas(64) job {
   // The door counts the helpers inside in its low bits and the free seats above.
   static constexpr uint32_t caller_sleeps = 0x8000, seat = 0x10000;
 
+  struct alignas(64) share {
+    std::atomic<size_t> next = 0;
+    size_t end = 0;
+  };
+
+  // Long shares are taken in portions that shrink towards the end.
+  void work(share& own, unsigned worker) {
+    for (size_t seen; (seen = own.next.load(std::memory_order_relaxed)) < own.end;) {
+      const size_t portion = std::max<size_t>(1, (own.end - seen) / 8);
+      const size_t first = own.next.fetch_add(portion, std::memory_order_relaxed);
+      for (size_t i = first, last = std::min(own.end, first + portion); i < last; ++i) {
+        if (failed_.load(std::memory_order_relaxed)) return;
+        body_(context_, i, worker);
+      }
+    }
+  }
+
   // What changes while helpers work stands in cache lines of its own.
-  size_t count_ = 0, share_ = 0;
+  size_t shares_ = 0;
   parallel_body body_ = nullptr;
   void* context_ = nullptr;
   std::exception_ptr failure_;
   alignas(64) std::atomic<uint32_t> door_ = 0;
-  alignas(64) std::atomic<size_t> next_ = 0;
-  std::atomic<bool> failed_ = false;
+  alignas(64) std::atomic<bool> failed_ = false;
+  share share_[32];
 };
 
 class pool {
@@ -130,7 +144,7 @@ class pool {
     mine.open(count, static_cast<unsigned>(seats), body, context);
     board_.fetch_or(1u << slot);
     wake_sleepers(1);
-    mine.work(0);
+    mine.work(0, 0);
     board_.fetch_and(~(1u << slot));
     const std::exception_ptr failure = mine.close();
     taken_.fetch_and(~(1u << slot), std::memory_order_release);
@@ -175,7 +189,7 @@ class pool {
       if (!worker) continue;
       if (worker == 1) board_.fetch_and(~(1u << slot));   // that was the last seat
       else wake_sleepers(2);
-      other.work(worker);
+      other.work(worker, number + 1);
       other.leave();
     }
   }

@@ -1,6 +1,5 @@
 #include "kernels/conversion/conversion_table.h"
-
-#include <immintrin.h>
+#include "kernels/simd/stream_line.h"
 
 #include <algorithm>
 #include <cstring>
@@ -8,7 +7,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-constexpr size_t line = 64;                      // bytes that memory moves at once
+constexpr size_t line = line_size;
 
 template <size_t Size> __m128i interleave_low(__m128i a, __m128i b) {
   if constexpr (Size == 1) return _mm_unpacklo_epi8(a, b);
@@ -77,11 +76,6 @@ void turn(size_t width, size_t height, const std::byte* from, size_t from_stride
       turn_square<Size>(rows + x * Size, stride, to + x * to_stride + y * Size, to_stride);
     }
   }
-}
-
-void stream_line(std::byte* to, const std::byte* from) {
-  for (size_t i = 0; i < line; i += 16)
-    _mm_stream_si128(reinterpret_cast<__m128i*>(to + i), _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + i)));
 }
 
 // Writes a row past the caches, piece after piece and only in whole lines. The bytes that begin a line wait in `rest`

@@ -22,8 +22,11 @@ int execute_relational_dynamic_op(const OpCall& call);
 
 template <size_t N>
 void run_kernel(const arithmetic_kernel& kernel, const stored_plan<N>& plan, const kernel_operands<N>& operands) {
-  if (plan.is_single_run()) kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], plan.runs.contig_size);
-  else run_kernel(kernel, plan.load(), operands);
+  const size_t n = plan.runs.contig_size;
+  if (plan.is_single_run() && !leaves_caches(n * element_bytes(operands.type[0]), 1))
+    kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], n);
+  else
+    run_kernel(kernel, plan.load(), operands);
 }
 
 }  // namespace velt

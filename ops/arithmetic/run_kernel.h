@@ -4,6 +4,7 @@
 #include "foundation/element.h"
 #include "foundation/work_split.h"
 #include "kernels/arithmetic/arithmetic.h"
+#include "kernels/data_movement/streaming.h"
 
 namespace velt {
 
@@ -38,8 +39,19 @@ void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const 
   const bool fills = N == 2 && plan.fixed[1];
   if (plan.nest.run != 1 || plan.nest.rank == 0 || fills) {
     const auto run = kernel.run[form_of(plan.fixed)];
-    run_elements(plan, [&](const auto& offset, size_t n) {
-      at(offset, [&](void* out, const void* const* in) { run(out, in, n); });
+    // Results in place are in a cache already.
+    const auto& data = operands.data;
+    const bool streams = std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
+                         leaves_caches(plan.nest.rows() * plan.nest.run * element_bytes(operands.type[0]),
+                                       plan.split.parallel ? threads : 1);
+    run_elements(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
+      if (!streams) return at(offset, [&](void* out, const void* const* in) { run(out, in, n); });
+      stream_elements(operands.at(0, offset), element_bytes(operands.type[0]), n,
+                      [&](void* results, size_t, size_t count) {
+        at(offset, [&](void*, const void* const* in) { run(results, in, count); });
+        for (size_t i = 1; i < N; ++i)
+          if (!plan.fixed[i]) offset[i] += static_cast<ptrdiff_t>(count);
+      });
     }, threads);
     return;
   }

@@ -3,6 +3,7 @@
 #include "foundation/checked.h"
 #include "foundation/work_split.h"
 #include "kernels/data_movement/lines.h"
+#include "kernels/data_movement/streaming.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,9 +12,6 @@
 
 namespace velt {
 namespace {
-
-// Results of this size would drive everything else from the caches and not stay there themselves.
-constexpr size_t beyond_caches = size_t{8} << 20;
 
 std::byte* at(void* data, ptrdiff_t offset, size_t size) {
   return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(size);
@@ -208,10 +206,19 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
   keep_together(split.rows_per_piece, shared);
   constexpr size_t short_run = 64;               // bytes
   // A conversion in place must not change the order.
-  if (shared > 1 || nest.rank == 0 || nest.run * std::max(from_size, to_size) > short_run || to == from)
+  if (shared > 1 || nest.rank == 0 || nest.run * std::max(from_size, to_size) > short_run || to == from) {
+    const bool streams = leaves_caches(rows * nest.run * to_size, split.parallel ? threads : 1) && to != from &&
+                         !conversion.accumulates();
     return run_pieces(run_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
-      conversion.run(n, at(from, offset[1], from_size), at(to, offset[0], to_size));
+      const std::byte* const source = at(from, offset[1], from_size);
+      std::byte* const destination = at(to, offset[0], to_size);
+      if (!streams) return conversion.run(n, source, destination);
+      if (conversion.moves_bytes()) return stream_copy(destination, source, n * to_size);
+      stream_elements(destination, to_size, n, [&](void* results, size_t first, size_t count) {
+        conversion.run(count, source + first * from_size, results);
+      });
     }, threads);
+  }
   const short_runs lines{nest.run, conversion};
   if (runs_in_order(nest))
     return for_each_piece(split, nest.run, threads, [&](range piece, size_t, size_t) {

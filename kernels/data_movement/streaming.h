@@ -1,0 +1,53 @@
+// Results that go to memory past the caches. Written as usual, each line is read from memory first; but what was
+// written past the caches has to come from there again.
+#pragma once
+
+#include "foundation/config.h"
+#include "foundation/kernel_builds.h"
+
+#include <xmmintrin.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// Results of this size would drive everything else from a core's caches and not stay there themselves.
+inline constexpr size_t beyond_caches = size_t{8} << 20;
+
+// Whether `bytes`, written by as many threads, leave the caches before anybody reads them.
+inline bool leaves_caches(size_t bytes, size_t threads) { return bytes > beyond_caches * thread_count_for(threads); }
+
+// Copies bytes in this way, lines at the ends apart, which others may share. Both sides lie apart. What is written is
+// in order for other threads only after _mm_sfence().
+using stream_kernel = void (*)(std::byte* to, const std::byte* from, size_t bytes);
+namespace sse { extern const stream_kernel stream_bytes; }
+namespace avx { extern const stream_kernel stream_bytes; }
+namespace avx512 { extern const stream_kernel stream_bytes; }
+inline constexpr builds stream_bytes{sse::stream_bytes, avx::stream_bytes, avx512::stream_bytes};
+
+inline void stream_copy(void* to, const void* from, size_t bytes) {
+  for_this_processor(stream_bytes)(static_cast<std::byte*>(to), static_cast<const std::byte*>(from), bytes);
+  _mm_sfence();
+}
+
+// Writes n elements in this way that f(result, first, count) computes, each on its own: `count` of them from `first`
+// on. Short runs are written as usual.
+template <class F> void stream_elements(void* out, size_t element_size, size_t n, F&& f) {
+  constexpr size_t block = 4096, line = 64, least = 16;      // bytes, bytes, elements: fewer may be computed otherwise
+  if (n * element_size < 2 * block) return f(out, size_t{0}, n);
+  alignas(line) std::byte results[block + least * sizeof(uint64_t)];
+  const stream_kernel stream = for_this_processor(stream_bytes);
+  std::byte* to = static_cast<std::byte*>(out);
+  // The first block ends where a line of memory does, so that the others are whole lines.
+  size_t count = (block - reinterpret_cast<uintptr_t>(to) % line) / element_size;
+  for (size_t first = 0; first < n; first += count, to += count * element_size, count = block / element_size) {
+    if (n - first < count + least) count = n - first;
+    f(static_cast<void*>(results), first, count);
+    stream(to, results, count * element_size);
+  }
+  _mm_sfence();
+}
+
+}  // namespace velt

@@ -1,0 +1,21 @@
+#include "kernels/data_movement/streaming.h"
+#include "kernels/simd/stream_line.h"
+
+#include <cstring>
+
+namespace velt::VELT_ISA {
+namespace {
+
+void stream(std::byte* to, const std::byte* from, size_t bytes) {
+  const size_t head = std::min(bytes, -reinterpret_cast<uintptr_t>(to) % line_size);
+  std::memcpy(to, from, head);
+  to += head, from += head, bytes -= head;
+  for (; bytes >= line_size; bytes -= line_size, to += line_size, from += line_size) stream_line(to, from);
+  std::memcpy(to, from, bytes);
+}
+
+}  // namespace
+
+constinit const stream_kernel stream_bytes = stream;
+
+}  // namespace velt::VELT_ISA
