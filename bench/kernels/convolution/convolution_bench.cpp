@@ -1,0 +1,125 @@
+// Convolution layers as networks have them, beside the kernel library that a user could install instead.
+#include "bench/support/arrays.h"
+#include "bench/support/dnnl.h"
+#include "kernels/convolution/convolution.h"
+#include "kernels/convolution/weights.h"
+
+#include <string>
+#include <vector>
+
+namespace velt::bench {
+namespace {
+
+struct shape {
+  const char* name;
+  size_t size, inputs, outputs, window, step, groups;
+  int64_t before() const { return static_cast<int64_t>(window / 2); }
+  size_t out() const { return (size + 2 * (window / 2) - window) / step + 1; }
+  double operations(size_t images) const {
+    return 2.0 * static_cast<double>(images * out() * out() * outputs * inputs / groups * window * window);
+  }
+};
+constexpr shape shapes[] = {
+    {"3x3 56 64-64", 56, 64, 64, 3, 1, 1},         {"3x3 28 128-128", 28, 128, 128, 3, 1, 1},
+    {"3x3 14 256-256", 14, 256, 256, 3, 1, 1},     {"3x3 7 512-512", 7, 512, 512, 3, 1, 1},
+    {"3x3 s2 56 128-128", 56, 128, 128, 3, 2, 1},  {"7x7 s2 224 3-64", 224, 3, 64, 7, 2, 1},
+    {"1x1 56 64-256", 56, 64, 256, 1, 1, 1},       {"1x1 28 512-128", 28, 512, 128, 1, 1, 1},
+    {"1x1 14 1024-256", 14, 1024, 256, 1, 1, 1},   {"1x1 7 2048-512", 7, 2048, 512, 1, 1, 1},
+    {"3x3 dw 112 32", 112, 32, 32, 3, 1, 32},      {"3x3 dw 56 128", 56, 128, 128, 3, 1, 128},
+    {"3x3 dw s2 56 128", 56, 128, 128, 3, 2, 128}, {"3x3 dw 14 512", 14, 512, 512, 3, 1, 512},
+    {"3x3 dw 7 1024", 7, 1024, 1024, 3, 1, 1024},
+};
+
+void report(benchmark::State& state, const shape& s, size_t images) {
+  state.counters["flop/s"] = benchmark::Counter(s.operations(images) * static_cast<double>(state.iterations()),
+                                                benchmark::Counter::kIsRate);
+}
+
+void ours(benchmark::State& state, const shape& s, size_t images, size_t threads) {
+  const size_t in = s.size * s.size, out = s.out() * s.out(), each = s.inputs / s.groups * s.window * s.window;
+  const array<float> x(images * s.inputs * in, -1, 1), y(images * s.outputs * out, 0, 0), w(s.outputs * each, -1, 1),
+      bias(s.outputs, -1, 1);
+  const size_t outputs = s.outputs / s.groups;
+  std::vector<float> panels(s.groups * panel_elements(outputs, each, 32));
+  for (size_t g = 0; g < s.groups; ++g) {
+    view v;
+    v.rank = 4;
+    const size_t sizes[] = {outputs, s.inputs / s.groups, s.window, s.window};
+    for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k]) v.size[k] = sizes[k], v.stride[k] = ptrdiff_t(stride);
+    v.data_type = VELTDataTypeFloat32;
+    v.data = w.data.get() + g * outputs * each;
+    pack_panels(v, 32, panels.data() + g * panel_elements(outputs, each, 32));
+  }
+  convolution of;
+  of.images = images;
+  of.groups = s.groups;
+  of.inputs = s.inputs / s.groups;
+  of.outputs = outputs;
+  of.rows = of.columns = {ptrdiff_t(s.size), ptrdiff_t(s.out()), ptrdiff_t(s.window), ptrdiff_t(s.step), 1, s.before()};
+  of.input = {x.data.get(), VELTDataTypeFloat32, ptrdiff_t(in * s.inputs), ptrdiff_t(in), ptrdiff_t(s.size), 1};
+  of.output = {y.data.get(), VELTDataTypeFloat32, ptrdiff_t(out * s.outputs), ptrdiff_t(out), ptrdiff_t(s.out()), 1};
+  of.weights = panels.data();
+  of.bias = bias.data.get();
+  of.activation.function = VELTActivationFunctionReLU;
+  of.threads = threads;
+  for (auto _ : state) convolve(of);
+  report(state, s, images);
+}
+
+#ifdef VELT_BENCH_DNNL
+void theirs(benchmark::State& state, const shape& s, size_t images, size_t threads) {
+  using namespace dnnl;
+  omp_set_num_threads(static_cast<int>(threads));
+  const auto n = [](size_t x) { return static_cast<memory::dim>(x); };
+  const memory::dims in = {n(images), n(s.inputs), n(s.size), n(s.size)},
+                     out = {n(images), n(s.outputs), n(s.out()), n(s.out())}, pad = {s.before(), s.before()},
+                     weights = s.groups == 1
+                                   ? memory::dims{n(s.outputs), n(s.inputs), n(s.window), n(s.window)}
+                                   : memory::dims{n(s.groups), n(s.outputs / s.groups), n(s.inputs / s.groups),
+                                                  n(s.window), n(s.window)};
+  const auto any = [](const memory::dims& d) {
+    return memory::desc(d, memory::data_type::f32, memory::format_tag::any);
+  };
+  const memory::desc bias({n(s.outputs)}, memory::data_type::f32, memory::format_tag::a);
+  post_ops relu;
+#if DNNL_VERSION_MAJOR >= 3
+  relu.append_eltwise(algorithm::eltwise_relu, 0, 0);
+  primitive_attr attributes;
+  attributes.set_post_ops(relu);
+  const convolution_forward::primitive_desc plan(dnnl_engine(), prop_kind::forward_inference,
+                                                 algorithm::convolution_direct, any(in), any(weights), bias, any(out),
+                                                 {n(s.step), n(s.step)}, pad, pad, attributes);
+#else
+  relu.append_eltwise(1, algorithm::eltwise_relu, 0, 0);
+  primitive_attr attributes;
+  attributes.set_post_ops(relu);
+  const convolution_forward::desc layer(prop_kind::forward_inference, algorithm::convolution_direct, any(in),
+                                        any(weights), bias, any(out), {n(s.step), n(s.step)}, pad, pad);
+  const convolution_forward::primitive_desc plan(layer, attributes, dnnl_engine());
+#endif
+  memory x(plan.src_desc(), dnnl_engine()), w(plan.weights_desc(), dnnl_engine()), b(plan.bias_desc(), dnnl_engine()),
+      y(plan.dst_desc(), dnnl_engine());
+  for (memory* m : {&x, &w, &b})
+    std::fill_n(static_cast<float*>(m->get_data_handle()), m->get_desc().get_size() / sizeof(float), 0.5f);
+  const convolution_forward work(plan);
+  for (auto _ : state) run_dnnl(work, {{DNNL_ARG_SRC, x}, {DNNL_ARG_WEIGHTS, w}, {DNNL_ARG_BIAS, b}, {DNNL_ARG_DST, y}});
+  report(state, s, images);
+}
+#endif
+
+const bool registered = [] {
+  for (const size_t images : {1, 32})
+    for (const size_t threads : {1, 8})
+      for (const shape& s : shapes) {
+        const std::string name = std::string(s.name) + " batch " + std::to_string(images) + " threads " +
+                                 std::to_string(threads);
+        benchmark::RegisterBenchmark((name + "/velt").c_str(), ours, s, images, threads)->UseRealTime();
+#ifdef VELT_BENCH_DNNL
+        benchmark::RegisterBenchmark((name + "/dnnl").c_str(), theirs, s, images, threads)->UseRealTime();
+#endif
+      }
+  return true;
+}();
+
+}  // namespace
+}  // namespace velt::bench

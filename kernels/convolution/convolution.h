@@ -1,0 +1,41 @@
+// Convolutions of images in planes, on any number of threads with the same bits.
+#pragma once
+
+#include "foundation/window.h"
+
+#include <velt/functions.h>
+#include <velt/types.h>
+
+#include <cstddef>
+
+namespace velt {
+
+// Images [image][channel][row][column] of fp32, fp16 or bf16. Strides count elements.
+struct image_planes {
+  void* data = nullptr;
+  VELTDataType type = VELTDataTypeFloat32;
+  ptrdiff_t image = 0, channel = 0, row = 0, column = 1;
+
+  void* at(size_t i, size_t c, size_t y, size_t x) const;
+};
+
+// The loops of a sum over input channels, kernel rows and kernel columns, outermost first.
+enum class term_order : uint8_t { row_column_channel, channel_row_column, row_channel_column };
+
+struct convolution {
+  size_t images = 1, groups = 1;
+  size_t inputs = 1, outputs = 1;        // channels of a group
+  window_axis rows, columns;             // `out` counts what is written; windows outside of the input meet zeros
+  image_planes input, output;            // apart from each other
+  const float* weights = nullptr;        // panels of 32 output channels (see weights.h), group after group
+  const float* bias = nullptr;           // for every output channel, or null
+  VELTActivation activation{};           // of single elements
+  term_order order = term_order::row_column_channel;
+  size_t threads = 0;                    // at the most; 0: one per core
+};
+
+// output = activation(sum + bias): each sum begins with 0 and takes its terms in order, products and sums rounded apart
+// in fp32, and the result is rounded once. 0; -1 without memory, and for kernels that no memory holds.
+int convolve(const convolution& of);
+
+}  // namespace velt

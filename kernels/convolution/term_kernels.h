@@ -1,0 +1,34 @@
+// The innermost loop of all convolutions: sums of products whose factors lie wherever a list says. So every order of
+// terms, stride, dilation and kernel shape runs at one speed.
+#pragma once
+
+#include "foundation/kernel_builds.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+inline constexpr size_t panel_width = 32;      // neighbours that are summed together
+inline constexpr size_t terms_read_ahead = 8;  // behind the last one: repeat it
+
+struct term { int32_t wide, one; };            // floats from the two bases
+
+struct term_sums {
+  const float* wide;            // panel_width neighbours at wide + term.wide
+  const float* const* one;      // for column i, one value at one[i] + term.one
+  size_t columns;
+  const term* terms;
+  size_t count;                 // of terms, at least 1
+  float* sums;                  // [columns][panel_width]
+  bool keep = false;            // go on from what is there; else begin with 0
+};                              // sums[i] = sums[i] + wide * one[i] for each term in order, rounded apart
+
+struct convolution_kernels { void (*add_terms)(const term_sums&); };
+
+namespace sse { extern const convolution_kernels convolution_table; }
+namespace avx { extern const convolution_kernels convolution_table; }
+namespace avx512 { extern const convolution_kernels convolution_table; }
+inline constexpr builds convolution_table{sse::convolution_table, avx::convolution_table, avx512::convolution_table};
+
+}  // namespace velt

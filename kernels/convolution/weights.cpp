@@ -1,0 +1,45 @@
+#include "kernels/convolution/weights.h"
+
+#include "kernels/conversion/conversion.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+// Whether a channel's weights lie in one run.
+bool has_dense_channels(const view& w) {
+  return w.stride[3] == 1 && w.stride[2] == static_cast<ptrdiff_t>(w.size[3]) &&
+         w.stride[1] == static_cast<ptrdiff_t>(w.size[3] * w.size[2]);
+}
+
+}  // namespace
+
+void pack_panels(const view& weights, size_t width, float* panels) {
+  const size_t outputs = weights.size[0], inputs = weights.size[1] * weights.size[2] * weights.size[3];
+  const element_conversion widen(weights.data_type, VELTDataTypeFloat32,
+                                 {.source = {weights.data_scale, weights.data_bias}});
+  const auto* const data = static_cast<const std::byte*>(weights.data);
+  const auto at = [&](size_t o) { return data + static_cast<ptrdiff_t>(o * widen.source_size()) * weights.stride[0]; };
+  for (size_t first = 0; first < outputs; first += width, panels += width * inputs) {
+    const size_t channels = std::min(width, outputs - first);
+    if (channels < width) std::fill_n(panels, width * inputs, 0.0f);
+    if (has_dense_channels(weights)) {
+      widen.tile(inputs, channels, at(first), static_cast<size_t>(weights.stride[0]), panels, width);
+      continue;
+    }
+    for (size_t lane = 0; lane < channels; ++lane) {
+      float* to = panels + lane;
+      for (size_t c = 0; c < weights.size[1]; ++c)
+        for (size_t y = 0; y < weights.size[2]; ++y)
+          for (size_t x = 0; x < weights.size[3]; ++x, to += width) {
+            const ptrdiff_t offset = static_cast<ptrdiff_t>(c) * weights.stride[1] +
+                                     static_cast<ptrdiff_t>(y) * weights.stride[2] +
+                                     static_cast<ptrdiff_t>(x) * weights.stride[3];
+            widen.run(1, at(first + lane) + offset * static_cast<ptrdiff_t>(widen.source_size()), to);
+          }
+    }
+  }
+}
+
+}  // namespace velt

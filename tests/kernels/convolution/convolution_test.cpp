@@ -1,0 +1,184 @@
+// Convolutions against a plain nest of loops that adds the same terms in the same order: no bit may differ.
+#include "kernels/convolution/convolution.h"
+
+#include "foundation/element.h"
+#include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/weights.h"
+#include "tests/support/each_build.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+std::mt19937 random_bits(5);
+size_t below(size_t n) { return random_bits() % n; }
+template <class T> std::vector<T> numbers(size_t n) {
+  std::vector<T> result(n);
+  for (T& x : result) x = from_float<T>(static_cast<float>(below(2001)) / 1000 - 1);
+  return result;
+}
+
+window_axis any_axis(size_t largest) {
+  window_axis axis;
+  axis.in = 1 + static_cast<int64_t>(below(largest));
+  axis.window = 1 + static_cast<int64_t>(below(4));
+  axis.step = 1 + static_cast<int64_t>(below(3));
+  axis.dilation = 1 + static_cast<int64_t>(below(3));
+  axis.before = static_cast<int64_t>(below(4));
+  const int64_t span = axis.in + axis.before + static_cast<int64_t>(below(4)) - reach(axis);
+  axis.out = span < 0 ? 1 : span / axis.step + 1;
+  return axis;
+}
+
+// Images, weights and results of one layer, with gaps between planes.
+template <class T> struct layer {
+  convolution of;
+  std::vector<T> x, w, y;
+  std::vector<float> panels, bias;
+  ptrdiff_t in_plane, out_plane;
+
+  layer(size_t groups, size_t inputs, size_t outputs, const window_axis& rows, const window_axis& columns, size_t images)
+      : w(numbers<T>(groups * outputs * inputs * static_cast<size_t>(rows.window * columns.window))),
+        bias(numbers<float>(groups * outputs)) {
+    of.images = images;
+    of.groups = groups;
+    of.inputs = inputs;
+    of.outputs = outputs;
+    of.rows = rows;
+    of.columns = columns;
+    of.activation.function = VELTActivationFunctionReLU;
+    in_plane = rows.in * columns.in + 3;
+    out_plane = rows.out * (columns.out + 1) + 2;
+    x = numbers<T>(images * groups * inputs * static_cast<size_t>(in_plane));
+    y.assign(images * groups * outputs * static_cast<size_t>(out_plane), T{});
+    of.input = {x.data(), code_of<T>, in_plane * static_cast<ptrdiff_t>(groups * inputs), in_plane, columns.in, 1};
+    of.output = {y.data(), code_of<T>, out_plane * static_cast<ptrdiff_t>(groups * outputs), out_plane, columns.out + 1,
+                 1};
+    const size_t each = panel_elements(outputs, w.size() / groups / outputs, panel_width);
+    panels.resize(groups * each);
+    for (size_t g = 0; g < groups; ++g) {
+      view weights;
+      weights.rank = 4;
+      const size_t sizes[] = {outputs, inputs, static_cast<size_t>(rows.window), static_cast<size_t>(columns.window)};
+      for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k]) {
+        weights.size[k] = sizes[k];
+        weights.stride[k] = static_cast<ptrdiff_t>(stride);
+      }
+      weights.data_type = code_of<T>;
+      weights.data = w.data() + g * (w.size() / groups);
+      pack_panels(weights, panel_width, panels.data() + g * each);
+    }
+    of.weights = panels.data();
+    of.bias = bias.data();
+  }
+
+  float expected(size_t image, size_t channel, int64_t oy, int64_t ox) const {
+    const size_t group = channel / of.outputs, height = static_cast<size_t>(of.rows.window),
+                 width = static_cast<size_t>(of.columns.window);
+    volatile float sum = 0;
+    const auto add = [&](size_t c, size_t ky, size_t kx) {
+      const int64_t iy = oy * of.rows.step - of.rows.before + static_cast<int64_t>(ky) * of.rows.dilation,
+                    ix = ox * of.columns.step - of.columns.before + static_cast<int64_t>(kx) * of.columns.dilation;
+      const bool inside = iy >= 0 && iy < of.rows.in && ix >= 0 && ix < of.columns.in;
+      const float value =
+          inside ? to_float(*static_cast<const T*>(of.input.at(image, group * of.inputs + c, static_cast<size_t>(iy),
+                                                               static_cast<size_t>(ix))))
+                 : 0;
+      const volatile float product = value * to_float(w[((channel * of.inputs + c) * height + ky) * width + kx]);
+      sum = sum + product;
+    };
+    switch (of.order) {
+      case term_order::row_column_channel:
+        for (size_t ky = 0; ky < height; ++ky)
+          for (size_t kx = 0; kx < width; ++kx)
+            for (size_t c = 0; c < of.inputs; ++c) add(c, ky, kx);
+        break;
+      case term_order::channel_row_column:
+        for (size_t c = 0; c < of.inputs; ++c)
+          for (size_t ky = 0; ky < height; ++ky)
+            for (size_t kx = 0; kx < width; ++kx) add(c, ky, kx);
+        break;
+      case term_order::row_channel_column:
+        for (size_t ky = 0; ky < height; ++ky)
+          for (size_t c = 0; c < of.inputs; ++c)
+            for (size_t kx = 0; kx < width; ++kx) add(c, ky, kx);
+    }
+    return to_float(from_float<T>(std::max(sum + bias[channel], 0.0f)));
+  }
+
+  void check() const {
+    for (size_t i = 0; i < of.images; ++i)
+      for (size_t k = 0; k < of.groups * of.outputs; ++k)
+        for (int64_t oy = 0; oy < of.rows.out; ++oy)
+          for (int64_t ox = 0; ox < of.columns.out; ++ox)
+            ASSERT_EQ(to_float(*static_cast<const T*>(of.output.at(i, k, static_cast<size_t>(oy), static_cast<size_t>(ox)))),
+                      expected(i, k, oy, ox))
+                << i << " " << k << " " << oy << " " << ox;
+    for (size_t gap = static_cast<size_t>(of.columns.out); gap < y.size(); gap += static_cast<size_t>(out_plane))
+      ASSERT_EQ(to_float(y[gap]), 0);
+  }
+};
+
+template <class T> void check_any_layer() {
+  const size_t groups = below(3) ? 1 : 1 + below(4), inputs = 1 + below(40), outputs = 1 + below(40);
+  layer<T> any(groups, inputs, outputs, any_axis(24), any_axis(40), 1 + below(3));
+  any.of.order = static_cast<term_order>(below(3));
+  SCOPED_TRACE(testing::Message() << groups << " groups of " << inputs << " to " << outputs << ", " << any.of.rows.in
+                                  << " x " << any.of.columns.in << ", kernel " << any.of.rows.window << " x "
+                                  << any.of.columns.window << " order " << static_cast<int>(any.of.order));
+  for (const size_t threads : {1, 5}) {
+    any.of.threads = threads;
+    std::ranges::fill(any.y, T{});
+    ASSERT_EQ(convolve(any.of), 0);
+    ASSERT_NO_FATAL_FAILURE(any.check());
+  }
+}
+
+TEST(Convolution, AnyLayerEqualsPlainLoops) {
+  for (int i = 0; i < 150; ++i) {
+    ASSERT_NO_FATAL_FAILURE(check_any_layer<float>());
+    ASSERT_NO_FATAL_FAILURE(i % 5 ? void() : check_any_layer<half>());
+    ASSERT_NO_FATAL_FAILURE(i % 10 ? void() : check_any_layer<bf16>());
+  }
+}
+
+TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
+  const auto padded = [](int64_t in, int64_t window, int64_t step = 1) {
+    return window_axis{in, (in + 2 * (window / 2) - window) / step + 1, window, step, 1, window / 2};
+  };
+  layer<float> layers[] = {{1, 3, 33, padded(2, 1), padded(700, 3, 2), 1},
+                           {1, 520, 70, padded(5, 3), padded(5, 3), 9},
+                           {1, 64, 64, padded(14, 1), padded(14, 1), 2}};
+  for (layer<float>& each : layers) {
+    ASSERT_EQ(convolve(each.of), 0);
+    ASSERT_NO_FATAL_FAILURE(each.check());
+  }
+}
+
+TEST(Convolution, EveryBuildAddsTheSameTerms) {
+  const std::vector<float> wide = numbers<float>(panel_width * 50), one = numbers<float>(200);
+  std::vector<term> terms;
+  for (int32_t i = 0; i < 47; ++i) terms.push_back({i * 32, 3 * i});
+  terms.insert(terms.end(), terms_read_ahead, terms.back());
+  for (size_t columns = 1; columns < 30; ++columns) {
+    std::vector<const float*> starts;
+    for (size_t i = 0; i < columns; ++i) starts.push_back(&one[i]);
+    std::vector<float> expected;
+    for (const convolution_kernels* table : test::each_build(convolution_table)) {
+      std::vector<float> sums(columns * panel_width, 0.5f);
+      table->add_terms({wide.data(), starts.data(), columns, terms.data(), 30, sums.data(), true});
+      table->add_terms({wide.data(), starts.data(), columns, terms.data() + 30, 17, sums.data(), true});
+      if (expected.empty()) expected = sums;
+      ASSERT_EQ(sums, expected);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace velt
