@@ -27,7 +27,8 @@ struct convolution {
   size_t inputs = 1, outputs = 1;        // channels of a group
   window_axis rows, columns;             // `out` counts what is written; windows outside of the input meet zeros
   image_planes input, output;            // apart from each other
-  const float* weights = nullptr;        // panels of 32 output channels (see weights.h), group after group
+  const float* weights = nullptr;        // [output channel][input channel][row][column], group after group,
+  bool are_panels = false;               // or panels of 32 output channels: see weights.h
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements
   term_order order = term_order::row_column_channel;

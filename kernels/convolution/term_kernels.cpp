@@ -49,8 +49,41 @@ void add_terms(const term_sums& g) {
     add_tiles(g, lane, std::make_index_sequence<tile_columns>{});
 }
 
+// As many neighbours side by side as the registers hold beside a factor.
+#ifdef __AVX512F__
+constexpr size_t most_blocks = 8;
+#elif defined(__AVX__)
+constexpr size_t most_blocks = 4;
+#else
+constexpr size_t most_blocks = 2;
+#endif
+
+template <size_t Blocks> void add_blocks(const line_sums& g, size_t first) {
+  using block = twice<lanes>;
+  static_assert(lanes_of<block> == line_unit);
+  block sums[Blocks];
+  for (size_t i = 0; i < Blocks; ++i) sums[i] = block(0.0f);
+  if (g.count == 0) __builtin_unreachable();
+  for (size_t t = 0; t < g.count; ++t) {
+    const float* const from = g.line + first + g.terms[t].wide;
+    const block weight(g.weights[g.terms[t].one]);
+    for (size_t i = 0; i < Blocks; ++i) sums[i] = sums[i] + together(block::load(from + i * line_unit) * weight);
+  }
+  for (size_t i = 0; i < Blocks; ++i) sums[i].store(g.sums + first + i * line_unit);
+}
+
+template <size_t... N> void add_rest(const line_sums& g, size_t first, size_t blocks, std::index_sequence<N...>) {
+  ((blocks == N + 1 && (add_blocks<N + 1>(g, first), true)) || ...);
+}
+
+void add_lines(const line_sums& g) {
+  size_t first = 0;
+  for (; g.length - first >= most_blocks * line_unit; first += most_blocks * line_unit) add_blocks<most_blocks>(g, first);
+  add_rest(g, first, (g.length - first + line_unit - 1) / line_unit, std::make_index_sequence<most_blocks>{});
+}
+
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_terms};
+constinit const convolution_kernels convolution_table = {add_terms, add_lines};
 
 }  // namespace velt::VELT_ISA

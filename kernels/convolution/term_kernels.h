@@ -24,7 +24,21 @@ struct term_sums {
   bool keep = false;            // go on from what is there; else begin with 0
 };                              // sums[i] = sums[i] + wide * one[i] for each term in order, rounded apart
 
-struct convolution_kernels { void (*add_terms)(const term_sums&); };
+// The other way round: `count` neighbours in a line of the input, all times one weight.
+struct line_sums {
+  const float* line;            // neighbours from line + term.wide on; read up to the next multiple of line_unit
+  const float* weights;         // a value at weights + term.one
+  const term* terms;
+  size_t count;                 // of terms, at least 1
+  float* sums;                  // written up to the next multiple of line_unit
+  size_t length;
+};
+inline constexpr size_t line_unit = 16;
+
+struct convolution_kernels {
+  void (*add_terms)(const term_sums&);
+  void (*add_lines)(const line_sums&);
+};
 
 namespace sse { extern const convolution_kernels convolution_table; }
 namespace avx { extern const convolution_kernels convolution_table; }

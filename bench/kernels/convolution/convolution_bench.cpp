@@ -58,7 +58,8 @@ void ours(benchmark::State& state, const shape& s, size_t images, size_t threads
   of.rows = of.columns = {ptrdiff_t(s.size), ptrdiff_t(s.out()), ptrdiff_t(s.window), ptrdiff_t(s.step), 1, s.before()};
   of.input = {x.data.get(), VELTDataTypeFloat32, ptrdiff_t(in * s.inputs), ptrdiff_t(in), ptrdiff_t(s.size), 1};
   of.output = {y.data.get(), VELTDataTypeFloat32, ptrdiff_t(out * s.outputs), ptrdiff_t(out), ptrdiff_t(s.out()), 1};
-  of.weights = panels.data();
+  of.are_panels = s.groups == 1;
+  of.weights = of.are_panels ? panels.data() : w.data.get();
   of.bias = bias.data.get();
   of.activation.function = VELTActivationFunctionReLU;
   of.threads = threads;

@@ -74,8 +74,14 @@ template <class T> struct layer {
       weights.data = w.data() + g * (w.size() / groups);
       pack_panels(weights, panel_width, panels.data() + g * each);
     }
-    of.weights = panels.data();
+    use_panels(true);
     of.bias = bias.data();
+  }
+
+  // As panels, or as they come where that is fp32.
+  void use_panels(bool panels_given) {
+    of.are_panels = panels_given || !std::is_same_v<T, float>;
+    of.weights = of.are_panels ? panels.data() : reinterpret_cast<const float*>(w.data());
   }
 
   float expected(size_t image, size_t channel, int64_t oy, int64_t ox) const {
@@ -126,7 +132,8 @@ template <class T> struct layer {
 };
 
 template <class T> void check_any_layer() {
-  const size_t groups = below(3) ? 1 : 1 + below(4), inputs = 1 + below(40), outputs = 1 + below(40);
+  const size_t groups = below(3) ? 1 : 1 + below(4), inputs = below(4) ? 1 + below(40) : 1,
+               outputs = 1 + below(below(3) ? 40 : 8);
   layer<T> any(groups, inputs, outputs, any_axis(24), any_axis(40), 1 + below(3));
   any.of.order = static_cast<term_order>(below(3));
   SCOPED_TRACE(testing::Message() << groups << " groups of " << inputs << " to " << outputs << ", " << any.of.rows.in
@@ -134,6 +141,7 @@ template <class T> void check_any_layer() {
                                   << any.of.columns.window << " order " << static_cast<int>(any.of.order));
   for (const size_t threads : {1, 5}) {
     any.of.threads = threads;
+    any.use_panels(threads == 1);
     std::ranges::fill(any.y, T{});
     ASSERT_EQ(convolve(any.of), 0);
     ASSERT_NO_FATAL_FAILURE(any.check());

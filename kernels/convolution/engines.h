@@ -1,0 +1,41 @@
+// The ways to compute a convolution, with the same results. They throw std::bad_alloc without memory.
+#pragma once
+
+#include "foundation/loop_nest.h"
+#include "kernels/convolution/convolution.h"
+
+#include <algorithm>
+
+namespace velt {
+
+void convolve_by_panels(const convolution& of);      // of.weights are panels
+void convolve_by_planes(const convolution& of);      // for few output channels: of.weights as they come
+
+// Calls f(input channel, kernel row, kernel column) for each term of a sum in its order.
+template <class F> void for_each_term(const convolution& of, F&& f) {
+  const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
+  const auto nest = [](size_t a, size_t b, size_t c, auto&& inner) {
+    for (size_t i = 0; i < a; ++i)
+      for (size_t j = 0; j < b; ++j)
+        for (size_t k = 0; k < c; ++k) inner(i, j, k);
+  };
+  switch (of.order) {
+    case term_order::row_column_channel:
+      return nest(height, width, of.inputs, [&](size_t y, size_t x, size_t c) { f(c, y, x); });
+    case term_order::channel_row_column: return nest(of.inputs, height, width, f);
+    case term_order::row_channel_column:
+      return nest(height, of.inputs, width, [&](size_t y, size_t c, size_t x) { f(c, y, x); });
+  }
+}
+
+// The part of an axis' input that a piece of output sees: `span` positions, of which `real` lie inside the input from
+// `begin` on; the others are zeros.
+struct seen_input { size_t begin; range real; };
+constexpr seen_input see_input(const window_axis& axis, size_t first_output, size_t span) {
+  const int64_t begin = static_cast<int64_t>(first_output) * axis.step - axis.before, end = static_cast<int64_t>(span);
+  const int64_t lead = std::clamp<int64_t>(-begin, 0, end);
+  return {static_cast<size_t>(begin + lead),
+          {static_cast<size_t>(lead), static_cast<size_t>(std::clamp<int64_t>(axis.in - begin, lead, end))}};
+}
+
+}  // namespace velt

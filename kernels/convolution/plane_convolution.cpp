@@ -1,0 +1,133 @@
+// Positions in the lanes: an output channel is summed along lines of the input. At any stride, the windows of neighbouring
+// positions begin side by side, because the input is staged by phase: elements `stride` apart lie next to each other.
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/convolution/engines.h"
+#include "kernels/convolution/term_kernels.h"
+#include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace velt {
+namespace {
+
+constexpr size_t most_strip = size_t{1} << 16;         // floats of one channel group's input
+constexpr size_t usual_line = 1 << 12;                 // positions of a piece
+
+// How one axis of the input is staged for `outputs` positions: `phases` parts of `length` elements each.
+struct phased_axis {
+  size_t phases = 1, length = 1;
+
+  phased_axis() = default;
+  phased_axis(const window_axis& axis, size_t outputs) : phases(static_cast<size_t>(axis.step)) {
+    length = outputs + (static_cast<size_t>(reach(axis)) - 1) / phases;
+    phases = std::min(phases, static_cast<size_t>(reach(axis)));      // what no window touches is left out
+  }
+};
+
+class plane_convolution {
+ public:
+  explicit plane_convolution(const convolution& of)
+      : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
+    const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
+    columns_ = phased_axis(of.columns, width);
+    band_ = std::clamp<size_t>(usual_line / columns_.length, 1, height);
+    while (rows_ = phased_axis(of.rows, band_), strip() > most_strip && band_ > 1) band_ = (band_ + 1) / 2;
+    for_each_term(of, [&](size_t c, size_t y, size_t x) {
+      const size_t row = y * static_cast<size_t>(of.rows.dilation), column = x * static_cast<size_t>(of.columns.dilation);
+      const auto step_y = static_cast<size_t>(of.rows.step), step_x = static_cast<size_t>(of.columns.step);
+      const size_t part = (c * rows_.phases + row % step_y) * columns_.phases + column % step_x;
+      const size_t weight = (c * static_cast<size_t>(of.rows.window) + y) * static_cast<size_t>(of.columns.window) + x;
+      terms_.push_back({static_cast<int32_t>((part * rows_.length + row / step_y) * columns_.length + column / step_x),
+                        static_cast<int32_t>(of.are_panels ? weight * panel_width : weight)});
+    });
+  }
+
+  void run() {
+    const size_t bands = pieces_of(static_cast<size_t>(of_.rows.out), band_), threads = thread_count_for(of_.threads);
+    const size_t pieces = of_.images * of_.groups * bands;
+    const size_t work = terms_.size() * of_.outputs * band_ * columns_.length;
+    // Neighbouring pieces go to one thread, so that none is too small to hand over.
+    const size_t together = std::clamp<size_t>((size_t{1} << 17) / std::max<size_t>(work, 1), 1, pieces);
+    parallel_apply(pieces_of(pieces, together), pieces * work < (size_t{1} << 18) ? 1 : threads, [&](size_t i, size_t) {
+      const size_t end = std::min(pieces, (i + 1) * together);
+      for (size_t piece = i * together; piece < end; ++piece)
+        compute(piece / bands / of_.groups, piece / bands % of_.groups, piece % bands * band_);
+    });
+  }
+
+ private:
+  size_t strip() const { return of_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }
+
+  void compute(size_t image, size_t group, size_t first_row) const {
+    const size_t rows = std::min(band_, static_cast<size_t>(of_.rows.out) - first_row);
+    const auto width = static_cast<size_t>(of_.columns.out);
+    const size_t length = (rows - 1) * columns_.length + width;
+    constexpr size_t slack = 2 * line_unit;
+    float* const staged = static_cast<float*>(thread_memory((strip() + length + 2 * slack) * sizeof(float)));
+    float* const sums = staged + strip() + slack;
+    stage(image, group, first_row, staged);
+    const size_t each = terms_.size();
+    for (size_t k = 0; k < of_.outputs; ++k) {
+      const size_t channel = group * of_.outputs + k;
+      const float* const weights =
+          of_.are_panels ? of_.weights + group * panel_width * each + k : of_.weights + channel * each;
+      kernels_.add_lines({staged, weights, terms_.data(), each, sums, length});
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, of_.bias ? of_.bias[channel] : 0);
+      for (size_t y = 0; y < rows; ++y) write_row(sums + y * columns_.length, width, image, channel, first_row + y);
+    }
+  }
+
+  void stage(size_t image, size_t group, size_t first_row, float* to) const {
+    const auto step = static_cast<size_t>(of_.rows.step);
+    const seen_input y = see_input(of_.rows, first_row, rows_.length * step),
+                     x = see_input(of_.columns, 0, columns_.length * static_cast<size_t>(of_.columns.step));
+    for (size_t c = 0; c < of_.inputs; ++c)
+      for (size_t phase = 0; phase < rows_.phases; ++phase, to += columns_.phases * rows_.length * columns_.length)
+        for (size_t r = 0; r < rows_.length; ++r) {
+          const size_t row = r * step + phase;
+          const bool is_real = row >= y.real.begin && row < y.real.end;
+          stage_row(is_real, image, group * of_.inputs + c, y.begin + row - y.real.begin, x, to + r * columns_.length);
+        }
+  }
+
+  // One row of the input, its phases `rows_.length` lines apart.
+  void stage_row(bool is_real, size_t image, size_t channel, size_t row, const seen_input& x, float* to) const {
+    const auto step = static_cast<size_t>(of_.columns.step);
+    for (size_t phase = 0; phase < columns_.phases; ++phase, to += rows_.length * columns_.length) {
+      // Elements phase, phase + step, ... of what is seen; those in the input are from `begin` to `end`.
+      const auto count_below = [&](size_t end) { return end <= phase ? 0 : (end - phase - 1) / step + 1; };
+      const size_t begin = std::min(count_below(x.real.begin), columns_.length),
+                   end = is_real ? std::min(count_below(x.real.end), columns_.length) : begin;
+      std::fill_n(to, begin, 0.0f);
+      std::fill(to + std::max(begin, end), to + columns_.length, 0.0f);
+      if (end <= begin) continue;
+      const void* const from = of_.input.at(image, channel, row, x.begin + begin * step + phase - x.real.begin);
+      const ptrdiff_t stride = of_.input.column * static_cast<ptrdiff_t>(step);
+      if (stride == 1) widen_.run(end - begin, from, to + begin);
+      else widen_.tile(1, end - begin, from, static_cast<size_t>(stride), to + begin, end - begin);
+    }
+  }
+
+  void write_row(const float* line, size_t n, size_t image, size_t channel, size_t y) const {
+    if (of_.output.column == 1) return narrow_.run(n, line, of_.output.at(image, channel, y, 0));
+    for (size_t i = 0; i < n; ++i) narrow_.run(1, line + i, of_.output.at(image, channel, y, i));
+  }
+
+  const convolution_kernels& kernels_ = for_this_processor(convolution_table);
+  const convolution& of_;
+  const element_conversion widen_, narrow_;
+  phased_axis rows_, columns_;
+  size_t band_ = 1;                      // rows of output
+  std::vector<term> terms_;              // `wide` from the staged input, `one` from a channel's weights
+};
+
+}  // namespace
+
+void convolve_by_planes(const convolution& of) { plane_convolution(of).run(); }
+
+}  // namespace velt
