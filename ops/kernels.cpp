@@ -14,6 +14,7 @@ extern const std::span<const kernel_row>
     activation_kernels,
     arithmetic_kernels,
     control_kernels,
+    convolution_kernels,
     data_movement_kernels,
     einsum_kernels,
     feed_forward_kernels,
@@ -43,11 +44,7 @@ constexpr kernel_row names_only[] = {
     {0x302, "KERNEL_CAST_VXA2"},
     {0x303, "KERNEL_CAST_VXA3"},
     // Convolution and transposed convolution
-    {0x502, "KERNEL_CONV_VERSION_2"},
     {0x504, "KERNEL_CONV_VXA_SPECIAL"},
-    {0x506, "KERNEL_CONV_WINOGRAD"},
-    {0x507, "KERNEL_CONV_SPECIAL"},
-    {0x509, "KERNEL_CONV_VERSION_2_DYNAMIC"},
     {0x50a, "KERNEL_CONV_SPARSE_NEON_DYNAMIC"},
     {0x50b, "KERNEL_CONV_SPARSE_VXA2_DYNAMIC"},
     {0x50d, "KERNEL_CONV_SME2"},
@@ -72,7 +69,6 @@ constexpr kernel_row names_only[] = {
     {0x5fa, "KERNEL_CONV_3D_SME2_0"},
     {0x5fb, "KERNEL_CONV_TRANS_3D_SME2_0"},
     // Transposed convolution, second range
-    {0x600, "KERNEL_CONV_TRANS_EXPAND_INPUT"},
     {0x601, "KERNEL_CONV_TRANS_VECTOR"},
     {0x602, "KERNEL_CONV_TRANS_3D_EXPAND_INPUT"},
     // Activation
@@ -335,6 +331,7 @@ const std::span<const kernel_row> tables[] = {
     activation_kernels,
     arithmetic_kernels,
     control_kernels,
+    convolution_kernels,
     data_movement_kernels,
     einsum_kernels,
     feed_forward_kernels,

@@ -2,13 +2,25 @@
 #ifndef VELT_CONVOLUTION_H
 #define VELT_CONVOLUTION_H
 
+#include <velt/functions.h>
 #include <velt/types.h>
 
 #ifdef __cplusplus
 extern "C" {
 #endif
 
-typedef struct conv_layer_parameters conv_layer_parameters;
+/* Images in planes (VELTDataLayoutImageCHW: width, height, channels) and weights of width, height, input channels of one
+   group and output channels. */
+typedef struct conv_layer_parameters {
+  VELTNDArrayDescriptor i_desc, w_desc, o_desc;
+  VELTNDArrayDescriptor bias;              /* one value per output channel; no data: no bias */
+  VELTActivation activation;
+  uint64_t x_stride, y_stride;
+  uint64_t x_dilation, y_dilation;         /* 0 is read as 1 */
+  uint64_t x_padding, y_padding;           /* on both sides */
+  uint64_t groups;
+  uint64_t pad[4];                         /* left, right, top, bottom: where the sides differ */
+} conv_layer_parameters;
 typedef struct image_stack_descriptor image_stack_descriptor;
 typedef struct legacy_convolution_parameters legacy_convolution_parameters;
 

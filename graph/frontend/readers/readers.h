@@ -9,6 +9,7 @@ ReaderRows activation_readers();
 ReaderRows arithmetic_readers();
 ReaderRows constant_readers();
 ReaderRows control_readers();
+ReaderRows convolution_readers();
 ReaderRows einsum_readers();
 ReaderRows fill_readers();
 ReaderRows matrix_readers();

@@ -1,0 +1,71 @@
+#include "ops/convolution/choice.h"
+
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/target.h"
+#include "ops/convolution/records.h"
+
+#include <algorithm>
+
+namespace velt {
+
+filter_parameters conv_choice::parameters() const {
+  filter_parameters p{};
+  if (compute_type == 0 || is_half(compute_type)) p.flags = 0x300000;      // sums may be narrow
+  p.thread_count = single_thread;
+  return p;
+}
+
+bool winograd_applicable(int32_t target, const conv_layer_parameters& layer) {
+  const VELTDataType weights = layer.w_desc.data_type;
+  if (layer.i_desc.data_type != VELTDataTypeFloat32 || layer.o_desc.data_type != VELTDataTypeFloat32 ||
+      (weights != VELTDataTypeFloat32 && weights != VELTDataTypeFloat16) ||
+      (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32))
+    return false;
+  if (layer.x_stride != 1 || layer.y_stride != 1 || layer.w_desc.size[0] != 3 || layer.w_desc.size[1] != 3) return false;
+  const uint64_t inputs = layer.i_desc.size[2], outputs = layer.o_desc.size[2], width = layer.o_desc.size[0],
+                 height = layer.o_desc.size[1], area = width * height;
+  if (inputs < 8 || outputs < 24 || inputs * outputs < 4096 || area < 784) return false;
+  if (get_target_hardware(target).features & 8 && area < 1936) return false;
+  const uint64_t tiles = (width + 5) / 6 * ((height + 5) / 6);
+  return tiles > 5 || (tiles >= 4 && outputs <= 48 && inputs >= 64);
+}
+
+bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
+  if (in.data_type != VELTDataTypeFloat32 || out.data_type != VELTDataTypeFloat32 ||
+      (w.data_type != VELTDataTypeFloat32 && w.data_type != VELTDataTypeFloat16) || in.size[2] != 1 || out.size[2] != 1 ||
+      in.stride[0] > 1 || w.stride[0] > 1 || out.stride[0] > 1)
+    return false;
+  struct row { uint64_t kernel, stride, multiple, height; };
+  constexpr row rows[] = {{3, 1, 8, 2}, {5, 1, 8, 4}, {3, 2, 8, 2}, {5, 2, 4, 3}};
+  return std::ranges::any_of(rows, [&](const row& r) {
+    return w.size[0] == r.kernel && w.size[1] == r.kernel && layer.x_stride == r.stride && layer.y_stride == r.stride &&
+           std::ranges::all_of(pads_of(layer), [&](uint64_t pad) { return pad == r.kernel / 2; }) &&
+           out.size[0] % r.multiple == 0 && out.size[1] >= r.height;
+  });
+}
+
+uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_choice& choice) {
+  const auto is_open = [](const VELTNDArrayDescriptor& d) {
+    return std::any_of(d.size, d.size + 3, [](size_t size) { return static_cast<int64_t>(size) < 0; });
+  };
+  if (is_open(given.i_desc) || is_open(given.o_desc)) return KERNEL_CONV_VERSION_2_DYNAMIC;
+  conv_layer_parameters layer = given;
+  if (choice.has_bias) layer.bias.data = &layer;      // the tests only ask whether there is one
+  layer = layer_of_one_group(layer);
+  filter_parameters parameters = choice.parameters();
+  if (given.groups >= 2) parameters.flags |= VELTFlagsUseClientPtr;
+  const version_2_verdict verdict = conv_version_2_check(&layer, &parameters, true, choice.target);
+  if (verdict == version_2_verdict::has_kernel) return KERNEL_CONV_VERSION_2;
+  const bool is_usual = !weights_pack_width(&layer.w_desc) && given.groups < 2;
+  if (verdict == version_2_verdict::needed &&
+      (is_usual || layer.x_dilation > 1 || layer.y_dilation > 1))
+    return KERNEL_CONV_VERSION_2;
+  if (winograd_applicable(choice.target, layer)) return KERNEL_CONV_WINOGRAD;
+  if (verdict == version_2_verdict::needed) return KERNEL_CONV_VERSION_2;
+  if (given.groups <= 1 && conv_specialized_kernel_applicable(layer)) return KERNEL_CONV_SPECIAL;
+  return verdict == version_2_verdict::accepted ? uint32_t{KERNEL_CONV_VERSION_2} : 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,27 @@
+// Which kernel computes a convolution of a graph.
+#pragma once
+
+#include "graph/compiler/operation.h"
+#include "ops/convolution/layer.h"
+
+namespace velt {
+
+// What the choice looks at besides the layer.
+struct conv_choice {
+  int32_t target = 10;
+  bool has_bias = false, single_thread = false;
+  VELTDataType compute_type = 0;         // the least precise one that the model allows; 0: none
+  bool constant_weights = true;
+
+  filter_parameters parameters() const;  // as the engines' tests want them
+};
+
+// 0 when no kernel takes the layer.
+uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_choice& given);
+
+// 3 x 3 layers whose 64 products per 6 x 6 outputs are worth the transforms.
+bool winograd_applicable(int32_t target, const conv_layer_parameters& layer);
+// One channel to one, 3 x 3 or 5 x 5.
+bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer);
+
+}  // namespace velt

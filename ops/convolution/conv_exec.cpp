@@ -1,0 +1,156 @@
+#include "ops/convolution/conv_exec.h"
+
+#include "foundation/element.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/convolution/convolution.h"
+#include "kernels/convolution/weights.h"
+#include "ops/convolution/records.h"
+#include "ops/data_movement/arrange.h"
+
+#include <algorithm>
+#include <memory>
+#include <new>
+
+namespace velt {
+namespace {
+
+// [N, C, W] is an image of one row.
+image_planes planes_of(const view& tensor) {
+  const size_t last = tensor.rank - 1;
+  return {tensor.data, tensor.data_type, tensor.stride[0], tensor.stride[1], tensor.rank == 4 ? tensor.stride[2] : 0,
+          tensor.stride[last]};
+}
+int64_t height_of(const view& tensor) { return tensor.rank == 4 ? static_cast<int64_t>(tensor.size[2]) : 1; }
+int64_t width_of(const view& tensor) { return static_cast<int64_t>(tensor.size[tensor.rank - 1]); }
+
+// What a record says of the weights.
+struct stored_weights {
+  VELTDataLayout layout;
+  VELTDataType type;
+  const void* data;
+};
+
+// fp32 copies of operands of other types, for the time of a call.
+struct float_copies {
+  std::unique_ptr<float[]> weights, bias;
+};
+
+const float* as_floats(const void* data, VELTDataType type, size_t n, std::unique_ptr<float[]>& copy) {
+  if (type == VELTDataTypeFloat32) return static_cast<const float*>(data);
+  copy.reset(new (std::nothrow) float[n]);
+  if (copy) convert_elements(n, type, data, VELTDataTypeFloat32, copy.get());
+  return copy.get();
+}
+
+int run(convolution& layer, const stored_weights& weights, const void* bias, VELTDataType bias_type) {
+  const size_t outputs = layer.groups * layer.outputs;
+  const size_t each = layer.inputs * static_cast<size_t>(layer.rows.window * layer.columns.window);
+  float_copies copies;
+  // A single output channel has its weights in plain order, whatever they are called.
+  layer.are_panels = weights.layout == 0x40010 && layer.outputs > 1;
+  layer.weights = layer.are_panels ? static_cast<const float*>(weights.data)
+                                   : as_floats(weights.data, weights.type, outputs * each, copies.weights);
+  if (bias) layer.bias = as_floats(bias, bias_type, outputs, copies.bias);
+  return !layer.weights || (bias && !layer.bias) ? -1 : convolve(layer);
+}
+
+// Swaps rows and columns where the record describes a column as a row.
+bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer_parameters& record) {
+  const auto agree = [](const view& tensor, const compact_descriptor& d) {
+    return d.size[0] == static_cast<uint64_t>(width_of(tensor)) && d.size[1] == static_cast<uint64_t>(height_of(tensor));
+  };
+  return !agree(from, record.i_desc) || !agree(to, record.o_desc);
+}
+
+int run_static(const OpCall& call, const compact_conv_layer_parameters& record, bool has_bias, bool single_thread) {
+  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
+  if (element_count(to) == 0) return 0;
+  const void* const weights = get_tensor_data(call.context, call.input(1));
+  const void* const bias = has_bias ? get_tensor_data(call.context, call.input(2)) : nullptr;
+  if (!to.data || !from.data || !weights || (has_bias && !bias) || to.size[0] != from.size[0]) return -1;
+
+  const conv_layer_parameters layer = unpack_conv_layer_parameters(record);
+  const size_t groups = std::max<size_t>(1, layer.groups);
+  convolution of{.images = from.size[0],
+                 .groups = groups,
+                 .inputs = from.size[1] / groups,
+                 .outputs = to.size[1] / groups,
+                 .rows = rows_of(layer),
+                 .columns = columns_of(layer),
+                 .input = planes_of(from),
+                 .output = planes_of(to),
+                 .activation = layer.activation,
+                 .threads = single_thread};
+  if (lies_on_its_side(from, to, record)) {
+    std::swap(of.input.row, of.input.column);
+    std::swap(of.output.row, of.output.column);
+  }
+  return run(of, {layer.w_desc.layout, layer.w_desc.data_type, weights}, bias, layer.bias.data_type);
+}
+
+}  // namespace
+
+int execute_conv_version_2_op(const OpCall& call) {
+  const auto& record = op_params<conv_version_2_params>(call);
+  return run_static(call, record.layer, record.has_bias, record.single_thread);
+}
+
+int execute_conv_compact_op(const OpCall& call) {
+  const auto& record = op_params<compact_convolution_params>(call);
+  return run_static(call, record.layer, record.has_bias, record.single_thread);
+}
+
+int execute_conv_version_2_dynamic_op(const OpCall& call) {
+  const auto& record = op_params<conv_dynamic_params>(call);
+  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
+  if (element_count(to) == 0 || record.inputs == 0 || record.outputs == 0) return 0;
+  const void* const weights = get_tensor_data(call.context, call.input(1));
+  const void* const bias = record.has_bias ? get_tensor_data(call.context, call.input(2)) : nullptr;
+  const size_t groups = std::max<size_t>(1, record.groups);
+  if (!to.data || (!from.data && element_count(from)) || !weights || (record.has_bias && !bias) ||
+      to.size[0] != from.size[0] || from.size[1] != record.inputs || to.size[1] != record.outputs)
+    return -1;
+  const auto axis = [&](size_t k, int64_t in, int64_t out) {
+    const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
+    window_axis a{in, out, i(record.kernel[k]), i(record.stride[k]), i(record.dilation[k]), i(record.pad[2 * k])};
+    if (record.pad_type != conv_pad_type::given) {
+      const int64_t all = std::max<int64_t>(0, (out - 1) * a.step + reach(a) - in);
+      a.before = record.pad_type == conv_pad_type::same ? all / 2 : all - all / 2;
+    }
+    return a;
+  };
+  convolution of{.images = from.size[0],
+                 .groups = groups,
+                 .inputs = from.size[1] / groups,
+                 .outputs = to.size[1] / groups,
+                 .rows = axis(1, height_of(from), height_of(to)),
+                 .columns = axis(0, width_of(from), width_of(to)),
+                 .input = planes_of(from),
+                 .output = planes_of(to),
+                 .threads = record.single_thread};
+  return run(of, {record.weights_layout, record.weights_type, weights}, bias, record.bias_type);
+}
+
+int execute_conv_manipulate_input_op(const OpCall& call) {
+  const auto& record = op_params<conv_transpose_expand_params>(call);
+  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
+  if (element_count(to) == 0) return 0;
+  if (!to.data || !from.data) return -1;
+  view zeros = to, spread = to;
+  const uint32_t nothing = 0;
+  zeros.data = const_cast<uint32_t*>(&nothing);
+  std::fill_n(zeros.stride, zeros.rank, 0);
+  for (size_t k = 2; k < to.rank; ++k) {
+    const uint64_t factor = record.factor[k - 2];
+    if (to.size[k] != (from.size[k] - 1) * factor + 1) return -1;
+    spread.size[k] = from.size[k];
+    spread.stride[k] *= static_cast<ptrdiff_t>(factor);
+  }
+  const auto fill = plan_copy(to, zeros), move = plan_copy(spread, from);
+  if (!fill || !move) return -1;
+  const int status = run_copy(*fill, record.single_thread, to.data, to.data_type, &nothing, to.data_type);
+  return status ? status
+                : run_copy(*move, record.single_thread, to.data, to.data_type, from.data, from.data_type);
+}
+
+}  // namespace velt

@@ -1,0 +1,199 @@
+#include "ops/convolution/conv_op.h"
+
+#include "foundation/element.h"
+#include "graph/compiler/rewrite.h"
+#include "graph/compiler/shape_check.h"
+#include "graph/ir/options.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+// An image tensor as layers describe it: width, height, channels. A row is an image of height 1.
+VELTNDArrayDescriptor describe_image(const Tensor& tensor) {
+  const size_t last = tensor.rank() - 1;
+  const bool has_rows = tensor.rank() == 4;
+  VELTNDArrayDescriptor d{};
+  d.layout = VELTDataLayoutImageCHW;
+  const auto size = [&](size_t k) { return static_cast<size_t>(tensor.shape[k]); };
+  const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.strides[k]); };
+  const size_t sizes[] = {size(last), has_rows ? size(2) : 1, size(1)},
+               strides[] = {stride(last), has_rows ? stride(2) : stride(last) * size(last), stride(1)};
+  std::copy_n(sizes, 3, d.size);
+  std::copy_n(strides, 3, d.stride);
+  d.data_type = tensor.data_type;
+  return d;
+}
+
+// A column of a one-column image is a row, if its elements lie side by side.
+bool is_column(const VELTNDArrayDescriptor& d) { return d.size[0] == 1 && d.stride[0] == 1 && d.stride[1] == 1; }
+
+void turn_on_its_side(conv_layer_parameters& layer) {
+  for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.w_desc}) {
+    std::swap(d->size[0], d->size[1]);
+    d->stride[1] = d->stride[2];
+  }
+  std::swap(layer.x_stride, layer.y_stride);
+  std::swap(layer.x_dilation, layer.y_dilation);
+  std::swap(layer.x_padding, layer.y_padding);
+  std::swap(layer.pad[0], layer.pad[2]);
+  std::swap(layer.pad[1], layer.pad[3]);
+}
+
+std::string list(const auto& numbers, const char* separator = ",") {
+  std::string text;
+  for (const auto n : numbers) text += (text.empty() ? "" : separator) + std::to_string(static_cast<uint64_t>(n));
+  return "[" + text + "]";
+}
+
+}  // namespace
+
+std::string conv::to_string() const {
+  const Tensor* bias = find_input("bias");
+  return output("output")->name() + " = conv(x=" + input("input")->name() + ", weights=" + input("weights")->name() +
+         ", bias=" + (bias ? bias->name() : "<none>") + ", strides=" + list(strides) + ", pad=" + list(pads) +
+         ", dilation=" + list(dilations) + ", groups=" + std::to_string(groups) + ")";
+}
+
+int conv::validate() {
+  constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
+  return check_types(*this, types, "conv op only supports fp16 and fp32 operands");
+}
+
+conv_layer_parameters conv::make_layer_parameters() const {
+  const Tensor &from = *input("input"), &to = *output("output"), &weights = *input("weights");
+  const Tensor* bias = find_input("bias");
+  const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
+  conv_layer_parameters layer{};
+  layer.i_desc = describe_image(from);
+  layer.o_desc = describe_image(to);
+  layer.w_desc.layout = weights_layout_;
+  const uint64_t sizes[] = {u(kernel[1]), u(kernel[0]), u(from.shape[1]) / u(groups), u(to.shape[1])};
+  for (size_t k = 0, packed = 1; k < 4; packed *= sizes[k++]) {
+    layer.w_desc.size[k] = sizes[k];
+    layer.w_desc.stride[k] = packed;
+  }
+  layer.w_desc.data_type = weights.data_type;
+  layer.w_desc.data_scale = 1;
+  layer.bias.layout = VELTDataLayoutVector;
+  layer.bias.size[0] = bias ? u(to.shape[1]) : 0;
+  layer.bias.stride[0] = 1;
+  layer.bias.data_type = bias ? bias->data_type : VELTDataType{VELTDataTypeFloat32};
+  if (activation) layer.activation = activation->fused();
+  const bool is_point = layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1;
+  layer.x_stride = is_point ? 1 : u(strides[1]);
+  layer.y_stride = is_point ? 1 : u(strides[0]);
+  layer.x_dilation = u(dilations[1]);
+  layer.y_dilation = u(dilations[0]);
+  layer.groups = u(groups);
+  const auto [top, bottom, left, right] = pads;
+  if (top == bottom && left == right) {
+    layer.x_padding = u(left);
+    layer.y_padding = u(top);
+  } else {
+    const uint64_t all[] = {u(left), u(right), u(top), u(bottom)};
+    std::ranges::copy(all, layer.pad);
+  }
+  if (is_column(layer.i_desc) && is_column(layer.o_desc) && layer.o_desc.size[1] >= 2 &&
+      layer.o_desc.size[1] <= uint64_t(INT64_MAX) && layer.w_desc.size[0] == 1 && left == 0 && right == 0 &&
+      layer.x_stride == 1 && layer.x_dilation == 1)
+    turn_on_its_side(layer);
+  return layer;
+}
+
+conv_choice conv::choice() const {
+  return {target_of(*this), find_input("bias") != nullptr, is_single_threaded(*this), compute_type,
+          input("weights")->is_constant()};
+}
+
+// --- Kernel and weights ----------------------------------------------------------------------------------------------
+
+SupportedUnits conv::supported_target_units() const { return {}; }
+
+int conv::finalize_kernel(TargetUnit) {
+  kernel_id_ = choose_conv_kernel_id(make_layer_parameters(), choice());
+  return 0;
+}
+
+uint64_t conv::get_scratch_size(TargetUnit) const {
+  if (pad_type != conv_pad_type::given) return 0;
+  return kernel_id_ == KERNEL_CONV_VERSION_2_DYNAMIC ? 1 : 0;
+}
+
+int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  if (!kernel_id_) return refuse(*this, error, "Failed to determine convolution kernel"), -1;
+  const conv_layer_parameters layer = make_layer_parameters();
+  const conv_choice given = choice();
+  const Tensor* bias = find_input("bias");
+  const auto call = [&](uint32_t kernel) {
+    IR::gen::Operation made = bias ? make_call(*this, tensors, kernel, {"output"}, {"input", "weights", "bias"})
+                                   : make_call(*this, tensors, kernel, {"output"}, {"input", "weights"});
+    made.scratch_size = get_scratch_size(unit);
+    return made;
+  };
+  const bool is_open = kernel_id_ == KERNEL_CONV_VERSION_2_DYNAMIC;
+  IR::gen::Operation made = call(kernel_id_);
+  if (is_open) {
+    conv_dynamic_params record{};
+    record.has_bias = given.has_bias;
+    record.single_thread = given.single_thread;
+    record.pad_type = pad_type;
+    record.compute_type = compute_type;
+    record.weights_type = layer.w_desc.data_type;
+    record.weights_layout = layer.w_desc.layout;
+    record.bias_type = layer.bias.data_type;
+    record.inputs = layer.groups * layer.w_desc.size[2];
+    record.outputs = layer.w_desc.size[3];
+    const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
+    for (size_t k = 0; k < 2; ++k) {
+      record.kernel[k] = u(kernel[1 - k]);
+      record.stride[k] = u(strides[1 - k]);
+      record.dilation[k] = u(dilations[1 - k]);
+    }
+    const uint64_t all[] = {u(pads[2]), u(pads[3]), u(pads[0]), u(pads[1])};
+    std::ranges::copy(all, record.pad);
+    record.width_excess = u(end_excess[2] + end_excess[3]);
+    record.height_excess = u(end_excess[0] + end_excess[1]);
+    record.groups = layer.groups;
+    made.set_parameters(record);
+  } else if (kernel_id_ == KERNEL_CONV_VERSION_2) {
+    filter_parameters parameters = given.parameters();
+    if (layer.w_desc.layout == 0x40010) parameters.flags |= VELTFlagsUseClientPtr;
+    conv_version_2_params record = make_conv_version_2_params(layer, parameters, given.has_bias, given.target);
+    record.has_bias = given.has_bias;
+    record.single_thread = given.single_thread;
+    record.compute_type = compute_type;
+    record.is_complete = 1;
+    made.set_parameters(record);
+    made.parameter_alignment = 64;
+  } else {
+    compact_convolution_params record{};
+    record.layer = pack_conv_layer_parameters(layer);
+    record.has_bias = given.has_bias;
+    record.single_thread = given.single_thread;
+    record.compute_type = compute_type;
+    record.is_complete = 1;
+    made.set_parameters(record);
+  }
+  builder.add_operation(std::move(made));
+  return 0;
+}
+
+void conv::set_precision(VELTDataType type) {
+  if (activation) activation->set_precision(type);
+}
+
+// --- Lowering --------------------------------------------------------------------------------------------------------
+
+// Kernels take pads of one size on both sides; the larger one in front may serve for both, and the record says by how
+// much the end is too large.
+void conv::make_pads_symmetric() {
+  if (pad_type != conv_pad_type::given || pads[0] < pads[1] || pads[2] < pads[3]) return;
+  end_excess[1] = pads[0] - pads[1];
+  end_excess[3] = pads[2] - pads[3];
+  pads[1] = pads[0];
+  pads[3] = pads[2];
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,66 @@
+// Convolutions of one and two dimensions, plain and transposed.
+#pragma once
+
+#include "graph/compiler/operation.h"
+#include "ops/activation/activation_op.h"
+#include "ops/convolution/choice.h"
+#include "ops/convolution/records.h"
+
+#include <array>
+#include <memory>
+
+namespace velt::graph_compiler::op {
+
+// "output" from "input" [N, C, (H,) W], "weights" [O, C / groups, (kH,) kW] and, where there is one, "bias" [O]. A
+// convolution of one dimension is one of images that are one row high.
+class conv : public Operation {
+ public:
+  bool transposed = false;
+  std::array<int64_t, 2> strides{1, 1}, dilations{1, 1}, kernel{1, 1};       // height, width
+  std::array<int64_t, 4> pads{}, end_excess{};       // top, bottom, left, right; see `make_pads_symmetric`
+  int64_t groups = 1;
+  conv_pad_type pad_type = conv_pad_type::given;     // anything else: the run works the pads out
+  std::vector<int64_t> output_shape;
+  std::unique_ptr<elementwise_activation> activation;
+
+  std::string to_string() const override;
+  int validate() override;
+  bool find_fusion() override;
+  bool apply_fusion() override;
+  uint64_t get_scratch_size(TargetUnit unit) const override;
+  SupportedUnits supported_target_units() const override;
+  int finalize_kernel(TargetUnit unit) override;
+  int repack_data(TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  void set_precision(VELTDataType type) override;
+
+  // Once the operation is in its subgraph: a transposed convolution becomes an ordinary one over an input with zeros
+  // between its elements, and pads that the kernels don't know go to an operation of their own.
+  void lower();
+
+  conv_layer_parameters make_layer_parameters() const;
+
+ private:
+  friend struct conv_rewrites;
+  void lower_transposed();
+  void make_pads_symmetric();
+  conv_choice choice() const;
+  bool has_dynamic_weights() const { return input("weights")->has_dynamic_shape(); }
+
+  uint32_t kernel_id_ = 0;
+  VELTDataLayout weights_layout_ = VELTDataLayoutConvolutionWeightsOIHW;
+  bool are_weights_repacked_ = false;
+};
+
+// "input" with zeros between its elements: `strides` of the spatial dimensions say how far apart they come to lie.
+class conv_transpose_manipulate_input : public Operation {
+ public:
+  std::array<int64_t, 2> strides{1, 1};              // height, width
+
+  std::string to_string() const override;
+  bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,162 @@
+// The kernels of convolutions, and what their records must say.
+#include "foundation/checked.h"
+#include "foundation/element.h"
+#include "graph/runtime/shape_routines.h"
+#include "kernels/activation/activation.h"
+#include "kernels/convolution/weights.h"
+#include "ops/convolution/conv_exec.h"
+#include "ops/convolution/records.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+constexpr uint64_t most = uint64_t{1} << 31;
+
+VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
+  return get_tensor_data_type(operands.graph, tensor);
+}
+
+// Images on both sides, and weights and bias that fill what the layer says.
+bool has_operands(const Operands& operands, bool has_bias, const compact_descriptor& weights, uint64_t outputs,
+                  uint64_t groups, VELTDataType bias_type) {
+  const auto is_image = [&](const IR::SerializedTensor& tensor) {
+    return (tensor.rank == 3 || tensor.rank == 4) && is_floating(type_of(operands, tensor));
+  };
+  if (operands.outputs() != 1 || operands.inputs() < (has_bias ? 3u : 2u) || !is_image(operands.output()) ||
+      !is_image(operands.input()) || operands.input().rank != operands.output().rank)
+    return false;
+  std::optional<uint64_t> each = 1;
+  for (size_t k = 0; k < 3; ++k)
+    each = each && weights.size[k] < most ? checked_mul(*each, weights.size[k]) : std::nullopt;
+  const bool are_panels = weights.layout == 0x40010 && outputs / groups > 1;
+  if (are_panels && (weights.data_type != VELTDataTypeFloat32 || groups > 1)) return false;
+  const uint64_t lanes = are_panels ? (outputs + 31) / 32 * 32 : outputs;
+  const auto bytes = each ? checked_mul(*each, lanes * element_bytes(weights.data_type)) : std::nullopt;
+  const auto holds = [&](const IR::SerializedTensor& tensor, uint64_t needed, VELTDataType type) {
+    return type_of(operands, tensor) == type && operands.is_static(tensor) && operands.extent_bytes(tensor) >= needed;
+  };
+  return bytes && is_floating(weights.data_type) && holds(operands.input(1), *bytes, weights.data_type) &&
+         (!has_bias || (is_floating(bias_type) &&
+                        holds(operands.input(2), outputs * element_bytes(bias_type), bias_type)));
+}
+
+bool has_known_activation(uint32_t code) {
+  return find_activation_function(static_cast<VELTActivationFunction>(code)) &&
+         !is_softmax(static_cast<VELTActivationFunction>(code));
+}
+
+bool verify_layer(const compact_conv_layer_parameters& layer, bool has_bias, const Operands& operands) {
+  const uint64_t groups = std::max<uint32_t>(1, layer.groups), inputs = layer.i_desc.size[2],
+                 outputs = layer.o_desc.size[2];
+  const uint64_t small[] = {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
+                            layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
+  if (std::ranges::any_of(small, [](uint64_t x) { return x >= most; }) || !has_known_activation(layer.activation) ||
+      inputs >= most || outputs >= most || inputs % groups || outputs % groups || layer.w_desc.size[2] != inputs / groups ||
+      !has_operands(operands, has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
+    return false;
+  // Sizes and pads: windows of any size may lie anywhere, but the images are those of the operands.
+  const auto agrees = [&](const IR::SerializedTensor& tensor, const compact_descriptor& d) {
+    const int64_t* sizes = get_tensor_declared_sizes(operands.graph, tensor);
+    const auto height = static_cast<uint64_t>(tensor.rank == 4 ? sizes[2] : 1),
+               width = static_cast<uint64_t>(sizes[tensor.rank - 1]);
+    return static_cast<uint64_t>(sizes[1]) == d.size[2] && d.size[0] < most && d.size[1] < most &&
+           ((width == d.size[0] && height == d.size[1]) || (width == d.size[1] && height == d.size[0]));
+  };
+  return agrees(operands.input(), layer.i_desc) && agrees(operands.output(), layer.o_desc);
+}
+
+}  // namespace
+
+bool verify(const conv_version_2_params& record, const Operands& operands) {
+  return verify_layer(record.layer, record.has_bias, operands);
+}
+bool verify(const compact_convolution_params& record, const Operands& operands) {
+  return verify_layer(record.layer, record.has_bias, operands);
+}
+
+bool verify(const conv_dynamic_params& record, const Operands& operands) {
+  const uint64_t small[] = {record.kernel[0], record.kernel[1], record.dilation[0], record.dilation[1], record.pad[0],
+                            record.pad[1], record.pad[2], record.pad[3], record.inputs, record.outputs};
+  const uint64_t groups = std::max<uint64_t>(1, record.groups);
+  compact_descriptor weights{};
+  weights.layout = record.weights_layout;
+  weights.data_type = record.weights_type;
+  weights.size[0] = record.kernel[0];
+  weights.size[1] = record.kernel[1];
+  weights.size[2] = record.inputs / groups;
+  return std::ranges::all_of(small, [](uint64_t x) { return x < most; }) && record.kernel[0] && record.kernel[1] &&
+         std::ranges::all_of(record.stride, [](uint64_t x) { return x != 0 && x < most; }) &&
+         record.dilation[0] && record.dilation[1] && record.pad_type <= conv_pad_type::same_lower &&
+         record.width_excess <= record.pad[0] + record.pad[1] && record.height_excess <= record.pad[2] + record.pad[3] &&
+         record.inputs % groups == 0 && record.outputs % groups == 0 &&
+         has_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type);
+}
+
+bool verify(const conv_transpose_expand_params& record, const Operands& operands) {
+  const uint32_t rank = operands.input().rank;
+  const VELTDataType type = type_of(operands, operands.input());
+  return (rank == 3 || rank == 4) && operands.output().rank == rank && type == type_of(operands, operands.output()) &&
+         is_floating(type) && record.factor[0] - 1 < most && (rank == 3 || record.factor[1] - 1 < most);
+}
+
+namespace {
+
+int deduce_conv_dynamic_shape(const ShapeCall& call) {
+  const auto& record = op_params<conv_dynamic_params>(call);
+  const QEF::shape from = input_sizes(call);
+  QEF::shape result = from;
+  result[1] = static_cast<int64_t>(record.outputs);
+  for (size_t k = 2; k < from.rank; ++k) {
+    const size_t axis = from.rank - 1 - k;                // x, y
+    const auto stride = static_cast<int64_t>(record.stride[axis]),
+               span = static_cast<int64_t>((record.kernel[axis] - 1) * record.dilation[axis] + 1);
+    if (from[k] < 0) continue;
+    if (record.pad_type != conv_pad_type::given) {
+      result[k] = (from[k] + stride - 1) / stride;
+      continue;
+    }
+    const auto padded = from[k] + static_cast<int64_t>(record.pad[2 * axis] + record.pad[2 * axis + 1] -
+                                                       (axis ? record.height_excess : record.width_excess));
+    if (padded < span)
+      return call.fail(2, "VELT convolution: Error in shape deduction: dilated kernel size should not be smaller than "
+                          "padded input.");
+    result[k] = (padded - span) / stride + 1;
+  }
+  return write_sizes(call, {}, result);
+}
+
+int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
+  const auto& record = op_params<conv_transpose_expand_params>(call);
+  QEF::shape result = input_sizes(call);
+  for (size_t k = 2; k < result.rank; ++k)
+    if (result[k] >= 0)
+      result[k] = result[k] == 0 ? 0 : (result[k] - 1) * static_cast<int64_t>(record.factor[k - 2]) + 1;
+  return write_sizes(call, {}, result);
+}
+
+constexpr kernel_row version_2_row() {
+  kernel_row row = kernel<conv_version_2_params>(KERNEL_CONV_VERSION_2, "KERNEL_CONV_VERSION_2", 1, 2,
+                                                 execute_conv_version_2_op, deduce_leading_dimension);
+  return row;
+}
+
+constexpr kernel_row rows[] = {
+    version_2_row(),
+    kernel<compact_convolution_params>(KERNEL_CONV_WINOGRAD, "KERNEL_CONV_WINOGRAD", 1, 2, execute_conv_compact_op,
+                                       deduce_leading_dimension),
+    kernel<compact_convolution_params>(KERNEL_CONV_SPECIAL, "KERNEL_CONV_SPECIAL", 1, 2, execute_conv_compact_op,
+                                       deduce_leading_dimension),
+    kernel<conv_dynamic_params>(KERNEL_CONV_VERSION_2_DYNAMIC, "KERNEL_CONV_VERSION_2_DYNAMIC", 1, 2,
+                                execute_conv_version_2_dynamic_op, deduce_conv_dynamic_shape),
+    kernel<conv_transpose_expand_params>(KERNEL_CONV_TRANS_EXPAND_INPUT, "KERNEL_CONV_TRANS_EXPAND_INPUT", 1, 1,
+                                         execute_conv_manipulate_input_op, deduce_conv_manipulate_input_shape),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> convolution_kernels;
+const std::span<const kernel_row> convolution_kernels = rows;
+
+}  // namespace velt

@@ -1,0 +1,107 @@
+#include "ops/convolution/layer.h"
+
+#include "foundation/layout.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+compact_descriptor pack(const VELTNDArrayDescriptor& d) {
+  compact_descriptor record{.layout = d.layout,
+                            .data_type = d.data_type,
+                            .table_data_type = d.table_data_type,
+                            .data_scale = d.data_scale,
+                            .data_bias = d.data_bias};
+  std::ranges::copy(d.size, record.size);
+  std::ranges::copy(d.stride, record.stride);
+  return record;
+}
+
+VELTNDArrayDescriptor unpack(const compact_descriptor& record) {
+  VELTNDArrayDescriptor d{};
+  d.layout = record.layout;
+  std::ranges::copy(record.size, d.size);
+  std::ranges::copy(record.stride, d.stride);
+  d.data_type = record.data_type;
+  d.table_data_type = record.table_data_type;
+  d.data_scale = record.data_scale;
+  d.data_bias = record.data_bias;
+  return d;
+}
+
+}  // namespace
+
+compact_conv_layer_parameters pack_conv_layer_parameters(const conv_layer_parameters& layer) {
+  const auto low = [](uint64_t x) { return static_cast<uint32_t>(x); };
+  return {pack(layer.i_desc),
+          pack(layer.w_desc),
+          pack(layer.o_desc),
+          pack(layer.bias),
+          static_cast<uint32_t>(layer.activation.function),
+          layer.activation.alpha,
+          layer.activation.beta,
+          low(layer.x_stride),
+          low(layer.y_stride),
+          low(layer.x_dilation),
+          low(layer.y_dilation),
+          low(layer.x_padding),
+          low(layer.y_padding),
+          low(layer.groups),
+          {low(layer.pad[0]), low(layer.pad[1]), low(layer.pad[2]), low(layer.pad[3])}};
+}
+
+conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& record) {
+  conv_layer_parameters layer{};
+  layer.i_desc = unpack(record.i_desc);
+  layer.w_desc = unpack(record.w_desc);
+  layer.o_desc = unpack(record.o_desc);
+  layer.bias = unpack(record.bias);
+  layer.activation = {static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta, {}};
+  layer.x_stride = record.x_stride;
+  layer.y_stride = record.y_stride;
+  layer.x_dilation = record.x_dilation;
+  layer.y_dilation = record.y_dilation;
+  layer.x_padding = record.x_padding;
+  layer.y_padding = record.y_padding;
+  layer.groups = record.groups;
+  std::ranges::copy(record.pad, layer.pad);
+  return layer;
+}
+
+void fill_default_strides(conv_layer_parameters& layer) {
+  for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.w_desc, &layer.o_desc, &layer.bias})
+    ndarray_fill_default_strides(*d);
+}
+
+conv_layer_parameters layer_of_one_group(conv_layer_parameters layer) {
+  if (layer.groups < 2) return layer;
+  for (uint64_t* channels : {&layer.i_desc.size[2], &layer.o_desc.size[2], &layer.w_desc.size[3], &layer.bias.size[0]})
+    *channels /= layer.groups;
+  fill_default_strides(layer);
+  return layer;
+}
+
+std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer) {
+  const auto [x, y] = std::pair{layer.x_padding, layer.y_padding};
+  return {x ? x : layer.pad[0], x ? x : layer.pad[1], y ? y : layer.pad[2], y ? y : layer.pad[3]};
+}
+
+namespace {
+
+window_axis axis_of(const conv_layer_parameters& layer, size_t k, uint64_t stride, uint64_t dilation, uint64_t before) {
+  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
+  return {i(layer.i_desc.size[k]), i(layer.o_desc.size[k]), i(layer.w_desc.size[k]), std::max<int64_t>(1, i(stride)),
+          std::max<int64_t>(1, i(dilation)), i(before)};
+}
+
+}  // namespace
+
+window_axis columns_of(const conv_layer_parameters& layer) {
+  return axis_of(layer, 0, layer.x_stride, layer.x_dilation, pads_of(layer)[0]);
+}
+window_axis rows_of(const conv_layer_parameters& layer) {
+  return axis_of(layer, 1, layer.y_stride, layer.y_dilation, pads_of(layer)[2]);
+}
+
+}  // namespace velt

@@ -1,0 +1,45 @@
+// Descriptions of convolution layers: what compiler, stored records and classic layers have in common.
+#pragma once
+
+#include "foundation/window.h"
+
+#include <velt/convolution.h>
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// A description without pointers, as serialized graphs store it.
+struct compact_descriptor {
+  VELTDataLayout layout;
+  uint32_t reserved;
+  uint64_t size[8], stride[8];
+  VELTDataType data_type, table_data_type;
+  float data_scale, data_bias;
+};
+static_assert(sizeof(compact_descriptor) == 152);
+
+struct compact_conv_layer_parameters {
+  compact_descriptor i_desc, w_desc, o_desc, bias;
+  uint32_t activation;
+  float alpha, beta;
+  uint32_t x_stride, y_stride, x_dilation, y_dilation, x_padding, y_padding, groups;
+  uint32_t pad[4];                       // left, right, top, bottom
+};
+static_assert(sizeof(compact_conv_layer_parameters) == 664);
+
+compact_conv_layer_parameters pack_conv_layer_parameters(const conv_layer_parameters& layer);
+conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& record);
+
+void fill_default_strides(conv_layer_parameters& layer);
+conv_layer_parameters layer_of_one_group(conv_layer_parameters layer);
+
+// Left, right, top, bottom, whichever way they are given.
+std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer);
+
+window_axis columns_of(const conv_layer_parameters& layer);
+window_axis rows_of(const conv_layer_parameters& layer);
+
+}  // namespace velt

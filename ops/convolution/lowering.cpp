@@ -1,0 +1,157 @@
+// Convolutions as the kernels know them: transposed ones become ordinary ones.
+#include "graph/compiler/rewrite.h"
+#include "graph/ir/options.h"
+#include "ops/convolution/conv_op.h"
+#include "ops/data_movement/permute_op.h"
+#include "ops/data_movement/reshape_op.h"
+#include "ops/data_movement/slice_op.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+// Adds what stands between two tensors: an operation named `kind` whose result is called "kind(of-name)".
+class Builder {
+ public:
+  explicit Builder(conv& of) : of_(of) {}
+
+  template <class Op> Tensor* add(const char* kind, Tensor* from, size_list shape, std::string name, auto&& set_up) {
+    auto made = std::make_unique<Op>();
+    made->kind = kind;
+    made->type = std::string("internal.") + kind;
+    made->location = of_.location;
+    Tensor* result = add_clone(*of_.owner, *from, std::move(name));
+    result->set_shape(std::move(shape));
+    made->set_input("input", from);
+    made->set_output("output", result);
+    set_up(*made);
+    of_.owner->add_operation(std::move(made));
+    return result;
+  }
+
+ private:
+  conv& of_;
+};
+
+constexpr auto nothing = [](const auto&) {};
+
+// [C, O / G, ...] becomes [O, C / G, ...], its kernels turned round in every direction.
+Tensor* turn_weights(conv& of, Tensor* weights) {
+  Builder builder(of);
+  const auto copy_attributes = [&](Operation& op) { op.attributes = of.attributes; };
+  size_list shape = weights->shape;
+  shape[0] /= of.groups;
+  shape.insert(shape.begin(), of.groups);
+  Tensor* grouped =
+      builder.add<reshape>("reshape", weights, shape, "reshape(" + weights->name() + ")", copy_attributes);
+  std::swap(shape[1], shape[2]);
+  Tensor* swapped = builder.add<permute>("permute", grouped, shape, "permute(" + grouped->name() + ")", [&](permute& op) {
+    op.perm = {0, 2, 1, 3};
+    if (shape.size() == 5) op.perm.push_back(4);
+    copy_attributes(op);
+  });
+  shape[1] *= shape[0];
+  shape.erase(shape.begin());
+  Tensor* ordered = builder.add<reshape>("reshape", swapped, shape, "reshape(" + swapped->name() + ")", copy_attributes);
+  return builder.add<reverse>("reverse", ordered, shape, "reverse(" + ordered->name() + ")", [&](reverse& op) {
+    op.axes = {2};
+    if (shape.size() == 4) op.axes.push_back(3);
+    copy_attributes(op);
+  });
+}
+
+}  // namespace
+
+void conv::lower() {
+  if (transposed) lower_transposed();
+  else make_pads_symmetric();
+}
+
+void conv::lower_transposed() {
+  Builder builder(*this);
+  Tensor *x = input("input"), *y = output("output");
+  const size_t rank = x->rank(), first_axis = 4 - rank;            // of the pairs: a row has the last one only
+  bool is_open = x->has_dynamic_shape() || y->has_dynamic_shape();
+
+  if (strides != std::array<int64_t, 2>{1, 1}) {
+    size_list shape = x->shape;
+    for (size_t k = 2; k < rank; ++k) {
+      const int64_t stride = strides[k - 2 + first_axis];
+      shape[k] = shape[k] < 0 ? IR::dynamic_size : (shape[k] - 1) * stride + 1;
+    }
+    x = builder.add<conv_transpose_manipulate_input>(
+        "conv_transpose_manipulate_input", x, std::move(shape),
+        y->name() + "=conv(conv_trans_manipulate_input(of:" + x->name() + "))", [&](conv_transpose_manipulate_input& op) {
+          op.type = "velt_internal.conv_transpose_manipulate_input";
+          op.strides = strides;
+        });
+  }
+
+  // The padding turned inside out; what would be negative is cut off the input.
+  std::array<int64_t, 4> around{};
+  size_list begin(rank, 0), end = x->shape, shape = x->shape;
+  std::vector<int64_t> to_end(rank, 0);
+  to_end[0] = x->shape[0] < 0;
+  bool crops = false;
+  for (size_t k = 2; k < rank; ++k) {
+    const size_t axis = k - 2 + first_axis;
+    const int64_t reach = (kernel[axis] - 1) * dilations[axis], before = reach - pads[2 * axis];
+    const int64_t after = is_open ? reach - pads[2 * axis + 1] : y->shape[k] - x->shape[k] + pads[2 * axis];
+    around[2 * axis] = std::max<int64_t>(before, 0);
+    around[2 * axis + 1] = std::max<int64_t>(after, 0);
+    crops |= before < 0 || after < 0;
+    begin[k] = std::max<int64_t>(-before, 0);
+    if (after < 0) end[k] = x->shape[k] < 0 ? after : x->shape[k] + after;
+    else to_end[k] = is_open;
+    if (shape[k] >= 0) shape[k] += std::min<int64_t>(before, 0) + std::min<int64_t>(after, 0);
+  }
+  if (crops)
+    x = builder.add<slice>("slice", x, std::move(shape), "slice(of:" + x->name() + ")", [&](slice& op) {
+      op.begin = begin;
+      op.end = end;
+      op.stride.assign(rank, 1);
+      op.begin_mask.assign(rank, 0);
+      op.end_mask = to_end;
+      op.squeeze_mask.assign(rank, 0);
+      op.normalize_bounds();
+    });
+
+  auto ordinary = std::make_unique<conv>();
+  ordinary->pads = around;
+  ordinary->kernel = kernel;
+  ordinary->dilations = dilations;
+  ordinary->groups = groups;
+  ordinary->compute_type = compute_type;
+  ordinary->kind = kind;
+  ordinary->type = type;
+  ordinary->location = location;
+  ordinary->attributes = attributes;
+  ordinary->set_input("input", x);
+  ordinary->set_input("weights", turn_weights(*this, input("weights")));
+  if (Tensor* bias = find_input("bias")) ordinary->set_input("bias", bias);
+  static_cast<conv*>(replace(std::move(ordinary), "output", y))->make_pads_symmetric();      // this one is gone now
+}
+
+// --- Zeros between elements ------------------------------------------------------------------------------------------
+
+std::string conv_transpose_manipulate_input::to_string() const {
+  return output("output")->name() + " = conv_transpose_manipulate_input(x=" + input("input")->name() + ")";
+}
+
+int conv_transpose_manipulate_input::validate() {
+  constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
+  return check_types(*this, types, "operation only supports fp16 and fp32 operands");
+}
+
+int conv_transpose_manipulate_input::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
+  conv_transpose_expand_params record{};
+  record.single_thread = is_single_threaded(*this);
+  const bool has_rows = input("input")->rank() == 4;
+  record.factor[0] = u(strides[has_rows ? 0 : 1]);
+  record.factor[1] = has_rows ? u(strides[1]) : 0;
+  return emit(builder, *this, tensors, KERNEL_CONV_TRANS_EXPAND_INPUT, record, {"output"}, {"input"});
+}
+
+}  // namespace velt::graph_compiler::op

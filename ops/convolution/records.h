@@ -1,0 +1,56 @@
+// The parameter records of convolutions in the serialized graph.
+#pragma once
+
+#include "graph/ir/kernel_row.h"
+#include "ops/convolution/version_2.h"
+
+namespace velt {
+
+enum ConvolutionKernel : uint32_t {
+  KERNEL_CONV_VERSION_2 = 0x502,
+  KERNEL_CONV_WINOGRAD = 0x506,
+  KERNEL_CONV_SPECIAL = 0x507,
+  KERNEL_CONV_VERSION_2_DYNAMIC = 0x509,
+  KERNEL_CONV_TRANS_EXPAND_INPUT = 0x600
+};
+
+struct compact_convolution_params {
+  compact_conv_layer_parameters layer;
+  uint8_t has_bias, single_thread;
+  uint16_t reserved0;
+  VELTDataType compute_type;
+  uint8_t is_complete, reserved1[3];
+  uint32_t repack_format;                // for weights that are computed in the graph
+};
+static_assert(sizeof(compact_convolution_params) == 680);
+
+enum class conv_pad_type : uint8_t { given, same, same_lower };      // "same": known when the sizes are
+
+struct conv_dynamic_params {
+  uint8_t has_bias, single_thread;
+  conv_pad_type pad_type;
+  uint8_t reserved0;
+  VELTDataType compute_type, weights_type;
+  VELTDataLayout weights_layout;
+  VELTDataType bias_type;
+  uint32_t reserved1;
+  uint64_t inputs, outputs;              // channels of all groups
+  uint64_t kernel[2], stride[2], dilation[2];      // x, y
+  uint64_t pad[4];                       // left, right, top, bottom
+  uint64_t width_excess, height_excess;  // by how much the end pads are larger than the model's
+  uint64_t groups;
+};
+static_assert(sizeof(conv_dynamic_params) == 144);
+
+struct conv_transpose_expand_params {
+  uint8_t single_thread, reserved[7];
+  uint64_t factor[2];                    // of the spatial dimensions, the outermost first
+};
+static_assert(sizeof(conv_transpose_expand_params) == 24);
+
+bool verify(const conv_version_2_params& record, const Operands& operands);
+bool verify(const compact_convolution_params& record, const Operands& operands);
+bool verify(const conv_dynamic_params& record, const Operands& operands);
+bool verify(const conv_transpose_expand_params& record, const Operands& operands);
+
+}  // namespace velt

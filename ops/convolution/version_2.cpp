@@ -1,0 +1,251 @@
+#include "ops/convolution/version_2.h"
+
+#include "foundation/checked.h"
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "foundation/target.h"
+
+#include <algorithm>
+#include <string>
+
+namespace velt {
+namespace {
+
+constexpr VELTFlags low_memory = 1u << 18;
+constexpr uint64_t most_low_memory = 0x40000000;
+
+bool is_integer(VELTDataType type) { return type & 0x60000; }
+
+// --- The work plan ---------------------------------------------------------------------------------------------
+
+// Cuts `size` into `parts` of whole blocks; the last ones get a block more, the very last what is left.
+void cut(conv_version_2_params& plan, uint64_t size, uint64_t parts, uint64_t block) {
+  plan.part_size = size / parts / block * block;
+  const uint64_t left = size - plan.part_size * parts;
+  plan.extra_blocks = (left + block - 1) / block;
+  plan.last_extra = left ? left - block * (plan.extra_blocks - 1) : 0;
+}
+
+// The even numbers 4, 6, 8, ... up to the threads, as long as each part has enough to do.
+template <class Enough> uint64_t grow_parts(uint64_t threads, Enough&& enough) {
+  uint64_t c = 4;
+  while (c < threads && enough(c)) c += 2;
+  return c;
+}
+
+void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
+  const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
+                 *window = layer.w_desc.size, inputs = window[2], given = plan.parts, threads = plan.threads;
+  plan.channel_block = outputs < 512 ? 16 : 32;
+  plan.column_block = 8;
+  plan.row_block = 1;
+  if (given == 0) {
+    const uint64_t groups = std::max<uint64_t>(1, layer.groups);
+    const uint64_t work = 2 * groups * outputs * height * width * inputs * window[0] * window[1];
+    if ((outputs == 1 && inputs == 1) || work <= 999999) plan.parts = 1;
+  }
+  if (plan.parts == 1) return;
+
+  const bool by_channels = (window[0] > 1 || window[1] >= 2) && height * width <= 400 && outputs >= 192;
+  if (!by_channels) {
+    uint64_t parts = given ? given : 2;
+    if (!given && threads >= 3 && height >= 2) parts = grow_parts(threads, [&](uint64_t c) { return c <= height; }) - 2;
+    if (parts <= height) {
+      plan.split_rows = 1;
+      plan.part_size = height / parts;
+      plan.extra_blocks = height % parts;
+      plan.last_extra = plan.extra_blocks != 0;
+      plan.parts = parts;
+      return;
+    }
+    const auto enough = [&](uint64_t c) { return width / c >= 8; };
+    parts = given ? given : 2;
+    if (!given && threads >= 3 && width >= 16) {
+      parts = grow_parts(threads, enough);
+      if (!enough(parts)) parts -= 2;
+    }
+    if (enough(parts)) {
+      plan.split_columns = 1;
+      cut(plan, width, parts, 8);
+      plan.parts = parts;
+      return;
+    }
+  }
+  const uint64_t block = plan.channel_block;
+  uint64_t parts = given ? given : 2;
+  if (!given && threads >= 3 && outputs / 2 > block) {
+    parts = grow_parts(threads, [&](uint64_t c) { return outputs / c > block; });
+    if (outputs / parts < block) parts -= 2;
+  }
+  if (outputs / parts < block) {
+    plan.parts = 1;
+    return;
+  }
+  plan.split_channels = 1;
+  cut(plan, outputs, parts, block);
+  plan.parts = parts;
+}
+
+// One long row, where rows and windows allow it.
+void flatten_pointwise(conv_layer_parameters& layer) {
+  VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
+  const auto pads = pads_of(layer);
+  if (layer.w_desc.size[0] != 1 || layer.w_desc.size[1] != 1 || layer.x_stride != 1 || layer.y_stride != 1 ||
+      in.stride[1] != in.size[0] || out.size[0] != in.size[0] || out.stride[1] != out.size[0] ||
+      std::ranges::any_of(pads, [](uint64_t pad) { return pad != 0; }))
+    return;
+  for (VELTNDArrayDescriptor* d : {&in, &out}) {
+    d->size[0] *= d->size[1];
+    d->size[1] = 1;
+    d->stride[1] = d->stride[2];
+  }
+}
+
+}  // namespace
+
+conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& given, const filter_parameters& parameters,
+                                                 bool has_bias, int32_t target) {
+  conv_version_2_params record{};
+  record.layer = pack_conv_layer_parameters(given);
+  conv_layer_parameters layer = layer_of_one_group(given);
+  record.flags = parameters.flags | (given.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
+  record.thread_count = static_cast<uint32_t>(parameters.thread_count);
+  filter_parameters own = parameters;
+  own.flags = record.flags;
+  record.scratch_bytes = conv_version_2_scratch_size(layer, &own, target, has_bias);
+  fill_default_strides(layer);
+  record.own_layer = pack_conv_layer_parameters(layer);
+  record.sums_type = VELTDataTypeFloat32;
+  if (layer.activation.function != 0) std::ranges::fill(record.activation_alpha, layer.activation.alpha);
+
+  record.depthwise_groups = layer.groups >= 2 && layer.o_desc.size[2] == 1;
+  record.parts = parameters.thread_count;
+  flatten_pointwise(layer);
+  record.working_layer = pack_conv_layer_parameters(layer);
+  record.kernel_number = choose_conv_version_2_kernel(target, layer, parameters.thread_count);
+  if (record.kernel_number) {
+    record.scratch_bytes = conv_version_2_kernel_scratch(record.kernel_number);
+    return record;
+  }
+  record.threads = target == 1 ? 4 : target == 2 ? 6 : 24;
+  plan_work(record, layer);
+  return record;
+}
+
+// --- Memory ------------------------------------------------------------------------------------------------------
+
+bool conv_version_2_half_path(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
+  return target != 10 && parameters && get_target_hardware(target).device && (parameters->flags >> 20 & 3) == 3 &&
+         layer.i_desc.data_type == VELTDataTypeFloat16 && layer.w_desc.data_type == VELTDataTypeFloat16 &&
+         layer.o_desc.data_type == VELTDataTypeFloat16;
+}
+
+uint64_t conv_version_2_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
+                                     int32_t target, bool has_bias) {
+  const bool half = conv_version_2_half_path(target, layer, parameters);
+  const uint64_t bytes = half ? 2 : 4, groups = std::max<uint64_t>(1, layer.groups);
+  const auto pads = pads_of(layer);
+  const uint64_t *in = layer.i_desc.size, *out = layer.o_desc.size, *w = layer.w_desc.size;
+  const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
+  uint64_t sum = 0;
+  bool fits = true;
+  const auto add = [&](std::initializer_list<uint64_t> factors) {
+    std::optional<uint64_t> size = 1;
+    for (const uint64_t factor : factors) size = size ? checked_mul(*size, factor) : size;
+    size = size ? checked_add(*size, uint64_t{127}) : size;
+    fits = fits && size && !__builtin_add_overflow(sum, *size / 128 * 128, &sum);
+  };
+  const bool pads_input = std::ranges::any_of(pads, [](uint64_t pad) { return pad != 0; });
+  if (pads_input || (!half && !is_float(layer.i_desc)) || layer.o_desc.stride[0] != 0)
+    add({bytes, groups, in[2], pads[0] + in[0] + pads[1], pads[2] + in[1] + pads[3]});
+  if (!half && !is_float(layer.o_desc)) add({4, groups, out[2], out[0], out[1]});
+  const uint64_t width = weights_pack_width(&layer.w_desc);
+  if ((w[3] != 1 && width == 0) || (!half && !is_float(layer.w_desc))) {
+    const uint64_t block = width ? width : w[3] != 1 ? 32 : 1;
+    add({bytes, groups, w[0], w[1], w[2], block, (w[3] + block - 1) / block});
+  }
+  if ((layer.bias.data || has_bias) && !is_float(layer.bias) &&
+      (!half || layer.activation.function > 1 || layer.bias.data_type != VELTDataTypeFloat16))
+    add({4, groups, out[2]});
+  return fits ? sum : ~uint64_t{0};
+}
+
+// --- Whether a layer goes to this engine ---------------------------------------------------------------------------
+
+bool conv_version_2_type_supported(VELTDataType type) {
+  return is_floating(type) || type == VELTDataTypeInt8 || type == VELTDataTypeUInt8 || type == VELTDataTypeInt16 ||
+         type == VELTDataTypeUInt16 || type == VELTDataTypeInt32 || type == VELTDataTypeUInt32;
+}
+
+namespace {
+
+constexpr char types_text[] = "VELT CONVOLUTIONS VERSION2: ";
+
+// The first complaint about a layer with its strides filled in, or null.
+const char* find_fault(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
+  const auto pads = pads_of(layer);
+  if (!conv_version_2_type_supported(in.data_type)) return "unsupported input data type\n";
+  if (!conv_version_2_type_supported(out.data_type)) return "unsupported output data type\n";
+  if (!conv_version_2_type_supported(w.data_type)) return "unsupported weight data type\n";
+  if (layer.bias.data && !conv_version_2_type_supported(layer.bias.data_type)) return "unsupported bias data type\n";
+  if (in.stride[0] != 1 || out.stride[0] != 1 || w.stride[0] != 1 || (layer.bias.data && layer.bias.stride[0] != 1))
+    return "int/out/weight/bias descriptor element stride (stride[0]) must be 1";
+  if (w.data_type == VELTDataTypeBFloat16 && w.layout != VELTDataLayoutConvolutionWeightsOIHW)
+    return "BFloat16 weights are only allowed for OIHW layout";
+  if (parameters && parameters->flags & low_memory &&
+      conv_version_2_scratch_size(layer, parameters, target, layer.bias.data) > most_low_memory)
+    return "2D conv doesn't fit in memory limit";
+  if (out.size[0] == 0 || w.size[0] == 0 || out.size[1] == 0 || w.size[1] == 0)
+    return "empty kernel or output spatial dimensions not allowed";
+  if ((in.size[0] == 0 && pads[0] + pads[1] == 0) || (in.size[1] == 0 && pads[2] + pads[3] == 0))
+    return "empty input spatial dimensions without padding is not allowed";
+  if (in.size[2] == 0 && out.size[2] != 0) return "cannot compute nonzero output channels for zero input channels";
+  if (layer.activation.function == 9 || layer.activation.function == 10) return "unsupported activation\n";
+  if ((out.data_type == VELTDataTypeInt8 || out.data_type == VELTDataTypeUInt8) &&
+      (out.data_scale != 1 || out.data_bias != 0))
+    return "output bias or scale is not supported\n";
+  return nullptr;
+}
+
+bool has_features(const conv_layer_parameters& layer) {
+  const bool usual_strides = layer.x_stride == layer.y_stride && (layer.x_stride == 1 || layer.x_stride == 2);
+  return !usual_strides || weights_pack_width(&layer.w_desc) || layer.groups >= 2 || layer.x_dilation >= 2 ||
+         layer.y_dilation >= 2;
+}
+
+// Types that the other engines don't combine.
+bool has_mixed_types(const conv_layer_parameters& layer) {
+  const VELTDataType in = layer.i_desc.data_type, out = layer.o_desc.data_type, w = layer.w_desc.data_type;
+  const auto is_usual = [](VELTDataType t) { return t == VELTDataTypeFloat16 || t == VELTDataTypeFloat32; };
+  const bool usual_weights =
+      is_usual(w) || w == VELTDataTypeInt8 || w == VELTDataTypeInt16 || w == VELTDataTypeInt32;
+  if (is_usual(in) && is_usual(out) && usual_weights) return false;
+  const auto is_listed = [&](VELTDataType t) { return is_usual(t) || is_integer(t); };
+  return (is_floating(out) || out == VELTDataTypeInt32) && (is_listed(w) || is_listed(in));
+}
+
+}  // namespace
+
+version_2_verdict conv_version_2_check(const conv_layer_parameters* given, const filter_parameters* parameters,
+                                       bool wants_accepted, int32_t target) {
+  const auto refuse = [](const char* text) {
+    log_when_dumping((std::string(types_text) + text).c_str());
+    return version_2_verdict::refused;
+  };
+  if (!given) return refuse("layer param is NULL\n");
+  conv_layer_parameters layer = *given;
+  fill_default_strides(layer);
+  if (const char* fault = find_fault(layer, parameters, target)) return refuse(fault);
+  bool needed = has_features(layer) || conv_version_2_half_path(target, layer, parameters) || has_mixed_types(layer);
+  if (!needed && target != 10 && get_target_hardware(target).device &&
+      conv_version_2_scratch_size(layer, parameters, target, layer.bias.data) <= most_low_memory)
+    needed = layer.w_desc.data_type == VELTDataTypeInt8 || layer.w_desc.data_type == VELTDataTypeUInt8;
+  if (choose_conv_version_2_kernel(target, layer, parameters ? parameters->thread_count : 0))
+    return version_2_verdict::has_kernel;
+  return needed ? version_2_verdict::needed : wants_accepted ? version_2_verdict::accepted : version_2_verdict::refused;
+}
+
+}  // namespace velt

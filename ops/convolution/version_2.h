@@ -1,0 +1,57 @@
+// The engine that takes every layer: when it is wanted, its dedicated kernels, and what stored records say about it.
+#pragma once
+
+#include "ops/convolution/layer.h"
+
+namespace velt {
+
+// Everything that the engine decided for a layer. Only the layer, the flags behind it and the kernel number are read
+// here; the plan serves other readers.
+struct conv_version_2_params {
+  compact_conv_layer_parameters layer;             // with all groups
+  uint8_t has_bias, single_thread, reserved0[2];
+  VELTDataType compute_type;                       // the least precise one that the model allows; 0: none
+  uint8_t is_complete, reserved1[7];
+  compact_conv_layer_parameters own_layer;         // of one group
+  uint32_t flags, thread_count;
+  VELTDataType sums_type;
+  uint8_t split_rows, split_columns, split_channels, reserved2;
+  uint64_t parts, threads, channel_block, column_block, row_block, part_size, extra_blocks, last_extra;
+  compact_conv_layer_parameters working_layer;     // a pointwise layer is one long row
+  uint8_t depthwise_groups, reserved3[7];
+  uint64_t group_strides[3];
+  uint32_t kernel_number;
+  uint8_t reserved4[52];
+  float activation_alpha[16];
+  uint64_t scratch_bytes;
+  uint8_t reserved5[56];
+};
+static_assert(sizeof(conv_version_2_params) == 2304 && offsetof(conv_version_2_params, own_layer) == 680 &&
+              offsetof(conv_version_2_params, parts) == 1360 && offsetof(conv_version_2_params, working_layer) == 1424 &&
+              offsetof(conv_version_2_params, kernel_number) == 2120 &&
+              offsetof(conv_version_2_params, activation_alpha) == 2176 &&
+              offsetof(conv_version_2_params, scratch_bytes) == 2240);
+
+// `layer` may have several groups.
+conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& layer, const filter_parameters& parameters,
+                                                 bool has_bias, int32_t target);
+
+// The number of a kernel that is written for exactly this layer; 0 for nearly all. Only single threads have them.
+uint32_t choose_conv_version_2_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count);
+uint64_t conv_version_2_kernel_scratch(uint32_t kernel_number);
+
+// Bytes that the engine would use beside its operands.
+uint64_t conv_version_2_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
+                                     int32_t target, bool has_bias);
+
+// The half-precision way of some devices.
+bool conv_version_2_half_path(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters);
+
+enum class version_2_verdict { refused, needed, has_kernel, accepted };
+// `accepted` (nothing requires the engine) is only told when it is wanted. Refusals send a message when dumps are on.
+version_2_verdict conv_version_2_check(const conv_layer_parameters* layer, const filter_parameters* parameters,
+                                       bool wants_accepted, int32_t target);
+
+bool conv_version_2_type_supported(VELTDataType type);
+
+}  // namespace velt
