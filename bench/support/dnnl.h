@@ -1,5 +1,5 @@
-// What Debian's kernel library for deep learning takes for the same work. It chooses its own layouts: tensors are brought
-// into them beforehand.
+// What Debian's kernel library for deep learning takes for the same work. It chooses its own layouts: tensors are
+// brought into them beforehand.
 #pragma once
 
 #ifdef VELT_BENCH_DNNL

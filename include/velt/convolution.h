@@ -9,8 +9,8 @@
 extern "C" {
 #endif
 
-/* Images in planes (VELTDataLayoutImageCHW: width, height, channels) and weights of width, height, input channels of one
-   group and output channels. */
+/* Images in planes (VELTDataLayoutImageCHW: width, height, channels) and weights of width, height, input channels of
+   one group and output channels. */
 typedef struct conv_layer_parameters {
   VELTNDArrayDescriptor i_desc, w_desc, o_desc;
   VELTNDArrayDescriptor bias;              /* one value per output channel; no data: no bias */

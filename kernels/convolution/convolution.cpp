@@ -35,7 +35,8 @@ bool has_listable_terms(const convolution& of) {
   };
   const auto inputs = static_cast<int64_t>(of.inputs);
   const int64_t most = std::numeric_limits<int32_t>::max() / 32;
-  if (std::max({inputs, of.columns.step, of.rows.window, of.columns.window, of.rows.dilation, of.columns.dilation}) > most)
+  if (std::max({inputs, of.columns.step, of.rows.window, of.columns.window, of.rows.dilation, of.columns.dilation}) >
+      most)
     return false;
   return fit({of.rows.window, of.columns.window, inputs, static_cast<int64_t>(panel_width)}) &&
          fit({reach(of.rows), 12 * of.columns.step + reach(of.columns), inputs + 16});

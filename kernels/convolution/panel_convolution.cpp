@@ -93,7 +93,8 @@ class panel_convolution {
     const size_t products = plan_.positions() * (terms_.size() - terms_read_ahead) * of_.outputs;
     // Positions are cut first. Where they are few, channels are: then each piece stages the strip for itself.
     const size_t wanted = threads == 1 ? 1 : pieces_of(4 * threads, bands);
-    const size_t parts = std::clamp<size_t>(wanted, 1, std::max<size_t>(1, std::min(panels, products / least_products)));
+    const size_t parts =
+        std::clamp<size_t>(wanted, 1, std::max<size_t>(1, std::min(panels, products / least_products)));
     const size_t limit = bands * products < 2 * least_products ? 1 : threads;
     parallel_apply(bands * parts, limit, [&](size_t i, size_t) {
       const auto take = [&](size_t count) { return std::exchange(i, i / count) % count; };

@@ -1,5 +1,6 @@
-// Positions in the lanes: an output channel is summed along lines of the input. At any stride, the windows of neighbouring
-// positions begin side by side, because the input is staged by phase: elements `stride` apart lie next to each other.
+// Positions in the lanes: an output channel is summed along lines of the input. At any stride, the windows of
+// neighbouring positions begin side by side, because the input is staged by phase: elements `stride` apart lie next to
+// each other.
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
@@ -38,7 +39,8 @@ class plane_convolution {
     band_ = std::clamp<size_t>(usual_line / columns_.length, 1, height);
     while (rows_ = phased_axis(of.rows, band_), strip() > most_strip && band_ > 1) band_ = (band_ + 1) / 2;
     for_each_term(of, [&](size_t c, size_t y, size_t x) {
-      const size_t row = y * static_cast<size_t>(of.rows.dilation), column = x * static_cast<size_t>(of.columns.dilation);
+      const size_t row = y * static_cast<size_t>(of.rows.dilation),
+                   column = x * static_cast<size_t>(of.columns.dilation);
       const auto step_y = static_cast<size_t>(of.rows.step), step_x = static_cast<size_t>(of.columns.step);
       const size_t part = (c * rows_.phases + row % step_y) * columns_.phases + column % step_x;
       const size_t weight = (c * static_cast<size_t>(of.rows.window) + y) * static_cast<size_t>(of.columns.window) + x;
@@ -77,7 +79,8 @@ class plane_convolution {
       const float* const weights =
           of_.are_panels ? of_.weights + group * panel_width * each + k : of_.weights + channel * each;
       kernels_.add_lines({staged, weights, terms_.data(), each, sums, length});
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, of_.bias ? of_.bias[channel] : 0);
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length,
+                                of_.bias ? of_.bias[channel] : 0);
       for (size_t y = 0; y < rows; ++y) write_row(sums + y * columns_.length, width, image, channel, first_row + y);
     }
   }

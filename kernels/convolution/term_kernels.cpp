@@ -78,7 +78,8 @@ template <size_t... N> void add_rest(const line_sums& g, size_t first, size_t bl
 
 void add_lines(const line_sums& g) {
   size_t first = 0;
-  for (; g.length - first >= most_blocks * line_unit; first += most_blocks * line_unit) add_blocks<most_blocks>(g, first);
+  for (; g.length - first >= most_blocks * line_unit; first += most_blocks * line_unit)
+    add_blocks<most_blocks>(g, first);
   add_rest(g, first, (g.length - first + line_unit - 1) / line_unit, std::make_index_sequence<most_blocks>{});
 }
 

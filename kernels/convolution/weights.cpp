@@ -9,8 +9,10 @@ namespace {
 
 // Whether a channel's weights lie in one run.
 bool has_dense_channels(const view& w) {
-  return w.stride[3] == 1 && w.stride[2] == static_cast<ptrdiff_t>(w.size[3]) &&
-         w.stride[1] == static_cast<ptrdiff_t>(w.size[3] * w.size[2]);
+  ptrdiff_t packed = 1;
+  for (size_t k = 4; k-- > 1; packed *= static_cast<ptrdiff_t>(w.size[k]))
+    if (w.size[k] != 1 && w.stride[k] != packed) return false;
+  return true;
 }
 
 }  // namespace

@@ -312,7 +312,8 @@ class piece {
     for (size_t row = 0; row < place_.width(); ++row) {
       float* line = sums_ + row * column_;
       kernels_.scale_and_bias(line, of_.scale, bias, n);
-      if (!is_softmax(of_.activation.function)) apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, n, 0);
+      if (!is_softmax(of_.activation.function))
+        apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, n, 0);
       write_column(of_.y, place_.rows.begin, place_.columns.begin + row, n, line);
     }
   }

@@ -22,7 +22,8 @@ bool winograd_applicable(int32_t target, const conv_layer_parameters& layer) {
       (weights != VELTDataTypeFloat32 && weights != VELTDataTypeFloat16) ||
       (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32))
     return false;
-  if (layer.x_stride != 1 || layer.y_stride != 1 || layer.w_desc.size[0] != 3 || layer.w_desc.size[1] != 3) return false;
+  if (layer.x_stride != 1 || layer.y_stride != 1 || layer.w_desc.size[0] != 3 || layer.w_desc.size[1] != 3)
+    return false;
   const uint64_t inputs = layer.i_desc.size[2], outputs = layer.o_desc.size[2], width = layer.o_desc.size[0],
                  height = layer.o_desc.size[1], area = width * height;
   if (inputs < 8 || outputs < 24 || inputs * outputs < 4096 || area < 784) return false;
@@ -34,8 +35,8 @@ bool winograd_applicable(int32_t target, const conv_layer_parameters& layer) {
 bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
   if (in.data_type != VELTDataTypeFloat32 || out.data_type != VELTDataTypeFloat32 ||
-      (w.data_type != VELTDataTypeFloat32 && w.data_type != VELTDataTypeFloat16) || in.size[2] != 1 || out.size[2] != 1 ||
-      in.stride[0] > 1 || w.stride[0] > 1 || out.stride[0] > 1)
+      (w.data_type != VELTDataTypeFloat32 && w.data_type != VELTDataTypeFloat16) || in.size[2] != 1 ||
+      out.size[2] != 1 || in.stride[0] > 1 || w.stride[0] > 1 || out.stride[0] > 1)
     return false;
   struct row { uint64_t kernel, stride, multiple, height; };
   constexpr row rows[] = {{3, 1, 8, 2}, {5, 1, 8, 4}, {3, 2, 8, 2}, {5, 2, 4, 3}};

@@ -57,7 +57,8 @@ int run(convolution& layer, const stored_weights& weights, const void* bias, VEL
 // Swaps rows and columns where the record describes a column as a row.
 bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer_parameters& record) {
   const auto agree = [](const view& tensor, const compact_descriptor& d) {
-    return d.size[0] == static_cast<uint64_t>(width_of(tensor)) && d.size[1] == static_cast<uint64_t>(height_of(tensor));
+    return d.size[0] == static_cast<uint64_t>(width_of(tensor)) &&
+           d.size[1] == static_cast<uint64_t>(height_of(tensor));
   };
   return !agree(from, record.i_desc) || !agree(to, record.o_desc);
 }

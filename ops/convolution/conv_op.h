@@ -41,7 +41,11 @@ class conv : public Operation {
   conv_layer_parameters make_layer_parameters() const;
 
  private:
-  friend struct conv_rewrites;
+  // Local rewrites: each answers whether it applies here, and changes the graph when `apply` says so.
+  bool take_activation(bool apply);
+  bool swap_copy_and_activation(bool apply);
+  bool skip_weights_cast(bool apply);
+  bool become_matvec(bool apply);
   void lower_transposed();
   void make_pads_symmetric();
   conv_choice choice() const;

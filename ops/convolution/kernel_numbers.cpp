@@ -65,8 +65,8 @@ uint32_t match_strided_row(const shape& s) {
 uint32_t match_dilated_taps(const shape& s) {
   struct row { uint64_t width, dilations; uint32_t first; };
   constexpr row rows[] = {{6, 6, 62}, {8, 6, 54}, {12, 8, 14}, {16, 9, 3}, {24, 8, 24}, {32, 6, 46}, {128, 9, 34}};
-  if (!s.is_row() || s.inputs != 1 || s.outputs != 1 || s.kernel_width != 3 || s.x_padding || s.y_padding || s.has_pads ||
-      s.stride != 1 || s.y_stride != 1)
+  if (!s.is_row() || s.inputs != 1 || s.outputs != 1 || s.kernel_width != 3 || s.x_padding || s.y_padding ||
+      s.has_pads || s.stride != 1 || s.y_stride != 1)
     return 0;
   const uint64_t dilation = std::max<uint64_t>(1, s.dilation);
   for (const auto& [width, dilations, first] : rows)
@@ -82,7 +82,10 @@ bool is_pointwise_row(const shape& s, uint64_t width) {
          s.in_width == width && s.out_width == width;
 }
 
-struct audio_row { uint64_t in_width, most_inputs, least_inputs, out_width, multiple, kernel, stride; uint32_t number; };
+struct audio_row {
+  uint64_t in_width, most_inputs, least_inputs, out_width, multiple, kernel, stride;
+  uint32_t number;
+};
 uint32_t match_audio_row(const shape& s, std::span<const audio_row> rows) {
   for (const audio_row& r : rows)
     if (s.is_row() && s.in_width == r.in_width && s.inputs <= r.most_inputs && s.inputs >= r.least_inputs &&
@@ -138,7 +141,8 @@ uint32_t choose_conv_version_2_kernel(int32_t target, const conv_layer_parameter
   if (thread_count != 1 || !is_float(layer.i_desc) || !is_float(layer.w_desc) || !is_float(layer.o_desc) ||
       (has_bias && !is_float(layer.bias)))
     return 0;
-  if (!is_dense(layer.i_desc) || !is_dense(layer.o_desc) || !is_dense(layer.w_desc) || (has_bias && !is_dense(layer.bias)))
+  if (!is_dense(layer.i_desc) || !is_dense(layer.o_desc) || !is_dense(layer.w_desc) ||
+      (has_bias && !is_dense(layer.bias)))
     return 0;
   if (layer.w_desc.layout != VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout != 0x40010) return 0;
   const shape s(layer);

@@ -53,7 +53,8 @@ bool verify_layer(const compact_conv_layer_parameters& layer, bool has_bias, con
   const uint64_t small[] = {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
                             layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
   if (std::ranges::any_of(small, [](uint64_t x) { return x >= most; }) || !has_known_activation(layer.activation) ||
-      inputs >= most || outputs >= most || inputs % groups || outputs % groups || layer.w_desc.size[2] != inputs / groups ||
+      inputs >= most || outputs >= most || inputs % groups || outputs % groups ||
+      layer.w_desc.size[2] != inputs / groups ||
       !has_operands(operands, has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
     return false;
   // Sizes and pads: windows of any size may lie anywhere, but the images are those of the operands.
@@ -87,10 +88,11 @@ bool verify(const conv_dynamic_params& record, const Operands& operands) {
   weights.size[1] = record.kernel[1];
   weights.size[2] = record.inputs / groups;
   return std::ranges::all_of(small, [](uint64_t x) { return x < most; }) && record.kernel[0] && record.kernel[1] &&
-         std::ranges::all_of(record.stride, [](uint64_t x) { return x != 0 && x < most; }) &&
-         record.dilation[0] && record.dilation[1] && record.pad_type <= conv_pad_type::same_lower &&
-         record.width_excess <= record.pad[0] + record.pad[1] && record.height_excess <= record.pad[2] + record.pad[3] &&
-         record.inputs % groups == 0 && record.outputs % groups == 0 &&
+         std::ranges::all_of(record.stride, [](uint64_t x) { return x != 0 && x < most; }) && record.dilation[0] &&
+         record.dilation[1] && record.pad_type <= conv_pad_type::same_lower &&
+         record.width_excess <= record.pad[0] + record.pad[1] &&
+         record.height_excess <= record.pad[2] + record.pad[3] && record.inputs % groups == 0 &&
+         record.outputs % groups == 0 &&
          has_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type);
 }
 

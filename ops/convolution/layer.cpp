@@ -8,11 +8,12 @@ namespace velt {
 namespace {
 
 compact_descriptor pack(const VELTNDArrayDescriptor& d) {
-  compact_descriptor record{.layout = d.layout,
-                            .data_type = d.data_type,
-                            .table_data_type = d.table_data_type,
-                            .data_scale = d.data_scale,
-                            .data_bias = d.data_bias};
+  compact_descriptor record{};
+  record.layout = d.layout;
+  record.data_type = d.data_type;
+  record.table_data_type = d.table_data_type;
+  record.data_scale = d.data_scale;
+  record.data_bias = d.data_bias;
   std::ranges::copy(d.size, record.size);
   std::ranges::copy(d.stride, record.stride);
   return record;

@@ -2,6 +2,7 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_op.h"
+#include "ops/convolution/neighbours.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
 #include "ops/data_movement/slice_op.h"
@@ -11,34 +12,9 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Adds what stands between two tensors: an operation named `kind` whose result is called "kind(of-name)".
-class Builder {
- public:
-  explicit Builder(conv& of) : of_(of) {}
-
-  template <class Op> Tensor* add(const char* kind, Tensor* from, size_list shape, std::string name, auto&& set_up) {
-    auto made = std::make_unique<Op>();
-    made->kind = kind;
-    made->type = std::string("internal.") + kind;
-    made->location = of_.location;
-    Tensor* result = add_clone(*of_.owner, *from, std::move(name));
-    result->set_shape(std::move(shape));
-    made->set_input("input", from);
-    made->set_output("output", result);
-    set_up(*made);
-    of_.owner->add_operation(std::move(made));
-    return result;
-  }
-
- private:
-  conv& of_;
-};
-
-constexpr auto nothing = [](const auto&) {};
-
 // [C, O / G, ...] becomes [O, C / G, ...], its kernels turned round in every direction.
 Tensor* turn_weights(conv& of, Tensor* weights) {
-  Builder builder(of);
+  Neighbours builder(of);
   const auto copy_attributes = [&](Operation& op) { op.attributes = of.attributes; };
   size_list shape = weights->shape;
   shape[0] /= of.groups;
@@ -46,14 +22,16 @@ Tensor* turn_weights(conv& of, Tensor* weights) {
   Tensor* grouped =
       builder.add<reshape>("reshape", weights, shape, "reshape(" + weights->name() + ")", copy_attributes);
   std::swap(shape[1], shape[2]);
-  Tensor* swapped = builder.add<permute>("permute", grouped, shape, "permute(" + grouped->name() + ")", [&](permute& op) {
-    op.perm = {0, 2, 1, 3};
-    if (shape.size() == 5) op.perm.push_back(4);
-    copy_attributes(op);
-  });
+  Tensor* swapped =
+      builder.add<permute>("permute", grouped, shape, "permute(" + grouped->name() + ")", [&](permute& op) {
+        op.perm = {0, 2, 1, 3};
+        if (shape.size() == 5) op.perm.push_back(4);
+        copy_attributes(op);
+      });
   shape[1] *= shape[0];
   shape.erase(shape.begin());
-  Tensor* ordered = builder.add<reshape>("reshape", swapped, shape, "reshape(" + swapped->name() + ")", copy_attributes);
+  Tensor* ordered =
+      builder.add<reshape>("reshape", swapped, shape, "reshape(" + swapped->name() + ")", copy_attributes);
   return builder.add<reverse>("reverse", ordered, shape, "reverse(" + ordered->name() + ")", [&](reverse& op) {
     op.axes = {2};
     if (shape.size() == 4) op.axes.push_back(3);
@@ -69,7 +47,7 @@ void conv::lower() {
 }
 
 void conv::lower_transposed() {
-  Builder builder(*this);
+  Neighbours builder(*this);
   Tensor *x = input("input"), *y = output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;            // of the pairs: a row has the last one only
   bool is_open = x->has_dynamic_shape() || y->has_dynamic_shape();
@@ -82,7 +60,8 @@ void conv::lower_transposed() {
     }
     x = builder.add<conv_transpose_manipulate_input>(
         "conv_transpose_manipulate_input", x, std::move(shape),
-        y->name() + "=conv(conv_trans_manipulate_input(of:" + x->name() + "))", [&](conv_transpose_manipulate_input& op) {
+        y->name() + "=conv(conv_trans_manipulate_input(of:" + x->name() + "))",
+        [&](conv_transpose_manipulate_input& op) {
           op.type = "velt_internal.conv_transpose_manipulate_input";
           op.strides = strides;
         });

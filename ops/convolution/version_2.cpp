@@ -105,8 +105,8 @@ void flatten_pointwise(conv_layer_parameters& layer) {
 
 }  // namespace
 
-conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& given, const filter_parameters& parameters,
-                                                 bool has_bias, int32_t target) {
+conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& given,
+                                                 const filter_parameters& parameters, bool has_bias, int32_t target) {
   conv_version_2_params record{};
   record.layer = pack_conv_layer_parameters(given);
   conv_layer_parameters layer = layer_of_one_group(given);

@@ -27,14 +27,15 @@ struct conv_version_2_params {
   uint8_t reserved5[56];
 };
 static_assert(sizeof(conv_version_2_params) == 2304 && offsetof(conv_version_2_params, own_layer) == 680 &&
-              offsetof(conv_version_2_params, parts) == 1360 && offsetof(conv_version_2_params, working_layer) == 1424 &&
+              offsetof(conv_version_2_params, parts) == 1360 &&
+              offsetof(conv_version_2_params, working_layer) == 1424 &&
               offsetof(conv_version_2_params, kernel_number) == 2120 &&
               offsetof(conv_version_2_params, activation_alpha) == 2176 &&
               offsetof(conv_version_2_params, scratch_bytes) == 2240);
 
 // `layer` may have several groups.
-conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& layer, const filter_parameters& parameters,
-                                                 bool has_bias, int32_t target);
+conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& layer,
+                                                 const filter_parameters& parameters, bool has_bias, int32_t target);
 
 // The number of a kernel that is written for exactly this layer; 0 for nearly all. Only single threads have them.
 uint32_t choose_conv_version_2_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count);

@@ -103,7 +103,8 @@ void theirs(benchmark::State& state, const shape& s, size_t images, size_t threa
   for (memory* m : {&x, &w, &b})
     std::fill_n(static_cast<float*>(m->get_data_handle()), m->get_desc().get_size() / sizeof(float), 0.5f);
   const convolution_forward work(plan);
-  for (auto _ : state) run_dnnl(work, {{DNNL_ARG_SRC, x}, {DNNL_ARG_WEIGHTS, w}, {DNNL_ARG_BIAS, b}, {DNNL_ARG_DST, y}});
+  for (auto _ : state)
+    run_dnnl(work, {{DNNL_ARG_SRC, x}, {DNNL_ARG_WEIGHTS, w}, {DNNL_ARG_BIAS, b}, {DNNL_ARG_DST, y}});
   report(state, s, images);
 }
 #endif

@@ -18,7 +18,8 @@ void read_pads(Reading<op::conv>& reading, size_t first_axis) {
   if (how == "valid") return;
   if (how == "custom") {
     const std::vector<int64_t> given = reading.ints("pad");
-    std::copy_n(given.begin(), std::min(given.size(), 4 - 2 * first_axis), conv.pads.begin() + ptrdiff_t(2 * first_axis));
+    std::copy_n(given.begin(), std::min(given.size(), 4 - 2 * first_axis),
+                conv.pads.begin() + ptrdiff_t(2 * first_axis));
     return;
   }
   if (how != "same" && (how != "same_lower" || conv.transposed))

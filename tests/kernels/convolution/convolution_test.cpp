@@ -43,7 +43,8 @@ template <class T> struct layer {
   std::vector<float> panels, bias;
   ptrdiff_t in_plane, out_plane;
 
-  layer(size_t groups, size_t inputs, size_t outputs, const window_axis& rows, const window_axis& columns, size_t images)
+  layer(size_t groups, size_t inputs, size_t outputs, const window_axis& rows, const window_axis& columns,
+        size_t images)
       : w(numbers<T>(groups * outputs * inputs * static_cast<size_t>(rows.window * columns.window))),
         bias(numbers<float>(groups * outputs)) {
     of.images = images;
@@ -123,8 +124,9 @@ template <class T> struct layer {
       for (size_t k = 0; k < of.groups * of.outputs; ++k)
         for (int64_t oy = 0; oy < of.rows.out; ++oy)
           for (int64_t ox = 0; ox < of.columns.out; ++ox)
-            ASSERT_EQ(to_float(*static_cast<const T*>(of.output.at(i, k, static_cast<size_t>(oy), static_cast<size_t>(ox)))),
-                      expected(i, k, oy, ox))
+            ASSERT_EQ(
+                to_float(*static_cast<const T*>(of.output.at(i, k, static_cast<size_t>(oy), static_cast<size_t>(ox)))),
+                expected(i, k, oy, ox))
                 << i << " " << k << " " << oy << " " << ox;
     for (size_t gap = static_cast<size_t>(of.columns.out); gap < y.size(); gap += static_cast<size_t>(out_plane))
       ASSERT_EQ(to_float(y[gap]), 0);
