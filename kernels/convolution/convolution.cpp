@@ -77,9 +77,10 @@ int convolve(const convolution& of) {
   if (!has_listable_terms(of)) return -1;
   try {
     // A panel holds 32 output channels: for a few, positions fill the lanes better.
-    if (of.outputs < 8) convolve_by_planes(of);
-    else if (of.are_panels) convolve_by_panels(of);
-    else convolve_by_panels(with_panels(of).layer);
+    if (of.outputs < 8 && !of.winograd) return convolve_by_planes(of), 0;
+    const auto convolve_packed = of.winograd ? convolve_by_winograd : convolve_by_panels;
+    if (of.are_panels) convolve_packed(of);
+    else convolve_packed(with_panels(of).layer);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

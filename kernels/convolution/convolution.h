@@ -32,6 +32,7 @@ struct convolution {
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements
   term_order order = term_order::row_column_channel;
+  bool winograd = false;                 // 3 x 3 at stride and dilation 1: fewer products, other last bits
   size_t threads = 0;                    // at the most; 0: one per core
 };
 

@@ -9,6 +9,7 @@
 namespace velt {
 
 void convolve_by_panels(const convolution& of);      // of.weights are panels
+void convolve_by_winograd(const convolution& of);    // the same weights, 3 x 3 at stride and dilation 1
 void convolve_by_planes(const convolution& of);      // for few output channels: of.weights as they come
 
 // Calls f(input channel, kernel row, kernel column) for each term of a sum in its order.

@@ -63,7 +63,8 @@ bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer
   return !agree(from, record.i_desc) || !agree(to, record.o_desc);
 }
 
-int run_static(const OpCall& call, const compact_conv_layer_parameters& record, bool has_bias, bool single_thread) {
+int run_static(const OpCall& call, const compact_conv_layer_parameters& record, bool has_bias, bool single_thread,
+               bool winograd = false) {
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0) return 0;
   const void* const weights = get_tensor_data(call.context, call.input(1));
@@ -81,6 +82,7 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
                  .input = planes_of(from),
                  .output = planes_of(to),
                  .activation = layer.activation,
+                 .winograd = winograd,
                  .threads = single_thread};
   if (lies_on_its_side(from, to, record)) {
     std::swap(of.input.row, of.input.column);
@@ -96,7 +98,12 @@ int execute_conv_version_2_op(const OpCall& call) {
   return run_static(call, record.layer, record.has_bias, record.single_thread);
 }
 
-int execute_conv_compact_op(const OpCall& call) {
+int execute_conv_winograd_op(const OpCall& call) {
+  const auto& record = op_params<compact_convolution_params>(call);
+  return run_static(call, record.layer, record.has_bias, record.single_thread, true);
+}
+
+int execute_conv_special_op(const OpCall& call) {
   const auto& record = op_params<compact_convolution_params>(call);
   return run_static(call, record.layer, record.has_bias, record.single_thread);
 }

@@ -5,7 +5,8 @@
 namespace velt {
 
 int execute_conv_version_2_op(const OpCall& call);
-int execute_conv_compact_op(const OpCall& call);                 // Winograd and small kernels
+int execute_conv_winograd_op(const OpCall& call);
+int execute_conv_special_op(const OpCall& call);
 int execute_conv_version_2_dynamic_op(const OpCall& call);
 int execute_conv_manipulate_input_op(const OpCall& call);
 

@@ -146,9 +146,9 @@ constexpr kernel_row version_2_row() {
 
 constexpr kernel_row rows[] = {
     version_2_row(),
-    kernel<compact_convolution_params>(KERNEL_CONV_WINOGRAD, "KERNEL_CONV_WINOGRAD", 1, 2, execute_conv_compact_op,
+    kernel<compact_convolution_params>(KERNEL_CONV_WINOGRAD, "KERNEL_CONV_WINOGRAD", 1, 2, execute_conv_winograd_op,
                                        deduce_leading_dimension),
-    kernel<compact_convolution_params>(KERNEL_CONV_SPECIAL, "KERNEL_CONV_SPECIAL", 1, 2, execute_conv_compact_op,
+    kernel<compact_convolution_params>(KERNEL_CONV_SPECIAL, "KERNEL_CONV_SPECIAL", 1, 2, execute_conv_special_op,
                                        deduce_leading_dimension),
     kernel<conv_dynamic_params>(KERNEL_CONV_VERSION_2_DYNAMIC, "KERNEL_CONV_VERSION_2_DYNAMIC", 1, 2,
                                 execute_conv_version_2_dynamic_op, deduce_conv_dynamic_shape),

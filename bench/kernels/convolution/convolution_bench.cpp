@@ -35,7 +35,7 @@ void report(benchmark::State& state, const shape& s, size_t images) {
                                                 benchmark::Counter::kIsRate);
 }
 
-void ours(benchmark::State& state, const shape& s, size_t images, size_t threads) {
+void ours(benchmark::State& state, const shape& s, size_t images, size_t threads, bool winograd) {
   const size_t in = s.size * s.size, out = s.out() * s.out(), each = s.inputs / s.groups * s.window * s.window;
   const array<float> x(images * s.inputs * in, -1, 1), y(images * s.outputs * out, 0, 0), w(s.outputs * each, -1, 1),
       bias(s.outputs, -1, 1);
@@ -63,6 +63,7 @@ void ours(benchmark::State& state, const shape& s, size_t images, size_t threads
   of.bias = bias.data.get();
   of.activation.function = VELTActivationFunctionReLU;
   of.threads = threads;
+  of.winograd = winograd;
   for (auto _ : state) convolve(of);
   report(state, s, images);
 }
@@ -115,7 +116,10 @@ const bool registered = [] {
       for (const shape& s : shapes) {
         const std::string name = std::string(s.name) + " batch " + std::to_string(images) + " threads " +
                                  std::to_string(threads);
-        benchmark::RegisterBenchmark((name + "/velt").c_str(), ours, s, images, threads)->UseRealTime();
+        benchmark::RegisterBenchmark((name + "/velt").c_str(), ours, s, images, threads, false)->UseRealTime();
+        if (s.window == 3 && s.step == 1 && s.groups == 1 && s.size >= 28)
+          benchmark::RegisterBenchmark((name + "/velt winograd").c_str(), ours, s, images, threads, true)
+              ->UseRealTime();
 #ifdef VELT_BENCH_DNNL
         benchmark::RegisterBenchmark((name + "/dnnl").c_str(), theirs, s, images, threads)->UseRealTime();
 #endif

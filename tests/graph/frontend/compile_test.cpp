@@ -165,8 +165,7 @@ TEST(Validation, TellsOperationsApart) {
 function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1]) opset tza18 {
     y = identity(x: x) with (qefId: uint64{7})
     z: fp16[2, 1] = veltlinalg.linalg_lstsq(x: a, y: b) with (qefId: uint64{9})
-    w = conv(x: fp32[1, 3, 8, 8]{1}, weight: fp32[4, 3, 3, 3]{1}, pad_type: "same") with (qefId: uint64{11})
-    return y, z, w
+    return y, z
 }
 )");
   const auto context = QEF::QEFContext::Make();
@@ -185,14 +184,12 @@ function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1]) opset tza18 {
   for (const auto& [key, value] : entries) VELTDictionaryAdd(request, key, value), VELTValueRelease(value);
   VELTValue* result = VELTGraphY3Validate(1, request);
   EXPECT_EQ(VELTValueGetNumber(VELTDictionaryGet(result, "resultsVersion")), 1);
-  int64_t ids[4];
-  ASSERT_EQ(VELTDictionaryGetNumbers(result, 4, ids), 3u);
+  int64_t ids[3];
+  ASSERT_EQ(VELTDictionaryGetNumbers(result, 3, ids), 2u);
   EXPECT_TRUE(VELTValueGetBoolean(VELTDictionaryGet(VELTDictionaryGetNumbered(result, 7), "support")));
-  for (const auto& [id, name] : {std::pair{9, "linalg_lstsq"}, {11, "conv"}}) {
-    const VELTValue* refused = VELTDictionaryGetNumbered(result, id);
-    EXPECT_FALSE(VELTValueGetBoolean(VELTDictionaryGet(refused, "support")));
-    EXPECT_THAT(VELTValueGetString(VELTDictionaryGet(refused, "errorMsg")), testing::HasSubstr(name));
-  }
+  const VELTValue* refused = VELTDictionaryGetNumbered(result, 9);
+  EXPECT_FALSE(VELTValueGetBoolean(VELTDictionaryGet(refused, "support")));
+  EXPECT_THAT(VELTValueGetString(VELTDictionaryGet(refused, "errorMsg")), testing::HasSubstr("linalg_lstsq"));
   VELTValueRelease(result);
   VELTValueRelease(request);
 }

@@ -171,6 +171,22 @@ TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
   }
 }
 
+// Fewer products, rounded at other places: 4e-6 of what the terms add up to without their signs.
+TEST(Convolution, WinogradIsAsExact) {
+  const auto padded = [](int64_t in, int64_t before) { return window_axis{in, in + 2 * before - 2, 3, 1, 1, before}; };
+  layer<float> layers[] = {{1, 64, 40, padded(31, 1), padded(29, 1), 2},
+                           {2, 9, 24, padded(14, 0), padded(130, 2), 1},
+                           {1, 16, 33, padded(5, 2), padded(6, 0), 1}};
+  for (layer<float>& each : layers) {
+    ASSERT_EQ(convolve(each.of), 0);
+    const std::vector<float> plain = each.y;
+    each.of.winograd = true;
+    ASSERT_EQ(convolve(each.of), 0);
+    const double tolerance = 4e-6 * 0.25 * 9 * static_cast<double>(each.of.inputs);
+    for (size_t i = 0; i < plain.size(); ++i) ASSERT_NEAR(each.y[i], plain[i], tolerance) << i;
+  }
+}
+
 TEST(Convolution, EveryBuildAddsTheSameTerms) {
   const std::vector<float> wide = numbers<float>(panel_width * 50), one = numbers<float>(200);
   std::vector<term> terms;

@@ -1,0 +1,92 @@
+#include "kernels/convolution/bands.h"
+
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "kernels/activation/activation.h"
+#include "kernels/convolution/engines.h"
+#include "kernels/convolution/term_kernels.h"
+#include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+
+namespace velt {
+
+bands::bands(const convolution& of, const band_plan& plan)
+    : of_(of), plan_(plan), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {}
+
+void bands::run(size_t terms, void (*compute)(const void*, const band&), const void* context) const {
+  const size_t images = pieces_of(of_.images, plan_.images), panels = pieces_of(of_.outputs, panel_width);
+  const auto height = static_cast<size_t>(of_.rows.out), width = static_cast<size_t>(of_.columns.out);
+  const size_t rows = pieces_of(height, plan_.rows), columns = pieces_of(width, plan_.columns);
+  const size_t bands = images * rows * columns * of_.groups, threads = thread_count_for(of_.threads);
+  const size_t products = plan_.positions() * terms * of_.outputs;
+  // Positions are cut first. Where they are few, channels are: then each piece stages the strip for itself.
+  const size_t wanted = threads == 1 ? 1 : pieces_of(4 * threads, bands);
+  const size_t parts =
+      std::clamp<size_t>(wanted, 1, std::max<size_t>(1, std::min(panels, products / least_products)));
+  const size_t limit = bands * products < 2 * least_products ? 1 : threads;
+  parallel_apply(bands * parts, limit, [&](size_t i, size_t) {
+    const auto take = [&](size_t count) { return std::exchange(i, i / count) % count; };
+    const auto piece = [](size_t at, size_t size, size_t all) {
+      return range{at * size, std::min(all, (at + 1) * size)};
+    };
+    band b;
+    const size_t part = take(parts);
+    b.panels = {panels * part / parts, panels * (part + 1) / parts};
+    b.columns = piece(take(columns), plan_.columns, width);
+    b.rows = piece(take(rows), plan_.rows, height);
+    b.group = take(of_.groups);
+    b.images = piece(i, plan_.images, of_.images);
+    compute(context, b);
+  });
+}
+
+// The input of an image's part of the band, channels last.
+void bands::stage(const band& b, size_t image, float* strip) const {
+  const auto [y, rows] = see_input(of_.rows, b.rows.begin, plan_.strip_rows);
+  const auto [x, columns] = see_input(of_.columns, b.columns.begin, plan_.strip_columns);
+  const size_t line = plan_.strip_columns * plan_.pitch;
+  for (size_t r = 0; r < plan_.strip_rows; ++r, strip += line) {
+    if (r < rows.begin || r >= rows.end || columns.begin == columns.end) {
+      std::fill_n(strip, line, 0.0f);
+      continue;
+    }
+    std::fill_n(strip, columns.begin * plan_.pitch, 0.0f);
+    std::fill(strip + columns.end * plan_.pitch, strip + line, 0.0f);
+    stage_row(image, b.group * of_.inputs, y + r - rows.begin, x, columns.end - columns.begin,
+              strip + columns.begin * plan_.pitch);
+  }
+}
+
+void bands::stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const {
+  if (of_.input.column == 1)
+    return widen_.tile(n, of_.inputs, of_.input.at(image, channel, y, x), static_cast<size_t>(of_.input.channel), to,
+                       plan_.pitch);
+  for (size_t i = 0; i < n; ++i)
+    for (size_t c = 0; c < of_.inputs; ++c)
+      widen_.run(1, of_.input.at(image, channel + c, y, x + i), to + i * plan_.pitch + c);
+}
+
+// Sums become results while they are in the cache: bias and activation, then the output's type.
+void bands::finish(const band& b, size_t panel, const float* sums, float* lines) const {
+  const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
+  const size_t positions = b.positions();
+  transpose_2d(sizeof(float), channels, positions, sums, panel_width, lines, positions);
+  for (size_t c = 0; c < channels; ++c) {
+    const size_t channel = b.group * of_.outputs + first + c;
+    float* line = lines + c * positions;
+    apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, positions,
+                              of_.bias ? of_.bias[channel] : 0);
+    for (size_t i = b.images.begin; i < b.images.end; ++i)
+      for (size_t y = b.rows.begin; y < b.rows.end; ++y, line += b.width())
+        write_row(line, b.width(), i, channel, y, b.columns.begin);
+  }
+}
+
+void bands::write_row(const float* line, size_t n, size_t image, size_t channel, size_t y, size_t x) const {
+  if (of_.output.column == 1) return narrow_.run(n, line, of_.output.at(image, channel, y, x));
+  for (size_t i = 0; i < n; ++i) narrow_.run(1, line + i, of_.output.at(image, channel, y, x + i));
+}
+
+}  // namespace velt

@@ -1,0 +1,65 @@
+// How work is cut where output channels are in the lanes: in bands of the output, whose input is staged channels last.
+#pragma once
+
+#include "foundation/loop_nest.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/convolution/convolution.h"
+
+namespace velt {
+
+inline constexpr size_t most_strip = size_t{1} << 17;         // floats that stay in the second cache
+inline constexpr size_t least_products = size_t{1} << 19;     // of a piece of work
+
+// A band is what a thread computes at once: some rows of some images, cut into columns where rows are long. Its input
+// is staged as a strip, [image][row][column][channel] with zeros for what lies outside.
+struct band_plan {
+  size_t images = 1, rows = 1, columns = 1;            // of output
+  size_t strip_rows = 0, strip_columns = 0, pitch = 0; // pitch: floats from one position of the strip to the next
+
+  size_t strip() const { return images * strip_rows * strip_columns * pitch; }
+  size_t positions() const { return images * rows * columns; }
+};
+
+// Which part of the output a piece of work computes. Panels are 32 output channels of the group.
+struct band {
+  range images, rows, columns, panels;
+  size_t group = 0;
+
+  size_t height() const { return rows.end - rows.begin; }
+  size_t width() const { return columns.end - columns.begin; }
+  size_t positions() const { return (images.end - images.begin) * height() * width(); }
+};
+
+class bands {
+ public:
+  bands(const convolution& of, const band_plan& plan);
+
+  // compute(band) for all of them, on several threads where that pays. `products` are those of a position and an output
+  // channel.
+  template <class F> void for_each(size_t products, F&& compute) const {
+    run(
+        products,
+        [](const void* context, const band& b) { (*static_cast<const std::remove_reference_t<F>*>(context))(b); },
+        &compute);
+  }
+
+  // The input that an image's part of the band sees.
+  void stage(const band& b, size_t image, float* strip) const;
+
+  // Sums [position][32] of a panel become results: bias and activation, then the output's type. `lines` is memory for
+  // as many floats.
+  void finish(const band& b, size_t panel, const float* sums, float* lines) const;
+
+ protected:
+  const convolution& of_;
+  const band_plan plan_;
+
+ private:
+  void run(size_t products, void (*compute)(const void*, const band&), const void* context) const;
+  void stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const;
+  void write_row(const float* line, size_t n, size_t image, size_t channel, size_t y, size_t x) const;
+
+  const element_conversion widen_, narrow_;
+};
+
+}  // namespace velt

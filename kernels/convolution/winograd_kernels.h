@@ -1,0 +1,28 @@
+// The transforms of 3 x 3 kernels and 6 x 6 results: with 64 products in place of 324. Channels are in the lanes.
+#pragma once
+
+#include "foundation/kernel_builds.h"
+
+#include <cstddef>
+
+namespace velt {
+
+inline constexpr size_t winograd_places = 64, winograd_tile = 6;
+
+struct winograd_kernels {
+  // An 8 x 8 window of positions `pixel` floats apart, its rows `row` apart, for channels in sixteens. Place p goes to
+  // places + p * step.
+  void (*transform_input)(const float* window, size_t row, size_t pixel, size_t channels, float* places, size_t step);
+  // Nine taps of 32 output channels.
+  void (*transform_weights)(const float* taps, float* places, size_t step);
+  // 6 x 6 results of 32 output channels: row y, column x at results + (y * row + x) * 32, for `height` x `width` of
+  // them.
+  void (*transform_output)(const float* places, size_t step, float* results, size_t row, size_t height, size_t width);
+};
+
+namespace sse { extern const winograd_kernels winograd_table; }
+namespace avx { extern const winograd_kernels winograd_table; }
+namespace avx512 { extern const winograd_kernels winograd_table; }
+inline constexpr builds winograd_table{sse::winograd_table, avx::winograd_table, avx512::winograd_table};
+
+}  // namespace velt
