@@ -18,6 +18,7 @@ extern const std::span<const kernel_row>
     data_movement_kernels,
     einsum_kernels,
     feed_forward_kernels,
+    fill_kernels,
     grouped_matmul_kernels,
     matmul_kernels,
     matvec_kernels,
@@ -118,14 +119,8 @@ constexpr kernel_row names_only[] = {
     {0x140a, "KERNEL_LSTM_MERGED_WEIGHTS_SME"},
     // Miscellaneous and affine dequantization
     {0x1501, "KERNEL_MISC_PREFIX_SUM"},
-    {0x1502, "KERNEL_MISC_ONE_HOT"},
-    {0x1503, "KERNEL_MISC_FILL"},
-    {0x1504, "KERNEL_MISC_NON_ZERO"},
-    {0x1505, "KERNEL_MISC_FILL_LIKE_DYNAMIC"},
     {0x1506, "KERNEL_MISC_BAND_PART"},
     {0x1507, "KERNEL_MISC_LIST_LENGTH"},
-    {0x1509, "KERNEL_MISC_FILL_DYNAMIC_VALUE"},
-    {0x150a, "KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES"},
     {0x1580, "KERNEL_AFFINE_DEQUANTIZE"},
     {0x1581, "KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK"},
     {0x1582, "KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK"},
@@ -138,9 +133,6 @@ constexpr kernel_row names_only[] = {
     // Shuffle
     {0x1700, "KERNEL_SHUFFLE_GENERIC"},
     // Range
-    {0x1800, "KERNEL_RANGE_1D_GENERIC"},
-    {0x1801, "KERNEL_RANGE_1D_GATHER_SHAPE"},
-    {0x1802, "KERNEL_RANGE_1D_N_ELEMENTS"},
     // Crop-resize
     {0x1900, "KERNEL_CROP_RESIZE"},
     // Sparse matrix-vector
@@ -335,6 +327,7 @@ const std::span<const kernel_row> tables[] = {
     data_movement_kernels,
     einsum_kernels,
     feed_forward_kernels,
+    fill_kernels,
     grouped_matmul_kernels,
     matmul_kernels,
     matvec_kernels,

@@ -79,19 +79,11 @@ class FunctionWriter {
         parent->nested_end = std::max(parent->nested_end, block->ir->nested_end);
   }
 
-  // The innermost block that holds an output, from the function downwards.
-  const Subgraph* holder_of(const Tensor& output) const {
-    const Subgraph* holder = &function_;
-    for (bool found = true; found;) {
-      found = false;
-      for (const auto& child : holder->children)
-        if (child->owns(&output)) {
-          holder = child.get();
-          found = true;
-          break;
-        }
-    }
-    return holder;
+  // The part of the function that writes an output: its shape may depend on values from the parts before.
+  const Subgraph* writer_of(const Tensor& output) const {
+    const auto writes = [&](const Entry& entry) { return entry.block->id == int64_t(output.dynamic_part_id); };
+    const auto found = std::ranges::find_if(blocks_, writes);
+    return output.dynamic_part_id == 0 || found == blocks_.end() ? &function_ : found->block;
   }
 
   IR::gen::Tensor* add(const Tensor& tensor, Storage storage, const Subgraph* owner) {
@@ -107,7 +99,7 @@ class FunctionWriter {
   void add_outputs() {
     for (const Tensor* output : function_.output_list) {
       if (output->as_mutable()) continue;              // a state: it stands among the inputs
-      builder_.outputs.push_back({output->name(), add(*output, Storage::user_output, holder_of(*output))});
+      builder_.outputs.push_back({output->name(), add(*output, Storage::user_output, writer_of(*output))});
       ++builder_.functions.back().output_count;
     }
   }

@@ -3,6 +3,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
+#include "ops/data_movement/fill/fill_op.h"
 #include "ops/data_movement/static_copy.h"
 
 #include <algorithm>
@@ -140,9 +141,28 @@ reshape* reshape::reshape_before() const {
   return before->find_input("shape") ? nullptr : before;
 }
 
-bool reshape::find_fusion() { return reshape_before(); }
+// A fill can have the wanted shape at once, when that is known and nobody needs the other one.
+fill* reshape::fill_before() const {
+  Tensor* filled = input("input");
+  const Tensor* shape = find_input("shape");
+  if (!shape || sole_user(filled) != this) return nullptr;
+  const auto sizes = constant_ints(shape);
+  const bool known = sizes && std::ranges::all_of(*sizes, [](int64_t size) { return size > 0; });
+  return known ? dynamic_cast<fill*>(owner->sole_producer_of(filled)) : nullptr;
+}
+
+bool reshape::find_fusion() { return reshape_before() || fill_before(); }
 
 bool reshape::apply_fusion() {
+  if (fill* filled = fill_before()) {
+    const std::vector<int64_t> sizes = constant_ints(input("shape")).value();
+    filled->shape.assign(sizes.begin(), sizes.end());
+    if (filled->find_input("shape")) filled->remove_input("shape");
+    Tensor* result = output("output");
+    owner->drop_operation(this);
+    filled->set_output("output", result);
+    return true;
+  }
   reshape* before = reshape_before();
   if (!before) return false;
   set_input("input", before->input("input"));

@@ -5,6 +5,8 @@
 
 namespace velt::graph_compiler::op {
 
+class fill;
+
 // Reads "input", writes "output". Costs nothing where one can be a view of the other; else the elements are copied,
 // in two steps through a second output "scratch" where both have gaps.
 class reshape_base : public Operation {
@@ -54,6 +56,7 @@ class reshape : public reshape_base {
 
  private:
   reshape* reshape_before() const;
+  fill* fill_before() const;
 };
 
 // To a matrix: the dimensions before `axis`, and those from it on.

@@ -1,20 +1,34 @@
 #include "ops/data_movement/shape_op.h"
 
 #include "graph/compiler/rewrite.h"
+#include "ops/data_movement/fill/fill_op.h"
 #include "ops/data_movement/records.h"
 #include "ops/data_movement/reshape_op.h"
 
 namespace velt::graph_compiler::op {
 namespace {
 
-// In place of a reshape to the sizes of a tensor.
+// The operation of type `Like` that does the work of `op` and takes the sizes from a tensor, not from its shape.
+template <class Like> std::unique_ptr<Like> make_like(const Operation& op, const std::string& kind) {
+  auto like = std::make_unique<Like>();
+  like->kind = kind;
+  like->type = "internal." + kind;
+  like->location = op.location;
+  like->attributes = op.attributes;
+  return like;
+}
+
+void fill_like_measured(const fill& filled, Tensor* measured) {
+  auto like = make_like<fill_like>(filled, "fill_like");
+  like->value = filled.value;
+  like->set_input("input", measured);
+  if (!filled.value) like->set_input("value", filled.input("value"));
+  replace(std::move(like), "output", filled.output("output"));
+}
+
 void reshape_like_measured(const Operation& reshape, Tensor* measured) {
   Subgraph& block = *reshape.owner;
-  auto like = std::make_unique<reshape_like>();
-  like->kind = "reshape_like";
-  like->type = "internal.reshape_like";
-  like->location = reshape.location;
-  like->attributes = reshape.attributes;
+  auto like = make_like<reshape_like>(reshape, "reshape_like");
   like->set_input("input", reshape.input("input"));
   like->set_input("ref_tensor0", measured);
   const int32_t first[] = {0};
@@ -59,13 +73,16 @@ std::vector<Operation*> shape::readers_of_sizes() const {
   std::vector<Operation*> found;
   if (storage_root(sizes)->is_function_output) return found;
   for (Operation* user : owner->users_of(sizes))
-    if (user->kind == "reshape" && user->find_input("shape") == sizes) found.push_back(user);
+    if ((user->kind == "fill" || user->kind == "reshape") && user->find_input("shape") == sizes) found.push_back(user);
   return found;
 }
 
 bool shape::apply_fusion() {
   const std::vector<Operation*> readers = readers_of_sizes();
-  for (const Operation* reader : readers) reshape_like_measured(*reader, input("input"));
+  for (const Operation* reader : readers) {
+    if (const auto* filled = dynamic_cast<const fill*>(reader)) fill_like_measured(*filled, input("input"));
+    else reshape_like_measured(*reader, input("input"));
+  }
   return !readers.empty();
 }
 

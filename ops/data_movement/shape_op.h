@@ -10,7 +10,7 @@ class shape : public Operation {
  public:
   std::string to_string() const override;
   int validate() override;
-  // Reshapes to these sizes take them from the measured tensor.
+  // Fills of this shape and reshapes to it take it from the measured tensor.
   bool find_fusion() override { return !readers_of_sizes().empty(); }
   bool apply_fusion() override;
   // Static sizes are a constant, whatever the input's data is.

@@ -56,7 +56,14 @@ TEST(Kernels, DoNoWorkTwice) {
                {R"((x: fp32[1, 64], s: state(fp32[9, 64])) opset tza18 {
           old = read_state(input: s) u = square(x: x) new = slice_update(x: old, update: u, begin: [5, 0], end: [6, 64])
           write_state(input: s, data: new) all = read_state(input: s) y = abs(x: all) return y })",
-                "ARITHMETIC_UNARY ARITHMETIC_UNARY"}};
+                "ARITHMETIC_UNARY ARITHMETIC_UNARY"},
+               {R"((x: fp32[?, 64], y: fp32[?]) opset tza18 {
+          s = shape(x: x) a = fill(shape: s, value: 2.0) b: fp32[?, ?] = reshape(x: y, shape: s) return a, b })",
+                "MISC_FILL_LIKE_DYNAMIC COPY_RESHAPE_LIKE_DYNAMIC"},
+               {R"((n: int32[2]) opset tza18 {
+          const two = int32[1]{2} s = concat(values: (two, two), axis: 0) t = add(x: s, y: 1)
+          a = fill(shape: n, value: 2.0) b: fp32[?, ?] = reshape(x: a, shape: t) return b })",
+                "MISC_FILL"}};
   for (const auto &[model, kernels] : cases)
     EXPECT_EQ(text_model("function main" + std::string(model)).kernels(), kernels) << model;
 }

@@ -1,0 +1,33 @@
+// Executors and shape routines of operations that make tensors from numbers and places.
+#pragma once
+
+#include "graph/runtime/op_call.h"
+
+namespace velt {
+
+int execute_fill_op(const OpCall& call);
+int execute_fill_dynamic_value_op(const OpCall& call);
+int execute_fill_like_dynamic_op(const OpCall& call);
+int execute_fill_like_concatenated_shapes_op(const OpCall& call);
+int deduce_fill_shape(const ShapeCall& call);
+int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call);
+
+int execute_one_hot_op(const OpCall& call);                // -1005 for an index outside the vectors
+int deduce_one_hot_shape(const ShapeCall& call);
+
+int execute_non_zero_op(const OpCall& call);
+int deduce_non_zero_shape(const ShapeCall& call);
+
+int execute_range_1d_op(const OpCall& call);
+int execute_range_1d_like_op(const OpCall& call);
+int deduce_range_1d_length(const ShapeCall& call);
+int deduce_range_1d_gather_shape_length(const ShapeCall& call);
+int deduce_range_1d_n_elements_length(const ShapeCall& call);
+
+// Where the first element of a tensor lies; null when there is none.
+const void* first_element(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
+// One element everywhere in a tensor.
+void fill_view(const view& to, const void* element);
+
+}  // namespace velt

@@ -1,0 +1,113 @@
+#include "ops/data_movement/fill/fill_op.h"
+
+#include "graph/compiler/rewrite.h"
+#include "graph/compiler/shape_check.h"
+#include "ops/data_movement/fill/records.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+
+// --- fill_base -----------------------------------------------------------------------------------------------------
+
+int fill_base::check_value() {
+  const VELTDataType type = output("output")->data_type;
+  if (value ? !model_number::fits(type) : element_bytes(type) == 0) return refuse(*this, error, "Unsupported dtype");
+  return value || input("value")->data_type == type
+             ? 0
+             : refuse(*this, error, kind + " requires value and output types to match");
+}
+
+std::string fill_base::describe(std::string_view name, const std::string& what) const {
+  return output("output")->name() + " = " + std::string(name) + "(" + what + ", value=" +
+         (value ? value->to_string() : std::string(input("value")->name())) + ")";
+}
+
+uint32_t fill_base::element() const { return value ? value->element(output("output")->data_type) : 0; }
+
+void fill_base::add_value(IR::gen::Operation& call, const TensorMap& tensors) const {
+  if (!value) call.inputs.push_back(tensors.at(input("value")));
+}
+
+// --- fill ----------------------------------------------------------------------------------------------------------
+
+std::string fill::to_string() const {
+  std::string sizes;
+  for (const int32_t size : shape) sizes += (sizes.empty() ? "" : ", ") + std::to_string(size);
+  const Tensor* given = find_input("shape");
+  return describe("fill", "shape=" + (given ? std::string(given->name()) : "[" + sizes + "]"));
+}
+
+int fill::validate() {
+  const Tensor *to = output("output"), *given = find_input("shape");
+  if (to->rank() > max_rank || shape.size() > max_rank)
+    return refuse(*this, error, "fill op does not support output tensors with rank > " + std::to_string(max_rank));
+  if (given && given->has_dynamic_shape())
+    return refuse(*this, error, "fill op does not support dynamic rank output (indicated by shape argument with "
+                                "non-constant size)");
+  for (size_t i = 0; i < shape.size(); ++i)
+    if (shape[i] <= 0)
+      return refuse(*this, error, "shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::fill(
+      given ? QEF::ints::only_count(size_t(given->num_elements())) : QEF::ints(shape.data(), shape.size()), result);
+  if (const int refused = check_shape(*this, verdict, result, *to)) return refused;
+  return check_value();
+}
+
+TensorSet fill::shape_input_names() const {
+  Tensor* given = find_input("shape");
+  return given ? TensorSet{given} : TensorSet{};
+}
+
+int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor* given = find_input("shape");
+  velt_graph_fill_params record{};
+  std::ranges::copy(shape, record.shape);
+  record.shape_from_input = given != nullptr;
+  record.value = element();
+  record.value_type = output("output")->data_type;
+  IR::gen::Operation call =
+      make_call(*this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, {"output"}, {});
+  call.set_parameters(record);
+  if (given) call.inputs.push_back(tensors.at(given));
+  add_value(call, tensors);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- fill_like -----------------------------------------------------------------------------------------------------
+
+std::string fill_like::to_string() const { return describe("fill_like", "from=" + input("input")->name()); }
+
+int fill_like::validate() {
+  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32,
+                                           VELTDataTypeBoolean};
+  const VELTDataType type = output("output")->data_type;
+  if (std::ranges::count(types, type) == 0)
+    return refuse(*this, unsupported, "fill_like only supports fp16, fp32, bool and int32 operands");
+  if (!value && input("value")->data_type != type)
+    return refuse(*this, unsupported, "fill_like requires value and output types to match");
+  return check_same_shape(*this);
+}
+
+int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor* to = output("output");
+  const bool dynamic = to->has_dynamic_shape();
+  velt_graph_fill_params record{};
+  if (!dynamic) std::ranges::copy(to->shape, record.shape);
+  record.shape_from_input = dynamic;
+  record.value = element();
+  record.value_type = to->data_type;
+  const uint32_t kernel = dynamic ? KERNEL_MISC_FILL_LIKE_DYNAMIC
+                          : value ? KERNEL_MISC_FILL
+                                  : KERNEL_MISC_FILL_DYNAMIC_VALUE;
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {});
+  call.set_parameters(record);
+  if (dynamic) call.inputs.push_back(tensors.at(input("input")));
+  add_value(call, tensors);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,91 @@
+#include "ops/data_movement/fill/place_ops.h"
+
+#include "graph/compiler/shape_check.h"
+#include "graph/compiler/subgraph.h"
+#include "ops/data_movement/fill/records.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+
+// --- one_hot -------------------------------------------------------------------------------------------------------
+
+std::string one_hot::to_string() const {
+  const Tensor* size = find_input("one_hot_vector_size");
+  return output("output")->name() + " = one_hot(indices=" + input("indices")->name() + ", one_hot_vector_size=" +
+         (size ? std::string(size->name()) : std::to_string(one_hot_vector_size)) + ", axis=" + std::to_string(axis) +
+         ", on_value=" + on_value.to_string() + ", off_value=" + off_value.to_string() + ")";
+}
+
+int one_hot::validate() {
+  const Tensor *indices = input("indices"), *to = output("output");
+  const bool is_given = find_input("one_hot_vector_size");
+  if (!is_given && one_hot_vector_size < 1)
+    return refuse(*this, error, "one_hot_vector_size needs to be positive");
+  const std::optional<QEF::shape> sizes = shape_of(*indices);
+  if (!sizes) return refuse(*this, error, "one_hot: more than 8 dimensions");
+  if (axis < 0 || size_t(axis) > sizes->rank)
+    return refuse(*this, error, "resolved axis " + std::to_string(axis) + " out of range for input with rank " +
+                                    std::to_string(sizes->rank));
+  static constexpr VELTDataType types[] = {VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16,
+                                           VELTDataTypeInt32};
+  if (std::ranges::count(types, indices->data_type) == 0)
+    return refuse(*this, unsupported, "one_hot only supports int8, uint8, int16, uint16 and int32 indices");
+  if (!model_number::fits(to->data_type)) return refuse(*this, error, "Unsupported dtype");
+  QEF::shape result;
+  const std::string verdict =
+      QEF::shape_rules::one_hot(*sizes, is_given ? QEF::at_run_time : one_hot_vector_size, axis, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+TensorSet one_hot::shape_input_names() const {
+  Tensor* size = find_input("one_hot_vector_size");
+  return size ? TensorSet{size} : TensorSet{};
+}
+
+int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor* size = find_input("one_hot_vector_size");
+  const VELTDataType type = output("output")->data_type;
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_ONE_HOT, {"output"}, {"indices"});
+  call.set_parameters(velt_graph_one_hot_params{axis, size ? 0 : one_hot_vector_size, size != nullptr, {}, type,
+                                                on_value.element(type), off_value.element(type)});
+  if (size) call.inputs.push_back(tensors.at(size));
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- non_zero ------------------------------------------------------------------------------------------------------
+
+std::string non_zero::to_string() const {
+  return output("output")->name() + " = non_zero(" + input("input")->name() + ")";
+}
+
+int non_zero::validate() {
+  static constexpr VELTDataType types[] = {VELTDataTypeInt32, VELTDataTypeFloat16, VELTDataTypeFloat32,
+                                           VELTDataTypeBoolean};
+  const Tensor *from = input("input"), *to = output("output");
+  if (to->data_type != VELTDataTypeInt32) return refuse(*this, unsupported, "non_zero only supports int32 output");
+  if (std::ranges::count(types, from->data_type) == 0)
+    return refuse(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes) return refuse(*this, error, "non_zero: more than 8 dimensions");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::non_zero(*sizes, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+bool non_zero::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  return (&tensor == output("output") && view.strides.back() == 1) || Operation::can_use_view(tensor, view);
+}
+
+// How many there are decides the shape; where upper bounds will do, every element may count.
+TensorSet non_zero::shape_input_names() const {
+  return owner->options()->shape_bounding ? TensorSet{} : TensorSet{input("input")};
+}
+
+int non_zero::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  builder.add_operation(make_call(*this, tensors, KERNEL_MISC_NON_ZERO, {"output"}, {"input"}));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

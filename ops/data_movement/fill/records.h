@@ -1,0 +1,60 @@
+// Parameter records of operations that make tensors from numbers and places: written by the op classes, read by the
+// executors.
+#pragma once
+
+#include "graph/ir/kernel_row.h"
+
+#include <cstddef>
+
+namespace velt {
+
+enum FillKernel : uint32_t {
+  KERNEL_MISC_ONE_HOT = 0x1502,
+  KERNEL_MISC_FILL,
+  KERNEL_MISC_NON_ZERO,
+  KERNEL_MISC_FILL_LIKE_DYNAMIC,
+  KERNEL_MISC_FILL_DYNAMIC_VALUE = 0x1509,
+  KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES,
+  KERNEL_RANGE_1D_GENERIC = 0x1800,
+  KERNEL_RANGE_1D_GATHER_SHAPE,
+  KERNEL_RANGE_1D_N_ELEMENTS
+};
+
+// The value is one element of its type; where the kernel takes it from a tensor, that is the last input. Lists of
+// sizes end at the first 0.
+struct velt_graph_fill_params {
+  int32_t shape[8];                              // when it is no input
+  int32_t init_length, elem_shape[8];            // of a list that is made: its length, and the sizes of its elements
+  uint8_t shape_from_input, init_length_from_input, elem_shape_from_input, is_list;
+  uint32_t value;
+  VELTDataType value_type;
+};
+static_assert(sizeof(velt_graph_fill_params) == 80 && offsetof(velt_graph_fill_params, shape_from_input) == 68);
+
+// Size k is one of input k's sizes, number "index k", or the value of input k. The indices follow those inputs.
+struct velt_graph_fill_concat_params {
+  int32_t from_shape[8];                         // 1 for a size of a tensor
+  uint32_t value;
+  int32_t rank;
+  VELTDataType value_type;
+  uint8_t value_from_input, padding[3];
+};
+static_assert(sizeof(velt_graph_fill_concat_params) == 48);
+
+struct velt_graph_one_hot_params {
+  int32_t axis, one_hot_vector_size;
+  uint8_t size_from_input, padding[3];
+  VELTDataType value_type;
+  uint32_t on_value, off_value;
+};
+static_assert(sizeof(velt_graph_one_hot_params) == 24);
+
+// Bounds are fp32 for floating types, else int32; those from inputs have the output's type.
+struct velt_graph_range_1d_params {
+  VELTDataType type;
+  uint32_t start, end, step;
+  uint8_t start_from_input, end_from_input, step_from_input, padding;
+};
+static_assert(sizeof(velt_graph_range_1d_params) == 20);
+
+}  // namespace velt
