@@ -165,7 +165,8 @@ TEST(Validation, TellsOperationsApart) {
 function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1]) opset tza18 {
     y = identity(x: x) with (qefId: uint64{7})
     z: fp16[2, 1] = veltlinalg.linalg_lstsq(x: a, y: b) with (qefId: uint64{9})
-    return y, z
+    w: fp32[3, 2] = no_such_operator(x: x, mode: "same") with (qefId: uint64{11})
+    return y, z, w
 }
 )");
   const auto context = QEF::QEFContext::Make();
@@ -187,9 +188,11 @@ function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1]) opset tza18 {
   int64_t ids[3];
   ASSERT_EQ(VELTDictionaryGetNumbers(result, 3, ids), 2u);
   EXPECT_TRUE(VELTValueGetBoolean(VELTDictionaryGet(VELTDictionaryGetNumbered(result, 7), "support")));
-  const VELTValue* refused = VELTDictionaryGetNumbered(result, 9);
-  EXPECT_FALSE(VELTValueGetBoolean(VELTDictionaryGet(refused, "support")));
-  EXPECT_THAT(VELTValueGetString(VELTDictionaryGet(refused, "errorMsg")), testing::HasSubstr("linalg_lstsq"));
+  for (const auto& [id, name] : {std::pair{9, "linalg_lstsq"}, {11, "no_such_operator"}}) {
+    const VELTValue* refused = VELTDictionaryGetNumbered(result, id);
+    EXPECT_FALSE(VELTValueGetBoolean(VELTDictionaryGet(refused, "support")));
+    EXPECT_THAT(VELTValueGetString(VELTDictionaryGet(refused, "errorMsg")), testing::HasSubstr(name));
+  }
   VELTValueRelease(result);
   VELTValueRelease(request);
 }
