@@ -13,7 +13,8 @@ find_package(Threads REQUIRED)
 target_link_libraries(velt_flags INTERFACE Threads::Threads)
 if(VELT_SANITIZE)
   target_compile_options(velt_flags INTERFACE
-    -O1 -g1 -fsanitize=${VELT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    -O1 -g1 -fsanitize=${VELT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer
+    -Wno-array-bounds)  # the checks hide from the compiler which of two buffers is written; they see it themselves
   target_link_options(velt_flags INTERFACE -fsanitize=${VELT_SANITIZE})
 endif()
 

@@ -58,20 +58,23 @@ class plane_convolution {
     parallel_apply(pieces_of(pieces, together), pieces * work < (size_t{1} << 18) ? 1 : threads, [&](size_t i, size_t) {
       const size_t end = std::min(pieces, (i + 1) * together);
       for (size_t piece = i * together; piece < end; ++piece)
-        compute(piece / bands / of_.groups, piece / bands % of_.groups, piece % bands * band_);
+        compute(piece / bands / of_.groups, piece / bands % of_.groups, piece % bands * band_,
+                piece == i * together || bands > 1);
     });
   }
 
  private:
   size_t strip() const { return of_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }
 
-  void compute(size_t image, size_t group, size_t first_row) const {
+  // The strip of the piece before has its zeros where this one's are, unless `other_rows`.
+  void compute(size_t image, size_t group, size_t first_row, bool other_rows) const {
     const size_t rows = std::min(band_, static_cast<size_t>(of_.rows.out) - first_row);
     const auto width = static_cast<size_t>(of_.columns.out);
     const size_t length = (rows - 1) * columns_.length + width;
     constexpr size_t slack = 2 * line_unit;
     float* const staged = static_cast<float*>(thread_memory((strip() + length + 2 * slack) * sizeof(float)));
     float* const sums = staged + strip() + slack;
+    if (other_rows) std::fill_n(staged, strip(), 0.0f);
     stage(image, group, first_row, staged);
     const size_t each = terms_.size();
     for (size_t k = 0; k < of_.outputs; ++k) {
@@ -81,44 +84,55 @@ class plane_convolution {
       kernels_.add_lines({staged, weights, terms_.data(), each, sums, length});
       apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length,
                                 of_.bias ? of_.bias[channel] : 0);
-      for (size_t y = 0; y < rows; ++y) write_row(sums + y * columns_.length, width, image, channel, first_row + y);
+      write_rows(sums, rows, width, image, channel, first_row);
     }
   }
 
+  // Zeros around the input are there already.
   void stage(size_t image, size_t group, size_t first_row, float* to) const {
-    const auto step = static_cast<size_t>(of_.rows.step);
-    const seen_input y = see_input(of_.rows, first_row, rows_.length * step),
-                     x = see_input(of_.columns, 0, columns_.length * static_cast<size_t>(of_.columns.step));
+    const auto step_y = static_cast<size_t>(of_.rows.step), step_x = static_cast<size_t>(of_.columns.step);
+    const seen_input y = see_input(of_.rows, first_row, rows_.length * step_y),
+                     x = see_input(of_.columns, 0, columns_.length * step_x);
     for (size_t c = 0; c < of_.inputs; ++c)
-      for (size_t phase = 0; phase < rows_.phases; ++phase, to += columns_.phases * rows_.length * columns_.length)
-        for (size_t r = 0; r < rows_.length; ++r) {
-          const size_t row = r * step + phase;
-          const bool is_real = row >= y.real.begin && row < y.real.end;
-          stage_row(is_real, image, group * of_.inputs + c, y.begin + row - y.real.begin, x, to + r * columns_.length);
+      for (size_t row = 0; row < rows_.phases; ++row)
+        for (size_t column = 0; column < columns_.phases; ++column, to += rows_.length * columns_.length) {
+          const range down = elements_of_phase(y.real, row, step_y, rows_.length),
+                      across = elements_of_phase(x.real, column, step_x, columns_.length);
+          if (down.begin == down.end || across.begin == across.end) continue;
+          const void* const from = of_.input.at(image, group * of_.inputs + c,
+                                                y.begin + down.begin * step_y + row - y.real.begin,
+                                                x.begin + across.begin * step_x + column - x.real.begin);
+          stage_rows(from, down.end - down.begin, across.end - across.begin,
+                     to + down.begin * columns_.length + across.begin);
         }
   }
 
-  // One row of the input, its phases `rows_.length` lines apart.
-  void stage_row(bool is_real, size_t image, size_t channel, size_t row, const seen_input& x, float* to) const {
-    const auto step = static_cast<size_t>(of_.columns.step);
-    for (size_t phase = 0; phase < columns_.phases; ++phase, to += rows_.length * columns_.length) {
-      // Elements phase, phase + step, ... of what is seen; those in the input are from `begin` to `end`.
-      const auto count_below = [&](size_t end) { return end <= phase ? 0 : (end - phase - 1) / step + 1; };
-      const size_t begin = std::min(count_below(x.real.begin), columns_.length),
-                   end = is_real ? std::min(count_below(x.real.end), columns_.length) : begin;
-      std::fill_n(to, begin, 0.0f);
-      std::fill(to + std::max(begin, end), to + columns_.length, 0.0f);
-      if (end <= begin) continue;
-      const void* const from = of_.input.at(image, channel, row, x.begin + begin * step + phase - x.real.begin);
-      const ptrdiff_t stride = of_.input.column * static_cast<ptrdiff_t>(step);
-      if (stride == 1) widen_.run(end - begin, from, to + begin);
-      else widen_.tile(1, end - begin, from, static_cast<size_t>(stride), to + begin, end - begin);
+  // Which of the elements phase, phase + step, ... lie in `real`.
+  static range elements_of_phase(range real, size_t phase, size_t step, size_t most) {
+    const auto count_below = [&](size_t end) { return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, most); };
+    return {count_below(real.begin), count_below(real.end)};
+  }
+
+  void stage_rows(const void* from, size_t rows, size_t n, float* to) const {
+    const ptrdiff_t down = of_.input.row * of_.rows.step, across = of_.input.column * of_.columns.step;
+    if (of_.input.type == VELTDataTypeFloat32)
+      return kernels_.copy_rows({static_cast<const float*>(from), down, across, rows, n, to, columns_.length});
+    const auto bytes = static_cast<ptrdiff_t>(element_bytes(of_.input.type));
+    for (size_t r = 0; r < rows; ++r, to += columns_.length, from = static_cast<const char*>(from) + down * bytes) {
+      if (across == 1) widen_.run(n, from, to);
+      else widen_.tile(1, n, from, static_cast<size_t>(across), to, n);
     }
   }
 
-  void write_row(const float* line, size_t n, size_t image, size_t channel, size_t y) const {
-    if (of_.output.column == 1) return narrow_.run(n, line, of_.output.at(image, channel, y, 0));
-    for (size_t i = 0; i < n; ++i) narrow_.run(1, line + i, of_.output.at(image, channel, y, i));
+  void write_rows(const float* lines, size_t rows, size_t n, size_t image, size_t channel, size_t y) const {
+    const image_planes& out = of_.output;
+    if (out.type == VELTDataTypeFloat32 && out.column == 1)
+      return kernels_.copy_rows({lines, static_cast<ptrdiff_t>(columns_.length), 1, rows, n,
+                                 static_cast<float*>(out.at(image, channel, y, 0)), static_cast<size_t>(out.row)});
+    for (size_t r = 0; r < rows; ++r, lines += columns_.length) {
+      if (out.column == 1) narrow_.run(n, lines, out.at(image, channel, y + r, 0));
+      else for (size_t i = 0; i < n; ++i) narrow_.run(1, lines + i, out.at(image, channel, y + r, i));
+    }
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);

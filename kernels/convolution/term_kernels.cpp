@@ -3,6 +3,7 @@
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/register_tile.h"
 
+#include <cstring>
 #include <utility>
 
 namespace velt::VELT_ISA {
@@ -83,8 +84,35 @@ void add_lines(const line_sums& g) {
   add_rest(g, first, (g.length - first + line_unit - 1) / line_unit, std::make_index_sequence<most_blocks>{});
 }
 
+template <size_t N> void copy(const float* from, float* to) { std::memcpy(to, from, N * sizeof(float)); }
+
+// Short rows are most of the work where images are small: the last part overlaps the one before.
+void copy_row(const float* from, size_t n, float* to) {
+  if (n >= 16) {
+    for (size_t i = 0; i + 16 < n; i += 16) copy<16>(from + i, to + i);
+    return copy<16>(from + n - 16, to + n - 16);
+  }
+  const auto both_ends = [&]<size_t N>(std::integral_constant<size_t, N>) {
+    copy<N>(from, to);
+    copy<N>(from + n - N, to + n - N);
+  };
+  if (n >= 8) both_ends(std::integral_constant<size_t, 8>());
+  else if (n >= 4) both_ends(std::integral_constant<size_t, 4>());
+  else for (size_t i = 0; i < n; ++i) to[i] = from[i];
+}
+
+void copy_rows(const row_copies& g) {
+  const float* from = g.from;
+  float* to = g.to;
+  for (size_t r = 0; r < g.rows; ++r, from += g.row, to += g.to_row) {
+    if (g.column == 1) copy_row(from, g.length, to);
+    else if (g.column == 2) for (size_t i = 0; i < g.length; ++i) to[i] = from[2 * i];
+    else for (size_t i = 0; i < g.length; ++i) to[i] = from[static_cast<ptrdiff_t>(i) * g.column];
+  }
+}
+
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_terms, add_lines};
+constinit const convolution_kernels convolution_table = {add_terms, add_lines, copy_rows};
 
 }  // namespace velt::VELT_ISA

@@ -35,9 +35,19 @@ struct line_sums {
 };
 inline constexpr size_t line_unit = 16;
 
+// Rows into rows that lie apart from them, their elements side by side.
+struct row_copies {
+  const float* from;
+  ptrdiff_t row, column;        // floats from one row, and one element, to the next
+  size_t rows, length;
+  float* to;
+  size_t to_row;
+};
+
 struct convolution_kernels {
   void (*add_terms)(const term_sums&);
   void (*add_lines)(const line_sums&);
+  void (*copy_rows)(const row_copies&);
 };
 
 namespace sse { extern const convolution_kernels convolution_table; }
