@@ -185,8 +185,8 @@ function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1]) opset tza18 {
   for (const auto& [key, value] : entries) VELTDictionaryAdd(request, key, value), VELTValueRelease(value);
   VELTValue* result = VELTGraphY3Validate(1, request);
   EXPECT_EQ(VELTValueGetNumber(VELTDictionaryGet(result, "resultsVersion")), 1);
-  int64_t ids[3];
-  ASSERT_EQ(VELTDictionaryGetNumbers(result, 3, ids), 2u);
+  int64_t ids[4];
+  ASSERT_EQ(VELTDictionaryGetNumbers(result, 4, ids), 3u);
   EXPECT_TRUE(VELTValueGetBoolean(VELTDictionaryGet(VELTDictionaryGetNumbered(result, 7), "support")));
   for (const auto& [id, name] : {std::pair{9, "linalg_lstsq"}, {11, "no_such_operator"}}) {
     const VELTValue* refused = VELTDictionaryGetNumbered(result, id);
