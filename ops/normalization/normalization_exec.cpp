@@ -52,8 +52,14 @@ bool load(const OpCall& call, const IR::SerializedTensor& tensor, view& to) {
   to = make_tensor_view(call.context, tensor);
   return to.data || element_count(to) == 0;
 }
+// Runs of results are written at once: an output that repeats an element has no place for them.
+bool has_own_elements(const view& out) {
+  for (size_t k = 0; k < out.rank; ++k)
+    if (out.size[k] > 1 && out.stride[k] == 0) return false;
+  return true;
+}
 bool load_alike(const OpCall& call, view& out, view& x) {
-  return load(call, call.output(), out) && load(call, call.input(), x) && has_sizes_of(out, x);
+  return load(call, call.output(), out) && load(call, call.input(), x) && has_sizes_of(out, x) && has_own_elements(out);
 }
 
 // The operands of a normalization at run time.
