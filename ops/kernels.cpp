@@ -33,13 +33,6 @@ constexpr kernel_row names_only[] = {
     {0x201, "KERNEL_COPY_VXA1"},
     {0x202, "KERNEL_COPY_VXA2"},
     {0x203, "KERNEL_COPY_VXA3"},
-    {0x20e, "KERNEL_CONCAT_AND_SLICE"},
-    {0x213, "KERNEL_COPY_STACK_DYNAMIC"},
-    {0x214, "KERNEL_COPY_APPEND_SLICE_KORV_V0"},
-    {0x215, "KERNEL_COPY_SLICE_EXPR"},
-    {0x216, "KERNEL_COPY_APPEND_SLICE_KORV_V1"},
-    {0x218, "KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC"},
-    {0x219, "KERNEL_COPY_INTERLEAVE_DYNAMIC"},
     // Casts
     {0x301, "KERNEL_CAST_VXA1"},
     {0x302, "KERNEL_CAST_VXA2"},
@@ -138,7 +131,6 @@ constexpr kernel_row names_only[] = {
     // Sparse matrix-vector
     {0x1a00, "KERNEL_SPARSE_MATVEC_GENERIC"},
     // Reverse
-    {0x1c01, "KERNEL_REVERSE_SEQUENCE"},
     // Fused blocks
     {0x1d02, "KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2"},
     {0x1d03, "KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3"},

@@ -14,6 +14,7 @@ namespace {
 using IR::Layout;
 using IR::Storage;
 
+constexpr uint32_t kernel_copy_interleave = 0x219;
 constexpr uint64_t persistent_alignment = 256;      // of each function's part
 // Blocks and functions that run others, and views of views, take a piece of the stack each. Functions that call others
 // twice, which do so too, take for ever.
@@ -313,8 +314,10 @@ class Verifier {
       if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
           graph_.tensors[id.index()].id != id)
         return false;
-      // This processor's kernels find elements by strides alone.
-      if (resolve_version(graph_, graph_.tensors[id.index()]).layout >= Layout::interleaved)
+      // This processor's kernels find elements by strides alone, but for the copy into and out of groups.
+      const Layout layout = resolve_version(graph_, graph_.tensors[id.index()]).layout;
+      const bool is_grouped = layout == Layout::interleaved || layout == Layout::interleaved_dynamic;
+      if (layout >= Layout::interleaved && !(is_grouped && op.kernel_id == kernel_copy_interleave))
         graph_.hardware_supported = 0;
     }
     if (op.persistent_offset != IR::none && !inside_persistent_memory(op.persistent_offset, function)) return false;

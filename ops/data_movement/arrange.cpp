@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 
+#include <algorithm>
 #include <array>
 
 namespace velt {
@@ -49,12 +50,34 @@ ptrdiff_t reverse(view& tensor, uint32_t axes) {
   return offset;
 }
 
+ptrdiff_t narrow(view& tensor, size_t axis, size_t first, size_t count) {
+  tensor.size[axis] = count;
+  return times(static_cast<int64_t>(first), tensor.stride[axis]);
+}
+
+ptrdiff_t take_member(view& tensor, size_t axis, size_t index) {
+  const ptrdiff_t offset = narrow(tensor, axis, index, 1);
+  std::copy(tensor.size + axis + 1, tensor.size + tensor.rank, tensor.size + axis);
+  std::copy(tensor.stride + axis + 1, tensor.stride + tensor.rank, tensor.stride + axis);
+  --tensor.rank;
+  return offset;
+}
+
 void permute(view& tensor, std::span<const uint64_t> order) {
   const view before = tensor;
   for (size_t k = 0; k < tensor.rank; ++k) {
     tensor.size[order[k]] = before.size[k];
     tensor.stride[order[k]] = before.stride[k];
   }
+}
+
+void slide(view& tensor, size_t axis, size_t size, size_t step) {
+  std::copy_backward(tensor.size + axis, tensor.size + tensor.rank, tensor.size + tensor.rank + 1);
+  std::copy_backward(tensor.stride + axis, tensor.stride + tensor.rank, tensor.stride + tensor.rank + 1);
+  ++tensor.rank;
+  tensor.size[axis] = (tensor.size[axis] - size) / step + 1;
+  tensor.stride[axis] = times(static_cast<int64_t>(step), tensor.stride[axis]);
+  tensor.size[axis + 1] = size;
 }
 
 void advance(view& tensor, ptrdiff_t elements) {

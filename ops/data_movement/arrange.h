@@ -18,8 +18,16 @@ struct axis_slice { int64_t first = 0, count = 1, step = 1; bool squeezed = fals
 ptrdiff_t cut(view& tensor, std::span<const axis_slice> slices);         // one per dimension, inside it
 ptrdiff_t reverse(view& tensor, uint32_t axes);                          // bit k: dimension k
 
+// `count` elements of one dimension from `first` on; or only element `index`, without the dimension.
+ptrdiff_t narrow(view& tensor, size_t axis, size_t first, size_t count);
+ptrdiff_t take_member(view& tensor, size_t axis, size_t index);
+
 // Dimension k becomes dimension order[k].
 void permute(view& tensor, std::span<const uint64_t> order);
+
+// The dimension becomes two: the windows of `size` elements that begin at every `step`-th one, and what lies in each.
+// It holds a window at least, and the tensor has 8 dimensions at most.
+void slide(view& tensor, size_t axis, size_t size, size_t step);
 
 // Moves the data by a number of elements.
 void advance(view& tensor, ptrdiff_t elements);

@@ -10,12 +10,6 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-std::string describe(const Operation& op, std::string_view name, int64_t axis) {
-  std::string text = op.output("output")->name() + " = " + std::string(name) + "(values=[";
-  for (const auto& [binding, tensor] : op.inputs()) text += (text.back() == '[' ? "" : ",") + tensor->name();
-  return text + "], axis=" + std::to_string(axis) + ")";
-}
-
 // The place of an input in the output.
 view part_of(const Tensor& whole, const Tensor& input) {
   view part = view_of(whole);
@@ -25,12 +19,32 @@ view part_of(const Tensor& whole, const Tensor& input) {
 
 }  // namespace
 
+std::string describe_joined(const Operation& op, std::string_view name, int64_t axis) {
+  std::string text = op.output("output")->name() + " = " + std::string(name) + "(values=[";
+  for (const auto& [binding, tensor] : op.inputs()) text += (text.back() == '[' ? "" : ",") + tensor->name();
+  return text + "], axis=" + std::to_string(axis) + ")";
+}
+
+bool can_place_inputs(const Operation& op) {
+  if (op.inputs().size() > 1024) return false;           // each one that goes away moves all behind it
+  std::set<const Tensor*> different;
+  for (const auto& [name, input] : op.inputs()) different.insert(input);
+  return different.size() == op.inputs().size();
+}
+
+std::string_view binding_of(const Operation& op, const Tensor* input) {
+  const auto found = std::ranges::find_if(op.inputs(), [&](const auto& entry) { return entry.second == input; });
+  if (found == op.inputs().end()) throw_key_not_found();
+  return found->first;
+}
+
 std::string concat::input_name(size_t index, size_t count) {
   const std::string number = std::to_string(index);
   return "input" + std::string(std::to_string(count - 1).size() - number.size(), '0') + number;
 }
+size_t concat::input_number(std::string_view name) { return std::stoul(std::string(name.substr(5))); }
 
-std::string concat::to_string() const { return describe(*this, "concat", axis); }
+std::string concat::to_string() const { return describe_joined(*this, "concat", axis); }
 
 int concat::validate() {
   static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeFloat32,
@@ -115,11 +129,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> concat::constexpr_repl
 // --- Computing inputs in place --------------------------------------------------------------------------------------
 
 int concat::alias_kind() const {
-  if (inputs().size() > 1024) return 0;                  // each one that goes away moves all behind it
-  std::set<const Tensor*> different;
-  for (const auto& [name, input] : inputs()) different.insert(input);
   const bool sizes_stay = !output("output")->has_dynamic_shape() || !owner->options()->shape_bounding;
-  return axis == 0 && sizes_stay && different.size() == inputs().size();
+  return axis == 0 && sizes_stay && can_place_inputs(*this);
 }
 
 std::unique_ptr<TensorView> concat::make_alias_view(Tensor* tensor, Tensor* target) {
@@ -134,8 +145,7 @@ std::unique_ptr<TensorView> concat::make_alias_view(Tensor* tensor, Tensor* targ
 void concat::commit_alias(Tensor* tensor, Tensor*, TensorView* view) {
   aliased_ = true;
   if (output("output")->has_dynamic_shape()) return aliased_inputs_.push_back(view);
-  const auto binding = std::ranges::find_if(inputs(), [&](const auto& entry) { return entry.second == tensor; });
-  remove_input(std::string(binding->first));
+  remove_input(std::string(binding_of(*this, tensor)));
   if (inputs().empty()) owner->drop_operation(this);
 }
 
@@ -165,15 +175,9 @@ SupportedUnits concat::supported_target_units() const {
 int concat::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
   const Tensor* to = output("output");
   if (!any_operand_dynamic(*this)) {
-    for (const auto& [name, input] : inputs()) {
-      const view part = part_of(*to, *input);
-      const loop_nest<2> nest = copy_between(part, view_of(*input));
-      IR::gen::Tensor* place = add_part(builder, tensors, *to, part, offset_of(name) * to->strides[size_t(axis)]);
-      if (builder.with_names) place->name = "anon_concat_view{of:" + to->name() + ", for:" + input->name() + " }";
-      const uint64_t bytes = element_bytes(to->data_type), run = bytes * nest.run;
-      emit_copy(builder, *this, unit, nest, to->data_type, place, tensors.at(input),
-                run >= 128 && pays_on_accelerator(*this, run * nest.rows()));
-    }
+    for (const auto& [name, input] : inputs())
+      emit_joined_part(builder, *this, tensors, unit, *input, part_of(*to, *input),
+                       offset_of(name) * to->strides[size_t(axis)]);
     return 0;
   }
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON, {"output"}, {});
@@ -197,7 +201,7 @@ shape_deduce_concat::shape_deduce_concat(int64_t axis) : axis_(axis) {
   type = "internal.shape_deduce_concat";
 }
 
-std::string shape_deduce_concat::to_string() const { return describe(*this, "shape_deduce_concat", axis_); }
+std::string shape_deduce_concat::to_string() const { return describe_joined(*this, "shape_deduce_concat", axis_); }
 
 int shape_deduce_concat::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_SHAPE_DEDUCE_CONCAT);

@@ -14,6 +14,7 @@ class concat : public Operation {
 
   // The name of one of `count` inputs: they keep the order of their numbers.
   static std::string input_name(size_t index, size_t count);
+  static size_t input_number(std::string_view name);
 
   std::string to_string() const override;
   int validate() override;
@@ -40,6 +41,12 @@ class concat : public Operation {
   std::vector<const Tensor*> aliased_inputs_;                            // views of an output of unknown shape
   bool aliased_ = false;
 };
+
+// What operations share that join their inputs. "out = name(values=[a,b], axis=...)"; whether each input can be
+// computed right where it belongs; and the name under which one of them is bound.
+std::string describe_joined(const Operation& op, std::string_view name, int64_t axis);
+bool can_place_inputs(const Operation& op);
+std::string_view binding_of(const Operation& op, const Tensor* input);
 
 // The sizes of a concat's result, as an int32 vector, from those of its inputs.
 class shape_deduce_concat : public Operation {

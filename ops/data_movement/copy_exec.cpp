@@ -1,6 +1,10 @@
 #include "ops/data_movement/copy_exec.h"
 
+#include "foundation/element.h"
 #include "ops/data_movement/records.h"
+
+#include <algorithm>
+#include <concepts>
 
 namespace velt {
 namespace {
@@ -102,6 +106,102 @@ int execute_concat_dynamic_op(const OpCall& call) {
       return call.fail(8, "error while executing dynamic concat.");
   }
   return position == length ? 0 : -1;
+}
+
+int execute_stack_dynamic_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_stack_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const view whole = make_tensor_view(call.context, call.output());
+  if (!whole.data || whole.size[record.axis] != call.input_count()) return -1;
+  for (size_t i = 0; i < call.input_count(); ++i) {
+    const view from = make_tensor_view(call.context, call.input(i));
+    view part = whole;
+    advance(part, take_member(part, record.axis, i));
+    const auto nest = from.data ? plan_copy(part, from) : std::nullopt;
+    if (!nest || run_copy(*nest, record.single_thread, part.data, part.data_type, from.data, from.data_type) != 0)
+      return -1;
+  }
+  return 0;
+}
+
+int execute_concat_and_slice_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_concat_and_slice_params>(call);
+  const view whole = make_tensor_view(call.context, call.output()),
+             part = make_tensor_view(call.context, call.output(1)),
+             inputs[] = {make_tensor_view(call.context, call.input()), make_tensor_view(call.context, call.input(1))};
+  const size_t last = whole.rank - 1, bytes = element_bytes(whole.data_type);
+  // Elements of every row.
+  const auto copy = [&](view to, size_t to_first, view from, size_t from_first, size_t count) {
+    if (to_first + count > to.size[last] || from_first + count > from.size[last]) return false;
+    advance(to, narrow(to, last, to_first, count));
+    advance(from, narrow(from, last, from_first, count));
+    const auto nest = plan_copy(to, from);
+    return nest &&
+           (nest->rows() == 0 ||
+            (to.data && from.data && run_copy(*nest, true, to.data, to.data_type, from.data, from.data_type) == 0));
+  };
+  const size_t border = inputs[0].size[last], count = record.slice_count0 / bytes;
+  const bool copied = copy(whole, 0, inputs[0], 0, border) && copy(whole, border, inputs[1], 0, inputs[1].size[last]) &&
+                      copy(part, 0, inputs[0], record.slice_start0 / bytes, count) &&
+                      copy(part, count, inputs[1], record.slice_start1 / bytes, record.slice_count1 / bytes);
+  return copied ? 0 : -1;
+}
+
+int execute_sliding_windows_dynamic_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_sliding_windows_params>(call);
+  const auto size = static_cast<size_t>(record.size);
+  return copy_input(call, record.single_thread, [&](const view& to, view& from) -> std::optional<loop_nest<2>> {
+    if (from.size[record.axis] < size) return std::nullopt;
+    slide(from, record.axis, size, static_cast<size_t>(record.stride));
+    return plan_copy(to, from);
+  });
+}
+
+namespace {
+
+// The first `length` members along an axis from the last to the first, then the others as they are.
+int copy_turned_head(view to, view from, size_t axis, size_t length) {
+  for (const bool is_head : {true, false}) {
+    view part = to, source = from;
+    const size_t first = is_head ? 0 : length, count = is_head ? length : to.size[axis] - length;
+    advance(part, narrow(part, axis, first, count));
+    advance(source, narrow(source, axis, first, count));
+    if (is_head) advance(source, reverse(source, 1u << axis));
+    const auto nest = plan_copy(part, source);
+    if (!nest || run_copy(*nest, true, part.data, part.data_type, source.data, source.data_type) != 0) return -1;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int execute_reverse_sequence_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_reverse_sequence_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input()),
+             lengths = make_tensor_view(call.context, call.input(1));
+  const auto batch_axis = static_cast<size_t>(record.batch_axis), seq_axis = static_cast<size_t>(record.seq_axis);
+  if (!to.data || !from.data || !lengths.data || lengths.size[0] != from.size[batch_axis] ||
+      !std::equal(to.size, to.size + to.rank, from.size))
+    return -1;
+  int result = 1;                                // no type of lengths yet
+  const auto turn = [&]<class T>(std::type_identity<T>) {
+    if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
+      result = 0;
+      for (size_t b = 0; b < from.size[batch_axis] && result == 0; ++b) {
+        const T length = static_cast<const T*>(lengths.data)[static_cast<ptrdiff_t>(b) * lengths.stride[0]];
+        view part = to, source = from;
+        advance(part, take_member(part, batch_axis, b));
+        advance(source, take_member(source, batch_axis, b));
+        result = copy_turned_head(part, source, seq_axis - (seq_axis > batch_axis),
+                                  std::min(static_cast<size_t>(std::max<T>(length, 0)), from.size[seq_axis]));
+      }
+    }
+  };
+  with_type(lengths.data_type, turn);
+  return result > 0 ? call.fail(2, "execute_reverse_sequence_op: encountered unsupported indexing type.") : result;
 }
 
 int execute_alias_op(const OpCall&) { return 0; }

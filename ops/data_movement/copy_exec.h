@@ -27,6 +27,11 @@ int execute_reshape_dynamic_op(const OpCall& call);
 int execute_flatten2d_dynamic_op(const OpCall& call);
 int execute_reverse_op(const OpCall& call);
 int execute_concat_dynamic_op(const OpCall& call);
+int execute_stack_dynamic_op(const OpCall& call);
+int execute_concat_and_slice_op(const OpCall& call);
+int execute_sliding_windows_dynamic_op(const OpCall& call);
+int execute_copy_interleave_dynamic_op(const OpCall& call);
+int execute_reverse_sequence_op(const OpCall& call);
 int execute_alias_op(const OpCall& call);                // the output is a view: nothing to do
 
 }  // namespace velt

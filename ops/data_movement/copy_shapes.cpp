@@ -180,10 +180,15 @@ int deduce_flatten2d_shape(const ShapeCall& call) {
 
 // --- Joining -------------------------------------------------------------------------------------------------------
 
-int deduce_concat_shape(const ShapeCall& call) {
-  const auto& record = op_params<concat_dynamic_params>(call);
+static std::vector<shape> all_sizes(const ShapeCall& call) {
   std::vector<shape> inputs;
   for (size_t i = 0; i < call.op.input_count; ++i) inputs.push_back(input_sizes(call, i));
+  return inputs;
+}
+
+int deduce_concat_shape(const ShapeCall& call) {
+  const auto& record = op_params<concat_dynamic_params>(call);
+  const std::vector<shape> inputs = all_sizes(call);
   shape result;
   const std::string complaint = rules::concat(inputs, record.axis, false, result);
   if (const int written = write_sizes(call, complaint, result); written || !record.in_place) return written;
@@ -196,6 +201,21 @@ int deduce_concat_shape(const ShapeCall& call) {
     position += inputs[i][record.axis];
   }
   return 0;
+}
+
+int deduce_stack_shape(const ShapeCall& call) {
+  shape result;
+  const auto axis = static_cast<int64_t>(op_params<velt_graph_stack_params>(call).axis);
+  const std::string complaint = rules::stack(all_sizes(call), axis, result);
+  return write_sizes(call, complaint, result);
+}
+
+int deduce_sliding_windows_shape(const ShapeCall& call) {
+  const auto& record = op_params<velt_graph_sliding_windows_params>(call);
+  shape result;
+  const std::string complaint = rules::sliding_windows(input_sizes(call), static_cast<int64_t>(record.axis),
+                                                       record.size, record.stride, result);
+  return write_sizes(call, complaint, result);
 }
 
 // --- Shapes as values ------------------------------------------------------------------------------------------------

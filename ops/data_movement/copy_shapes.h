@@ -15,6 +15,8 @@ int deduce_reshape_alias_shape(const ShapeCall& call);
 int deduce_reshape_like_shape(const ShapeCall& call);
 int deduce_flatten2d_shape(const ShapeCall& call);
 int deduce_concat_shape(const ShapeCall& call);
+int deduce_stack_shape(const ShapeCall& call);
+int deduce_sliding_windows_shape(const ShapeCall& call);
 
 // Executors that compute the shape of a result from the shapes of the operands, as int32 vectors.
 int execute_shape_deduce_reshape_op(const OpCall& call);

@@ -53,6 +53,53 @@ bool verify(const velt_graph_permute_params& record, const Operands& operands) {
   return used == (uint64_t{1} << rank) - 1 && operands.output().rank == rank;
 }
 
+bool verify(const velt_graph_reverse_sequence_params& record, const Operands& operands) {
+  const auto rank = static_cast<int32_t>(operands.input().rank);
+  const auto is_axis = [&](int32_t axis) { return axis >= 0 && axis < rank; };
+  return is_axis(record.seq_axis) && is_axis(record.batch_axis) && record.seq_axis != record.batch_axis &&
+         operands.output().rank == operands.input().rank && operands.input(1).rank == 1;
+}
+
+bool verify(const velt_graph_concat_and_slice_params& record, const Operands& operands) {
+  const uint32_t rank = operands.output().rank;
+  const VELTDataType type = get_tensor_data_type(operands.graph, operands.output());
+  const auto fits = [&](const IR::SerializedTensor& tensor) {
+    return tensor.rank == rank && get_tensor_data_type(operands.graph, tensor) == type;
+  };
+  const uint64_t longest = uint64_t{1} << 62;      // sums stay numbers
+  return rank != 0 && rank <= max_rank && element_bytes(type) != 0 && fits(operands.output(1)) &&
+         fits(operands.input()) && fits(operands.input(1)) && record.slice_count0 < longest &&
+         record.slice_start0 < longest && record.slice_count1 < longest && record.slice_start1 < longest;
+}
+
+bool verify(const velt_graph_stack_params& record, const Operands& operands) {
+  return record.axis < operands.output().rank;
+}
+
+bool verify(const velt_graph_sliding_windows_params& record, const Operands& operands) {
+  return record.axis < operands.input().rank && record.size > 0 && record.stride > 0;
+}
+
+// Groups are those of the operands' memory, and no dimension has two kinds of them.
+bool verify(const velt_graph_interleave_params& record, const Operands& operands) {
+  const auto factor_of = [&](const IR::SerializedTensor& tensor, size_t k) -> uint64_t {
+    const uint16_t* factors = get_tensor_interleave_factors(operands.graph, tensor);
+    return factors ? factors[k] : 1;
+  };
+  const uint32_t rank = operands.output().rank;
+  size_t axes = rank;
+  if (operands.input().rank != rank || rank > max_rank) return false;
+  for (size_t k = 0; k < rank; ++k) {
+    const uint64_t to = std::max(record.output_factors[k], uint64_t{1}),
+                   from = std::max(record.input_factors[k], uint64_t{1});
+    if (to != factor_of(operands.output(), k) || from != factor_of(operands.input(), k)) return false;
+    if (to != 1 && from != 1 && to != from) return false;
+    axes += to != 1 || from != 1;
+  }
+  return axes <= loop_nest<2>::capacity &&
+         (operands.inputs() < 2 || get_tensor_data_type(operands.graph, operands.input(1)) == VELTDataTypeInt64);
+}
+
 bool verify(const concat_dynamic_params& record, const Operands& operands) {
   if (!record.in_place) return true;
   if (operands.op.param_size < sizeof record + operands.inputs()) return false;
@@ -72,6 +119,12 @@ bool verify(const velt_graph_slice_update_dynamic_params& record, const Operands
   const bool alias = operands.op.kernel_id == KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC;
   return has_bounds(operands, 2, record.bounds) && record.bounds.split_axis < 0 &&
          (!alias || is_placed_in(operands, operands.input(1), operands.output()));
+}
+
+// Bounds are evaluated when they are needed.
+bool verify(const velt_graph_slice_expr_params& record, const Operands& operands) {
+  const uint32_t rank = operands.input().rank;
+  return rank <= max_rank && std::all_of(record.stride, record.stride + rank, [](int64_t step) { return step >= 1; });
 }
 
 bool verify(const velt_graph_slice_by_size_params& record, const Operands& operands) {
@@ -136,6 +189,18 @@ constexpr kernel_row rows[] = {
     dynamic_transpose_of_absent_hardware(KERNEL_TRANSPOSE2D_VXA3_DYNAMIC, "KERNEL_TRANSPOSE2D_VXA3_DYNAMIC"),
     kernel<reverse_params>(KERNEL_REVERSE, "KERNEL_REVERSE", 1, 1, execute_reverse_op, deduce_same_shape),
 
+    kernel<velt_graph_reverse_sequence_params>(KERNEL_REVERSE_SEQUENCE, "KERNEL_REVERSE_SEQUENCE", 1, 2,
+                                               execute_reverse_sequence_op, deduce_same_shape),
+    kernel<velt_graph_concat_and_slice_params>(KERNEL_CONCAT_AND_SLICE, "KERNEL_CONCAT_AND_SLICE", 2, 2,
+                                               execute_concat_and_slice_op, deduce_leading_dimension),
+    kernel<velt_graph_stack_params>(KERNEL_COPY_STACK_DYNAMIC, "KERNEL_COPY_STACK_DYNAMIC", 1, 1,
+                                    execute_stack_dynamic_op, deduce_stack_shape),
+    kernel<velt_graph_sliding_windows_params>(KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
+                                              "KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC", 1, 1,
+                                              execute_sliding_windows_dynamic_op, deduce_sliding_windows_shape),
+    kernel<velt_graph_interleave_params>(KERNEL_COPY_INTERLEAVE_DYNAMIC, "KERNEL_COPY_INTERLEAVE_DYNAMIC", 1, 1,
+                                         execute_copy_interleave_dynamic_op, deduce_same_shape),
+
     kernel<concat_dynamic_params>(KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON, "KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON", 1,
                                   1, execute_concat_dynamic_op, deduce_concat_shape),
     kernel<concat_dynamic_params>(KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON,
@@ -152,6 +217,13 @@ constexpr kernel_row rows[] = {
     kernel<velt_graph_slice_by_size_params>(KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC,
                                             "KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC", 1, 1, execute_alias_op,
                                             deduce_slice_by_size_alias_shape),
+
+    kernel<velt_graph_slice_expr_params>(KERNEL_COPY_SLICE_EXPR, "KERNEL_COPY_SLICE_EXPR", 1, 1, execute_slice_expr_op,
+                                         deduce_slice_expr_shape),
+    plain_kernel(KERNEL_COPY_APPEND_SLICE_KORV_V0, "KERNEL_COPY_APPEND_SLICE_KORV_V0", 1, 4,
+                 execute_append_slice_between_op, deduce_same_shape),
+    kernel<velt_graph_slice_expr_params>(KERNEL_COPY_APPEND_SLICE_KORV_V1, "KERNEL_COPY_APPEND_SLICE_KORV_V1", 1, 2,
+                                         execute_append_slice_korv_op, deduce_same_shape),
 
     slice_update_record(KERNEL_COPY_SLICE_UPDATE, "KERNEL_COPY_SLICE_UPDATE"),
     slice_update_record(KERNEL_COPY_SLICE_UPDATE_VXA1, "KERNEL_COPY_SLICE_UPDATE_VXA1"),

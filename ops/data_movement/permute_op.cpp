@@ -185,6 +185,34 @@ int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   return emit(builder, *this, tensors, KERNEL_REVERSE, reverse_params{mask()}, {"output"}, {"input"});
 }
 
+// --- reverse_sequence ----------------------------------------------------------------------------------------------
+
+std::string reverse_sequence::to_string() const {
+  return output("output")->name() + " = reverse_sequence(x = " + input("input")->name() + ", lengths = " +
+         input("lengths")->name() + ", seq_axis = " + std::to_string(seq_axis) +
+         ", batch_axis = " + std::to_string(batch_axis) + ")";
+}
+
+int reverse_sequence::validate() {
+  const Tensor *from = input("input"), *to = output("output"), *lengths = input("lengths");
+  if (from->data_type != to->data_type || !is_arranged_type(to->data_type) || to->data_type == VELTDataTypeBFloat16)
+    return refuse(*this, unsupported,
+                  "reverse_sequence op only supports bool, int32, fp16, fp32, int16, int8, uint16, uint8");
+  if (lengths->data_type != VELTDataTypeInt32 && lengths->data_type != VELTDataTypeInt16 &&
+      lengths->data_type != VELTDataTypeInt8)
+    return refuse(*this, unsupported, "reverse_sequence op only supports lengths of types: int32, int16, int8");
+  const std::optional<QEF::shape> sizes = shape_of(*from), count = shape_of(*lengths);
+  if (!sizes || !count) return refuse(*this, error, "reverse_sequence: more than 8 dimensions");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::reverse_sequence(*sizes, *count, seq_axis, batch_axis, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+int reverse_sequence::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  return emit(builder, *this, tensors, KERNEL_REVERSE_SEQUENCE,
+              velt_graph_reverse_sequence_params{seq_axis, batch_axis}, {"output"}, {"input", "lengths"});
+}
+
 Operation* insert_reverse(Subgraph& subgraph, std::vector<int32_t> axes, Tensor* from, Tensor* to) {
   auto added = std::make_unique<reverse>();
   added->kind = "reverse";

@@ -40,6 +40,16 @@ class reverse : public Operation {
   uint32_t mask() const;
 };
 
+// Turns the first lengths[b] members along `seq_axis` round, for each index b of `batch_axis`.
+class reverse_sequence : public Operation {
+ public:
+  int32_t seq_axis = 0, batch_axis = 0;
+
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
 // Makes `to`, a tensor of the block, the reverse of `from`.
 Operation* insert_reverse(Subgraph& subgraph, std::vector<int32_t> axes, Tensor* from, Tensor* to);
 

@@ -21,12 +21,19 @@ enum DataMovementKernel : uint32_t {
   KERNEL_COPY_SLICE_GRAD,
   KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC,
   KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC,
-  KERNEL_COPY_ALIAS_DYNAMIC = 0x20f,
+  KERNEL_CONCAT_AND_SLICE,
+  KERNEL_COPY_ALIAS_DYNAMIC,
   KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC,
   KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC,
   KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC,
-  KERNEL_COPY_FLATTEN2D_DYNAMIC = 0x217,
-  KERNEL_COPY_SLICE_UPDATE = 0x21a,
+  KERNEL_COPY_STACK_DYNAMIC,
+  KERNEL_COPY_APPEND_SLICE_KORV_V0,
+  KERNEL_COPY_SLICE_EXPR,
+  KERNEL_COPY_APPEND_SLICE_KORV_V1,
+  KERNEL_COPY_FLATTEN2D_DYNAMIC,
+  KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
+  KERNEL_COPY_INTERLEAVE_DYNAMIC,
+  KERNEL_COPY_SLICE_UPDATE,
   KERNEL_COPY_SLICE_UPDATE_VXA1,
   KERNEL_COPY_SLICE_UPDATE_VXA2,
   KERNEL_COPY_SLICE_UPDATE_VXA3,
@@ -53,6 +60,7 @@ enum DataMovementKernel : uint32_t {
   KERNEL_TRANSPOSE2D_VXA3_DYNAMIC,
   KERNEL_MISC_SHAPE = 0x1500,
   KERNEL_REVERSE = 0x1c00,
+  KERNEL_REVERSE_SEQUENCE,
   KERNEL_SHAPE_DEDUCE_RESHAPE = 0x3000,
   KERNEL_SHAPE_DEDUCE_CONCAT
 };
@@ -122,6 +130,9 @@ static_assert(sizeof(velt_graph_permute_params) == 72);
 
 struct reverse_params { uint32_t axes; };        // bit k: dimension k
 
+struct velt_graph_reverse_sequence_params { int32_t seq_axis, batch_axis; };
+static_assert(sizeof(velt_graph_reverse_sequence_params) == 8);
+
 // With `in_place`, a byte per input follows: 1 when the input is a view of its place in the output.
 struct concat_dynamic_params {
   uint32_t axis;
@@ -131,6 +142,39 @@ struct concat_dynamic_params {
 static_assert(sizeof(concat_dynamic_params) == 8);
 
 struct shape_concat_params { uint32_t axis; };
+
+// The slice's rows take bytes of each input's rows. Steps lead from row to row.
+struct velt_graph_concat_and_slice_params {
+  uint64_t padding[5], rank;
+  uint64_t slice_row_step, concat_row_step, input0_row_step, input0_row, input1_row_step, input1_row;
+  uint64_t slice_count0, slice_start0, slice_count1, slice_start1;
+  uint64_t rows_per_index;                       // of the outermost dimension
+};
+static_assert(sizeof(velt_graph_concat_and_slice_params) == 136);
+
+struct velt_graph_stack_params {
+  uint8_t single_thread, padding[7];
+  uint64_t axis, input_count;                    // the new dimension of the output, and its size
+};
+static_assert(sizeof(velt_graph_stack_params) == 24);
+
+struct velt_graph_sliding_windows_params {
+  uint8_t single_thread, padding[7];
+  uint64_t axis;
+  int32_t size, stride;
+};
+static_assert(sizeof(velt_graph_sliding_windows_params) == 24);
+
+// Factors are those of the operands' layouts, 0 or 1 where neighbours lie at the dimension's stride.
+struct velt_graph_interleave_params {
+  uint8_t single_thread;
+  uint8_t to_layout;                             // the output is the side with groups
+  uint8_t recompute_strides;                     // the second input gets the output's strides, whatever it holds
+  uint8_t padding;
+  VELTDataType type;
+  uint64_t input_factors[8], output_factors[8];
+};
+static_assert(sizeof(velt_graph_interleave_params) == 136);
 
 // Bounds that are no constants come from further inputs, in the order of these fields.
 struct velt_graph_slice_by_index_params {
@@ -143,6 +187,18 @@ struct velt_graph_slice_by_index_params {
 };
 static_assert(sizeof(velt_graph_slice_by_index_params) == 140 &&
               offsetof(velt_graph_slice_by_index_params, begin) == 32);
+
+// What a bound of a slice expression is: a number, the end of the axis, or number `value` of the elements or sizes of
+// another input. An end may also say that the axis goes, but for the one element where it begins.
+enum class slice_bound_kind : uint8_t { constant, whole, element, extent, squeeze };
+
+struct velt_graph_slice_expr_params {
+  uint8_t single_thread, padding;
+  uint16_t begin_kind[8], end_kind[8];           // the kind in the upper byte, the number of the input in the lower one
+  uint8_t padding2[6];
+  int64_t begin[8], end[8], stride[8];
+};
+static_assert(sizeof(velt_graph_slice_expr_params) == 232 && offsetof(velt_graph_slice_expr_params, begin) == 40);
 
 // The first copy goes to a part of the output: where that begins stands in its `dest_type`, in elements.
 struct velt_graph_slice_update_params { velt_graph_copy_params update_copy, input_copy; };

@@ -142,6 +142,78 @@ static int read(const Call& call, const velt_graph_slice_by_size_params& record,
   return 0;
 }
 
+template <class Call>
+int evaluate_slice_expr_bound(const Call& call, uint16_t word, int64_t stored, const char* side, size_t axis,
+                              size_t next, int64_t whole, optional<int64_t>& value) {
+  const auto fail = [&](const char* what) {
+    return call.fail(8, text<256>("VELT SLICE_EXPR: %s for slice_expr.%s[%zu] = %lld\n", what, side, axis,
+                                  static_cast<long long>(stored))
+                            .c_str());
+  };
+  const auto kind = static_cast<slice_bound_kind>(word >> 8);
+  if (kind == slice_bound_kind::constant) return value = stored, 0;
+  if (kind == slice_bound_kind::whole) return value = whole, 0;
+  if (kind != slice_bound_kind::element && kind != slice_bound_kind::extent)
+    return call.fail(8, text<256>("VELT SLICE_EXPR: Unexpected kind for slice_expr.%s[%zu] = 0x%hx\n", side, axis, word)
+                            .c_str());
+  const size_t input = next + (word & 0xff);
+  if (input >= call.op.input_count) return fail("bound tensor out of bounds");
+  const IR::SerializedTensor& tensor = call.input(input);
+  const std::span<const int64_t> sizes(get_tensor_sizes(call.context, tensor), tensor.rank);
+  const bool is_extent = kind == slice_bound_kind::extent;
+  if (is_extent && (stored < 0 || stored >= int64_t{tensor.rank}))
+    return fail("bound tensor shape dimn out of bounds");
+  if (!is_extent && tensor.rank > 1) return fail("bound tensor is not rank 1");
+  value.reset();
+  if (is_extent) {
+    if (sizes[size_t(stored)] >= 0) value = sizes[size_t(stored)];
+    return 0;
+  }
+  if (!has_values(call, input) || has_unknown_size(call.context, tensor)) return 0;
+  if (stored < 0 || stored >= (tensor.rank ? sizes[0] : 1)) return fail("bound tensor index is out of range");
+  const view elements = make_tensor_view(call.context, tensor);
+  if (elements.data_type != VELTDataTypeInt32) return call.fail(2, "Unsupported data type");
+  if (!elements.data) return -1;
+  value = static_cast<const int32_t*>(elements.data)[tensor.rank ? stored * elements.stride[0] : 0];
+  return 0;
+}
+
+template <class Call>
+static int read(const Call& call, const velt_graph_slice_expr_params& record, std::span<const int64_t> sizes,
+                size_t next, slice_bounds& result) {
+  const auto outside = [&](const char* side, size_t k, int64_t index, const char* range) {
+    return call.fail(8, text<256>("VELT SLICE_EXPR: effective index %s[%zu]=%lld not in range %c%d, %llu%c\n", side, k,
+                                  static_cast<long long>(index), range[0], 0,
+                                  static_cast<unsigned long long>(sizes[k]), range[1])
+                            .c_str());
+  };
+  for (size_t k = 0; k < sizes.size(); ++k) {
+    const int64_t size = sizes[k], step = record.stride[k];
+    const bool squeezed = record.end_kind[k] >> 8 == static_cast<int>(slice_bound_kind::squeeze);
+    optional<int64_t> begin, end = size;
+    if (evaluate_slice_expr_bound(call, record.begin_kind[k], record.begin[k], "begin", k, next, 0, begin) != 0 ||
+        (!squeezed &&
+         evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, next, size, end) != 0))
+      return -1;
+    if (size < 0) {
+      result.axes[k] = {0, squeezed ? 1 : -1, 1, squeezed};
+      continue;
+    }
+    if (!begin || !end) result.provisional = true, begin = 0, end = size;
+    const int64_t from = rules::wrapped(*begin, size), to = std::min(rules::wrapped(*end, size), size);
+    if (size == 0 && from == 0 && to == 0 && !squeezed) {
+      result.axes[k] = {0, 0, 1, false};
+      continue;
+    }
+    if (from < 0 || from >= size) return outside("begin", k, from, "[)");
+    if (to <= 0) return outside("end", k, to, "(]");
+    const auto taken = rules::inside(size, from, to, step);
+    if (!taken) return -1;
+    result.axes[k] = squeezed ? axis_slice{from, 1, 1, true} : axis_slice{from, taken->count, step, false};
+  }
+  return 0;
+}
+
 template <class Call, class Record>
 int read_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t next,
                 slice_bounds& result) {
@@ -152,6 +224,12 @@ template int read_bounds(const OpCall&, const velt_graph_slice_by_index_params&,
                          slice_bounds&);
 template int read_bounds(const ShapeCall&, const velt_graph_slice_by_index_params&, std::span<const int64_t>, size_t,
                          slice_bounds&);
+template int read_bounds(const OpCall&, const velt_graph_slice_expr_params&, std::span<const int64_t>, size_t,
+                         slice_bounds&);
+template int read_bounds(const ShapeCall&, const velt_graph_slice_expr_params&, std::span<const int64_t>, size_t,
+                         slice_bounds&);
+template int evaluate_slice_expr_bound(const OpCall&, uint16_t, int64_t, const char*, size_t, size_t, int64_t,
+                                       optional<int64_t>&);
 template int read_bounds(const OpCall&, const velt_graph_slice_by_size_params&, std::span<const int64_t>, size_t,
                          slice_bounds&);
 template int read_bounds(const ShapeCall&, const velt_graph_slice_by_size_params&, std::span<const int64_t>, size_t,

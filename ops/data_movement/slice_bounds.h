@@ -6,6 +6,7 @@
 #include "ops/data_movement/records.h"
 
 #include <array>
+#include <optional>
 
 namespace velt {
 
@@ -18,8 +19,14 @@ struct slice_bounds {
   std::span<const axis_slice> all() const { return std::span(axes).first(rank); }
 };
 
+// One bound of a slice expression, `axis` of its "begin" or "end": nothing while it can't be known. `whole` is what a
+// bound of that kind stands for. 0, or -1 after a message.
+template <class Call>
+int evaluate_slice_expr_bound(const Call& call, uint16_t word, int64_t stored, const char* side, size_t axis,
+                              size_t next, int64_t whole, std::optional<int64_t>& value);
+
 // Resolves the bounds of a slice of a tensor with these sizes. `Call` is an OpCall or a ShapeCall, `Record` one of the
-// two slice records; bounds that are no constants are in the inputs from `next` on. 0, or a failure after a message.
+// three slice records; bounds that are no constants are in the inputs from `next` on. 0, or a failure after a message.
 template <class Call, class Record>
 int read_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t next,
                 slice_bounds& result);

@@ -7,6 +7,7 @@
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/slice_bounds.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace velt {
@@ -68,6 +69,8 @@ int run_record(const OpCall& call, const velt_graph_copy_params& record, void* t
 int execute_slice_by_index_dynamic_op(const OpCall& call) { return execute<velt_graph_slice_by_index_params>(call); }
 int execute_slice_by_size_dynamic_op(const OpCall& call) { return execute<velt_graph_slice_by_size_params>(call); }
 
+int execute_slice_expr_op(const OpCall& call) { return execute<velt_graph_slice_expr_params>(call); }
+
 // --- Updates -------------------------------------------------------------------------------------------------------
 
 int execute_slice_update_op(const OpCall& call) {
@@ -113,6 +116,64 @@ int execute_slice_update_dynamic_op(const OpCall& call) {
     return -1;
   if (part->rows() == 0) return 0;
   return update.data ? run_copy(*part, record.single_thread, to.data, to.data_type, update.data, update.data_type) : -1;
+}
+
+namespace {
+
+using bounds_list = std::array<int64_t, max_rank>;
+
+// From the first element of the region to the last one, whatever lies between them.
+int append_slice(const OpCall& call, const bounds_list& begin, const bounds_list& end) {
+  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input()),
+             updates = make_tensor_view(call.context, call.input(1));
+  const auto whole = plan_copy(to, from);
+  if (!to.data || !from.data || !whole || !is_packed(to) || updates.data_type != to.data_type) return -1;
+  int64_t first = 0, last = 0;
+  for (size_t k = 0; k < to.rank; ++k) {
+    const auto size = static_cast<int64_t>(to.size[k]);
+    if (begin[k] < 0 || begin[k] > size || end[k] < 0 || end[k] > size) return -1;
+    first += begin[k] * to.stride[k];
+    last += (end[k] - 1) * to.stride[k];
+  }
+  const int64_t count = std::max<int64_t>(last - first + 1, 0);
+  if (count != 0 && (!updates.data || !is_packed(updates) || static_cast<size_t>(count) > element_count(updates)))
+    return -1;
+  if (to.data != from.data && run_copy(*whole, true, to.data, to.data_type, from.data, from.data_type) != 0) return -1;
+  view part = to;
+  advance(part, first);
+  const axis run[] = {{static_cast<size_t>(count), 1, 1}};
+  return run_copy(plan_copy(run), true, part.data, part.data_type, updates.data, updates.data_type);
+}
+
+}  // namespace
+
+int execute_append_slice_between_op(const OpCall& call) {
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const size_t rank = call.output().rank;
+  bounds_list begin{}, end{};
+  return read_ints(call.context, call.input(2), std::span(begin).first(rank)) &&
+                 read_ints(call.context, call.input(3), std::span(end).first(rank))
+             ? append_slice(call, begin, end)
+             : -1;
+}
+
+int execute_append_slice_korv_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_slice_expr_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const std::span<const int64_t> sizes = current_sizes(call.context, call.input());
+  bounds_list begin{}, end{};
+  for (size_t k = 0; k < sizes.size(); ++k) {
+    std::optional<int64_t> from, to;
+    if (evaluate_slice_expr_bound(call, record.begin_kind[k], record.begin[k], "begin", k, 2, 0, from) != 0 ||
+        evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, 2, sizes[k], to) != 0 || !from ||
+        !to)
+      return -1;
+    begin[k] = *from;
+    end[k] = *to;
+  }
+  return append_slice(call, begin, end);
 }
 
 // --- Gradients -----------------------------------------------------------------------------------------------------
@@ -180,6 +241,7 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
   return bounds.provisional ? 2 : 0;
 }
 
+int deduce_slice_expr_shape(const ShapeCall& call) { return deduce<velt_graph_slice_expr_params>(call, false); }
 int deduce_slice_by_index_shape(const ShapeCall& call) { return deduce<velt_graph_slice_by_index_params>(call, false); }
 int deduce_slice_by_index_alias_shape(const ShapeCall& call) {
   return deduce<velt_graph_slice_by_index_params>(call, true);

@@ -3,6 +3,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
+#include "ops/data_movement/slice_expression_op.h"
 #include "ops/data_movement/static_copy.h"
 #include "platform/qef/slice_rules.h"
 
@@ -228,9 +229,11 @@ slice* slice::slice_behind() const {
   return user && user->input("input") == output("output") && !is_dynamic() && !user->is_dynamic() ? user : nullptr;
 }
 
+bool slice::find_fusion() { return slice_behind() || slice_to_expression_applies(*this); }
+
 bool slice::apply_fusion() {
   slice* second = slice_behind();
-  if (!second) return false;
+  if (!second) return slice_to_expression(*this);
   for (size_t k = 0, i = 0; k < begin.size(); ++k) {
     if (squeeze_mask[k]) continue;
     end[k] = begin[k] + stride[k] * second->end[i];

@@ -51,7 +51,7 @@ class slice : public slice_base {
  public:
   std::string to_string() const override;
   int validate() override;
-  bool find_fusion() override { return slice_behind(); }
+  bool find_fusion() override;
   bool apply_fusion() override;
 
   int alias_kind() const override;

@@ -81,6 +81,18 @@ IR::gen::Tensor* add_part(IR::gen::Builder& builder, const TensorMap& tensors, c
   return builder.add_tensor(std::move(ir));
 }
 
+void emit_joined_part(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, TargetUnit unit,
+                      const Tensor& input, const view& part, ptrdiff_t offset) {
+  const Tensor* to = op.output("output");
+  const loop_nest<2> nest = copy_between(part, view_of(input));
+  IR::gen::Tensor* place = add_part(builder, tensors, *to, part, offset);
+  if (builder.with_names)
+    place->name = "anon_" + op.kind + "_view{of:" + to->name() + ", for:" + input.name() + " }";
+  const uint64_t run = element_bytes(to->data_type) * nest.run;
+  emit_copy(builder, op, unit, nest, to->data_type, place, tensors.at(&input),
+            run >= 128 && pays_on_accelerator(op, run * nest.rows()));
+}
+
 // --- Constants ---------------------------------------------------------------------------------------------------
 
 namespace {

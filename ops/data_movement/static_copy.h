@@ -56,6 +56,10 @@ void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, 
 IR::gen::Tensor* add_part(IR::gen::Builder& builder, const TensorMap& tensors, const Tensor& whole, const view& part,
                           ptrdiff_t offset);
 
+// Copies a tensor to its place in "output", which is described in the same way.
+void emit_joined_part(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, TargetUnit unit,
+                      const Tensor& input, const view& part, ptrdiff_t offset);
+
 // A constant that is made of copies of others, one of each, when it is written; types may differ.
 struct constant_copy {
   const TensorConstant* source;

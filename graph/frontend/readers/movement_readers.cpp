@@ -4,6 +4,8 @@
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
+#include "ops/data_movement/stack_op.h"
+#include "ops/data_movement/windows_op.h"
 
 #include <algorithm>
 #include <numeric>
@@ -112,12 +114,23 @@ void join_alternating(Reading<op::concat>& reading, std::vector<Tensor*> values,
   }
 }
 
-void read_values(Reading<op::concat>& reading) {
+template <class Op> std::vector<Tensor*> read_all_values(const Reading<Op>& reading) {
   std::vector<Tensor*> values;
   for (size_t i = 0; i < std::max<size_t>(1, reading.source.GetArgumentCount("values")); ++i) {
     values.push_back(read_tensor_argument(reading.context, reading.source, "values", i));
     if (!values.back()) reading.fail("Failed to parse x argument");
   }
+  return values;
+}
+
+void read_stacked(Reading<op::stack>& reading) {
+  const std::vector<Tensor*> values = read_all_values(reading);
+  for (size_t i = 0; i < values.size(); ++i) reading->set_input(op::concat::input_name(i, values.size()), values[i]);
+  reading->axis = reading.axis("axis", values[0]->rank() + 1, 0);
+}
+
+void read_values(Reading<op::concat>& reading) {
+  std::vector<Tensor*> values = read_all_values(reading);
   const int64_t axis = reading.axis("axis", values[0]->rank(), 0);
   reading->interleave = reading.constant<bool>("interleave", false);
   if (reading->interleave && values[0]->rank() > 0) return join_alternating(reading, std::move(values), axis);
@@ -138,6 +151,15 @@ ReaderRows movement_readers() {
   add_rows(rows, {"reshape"}, reads<op::reshape>(in("input", "x"), out(), read_shape));
   add_rows(rows, {"reshape_like"}, reads<op::reshape_like>(in("input", "x"), out(), read_reference_shapes));
   add_rows(rows, {"reverse"}, reads<op::reverse>(in("input", "x"), read_axes, out()));
+  add_rows(rows, {"reverse_sequence"},
+           reads<op::reverse_sequence>(in("input", "x"), in("lengths", "lengths"),
+                                       axis(&op::reverse_sequence::seq_axis, "seq_axis", 0),
+                                       axis(&op::reverse_sequence::batch_axis, "batch_axis", 0), out()));
+  add_rows(rows, {"sliding_windows"},
+           reads<op::sliding_windows>(in("input", "x"), axis(&op::sliding_windows::axis, "axis", 0),
+                                      number(&op::sliding_windows::size, "size", 1),
+                                      number(&op::sliding_windows::stride, "stride", 1), out()));
+  add_rows(rows, {"stack"}, reads<op::stack>(read_stacked, out()));
   add_rows(rows, {"transpose"}, reads<op::permute>(in("input", "x"), read_perm, out()));
   return rows;
 }

@@ -1,0 +1,65 @@
+#include "ops/data_movement/interleave_op.h"
+
+#include "graph/compiler/subgraph.h"
+#include "ops/data_movement/static_copy.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+
+std::vector<uint64_t> copy_interleave::factors_of(const Tensor& tensor) {
+  std::vector<uint64_t> factors;
+  if (const auto* buffer = dynamic_cast<const TensorBuffer*>(&tensor)) factors = buffer->layout.interleave_factors;
+  if (const MutableTensor* state = tensor.as_mutable()) factors = state->layout.interleave_factors;
+  factors.resize(tensor.rank(), 1);
+  return factors;
+}
+
+std::string copy_interleave::to_string() const {
+  const auto listed = [](const Tensor& tensor) {
+    std::string text;
+    for (const uint64_t factor : factors_of(tensor)) text += (text.empty() ? "" : ", ") + std::to_string(factor);
+    return "[" + text + "]";
+  };
+  const Tensor *from = input("input"), *to = output("output");
+  return to->name() + " = copy_interleave(from=" + from->name() + ", input_interleave=" + listed(*from) +
+         ", output_interleave=" + listed(*to) + ")";
+}
+
+int copy_interleave::validate() {
+  static constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
+                                           VELTDataTypeInt8,    VELTDataTypeInt16,   VELTDataTypeInt32,
+                                           VELTDataTypeUInt8,   VELTDataTypeUInt16,  VELTDataTypeUInt32};
+  const Tensor *from = input("input"), *to = output("output");
+  const auto refused = [&](uint32_t level, const std::string& text) { return refuse(*this, level, text), -1; };
+  if (from->data_type != to->data_type || std::ranges::count(types, to->data_type) == 0)
+    return refused(error, std::string("interleaved copy from ") + data_type_name(from->data_type) + " to " +
+                              data_type_name(to->data_type) + " is not permitted");
+  for (const Tensor* tensor : {from, to})
+    if (std::ranges::count_if(factors_of(*tensor), [](uint64_t factor) { return factor > 1; }) > 1)
+      return refused(unsupported, "too many interleaved dimensions for copy_interleave");
+  if (from->rank() != to->rank()) return refused(unsupported, "input rank must match output rank for copy_interleave");
+  if (to->rank() > max_rank) return refused(error, "copy_interleave: more than 8 dimensions");
+  for (size_t k = 0; k < to->rank(); ++k)
+    if (from->shape[k] >= 0 && to->shape[k] >= 0 && from->shape[k] != to->shape[k])
+      return refused(unsupported, "input shape must match output shape for copy_interleave");
+  return 0;
+}
+
+int copy_interleave::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor *from = input("input"), *to = output("output"), *strides = find_input("strides");
+  velt_graph_interleave_params record{};
+  record.single_thread = is_single_threaded(*this);
+  record.to_layout = std::ranges::any_of(factors_of(*to), [](uint64_t factor) { return factor > 1; });
+  record.recompute_strides = to->has_dynamic_shape() && row_alignment != 0;
+  record.type = to->data_type;
+  std::ranges::copy(factors_of(*from), record.input_factors);
+  std::ranges::copy(factors_of(*to), record.output_factors);
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_INTERLEAVE_DYNAMIC, {"output"}, {"input"});
+  call.set_parameters(record);
+  if (strides) call.inputs.push_back(tensors.at(strides));
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

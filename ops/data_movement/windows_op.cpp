@@ -1,0 +1,43 @@
+#include "ops/data_movement/windows_op.h"
+
+#include "graph/compiler/shape_check.h"
+#include "graph/compiler/subgraph.h"
+#include "ops/data_movement/static_copy.h"
+
+namespace velt::graph_compiler::op {
+
+std::string sliding_windows::to_string() const {
+  return output("output")->name() + " = sliding_windows(x=" + input("input")->name() + ", axis=" +
+         std::to_string(axis) + ", size=" + std::to_string(size) + ", stride=" + std::to_string(stride) + ")";
+}
+
+int sliding_windows::validate() {
+  const Tensor *from = input("input"), *to = output("output");
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes) return refuse(*this, error, "sliding_windows: more than 8 dimensions");
+  if (axis < 0 || axis >= sizes->rank) return refuse(*this, error, "out-of-bounds axis for sliding_windows");
+  const int64_t length = (*sizes)[size_t(axis)];
+  if (size < 1 || (length >= 0 && length < size))
+    return refuse(*this, error, "out-of-bounds size, larger than input size at axis, for sliding_windows");
+  if (stride < 1) return refuse(*this, unsupported, "non-positive stride is not supported for sliding_windows");
+  if (from->data_type != to->data_type || element_bytes(to->data_type) == 0)
+    return refuse(*this, unsupported, "sliding_windows requires input and output types to match");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::sliding_windows(*sizes, axis, size, stride, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+int sliding_windows::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const Tensor *from = input("input"), *to = output("output");
+  if (any_operand_dynamic(*this))
+    return emit(builder, *this, tensors, KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
+                velt_graph_sliding_windows_params{is_single_threaded(*this), {}, uint64_t(axis), size, stride},
+                {"output"}, {"input"});
+  view windows = view_of(*from);
+  slide(windows, size_t(axis), size_t(size), size_t(stride));
+  emit_copy(builder, *this, unit, copy_between(view_of(*to), windows), to->data_type, tensors.at(to), tensors.at(from),
+            false);
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

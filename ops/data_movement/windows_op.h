@@ -1,0 +1,21 @@
+// Overlapping parts of a tensor side by side.
+#pragma once
+
+#include "graph/compiler/operation.h"
+
+namespace velt::graph_compiler::op {
+
+// Cuts dimension `axis` of "input" into windows of `size` elements, `stride` apart: it becomes their number, followed
+// by their size.
+class sliding_windows : public Operation {
+ public:
+  int64_t axis = 0;
+  int32_t size = 1, stride = 1;
+
+  std::string to_string() const override;
+  int validate() override;
+  bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,70 @@
+// Slices whose bounds are joined from several tensors: taken apart, or as they are, the results are the same.
+#include "graph/ir/options.h"
+#include "ops/data_movement/records.h"
+#include "tests/graph/runtime/test_context.h"
+#include "tests/support/text_model.h"
+
+#include <gmock/gmock.h>
+
+namespace velt::test {
+namespace {
+
+using testing::ElementsAre, testing::HasSubstr;
+
+TEST(SliceExpression, AnswersAsPlainSlicesDo) {
+  const struct { const char *slice, *kernels;      // what it does with the expressions
+  } cases[] = {
+      {"y = slice_by_index(x: x, begin: b, end: e)", "COPY_SLICE_EXPR"},
+      {"y = slice_by_index(x: x, begin: b, end: [0, 9], end_mask: [true, false], stride: [2, 1])", "COPY_SLICE_EXPR"},
+      {"y = slice_by_index(x: x, begin: b, end: e, squeeze_mask: [true, false])", "COPY_SLICE_EXPR"},
+      {"a = slice_by_index(x: x, begin: [0, 1], end: e) y = slice_by_index(x: a, begin: [0, 0], end: [0, 0], "
+       "end_mask: [true, true], stride: [2, 1])",
+       "COPY_SLICE_EXPR"},
+      {"a = slice_by_index(x: x, begin: b, end: e) y: fp32[?, ?] = slice_by_index(x: a, begin: b, end: e, "
+       "begin_mask: [true, true])",
+       "COPY_SLICE_EXPR"}};
+  for (const auto& [slice, kernels] : cases) {
+    const std::string text =
+        std::string("function main(x: fp32[?, 6], p: fp32[1]) opset tza18 { i: int32[1] = cast(x: p) ") +
+        "j = add(x: i, y: 3) const one = int32[1]{1} const five = int32[1]{5} "
+        "b = concat(values: (i, one), axis: 0) e = concat(values: (j, five), axis: 0) " +
+        slice + " return y }";
+    model_settings korv;
+    korv.predefined_optimizations = PredefinedOptimization::KORV;
+    text_model plain(text), taken_apart(text, korv);
+    EXPECT_THAT(plain.kernels(), testing::Not(HasSubstr("SLICE_EXPR")));
+    EXPECT_THAT(taken_apart.kernels(), HasSubstr(kernels)) << slice << taken_apart.error;
+    for (const int64_t rows : {7, 4})
+      for (const float position : {0.f, 1.f}) {
+        fp32_tensor x{{rows, 6}, std::vector<float>(size_t(rows) * 6)};
+        std::iota(x.values.begin(), x.values.end(), 1.f);
+        const text_model::arguments inputs{{"x", x}, {"p", {{1}, {position}}}}, expected = plain.run(inputs);
+        ASSERT_FALSE(expected.empty()) << slice << plain.error;
+        EXPECT_EQ(taken_apart.run(inputs), expected) << slice << taken_apart.error;
+      }
+  }
+}
+
+// Graphs from elsewhere: a state with new values behind those that it has.
+TEST(SliceExpression, AppendsBetweenBounds) {
+  constexpr VELTDataType fp32 = VELTDataTypeFloat32, int32 = VELTDataTypeInt32;
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {4, 2}), *x = graph.input("x", fp32, {4, 2}), *at = graph.input("at", int32, {2});
+  auto* updates = graph.constant<float>({2, 2}, {5, 6, 7, 8});
+  graph.call(KERNEL_COPY_APPEND_SLICE_KORV_V0, copy_dynamic_params{}, {z},
+             {x, updates, at, graph.constant<int32_t>({2}, {3, 2})});
+  std::vector<float> from(8, 1), to(8);
+  const auto run = [&](int32_t row) {
+    std::vector<int32_t> begin{row, 0};
+    return graph.run({to.data(), from.data(), begin.data()});
+  };
+  EXPECT_EQ(run(1), 0);
+  EXPECT_THAT(to, ElementsAre(1, 1, 5, 6, 7, 8, 1, 1));
+  EXPECT_EQ(run(0), -1);             // more than there are updates
+  EXPECT_EQ(run(-1), -1);
+  EXPECT_EQ(run(3), 0);              // nothing to write
+  EXPECT_THAT(to, ElementsAre(1, 1, 1, 1, 1, 1, 1, 1));
+}
+
+}  // namespace
+}  // namespace velt::test

@@ -1,0 +1,72 @@
+// Copies between unusual views: memory where rows lie in groups, and parts of joined rows.
+#include "ops/data_movement/concat_and_slice_op.h"
+#include "ops/data_movement/concat_op.h"
+#include "ops/data_movement/records.h"
+#include "ops/data_movement/slice_op.h"
+#include "tests/graph/runtime/test_context.h"
+#include "tests/support/compiler_graph.h"
+#include "tests/support/text_model.h"
+
+#include <gmock/gmock.h>
+
+namespace velt::test {
+namespace {
+
+// Row y of 3 elements is number y % 4 of a group of four rows, whose elements alternate.
+TEST(Buffers, GroupsOfRows) {
+  for (const int64_t rows : {8, 6}) {
+    const std::string type = "fp32[" + std::to_string(rows) + ", 3]";
+    text_model model("function main(x: " + type + ") opset tza18 { b: buffer(" + type +
+                     ", interleave: [4, 1]) = tensor_to_tensor_buffer(input: x) return b }");
+    fp32_tensor x{{rows, 3}, std::vector<float>(size_t(rows) * 3)};
+    std::iota(x.values.begin(), x.values.end(), 1.f);
+    const fp32_tensor grouped = model.run({{"x", x}})["b"];
+    ASSERT_EQ(grouped.sizes, x.sizes) << model.error;
+    for (int64_t y = 0; y < rows; ++y)
+      for (int64_t k = 0; k < 3; ++k) {
+        const auto at = size_t(y % 4 + y / 4 * 12 + 4 * k);
+        if (at >= grouped.values.size()) continue;       // the last group has gaps, which the sizes don't count
+        EXPECT_EQ(grouped.values[at], x.values[size_t(y * 3 + k)]) << y << ", " << k;
+      }
+  }
+}
+
+TEST(ConcatAndSlice, TakesPartsOfBothInputs) {
+  const struct { int64_t begin, end, start0, count0, start1, count1; } cases[] = {
+      {2, 7, 2, 2, 0, 3}, {5, 9, 4, 0, 1, 4}, {1, 3, 1, 2, 0, 0}, {-3, 99, 4, 0, 3, 3}, {4, 4, 4, 0, 0, 0}};
+  for (const auto& row : cases) {
+    graph_builder graph;
+    Tensor *whole = graph.tensor("c", {2, 10}), *part = graph.tensor("s", {2, -1});
+    auto* joined = graph.op<op::concat>(whole, {graph.input("a", {2, 4}), graph.input("b", {2, 6})});
+    joined->axis = 1;
+    auto* taken = graph.op<op::slice>(part, {});
+    taken->set_input("input", whole);
+    taken->begin = {0, row.begin};
+    taken->end = {2, row.end};
+    taken->stride = {1, 1};
+    taken->begin_mask = taken->end_mask = taken->squeeze_mask = {0, 0};
+    const auto both = op::concat_and_slice::make(*joined, *taken);
+    ASSERT_TRUE(both);
+    EXPECT_EQ(std::tuple(both->slice_start0, both->slice_count0, both->slice_start1, both->slice_count1),
+              std::tuple(row.start0, row.count0, row.start1, row.count1))
+        << row.begin << " to " << row.end;
+    taken->begin[0] = 1;                         // rows are missing
+    EXPECT_FALSE(op::concat_and_slice::make(*joined, *taken));
+  }
+
+  constexpr VELTDataType fp32 = VELTDataTypeFloat32;
+  HandMadeGraph graph;
+  auto *c = graph.output("c", fp32, {2, 3}), *s = graph.output("s", fp32, {2, 2});
+  auto *a = graph.input("a", fp32, {2, 1}), *b = graph.input("b", fp32, {2, 2});
+  velt_graph_concat_and_slice_params record{};
+  record.slice_count0 = record.slice_count1 = sizeof(float);
+  record.slice_start1 = sizeof(float);
+  graph.call(KERNEL_CONCAT_AND_SLICE, record, {c, s}, {a, b});
+  std::vector<float> whole(6), part(4), first{1, 2}, second{3, 4, 5, 6};
+  ASSERT_EQ(graph.run({whole.data(), part.data(), first.data(), second.data()}), 0);
+  EXPECT_THAT(whole, testing::ElementsAre(1, 3, 4, 2, 5, 6));
+  EXPECT_THAT(part, testing::ElementsAre(1, 4, 2, 6));
+}
+
+}  // namespace
+}  // namespace velt::test
