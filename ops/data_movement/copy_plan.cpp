@@ -56,6 +56,8 @@ std::optional<turned_nest> find_matrix(const loop_nest<2>& nest, const element_c
       !in_pixels(height, nest.stride[0][x]))
     return std::nullopt;
   if (nest.stride[1][y] < 0 || nest.stride[0][x] <= 0) return std::nullopt;
+  // One element many times is a line.
+  if (nest.stride[1][y] == 0 && height >= 8) return std::nullopt;
   turned_nest turned{nest, width, height, static_cast<size_t>(nest.stride[1][y]),
                      static_cast<size_t>(nest.stride[0][x])};
   turned.batches.remove(std::max(x, y));
@@ -115,7 +117,14 @@ struct short_runs {
     const size_t from_size = conversion.source_size(), to_size = conversion.destination_size();
     const ptrdiff_t from_step = from_stride * static_cast<ptrdiff_t>(from_size),
                     to_step = to_stride * static_cast<ptrdiff_t>(to_size);
-    if (conversion.moves_bytes()) return move_line(run * from_size, count, from, from_step, to, to_step);
+    if (conversion.moves_bytes()) {
+      const bool fills = run == 1 && from_step == 0 && to_stride == 1;
+      if (!fills || count * to_size <= beyond_caches)
+        return move_line(run * from_size, count, from, from_step, to, to_step);
+      return stream_elements(to, to_size, count, [&](void* results, size_t, size_t n) {
+        move_line(to_size, n, from, 0, static_cast<std::byte*>(results), to_step);
+      });
+    }
     constexpr size_t capacity = 512;
     alignas(64) std::byte source[capacity * sizeof(uint64_t)], result[capacity * sizeof(uint64_t)];
     const auto from_run = static_cast<ptrdiff_t>(run * from_size), to_run = static_cast<ptrdiff_t>(run * to_size);

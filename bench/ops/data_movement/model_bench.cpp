@@ -17,23 +17,31 @@ void run_model(benchmark::State& state, const char* operations, bool open, bool 
 }
 
 const int registered = [] {
-  const struct { const char *name, *operations; } cases[] = {
-      {"concat_rows", "y = concat(values: (x, x), axis: 0)"},
-      {"concat_columns", "y = concat(values: (x, x), axis: 1)"},
-      {"slice_rows", "y = slice_by_index(x: x, begin: [1, 0], end: [4000, 4096])"},
-      {"slice_columns", "y = slice_by_index(x: x, begin: [0, 1], end: [4096, 4000])"},
-      {"slice_steps", "y = slice_by_index(x: x, begin: [0, 0], end: [4096, 4096], stride: [2, 1])"},
-      {"reshape", "y = reshape(x: x, shape: [-1, 1024])"},
-      {"transpose", "y = transpose(x: x, perm: [1, 0])"},
-      {"reverse_rows", "y = reverse(x: x, axes: [0])"},
-      {"reverse_columns", "y = reverse(x: x, axes: [1])"},
-      {"slice_update", "u = slice_by_index(x: x, begin: [0, 0], end: [1, 4096]) y = slice_update(x: x, update: u, begin: [9, 0], end: [10, 4096])"}};
+  const struct { const char *name, *operations;
+  } cases[] = {{"concat_rows", "y = concat(values: (x, x), axis: 0)"},
+               {"concat_columns", "y = concat(values: (x, x), axis: 1)"},
+               {"slice_rows", "y = slice_by_index(x: x, begin: [1, 0], end: [4000, 4096])"},
+               {"slice_columns", "y = slice_by_index(x: x, begin: [0, 1], end: [4096, 4000])"},
+               {"slice_steps", "y = slice_by_index(x: x, begin: [0, 0], end: [4096, 4096], stride: [2, 1])"},
+               {"fill", "y = fill_like(ref_tensor: x, value: 2.0)"},
+               {"stack_rows", "y = stack(values: (x, x), axis: 1)"},
+               {"sliding_windows", "y = sliding_windows(x: x, axis: 0, size: 2, stride: 1)"},
+               {"reshape", "y = reshape(x: x, shape: [-1, 1024])"},
+               {"transpose", "y = transpose(x: x, perm: [1, 0])"},
+               {"reverse_rows", "y = reverse(x: x, axes: [0])"},
+               {"reverse_columns", "y = reverse(x: x, axes: [1])"},
+               {"slice_update",
+                "u = slice_by_index(x: x, begin: [0, 0], end: [1, 4096]) y = slice_update(x: x, update: u, begin: [9, "
+                "0], end: [10, 4096])"}};
   for (const auto& each : cases)
     for (const bool open : {false, true})
       for (const bool single_thread : {true, false})
         benchmark::RegisterBenchmark(
-            (std::string(each.name) + (open ? "/open" : "/fixed") + (single_thread ? "/1_thread" : "/threads")).c_str(), run_model,
-            each.operations, open, single_thread)->UseManualTime()->Unit(benchmark::kMillisecond)->MinTime(0.3);
+            (std::string(each.name) + (open ? "/open" : "/fixed") + (single_thread ? "/1_thread" : "/threads")).c_str(),
+            run_model, each.operations, open, single_thread)
+            ->UseManualTime()
+            ->Unit(benchmark::kMillisecond)
+            ->MinTime(0.3);
   return 0;
 }();
 
