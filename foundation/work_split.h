@@ -123,6 +123,9 @@ template <size_t N> struct run_plan {
   loop_nest<N> nest;
   std::array<bool, N> fixed{};
   work_split split;
+
+  size_t elements() const { return nest.rows() * nest.run; }
+  bool is_parallel() const { return split.parallel; }
 };
 
 // How a split of independent elements is executed: into 16 pieces at least, so that medium sizes occupy all threads

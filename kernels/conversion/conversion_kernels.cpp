@@ -59,9 +59,17 @@ template <class S, class D> void convert(void* to, const void* from, size_t n, q
     else if constexpr (std::is_integral_v<D> && is_floating<S>) return as_integers<S, D>(x * scale + bias);
     else if constexpr (std::is_integral_v<D>) return as_integers<S, D>(x);
     else if constexpr (std::is_same_v<D, float> && std::is_integral_v<S>) return as_floats<S>(x) * scale + bias;
-    else return as_floats<S>(x);
+    else if constexpr (std::is_integral_v<S> || is_truth<S>) return as_floats<S>(x);
+    else return x;
   };
-  each_block<policy<D>>(static_cast<D*>(to), n, f, run<policy<S>>{static_cast<const S*>(from)});
+  D* const out = static_cast<D*>(to);
+  const S* const in = static_cast<const S*>(from);
+  size_t done = 0;
+  if constexpr (is_floating<S> && is_floating<D>) {
+    done = n / 16 * 16;
+    all_blocks<twice<lanes>, policy<D>>(out, done, f, run<policy<S>>{in});
+  }
+  each_block<policy<D>>(out + done, n - done, f, run<policy<S>>{in + done});
 }
 
 template <size_t Size> void move(void* to, const void* from, size_t n, quantization) {

@@ -50,7 +50,7 @@ inline double_lanes floor(double_lanes a) { return {_mm256_floor_pd(a.lo), _mm25
 inline double_lanes to_double(lanes a) {
   return {_mm256_cvtps_pd(_mm256_castps256_ps128(a.v)), _mm256_cvtps_pd(_mm256_extractf128_ps(a.v, 1))};
 }
-inline double_lanes to_double(int_lanes a) { return {_mm256_cvtepi32_pd(a.lo), _mm256_cvtepi32_pd(a.hi)}; }
+inline double_lanes to_double(int_lanes a) { return {_mm256_cvtepi32_pd(a.lower()), _mm256_cvtepi32_pd(a.upper())}; }
 inline lanes to_lanes(double_lanes a) {
   return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm256_cvtpd_ps(a.lo)), _mm256_cvtpd_ps(a.hi), 1);
 }
@@ -71,7 +71,7 @@ inline double_lanes from_upper_bits(int_lanes a) {
     return _mm256_castsi256_pd(_mm256_insertf128_si256(_mm256_castsi128_si256(_mm_unpacklo_epi32(zero, v)),
                                                        _mm_unpackhi_epi32(zero, v), 1));
   };
-  return {four(a.lo), four(a.hi)};
+  return {four(a.lower()), four(a.upper())};
 }
 
 #else
@@ -131,8 +131,8 @@ inline double_lanes to_double(lanes a) {
           _mm_cvtps_pd(_mm_movehl_ps(a.hi, a.hi))};
 }
 inline double_lanes to_double(int_lanes a) {
-  return {_mm_cvtepi32_pd(a.lo), _mm_cvtepi32_pd(_mm_unpackhi_epi64(a.lo, a.lo)),
-          _mm_cvtepi32_pd(a.hi), _mm_cvtepi32_pd(_mm_unpackhi_epi64(a.hi, a.hi))};
+  return {_mm_cvtepi32_pd(a.lower()), _mm_cvtepi32_pd(_mm_unpackhi_epi64(a.lower(), a.lower())),
+          _mm_cvtepi32_pd(a.upper()), _mm_cvtepi32_pd(_mm_unpackhi_epi64(a.upper(), a.upper()))};
 }
 inline lanes to_lanes(double_lanes a) {
   return {_mm_movelh_ps(_mm_cvtpd_ps(a.v[0]), _mm_cvtpd_ps(a.v[1])),
@@ -153,8 +153,8 @@ inline int_lanes lower_bits(double_lanes a) {
 }
 inline double_lanes from_upper_bits(int_lanes a) {
   const __m128i zero = _mm_setzero_si128();
-  return {_mm_castsi128_pd(_mm_unpacklo_epi32(zero, a.lo)), _mm_castsi128_pd(_mm_unpackhi_epi32(zero, a.lo)),
-          _mm_castsi128_pd(_mm_unpacklo_epi32(zero, a.hi)), _mm_castsi128_pd(_mm_unpackhi_epi32(zero, a.hi))};
+  return {_mm_castsi128_pd(_mm_unpacklo_epi32(zero, a.lower())), _mm_castsi128_pd(_mm_unpackhi_epi32(zero, a.lower())),
+          _mm_castsi128_pd(_mm_unpacklo_epi32(zero, a.upper())), _mm_castsi128_pd(_mm_unpackhi_epi32(zero, a.upper()))};
 }
 
 #endif

@@ -11,6 +11,9 @@ template <class Element> struct run {            // n elements in a row
   const typename Element::type* data;
   auto load(size_t i) const { return Element::load(data + i); }
   auto load(size_t i, size_t n) const { return Element::load(partial(data + i, n).raw); }
+  auto load_pair(size_t i) const requires requires { Element::load_pair(data); } {
+    return Element::load_pair(data + i);
+  }
 };
 
 template <class Element> struct same {           // one element for every i, read once, before any store
@@ -49,6 +52,7 @@ template <class V> constexpr size_t lanes_of = sizeof(V) / sizeof(float);
 template <class V, class In> V load_blocks(const In& in, size_t i) {
   if constexpr (std::is_same_v<V, lanes>) return in.load(i);
   else if constexpr (std::is_same_v<In, run<f32>>) return V::load(in.data + i);
+  else if constexpr (std::is_same_v<V, twice<lanes>> && requires { in.load_pair(i); }) return in.load_pair(i);
   else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lanes_of<V> / 2)};
 }
 template <class Out, class V> void store_blocks(typename Out::type* out, const V& x) {
@@ -56,6 +60,8 @@ template <class Out, class V> void store_blocks(typename Out::type* out, const V
     Out::store(out, x);
   } else if constexpr (std::is_same_v<Out, f32>) {
     x.store(out);
+  } else if constexpr (requires { Out::store_pair(out, x); }) {
+    Out::store_pair(out, x);
   } else {
     store_blocks<Out>(out, x.lower());
     store_blocks<Out>(out + lanes_of<V> / 2, x.upper());
@@ -74,9 +80,18 @@ template <class Element> struct padded<run<Element>> {
   padded(const padded&) = delete;
 };
 
+// Memory is asked for in time: the processor's own guesses end with each page.
+template <size_t n, class In> void fetch_blocks(const In& in, size_t i) {
+  if constexpr (requires { in.data; })
+    for (size_t k = 0; k < n; k += 64 / sizeof(*in.data)) __builtin_prefetch(in.data + i + 512 + k);
+}
+
 template <class V, class Out, class F, class... In>
 [[gnu::noinline, gnu::flatten]] void all_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
-  for (size_t i = 0; i < n; i += lanes_of<V>) store_blocks<Out>(out + i, f(load_blocks<V>(in, i)...));
+  for (size_t i = 0; i < n; i += lanes_of<V>) {
+    (fetch_blocks<lanes_of<V>>(in, i), ...);
+    store_blocks<Out>(out + i, f(load_blocks<V>(in, i)...));
+  }
 }
 
 template <class Out, class F, class... In>

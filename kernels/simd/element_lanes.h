@@ -4,7 +4,7 @@
 #pragma once
 
 #include "foundation/element.h"
-#include "kernels/simd/lanes.h"
+#include "kernels/simd/twice.h"
 
 #include <algorithm>
 #include <cstring>
@@ -28,6 +28,19 @@ inline words and_not(words mask, words a) { return {_mm_andnot_si128(mask.v, a.v
 inline words operator>(words a, words b) { return {_mm_cmpgt_epi16(a.v, b.v)}; }      // as signed numbers
 inline words select(words mask, words a, words b) { return (mask & a) | and_not(mask, b); }
 
+// Integers from 0 to 0xffff as words, and words as the upper halves of integers; masks of lanes as masks of words.
+#ifdef __AVX512VL__
+inline words to_words(int_lanes a) { return {_mm256_cvtepi32_epi16(a.v)}; }
+inline int_lanes upper_words(words a) { return int_lanes(_mm256_cvtepu16_epi32(a.v)) << 16; }
+#else
+inline words to_words(int_lanes a) { return {_mm_packus_epi32(a.lower(), a.upper())}; }
+inline int_lanes upper_words(words a) {
+  const __m128i zero = _mm_setzero_si128();
+  return {_mm_unpacklo_epi16(zero, a.v), _mm_unpackhi_epi16(zero, a.v)};
+}
+#endif
+inline words mask_of_words(int_lanes a) { return {_mm_packs_epi32(a.lower(), a.upper())}; }
+
 struct f32 {
   using type = float;
   using raw = lanes;
@@ -50,14 +63,19 @@ template <class E, class T> struct sixteen_bits {
   static void store(T* p, words x) { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), x.v); }
   static void store(T* p, lanes x) { store(p, E::narrow(x)); }
   static lanes round(lanes x) { return E::widen(E::narrow(x)); }
-  static words mask(lanes m) {
-    const int_lanes bits = bits_of(m);
-    return {_mm_packs_epi32(bits.lo, bits.hi)};
-  }
+  static words mask(lanes m) { return mask_of_words(bits_of(m)); }
   static words pattern(float x) { return {_mm_set1_epi16(static_cast<short>(from_float<T>(x).bits))}; }
 };
 
 struct f16 : sixteen_bits<f16, half> {
+#ifdef __AVX512F__
+  static lane_pair load_pair(const half* p) {
+    return _mm512_cvtph_ps(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p)));
+  }
+  static void store_pair(half* p, lane_pair x) {
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT));
+  }
+#endif
 #ifdef __F16C__
   static lanes widen(words x) { return _mm256_cvtph_ps(x.v); }
   static words narrow(lanes x) { return {_mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT)}; }
@@ -74,8 +92,7 @@ struct f16 : sixteen_bits<f16, half> {
   }
   static words narrow(lanes x) {
     if (mask_bits(is_nan(x))) [[unlikely]] return narrow_with_nan(x);
-    const int_lanes r = rounded(x);
-    return {_mm_packus_epi32(r.lo, r.hi)};
+    return to_words(rounded(x));
   }
 
  private:
@@ -91,22 +108,33 @@ struct f16 : sixteen_bits<f16, half> {
   [[gnu::noinline, gnu::cold]] static words narrow_with_nan(lanes x) {
     const int_lanes bits = bits_of(x), payload = shift_right_logical(bits, 13) & int_lanes(0x3ff);
     const int_lanes nan = payload | int_lanes(0x7e00) | (shift_right_logical(bits, 16) & int_lanes(0x8000));
-    const int_lanes r = select(bits_of(is_nan(x)), nan, rounded(x));
-    return {_mm_packus_epi32(r.lo, r.hi)};
+    return to_words(select(bits_of(is_nan(x)), nan, rounded(x)));
   }
 #endif
 };
 
 struct b16 : sixteen_bits<b16, bf16> {
-  static lanes widen(words x) {
-    const __m128i zero = _mm_setzero_si128();
-    return from_bits({_mm_unpacklo_epi16(zero, x.v), _mm_unpackhi_epi16(zero, x.v)});
+#ifdef __AVX512F__
+  static lane_pair load_pair(const bf16* p) {
+    const __m256i raw = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p));
+    return _mm512_castsi512_ps(_mm512_slli_epi32(_mm512_cvtepu16_epi32(raw), 16));
   }
+  // The steps of `narrow`, a NaN's among them.
+  static void store_pair(bf16* p, lane_pair x) {
+    const __m512i bits = _mm512_castps_si512(x.v), upper = _mm512_srli_epi32(bits, 16), one = _mm512_set1_epi32(1);
+    const __m512i odd = _mm512_and_si512(upper, one), half = _mm512_set1_epi32(0x7fff);
+    const __m512i rounded = _mm512_srli_epi32(_mm512_add_epi32(_mm512_add_epi32(bits, half), odd), 16);
+    const __mmask16 is_lost = _mm512_testn_epi32_mask(upper, _mm512_set1_epi32(0x7f));
+    const __m512i nan = _mm512_mask_or_epi32(upper, is_lost, upper, one);
+    const __m512i result = _mm512_mask_mov_epi32(rounded, _mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q), nan);
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_cvtepi32_epi16(result));
+  }
+#endif
+  static lanes widen(words x) { return from_bits(upper_words(x)); }
   // The steps of to_bf16(float), eight at a time. A NaN is rare, and has a path of its own.
   static words narrow(lanes x) {
     if (mask_bits(is_nan(x))) [[unlikely]] return narrow_with_nan(x);
-    const int_lanes r = rounded(x);
-    return {_mm_packus_epi32(r.lo, r.hi)};
+    return to_words(rounded(x));
   }
 
  private:
@@ -117,8 +145,7 @@ struct b16 : sixteen_bits<b16, bf16> {
   [[gnu::noinline, gnu::cold]] static words narrow_with_nan(lanes x) {
     const int_lanes upper = shift_right_logical(bits_of(x), 16);
     const int_lanes lost = ((upper & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
-    const int_lanes r = select(bits_of(is_nan(x)), upper | lost, rounded(x));
-    return {_mm_packus_epi32(r.lo, r.hi)};
+    return to_words(select(bits_of(is_nan(x)), upper | lost, rounded(x)));
   }
 };
 
@@ -130,32 +157,44 @@ template <class E> inline lanes round_finite(lanes x) {
   return select(overflows, x, E::round(x));
 }
 
+// The first eight numbers of a register.
+template <class T> int_lanes extend(__m128i raw) {
+#ifdef __AVX2__
+  if constexpr (std::is_same_v<T, int8_t>) return _mm256_cvtepi8_epi32(raw);
+  else if constexpr (std::is_same_v<T, uint8_t>) return _mm256_cvtepu8_epi32(raw);
+  else if constexpr (std::is_same_v<T, int16_t>) return _mm256_cvtepi16_epi32(raw);
+  else return _mm256_cvtepu16_epi32(raw);
+#else
+  const __m128i upper = _mm_srli_si128(raw, sizeof(T) == 1 ? 4 : 8);
+  if constexpr (std::is_same_v<T, int8_t>) return {_mm_cvtepi8_epi32(raw), _mm_cvtepi8_epi32(upper)};
+  else if constexpr (std::is_same_v<T, uint8_t>) return {_mm_cvtepu8_epi32(raw), _mm_cvtepu8_epi32(upper)};
+  else if constexpr (std::is_same_v<T, int16_t>) return {_mm_cvtepi16_epi32(raw), _mm_cvtepi16_epi32(upper)};
+  else return {_mm_cvtepu16_epi32(raw), _mm_cvtepu16_epi32(upper)};
+#endif
+}
+
 // Whole numbers. Loading extends them to 32 bits, storing keeps the low bits; those of 64 bits stay as they are.
 template <class T> struct integers {
   using type = T;
   static int_lanes load(const T* p) {
     const __m128i* const block = reinterpret_cast<const __m128i*>(p);
-    if constexpr (sizeof(T) == 4) {
-      return {_mm_loadu_si128(block), _mm_loadu_si128(block + 1)};
-    } else {
-      const __m128i raw = sizeof(T) == 1 ? _mm_loadl_epi64(block) : _mm_loadu_si128(block);
-      const __m128i upper = _mm_srli_si128(raw, sizeof(T) == 1 ? 4 : 8);
-      if constexpr (std::is_same_v<T, int8_t>) return {_mm_cvtepi8_epi32(raw), _mm_cvtepi8_epi32(upper)};
-      else if constexpr (std::is_same_v<T, uint8_t>) return {_mm_cvtepu8_epi32(raw), _mm_cvtepu8_epi32(upper)};
-      else if constexpr (std::is_same_v<T, int16_t>) return {_mm_cvtepi16_epi32(raw), _mm_cvtepi16_epi32(upper)};
-      else return {_mm_cvtepu16_epi32(raw), _mm_cvtepu16_epi32(upper)};
-    }
+    if constexpr (sizeof(T) == 4) return int_lanes::load(reinterpret_cast<const int32_t*>(p));
+    else if constexpr (sizeof(T) == 1) return extend<T>(_mm_loadl_epi64(block));
+    else return extend<T>(_mm_loadu_si128(block));
   }
   static void store(T* p, int_lanes x) {
     __m128i* const block = reinterpret_cast<__m128i*>(p);
     if constexpr (sizeof(T) == 4) {
-      _mm_storeu_si128(block, x.lo);
-      _mm_storeu_si128(block + 1, x.hi);
+      x.store(reinterpret_cast<int32_t*>(p));
     } else {
-      const int_lanes low = x & int_lanes(sizeof(T) == 1 ? 0xff : 0xffff);
-      const __m128i pairs = _mm_packus_epi32(low.lo, low.hi);
-      if constexpr (sizeof(T) == 1) _mm_storel_epi64(block, _mm_packus_epi16(pairs, pairs));
-      else _mm_storeu_si128(block, pairs);
+#ifdef __AVX512VL__
+      if constexpr (sizeof(T) == 1) _mm_storel_epi64(block, _mm256_cvtepi32_epi8(x.v));
+      else _mm_storeu_si128(block, _mm256_cvtepi32_epi16(x.v));
+#else
+      const words pairs = to_words(x & int_lanes(sizeof(T) == 1 ? 0xff : 0xffff));
+      if constexpr (sizeof(T) == 1) _mm_storel_epi64(block, _mm_packus_epi16(pairs.v, pairs.v));
+      else _mm_storeu_si128(block, pairs.v);
+#endif
     }
   }
 };
@@ -207,7 +246,7 @@ struct truth {
     return integers<uint8_t>::load(&p->value) > int_lanes(0);
   }
   static void store(boolean* p, int_lanes mask) {
-    const __m128i bits = _mm_packs_epi32(mask.lo, mask.hi);
+    const __m128i bits = mask_of_words(mask).v;
     _mm_storel_epi64(reinterpret_cast<__m128i*>(p), _mm_and_si128(_mm_packs_epi16(bits, bits), _mm_set1_epi8(1)));
   }
   static void store(boolean* p, lanes mask) { store(p, bits_of(mask)); }

@@ -100,7 +100,40 @@ inline lanes operator-(lanes a) { return a ^ lanes(-0.0f); }
 // takes blends apart into scalar instructions.
 inline lanes select(lanes mask, lanes a, lanes b) { return (mask & a) | and_not(mask, b); }
 
-// Eight 32-bit integers. AVX has no 256-bit integer arithmetic, so both builds use two halves.
+// Eight 32-bit integers.
+#ifdef __AVX2__
+
+struct int_lanes {
+  __m256i v;
+  int_lanes() = default;
+  int_lanes(__m256i x) : v(x) {}
+  int_lanes(__m128i l, __m128i h) : v(_mm256_inserti128_si256(_mm256_castsi128_si256(l), h, 1)) {}
+  int_lanes(int32_t x) : v(_mm256_set1_epi32(x)) {}
+  static int_lanes load(const int32_t* p) { return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p)); }
+  void store(int32_t* p) const { _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), v); }
+  __m128i lower() const { return _mm256_castsi256_si128(v); }
+  __m128i upper() const { return _mm256_extracti128_si256(v, 1); }
+  __m256i whole() const { return v; }
+};
+
+inline int_lanes operator+(int_lanes a, int_lanes b) { return _mm256_add_epi32(a.v, b.v); }
+inline int_lanes operator-(int_lanes a, int_lanes b) { return _mm256_sub_epi32(a.v, b.v); }
+inline int_lanes operator*(int_lanes a, int_lanes b) { return _mm256_mullo_epi32(a.v, b.v); }
+inline int_lanes min(int_lanes a, int_lanes b) { return _mm256_min_epi32(a.v, b.v); }
+inline int_lanes max(int_lanes a, int_lanes b) { return _mm256_max_epi32(a.v, b.v); }
+inline int_lanes operator&(int_lanes a, int_lanes b) { return _mm256_and_si256(a.v, b.v); }
+inline int_lanes operator|(int_lanes a, int_lanes b) { return _mm256_or_si256(a.v, b.v); }
+inline int_lanes operator^(int_lanes a, int_lanes b) { return _mm256_xor_si256(a.v, b.v); }
+inline int_lanes and_not(int_lanes m, int_lanes a) { return _mm256_andnot_si256(m.v, a.v); }
+inline int_lanes operator<<(int_lanes a, int n) { return _mm256_slli_epi32(a.v, n); }
+inline int_lanes shift_right_logical(int_lanes a, int n) { return _mm256_srli_epi32(a.v, n); }
+inline int_lanes shift_right(int_lanes a, int n) { return _mm256_srai_epi32(a.v, n); }
+inline int_lanes operator==(int_lanes a, int_lanes b) { return _mm256_cmpeq_epi32(a.v, b.v); }
+inline int_lanes operator>(int_lanes a, int_lanes b) { return _mm256_cmpgt_epi32(a.v, b.v); }
+
+#else
+
+// AVX alone has no integer arithmetic for whole registers.
 struct int_lanes {
   __m128i lo, hi;
   int_lanes() = default;
@@ -114,6 +147,12 @@ struct int_lanes {
     _mm_storeu_si128(reinterpret_cast<__m128i*>(p), lo);
     _mm_storeu_si128(reinterpret_cast<__m128i*>(p + 4), hi);
   }
+  __m128i lower() const { return lo; }
+  __m128i upper() const { return hi; }
+#ifdef __AVX__
+  int_lanes(__m256i x) : lo(_mm256_castsi256_si128(x)), hi(_mm256_extractf128_si256(x, 1)) {}
+  __m256i whole() const { return _mm256_insertf128_si256(_mm256_castsi128_si256(lo), hi, 1); }
+#endif
 };
 
 inline int_lanes operator+(int_lanes a, int_lanes b) { return {_mm_add_epi32(a.lo, b.lo), _mm_add_epi32(a.hi, b.hi)}; }
@@ -138,6 +177,8 @@ inline int_lanes operator==(int_lanes a, int_lanes b) {
 inline int_lanes operator>(int_lanes a, int_lanes b) {
   return {_mm_cmpgt_epi32(a.lo, b.lo), _mm_cmpgt_epi32(a.hi, b.hi)};
 }
+#endif
+
 inline int_lanes operator~(int_lanes a) { return a ^ int_lanes(-1); }
 inline int_lanes operator!=(int_lanes a, int_lanes b) { return ~(a == b); }
 inline int_lanes operator<(int_lanes a, int_lanes b) { return b > a; }
@@ -164,12 +205,12 @@ inline int_lanes low_halves(const long_lanes& a) {
   return {pair(a.v[0], a.v[1]), pair(a.v[2], a.v[3])};
 }
 inline long_lanes extend_zero(int_lanes a) {
-  return {{_mm_cvtepu32_epi64(a.lo), _mm_cvtepu32_epi64(_mm_srli_si128(a.lo, 8)),
-           _mm_cvtepu32_epi64(a.hi), _mm_cvtepu32_epi64(_mm_srli_si128(a.hi, 8))}};
+  return {{_mm_cvtepu32_epi64(a.lower()), _mm_cvtepu32_epi64(_mm_srli_si128(a.lower(), 8)),
+           _mm_cvtepu32_epi64(a.upper()), _mm_cvtepu32_epi64(_mm_srli_si128(a.upper(), 8))}};
 }
 inline long_lanes extend_sign(int_lanes a) {
-  return {{_mm_cvtepi32_epi64(a.lo), _mm_cvtepi32_epi64(_mm_srli_si128(a.lo, 8)),
-           _mm_cvtepi32_epi64(a.hi), _mm_cvtepi32_epi64(_mm_srli_si128(a.hi, 8))}};
+  return {{_mm_cvtepi32_epi64(a.lower()), _mm_cvtepi32_epi64(_mm_srli_si128(a.lower(), 8)),
+           _mm_cvtepi32_epi64(a.upper()), _mm_cvtepi32_epi64(_mm_srli_si128(a.upper(), 8))}};
 }
 // A mask of 32-bit lanes.
 inline int_lanes is_zero(const long_lanes& a) {
@@ -189,24 +230,12 @@ inline lanes lookup(const float (&table)[8], lanes i) {
 // A whole number as the bits of a float, and back: arithmetic on exponents without integer registers.
 inline lanes bits_of_value(lanes a) { return _mm256_castsi256_ps(_mm256_cvttps_epi32(a.v)); }
 inline lanes value_of_bits(lanes a) { return _mm256_cvtepi32_ps(_mm256_castps_si256(a.v)); }
-inline int_lanes bits_of(lanes a) {
-  return {_mm_castps_si128(_mm256_castps256_ps128(a.v)), _mm_castps_si128(_mm256_extractf128_ps(a.v, 1))};
-}
-inline lanes from_bits(int_lanes a) {
-  return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm_castsi128_ps(a.lo)), _mm_castsi128_ps(a.hi), 1);
-}
-inline lanes to_lanes(int_lanes a) {
-  return _mm256_cvtepi32_ps(_mm256_insertf128_si256(_mm256_castsi128_si256(a.lo), a.hi, 1));
-}
+inline int_lanes bits_of(lanes a) { return _mm256_castps_si256(a.v); }
+inline lanes from_bits(int_lanes a) { return _mm256_castsi256_ps(a.whole()); }
+inline lanes to_lanes(int_lanes a) { return _mm256_cvtepi32_ps(a.whole()); }
 // Toward zero, and to the nearest even; out of range and NaN give the most negative integer.
-inline int_lanes truncate_to_int(lanes a) {
-  const __m256i v = _mm256_cvttps_epi32(a.v);
-  return {_mm256_castsi256_si128(v), _mm256_extractf128_si256(v, 1)};
-}
-inline int_lanes nearest_int(lanes a) {
-  const __m256i v = _mm256_cvtps_epi32(a.v);
-  return {_mm256_castsi256_si128(v), _mm256_extractf128_si256(v, 1)};
-}
+inline int_lanes truncate_to_int(lanes a) { return _mm256_cvttps_epi32(a.v); }
+inline int_lanes nearest_int(lanes a) { return _mm256_cvtps_epi32(a.v); }
 #else
 // table[i & 7] for whole numbers i, lane by lane.
 inline lanes lookup(const float (&table)[8], lanes i) {

@@ -3,6 +3,7 @@
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
+#include "kernels/data_movement/streaming.h"
 #include "ops/activation/records.h"
 
 namespace velt {
@@ -23,8 +24,13 @@ float element_as_float(const void* data, VELTDataType type, size_t i) {
 template <class Plan>
 void run_activation(VELTDataType type, const VELTActivation& activation, const Plan& plan, void* out, void* in) {
   const size_t size = element_bytes(type);
+  const bool streams = out != in && leaves_caches(plan.elements() * size, plan.is_parallel() ? 0 : 1);
   run_elements(plan, [&](const auto& offset, size_t n) {
-    apply_bias_and_activation(type, at(out, offset[0], size), at(in, offset[1], size), activation, n, 0);
+    std::byte *const to = at(out, offset[0], size), *const from = at(in, offset[1], size);
+    if (!streams) return apply_bias_and_activation(type, to, from, activation, n, 0);
+    stream_elements(to, size, n, [&](void* results, size_t first, size_t count) {
+      apply_bias_and_activation(type, results, from + first * size, activation, count, 0);
+    });
   });
 }
 

@@ -41,6 +41,8 @@ template <size_t N> struct stored_plan {
   const elementwise_runs<N>& runs;
   std::array<bool, N> fixed{};
 
+  size_t elements() const { return runs.contig_size * runs.num_contiguous_regions; }
+  bool is_parallel() const { return runs.use_dispatch != 0; }
   bool is_single_run() const { return runs.non_contig_rank == 0 && !runs.use_dispatch; }
   run_plan<N> load() const {
     run_plan<N> plan;

@@ -39,15 +39,13 @@ void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const 
   const bool fills = N == 2 && plan.fixed[1];
   if (plan.nest.run != 1 || plan.nest.rank == 0 || fills) {
     const auto run = kernel.run[form_of(plan.fixed)];
-    // Results in place are in a cache already.
-    const auto& data = operands.data;
+    const size_t size = element_bytes(operands.type[0]);
+    const auto& data = operands.data;                // results in place are in a cache already
     const bool streams = std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
-                         leaves_caches(plan.nest.rows() * plan.nest.run * element_bytes(operands.type[0]),
-                                       plan.split.parallel ? threads : 1);
+                         leaves_caches(plan.elements() * size, plan.is_parallel() ? threads : 1);
     run_elements(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
       if (!streams) return at(offset, [&](void* out, const void* const* in) { run(out, in, n); });
-      stream_elements(operands.at(0, offset), element_bytes(operands.type[0]), n,
-                      [&](void* results, size_t, size_t count) {
+      stream_elements(operands.at(0, offset), size, n, [&](void* results, size_t, size_t count) {
         at(offset, [&](void*, const void* const* in) { run(results, in, count); });
         for (size_t i = 1; i < N; ++i)
           if (!plan.fixed[i]) offset[i] += static_cast<ptrdiff_t>(count);
