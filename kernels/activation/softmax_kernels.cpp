@@ -54,6 +54,7 @@ float exponentials(typename E::type* out, const typename E::type* x, float most,
   };
   size_t i = 0;
   for (; n - i >= several; i += several) blocks(several_lanes(0.0f), i);
+  for (; n - i >= 16; i += 16) blocks(twice<lanes>(0.0f), i);
   for (; n - i >= 8; i += 8) blocks(lanes(0.0f), i);
   float each[8];
   sums.store(each);
@@ -139,6 +140,8 @@ void softmax_of_columns(void* out, const void* in, size_t axis_size, size_t colu
   size_t i = 0;
   for (; columns - i >= several; i += several)
     columns_of<E, kind, several_lanes>(to + i, from + i, axis_size, several, out_stride, in_stride);
+  for (; columns - i >= 16; i += 16)
+    columns_of<E, kind, twice<lanes>>(to + i, from + i, axis_size, 16, out_stride, in_stride);
   for (; i < columns; i += 8)
     columns_of<E, kind, lanes>(to + i, from + i, axis_size, std::min<size_t>(8, columns - i), out_stride, in_stride);
 }

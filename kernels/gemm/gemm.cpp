@@ -14,7 +14,7 @@ namespace velt {
 namespace {
 
 constexpr size_t strip_rows = 256;                   // of packed A that the second cache keeps for all columns
-constexpr size_t most_rows = 1024, most_columns = 1024;         // the largest piece of C that is computed at once
+constexpr size_t most_rows = 1024, most_columns = 2048;         // the largest piece of C that is computed at once
 constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
 
 // Packed operands and unfinished sums. Pages that no product touches are never made.
@@ -167,7 +167,7 @@ class piece {
   }
 
   void multiply_thin(size_t m) const {
-    constexpr size_t longest = sizeof panels_.b / sizeof(float) / 8 / gemm_depth * gemm_depth;
+    constexpr size_t longest = 1 << 14;              // for which 8 columns of B stay in the second cache
     range p;
     do {
       p = {p.end, std::min(p.end + longest, of_.k)};
@@ -221,6 +221,29 @@ class piece {
   bool is_converted_ = false;
 };
 
+// A product that the first cache holds, with its operands as the kernels want them, is computed where they lie, and
+// never cut. Others have no depth.
+gemm_block small_block(const product& of) {
+  constexpr size_t most = 1 << 12;                   // elements of an operand
+  const auto serves = [](const matrix& m, size_t columns) {
+    return m.type == 0 && m.stride[0] == 1 && m.stride[1] > 0 && static_cast<size_t>(m.stride[1]) * columns <= most;
+  };
+  if (of.m % 8 != 0 || of.n % 8 != 0 || of.k > gemm_depth || of.alpha != 1 || of.bias.data || of.c.type != 0 ||
+      of.m * of.n > most || !serves(of.a, of.k) || !serves(of.b, of.n))
+    return {};
+  float* const c = reinterpret_cast<float*>(of.c.data);
+  const auto column = static_cast<size_t>(of.c.stride[1]);
+  return {.m = of.m,
+          .n = of.n,
+          .depth = of.k,
+          .a = reinterpret_cast<const float*>(of.a.data),
+          .a_group = gemm_sliver,
+          .a_step = static_cast<size_t>(of.a.stride[1]),
+          .b = reinterpret_cast<const float*>(of.b.data),
+          .b_column = static_cast<size_t>(of.b.stride[1]),
+          .to = {.c = c, .column = column, .old = of.beta != 0 ? c : nullptr, .old_column = column, .beta = of.beta}};
+}
+
 // What one thread takes at a time: several whole products, or a piece of one.
 struct cutting {
   size_t items = 1, rows, columns;
@@ -266,7 +289,16 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
                           (!bias.data || is_gemm_float(first.bias.type));
   if (!has_floats || c.stride[0] != 1) return -1;
 
+  const gemm_block small = small_block(first);
+  const auto multiply_small = for_this_processor(gemm_table).multiply_in_place;
   const auto compute = [&](range items, const area& place) {
+    if (small.depth > 0)
+      return for_each_run(batch, items, [&](const auto& offset, size_t) {
+        gemm_block block = small;
+        block.a += offset[1], block.b += offset[2], block.to.c += offset[0];
+        if (block.to.old) block.to.old = block.to.c;
+        multiply_small(block);
+      });
     for_each_run(batch, items, [&](const auto& offset, size_t) {
       const product of = at(offset);
       piece(of, place).compute();

@@ -27,15 +27,18 @@ const float* rows_of(const gemm_block& g, size_t i) {
   return g.a + i / gemm_sliver * g.a_group + i % gemm_sliver;
 }
 
-template <class Rows> struct packed_factors {
+// What is done with a block: see gemm_kernels.
+enum class task { multiply, multiply_in_place, accumulate };
+
+template <task Task, class Rows> struct factors {
   const float *a, *b;
-  size_t step, group;
+  size_t step, group, column;
 
   Rows rows() const {
     if constexpr (lanes_of<Rows> <= gemm_sliver) return sliver<Rows>(a);
     else return {sliver<typename Rows::part>(a), sliver<typename Rows::part>(a + group)};
   }
-  float one(size_t n) const { return b[n * gemm_depth]; }
+  float one(size_t n) const { return b[n * (Task == task::multiply_in_place ? column : gemm_depth)]; }
   void next() { a += step, ++b; }
 
  private:
@@ -46,19 +49,20 @@ template <class Rows> struct packed_factors {
 };
 
 // As many rows as Rows holds by Columns columns, every sum in the order of p. Running sums go on from the old ones.
-template <bool is_running, size_t Columns, class Rows> void tile(const gemm_block& g, size_t i, size_t j) {
+template <task Task, size_t Columns, class Rows> void tile(const gemm_block& g, size_t i, size_t j) {
+  constexpr bool is_running = Task == task::accumulate;
   const gemm_target& to = g.to;
-  const float* const b = g.b + j * gemm_depth;
   float* const c = to.c + i + j * to.column;
   const float* const old = to.old ? to.old + i + j * to.old_column : nullptr;
-  for (size_t n = 0; n < Columns; ++n)
+  for (size_t n = 0; n < Columns && Task != task::multiply_in_place; ++n)
     for (size_t line = 0; line < lanes_of<Rows>; line += 16) {
       __builtin_prefetch(c + line + n * to.column, 1);
       if (old && old != c) __builtin_prefetch(old + line + n * to.old_column);
     }
   Rows sums[Columns];
   for (size_t n = 0; n < Columns; ++n) sums[n] = is_running && old ? Rows::load(old + n * to.old_column) : Rows(0.0f);
-  add_products(sums, g.depth, packed_factors<Rows>{rows_of(g, i), b, g.a_step, g.a_group});
+  const size_t column = Task == task::multiply_in_place ? g.b_column : gemm_depth;
+  add_products(sums, g.depth, factors<Task, Rows>{rows_of(g, i), g.b + j * column, g.a_step, g.a_group, column});
   // Mostly nothing is left to say about C.
   if (is_running || (!old && !to.bias))
     for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * to.column);
@@ -69,27 +73,27 @@ template <bool is_running, size_t Columns, class Rows> void tile(const gemm_bloc
 }
 
 // All full groups of rows by some columns, which stay in the first cache meanwhile.
-template <bool is_running, size_t Columns> void column_of_tiles(const gemm_block& g, size_t j) {
+template <task Task, size_t Columns> void column_of_tiles(const gemm_block& g, size_t j) {
   constexpr size_t height = lanes_of<tile_rows>;
   size_t i = 0;
-  for (; g.m - i >= height; i += height) tile<is_running, Columns, tile_rows>(g, i, j);
+  for (; g.m - i >= height; i += height) tile<Task, Columns, tile_rows>(g, i, j);
   if constexpr (height > 16)
-    if (g.m - i >= 16) tile<is_running, Columns, twice<lanes>>(g, i, j), i += 16;
-  if (g.m - i >= 8) tile<is_running, Columns, lanes>(g, i, j);
+    if (g.m - i >= 16) tile<Task, Columns, twice<lanes>>(g, i, j), i += 16;
+  if (g.m - i >= 8) tile<Task, Columns, lanes>(g, i, j);
 }
 
 // All full groups of rows by the first `columns` columns: as many at a time as a tile holds, the last ones in equal
 // parts.
-template <bool is_running, size_t... N> void all_tiles(const gemm_block& g, size_t columns, std::index_sequence<N...>) {
-  static constexpr void (*of_width[])(const gemm_block&, size_t) = {column_of_tiles<is_running, N + 1>...};
+template <task Task, size_t... N> void all_tiles(const gemm_block& g, size_t columns, std::index_sequence<N...>) {
+  static constexpr void (*of_width[])(const gemm_block&, size_t) = {column_of_tiles<Task, N + 1>...};
   for (size_t j = 0, count; j < columns; j += count) {
     const size_t rest = columns - j;
     count = rest >= 2 * tile_columns ? tile_columns : rest > tile_columns ? (rest + 1) / 2 : rest;
     of_width[count - 1](g, j);
   }
 }
-template <bool is_running> void all_tiles(const gemm_block& g, size_t columns) {
-  all_tiles<is_running>(g, columns, std::make_index_sequence<tile_columns>{});
+template <task Task> void all_tiles(const gemm_block& g, size_t columns) {
+  all_tiles<Task>(g, columns, std::make_index_sequence<tile_columns>{});
 }
 
 // How many columns with four sums each the registers hold.
@@ -188,7 +192,7 @@ void add_nothing(const gemm_target& to, size_t m, size_t n) {
 void multiply(const gemm_block& g) {
   if (g.depth == 0) return add_nothing(g.to, g.m, g.n);
   const size_t whole = g.m / 8 * 8, columns = g.n / 8 * 8;
-  all_tiles<false>(g, columns);
+  all_tiles<task::multiply>(g, columns);
   for (size_t i = 0; i < whole && columns < g.n; i += 8) {
     size_t j = columns;
     for (; g.n - j >= columns_at_once; j += columns_at_once) last_columns<columns_at_once>(g, i, j);
@@ -201,8 +205,10 @@ void multiply(const gemm_block& g) {
   }
 }
 
+void multiply_in_place(const gemm_block& g) { all_tiles<task::multiply_in_place>(g, g.n); }
+
 void accumulate(const gemm_block& g) {
-  if (g.depth > 0) all_tiles<true>(g, g.n);
+  if (g.depth > 0) all_tiles<task::accumulate>(g, g.n);
   else if (!g.to.old) add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
 }
 
@@ -352,8 +358,7 @@ template <class Element> void pack(const gemm_packing& p) {
           size_t v = begin;
           for (; end - v >= 16; v += 16, out += p.out_group) {
             __builtin_prefetch(line + v + 2 * lines * step, 0, 2);
-            (Element::load(line + v) * scale).store(out);
-            (Element::load(line + v + 8) * scale).store(out + 8);
+            (load_blocks<twice<lanes>>(run<Element>{line}, v) * twice<lanes>(p.scale)).store(out);
           }
           if (v < end) (Element::load(line + v) * scale).store(out);
         }
@@ -393,6 +398,7 @@ constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, null
 
 constinit const gemm_kernels gemm_table = {
     multiply,
+    multiply_in_place,
     accumulate,
     take_lines,
     add_quarters,

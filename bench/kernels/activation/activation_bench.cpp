@@ -1,7 +1,9 @@
-// Activation functions beside a well-known expression-template library compiled for the same instructions.
-// Single-threaded. Names are function/type/who/elements; compare `velt` with `eigen`, relu in memory with `copy`,
-// and softmax (rows of 1000) with `exponential`, one pass of e^x over the same data.
+// Activation functions, single-threaded. Names are function/type/who/elements. Compare `velt`, the fastest build that
+// runs here, with its AVX build `velt_avx` and with `dnnl`, Debian's kernel library for deep learning; that AVX build
+// with `eigen`, a well-known expression-template library compiled for the same instructions; relu in memory with
+// `copy`; and softmax (rows of 1000) with `exponential`, one pass of e^x over the same data.
 #include "bench/support/arrays.h"
+#include "bench/support/dnnl.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/arithmetic/kernel_tables.h"
 
@@ -22,11 +24,10 @@ namespace kernels = avx;
 namespace kernels = sse;
 #endif
 
-template <class T> void velt(benchmark::State& state, int code) {
+template <class T> void velt(benchmark::State& state, const activation_kernels* kernels, int code) {
   const array<T> x(static_cast<size_t>(state.range(0)), -4, 4), y(x.n, 0, 0);
   for (auto _ : state) {
-    kernels::activations[type_index<T>][static_cast<size_t>(code)](y.data.get(), x.data.get(), x.n, 0, 0.7978846f,
-                                                                0.044715f);
+    kernels[type_index<T>][static_cast<size_t>(code)](y.data.get(), x.data.get(), x.n, 0, 0.7978846f, 0.044715f);
     benchmark::ClobberMemory();
   }
   count(state, x.n, 2 * sizeof(T));
@@ -68,6 +69,24 @@ void softmax_columns(benchmark::State& state) {
 }
 BENCHMARK(softmax_columns);
 
+#ifdef VELT_BENCH_DNNL
+void dnnl_function(benchmark::State& state, dnnl::algorithm function) {
+  using namespace dnnl;
+  omp_set_num_threads(1);
+  const array<float> x(static_cast<size_t>(state.range(0)), -4, 4), y(x.n, 0, 0);
+  const memory::desc elements({state.range(0)}, memory::data_type::f32, memory::format_tag::a);
+  const memory in(elements, dnnl_engine(), x.data.get()), out(elements, dnnl_engine(), y.data.get());
+#if DNNL_VERSION_MAJOR >= 3
+  const eltwise_forward::primitive_desc plan(dnnl_engine(), prop_kind::forward_inference, function, elements, elements);
+#else
+  const eltwise_forward::primitive_desc plan({prop_kind::forward_inference, function, elements}, dnnl_engine());
+#endif
+  const eltwise_forward work(plan);
+  for (auto _ : state) run_dnnl(work, {{DNNL_ARG_SRC, in}, {DNNL_ARG_DST, out}});
+  count(state, x.n, 2 * sizeof(float));
+}
+#endif
+
 #ifdef VELT_BENCH_EIGEN
 template <class T, class F> void eigen(benchmark::State& state, F f) {
   using element = std::conditional_t<std::is_same_v<T, float>, float, Eigen::half>;
@@ -84,9 +103,15 @@ template <class T, class F> void eigen(benchmark::State& state, F f) {
 #endif
 
 template <class F> void add(const std::string& name, int code, F f, size_t n = in_cache) {
-  benchmark::RegisterBenchmark((name + "/fp32/velt").c_str(), velt<float>, code)->Arg(static_cast<int64_t>(n));
-  benchmark::RegisterBenchmark((name + "/fp16/velt").c_str(), velt<half>, code)->Arg(static_cast<int64_t>(n));
-  benchmark::RegisterBenchmark((name + "/bf16/velt").c_str(), velt<bf16>, code)->Arg(static_cast<int64_t>(n));
+  const activation_kernels* const builds[] = {for_this_processor(activations), kernels::activations};
+  for (const auto kernels : builds) {
+    const std::string who = kernels == builds[0] ? "velt" : "velt_avx";
+    const auto size = static_cast<int64_t>(n);
+    benchmark::RegisterBenchmark((name + "/fp32/" + who).c_str(), velt<float>, kernels, code)->Arg(size);
+    benchmark::RegisterBenchmark((name + "/fp16/" + who).c_str(), velt<half>, kernels, code)->Arg(size);
+    benchmark::RegisterBenchmark((name + "/bf16/" + who).c_str(), velt<bf16>, kernels, code)->Arg(size);
+    if (builds[0] == builds[1]) break;
+  }
 #ifdef VELT_BENCH_EIGEN
   benchmark::RegisterBenchmark((name + "/fp32/eigen").c_str(), eigen<float, F>, f)->Arg(static_cast<int64_t>(n));
   benchmark::RegisterBenchmark((name + "/fp16/eigen").c_str(), eigen<half, F>, f)->Arg(static_cast<int64_t>(n));
@@ -108,6 +133,15 @@ const bool registered = [] {
   add("gelu_tanh", VELTActivationFunctionGELUApproxTanh, [=](const auto& x) {
     return of(x, 0.5f) * x * (of(x, 1) + (of(x, 0.7978846f) * x * (of(x, 1) + of(x, 0.044715f) * x * x)).tanh());
   });
+#ifdef VELT_BENCH_DNNL
+  const auto add_dnnl = [](const char* name, dnnl::algorithm function) {
+    benchmark::RegisterBenchmark(name, dnnl_function, function)->Arg(in_cache);
+  };
+  add_dnnl("sigmoid/fp32/dnnl", dnnl::algorithm::eltwise_logistic);
+  add_dnnl("tanh/fp32/dnnl", dnnl::algorithm::eltwise_tanh);
+  add_dnnl("gelu/fp32/dnnl", dnnl::algorithm::eltwise_gelu_erf);
+  add_dnnl("gelu_tanh/fp32/dnnl", dnnl::algorithm::eltwise_gelu_tanh);
+#endif
   return true;
 }();
 

@@ -1,6 +1,6 @@
-// Elementwise functions beside a well-known expression-template library compiled for the same instructions, and
-// beside a plain copy. Single-threaded. Names are function/type/who/elements; compare `velt` with `eigen` and, for
-// the large sizes, bytes per second with `copy`.
+// Elementwise functions, single-threaded. Names are function/type/who/elements. Compare `velt`, the fastest build that
+// runs here, with its AVX build `velt_avx`; that one with `eigen`, a well-known expression-template library compiled
+// for the same instructions; and for the large sizes bytes per second with `copy`.
 #include "bench/support/arrays.h"
 #include "kernels/arithmetic/kernel_tables.h"
 
@@ -28,10 +28,11 @@ const arithmetic_kernel& kernel_of(const arithmetic_kernels& table, size_t type,
   std::abort();
 }
 
-template <class T> void unary(benchmark::State& state, uint32_t code, float from, float to) {
+template <class T>
+void unary(benchmark::State& state, const arithmetic_kernels* table, uint32_t code, float from, float to) {
   const array<T> x(static_cast<size_t>(state.range(0)), from, to), y(x.n, 0, 0);
   const void* in[] = {x.data.get()};
-  const auto& kernel = kernel_of(kernels::unary_kernels, type_index<T>, code);
+  const auto& kernel = kernel_of(*table, type_index<T>, code);
   for (auto _ : state) {
     kernel.run[0](y.data.get(), in, x.n);
     benchmark::ClobberMemory();
@@ -110,7 +111,10 @@ template <class T, class F> void eigen_binary(benchmark::State& state, F f, floa
 
 template <class T, class F> void add_unary(const std::string& name, uint32_t code, float from, float to, F f) {
   const std::string type = std::is_same_v<T, float> ? "/fp32/" : std::is_same_v<T, half> ? "/fp16/" : "/bf16/";
-  benchmark::RegisterBenchmark((name + type + "velt").c_str(), unary<T>, code, from, to)->Arg(in_cache);
+  const arithmetic_kernels *const best = &for_this_processor(unary_kernels), *const own = &kernels::unary_kernels;
+  benchmark::RegisterBenchmark((name + type + "velt").c_str(), unary<T>, best, code, from, to)->Arg(in_cache);
+  if (best != own)
+    benchmark::RegisterBenchmark((name + type + "velt_avx").c_str(), unary<T>, own, code, from, to)->Arg(in_cache);
 #ifdef VELT_BENCH_EIGEN
   if constexpr (!std::is_same_v<T, bf16>)
     benchmark::RegisterBenchmark((name + type + "eigen").c_str(), eigen_unary<T, F>, f, from, to)->Arg(in_cache);

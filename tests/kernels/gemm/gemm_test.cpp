@@ -93,6 +93,7 @@ TEST(Gemm, EqualsADoubleReference) {
        std::initializer_list<product_case>{{130, 5, 129},
                                            {130, 129, 5, true},
                                            {8, 8, 8},
+                                           {40, 24, 33, false, false, 1, 2, fp32, fp32, fp32, 0, 3},
                                            {7, 7, 9},
                                            {1, 1, 1},
                                            {1, 300, 300},
@@ -155,6 +156,7 @@ float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, s
 // The same bits for every layout of the operands, however the product is cut for threads.
 TEST(Gemm, SumsInTheStatedOrder) {
   for (const auto [m, n, k] : {std::array<size_t, 3>{29, 27, 135},
+                               {56, 40, 61},
                                {1100, 9, 130},
                                {3, 600, 67},
                                {16, 1, 300},
@@ -185,17 +187,17 @@ TEST(Gemm, SumsInTheStatedOrder) {
   }
 }
 
-TEST(Gemm, Batches) {
+void check_batch(size_t m, size_t n) {
   std::mt19937 random(5);
-  const size_t m = 12, n = 9, k = 33, count = 14;
+  const size_t k = 33, count = 14;
   tensor a(VELTDataTypeFloat32, m, k), b(VELTDataTypeFloat32, k, n * count), c(VELTDataTypeFloat32, m, n * count);
   a.fill(random);
   b.fill(random);
   view b0 = b.v, c0 = c.v;
   b0.size[1] = c0.size[1] = n;
   loop_nest<3> batch;
-  batch.add(2, {m * n, 0, k * n});
-  batch.add(count / 2, {2 * m * n, 0, 2 * k * n});
+  batch.add(2, {static_cast<ptrdiff_t>(m * n), 0, static_cast<ptrdiff_t>(k * n)});
+  batch.add(count / 2, {static_cast<ptrdiff_t>(2 * m * n), 0, static_cast<ptrdiff_t>(2 * k * n)});
   ASSERT_EQ(gemm_batch(a.v, b0, c0, {}, 1, 0, batch), 0);
   for (size_t item = 0; item < count; ++item) {
     tensor one(VELTDataTypeFloat32, m, n);
@@ -204,6 +206,10 @@ TEST(Gemm, Batches) {
     ASSERT_EQ(gemm(a.v, part, one.v, {}, 1, 0), 0);
     ASSERT_EQ(std::memcmp(one.v.data, static_cast<float*>(c.v.data) + item * m * n, m * n * sizeof(float)), 0) << item;
   }
+}
+
+TEST(Gemm, Batches) {
+  for (const auto [m, n] : {std::array<size_t, 2>{12, 9}, {16, 8}}) check_batch(m, n);
 }
 
 TEST(StridedSdot, WalksNegativeIncrementsFromTheFarEnd) {
