@@ -1,5 +1,4 @@
-/* Reductions, and the largest elements. The layers are not built yet: every function refuses, and the records get
-   their fields with them. */
+/* Reductions, and the largest elements. The functions for the largest elements are not built yet, and refuse. */
 #ifndef VELT_REDUCTION_H
 #define VELT_REDUCTION_H
 
@@ -9,7 +8,37 @@
 extern "C" {
 #endif
 
-typedef struct reduction_layer_parameters reduction_layer_parameters;
+typedef uint32_t VELTReductionFunction;
+enum {
+  VELTReductionMax = 0,
+  VELTReductionMin = 1,
+  VELTReductionArgMax = 2,        /* the place of the first largest element, along one dimension */
+  VELTReductionArgMin = 3,
+  VELTReductionMean = 4,
+  VELTReductionMeanNonZero = 5,   /* the sum divided by the number of weights that are not 0 */
+  VELTReductionSum = 6,
+  VELTReductionSumSquare = 7,
+  VELTReductionSumLog = 8,        /* of x + epsilon */
+  VELTReductionL1Norm = 9,
+  VELTReductionAny = 10,          /* 1 if some element is not 0 */
+  VELTReductionAll = 11,          /* 1 if no element is 0 */
+  VELTReductionL2Norm = 12,
+  VELTReductionLogSumExp = 13,
+  VELTReductionProd = 14,
+  VELTReductionLogSum = 16
+};
+
+/* The output has the input's dimensions, with size 1 where elements are reduced. Weights have the input's shape and
+   type, and multiply its elements first; without data there are none. Input and output are both fp32, fp16, bf16 or
+   int32. Besides:
+     an fp16 input may have an fp32 output, but not for max, min, any and all;
+     argmax and argmin turn fp32 and fp16 into fp32, int32, int64 or uint16, bf16 and int32 into int32 or uint16;
+     any and all serve fp32, fp16 and bool, either to itself or to bool, and bool to all of these. */
+typedef struct {
+  VELTNDArrayDescriptor i_desc, o_desc, w_desc;
+  VELTReductionFunction function;
+  float epsilon;                  /* for VELTReductionSumLog */
+} reduction_layer_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* layer,
                                                    const filter_parameters* parameters);

@@ -1,0 +1,316 @@
+#include "kernels/reduction/kernel_tables.h"
+#include "kernels/simd/math.h"
+#include "kernels/simd/row_sum.h"
+
+namespace velt::VELT_ISA {
+namespace {
+
+// --- Steps: what an element gives to its group's state, and how the state takes it ---------------------------------
+
+struct sum {
+  static lanes of(lanes x, float) { return x; }
+  static double_lanes of(int_lanes x, float) { return to_double(x); }
+  template <class V> static V join(V state, V x) { return state + x; }
+  template <class V> static V start(V) { return V(0); }
+};
+struct squares : sum {
+  static lanes of(lanes x, float) { return x * x; }
+  static double_lanes of(int_lanes x, float) { return to_double(x * x); }
+};
+struct squares_in_bf16 : sum {
+  static lanes of(lanes x, float) { return b16::round(x * x); }
+};
+struct magnitudes : sum {
+  static lanes of(lanes x, float) { return abs(x); }
+  static double_lanes of(int_lanes x, float) { return and_not(double_lanes(-0.0), to_double(x)); }
+};
+struct logarithms : sum {
+  static lanes of(lanes x, float epsilon) { return log(x + lanes(epsilon)); }
+  static double_lanes of(int_lanes x, float epsilon) { return to_double(of(to_lanes(x), epsilon)); }
+};
+struct exponentials : sum {
+  static lanes of(lanes x, float shift) {
+    x = x - lanes(shift);
+    return and_not(x < lanes(-104.0f), exp(x)) | is_nan(x);
+  }
+  static double_lanes of(int_lanes x, float shift) { return to_double(of(to_lanes(x), shift)); }
+};
+struct product : sum {
+  template <class V> static V join(V state, V x) { return state * x; }
+  template <class V> static V start(V) { return V(1); }
+};
+
+// Any order gives the same results, and so does an element that is taken twice.
+struct free_order {
+  static lanes of(lanes x, float) { return x; }
+  static int_lanes of(int_lanes x, float) { return x; }
+  template <class V> static V start(V state) { return state; }
+};
+struct maximum : free_order {
+  template <class V> static V join(V state, V x) { return max(x, state); }      // a NaN never gets in
+  template <class V> static V better(V x, V state) { return x > state; }
+  template <class T> static bool beyond(T x, T state) { return x > state; }
+};
+struct minimum : free_order {
+  template <class V> static V join(V state, V x) { return min(x, state); }
+  template <class V> static V better(V x, V state) { return x < state; }
+  template <class T> static bool beyond(T x, T state) { return x < state; }
+};
+struct any : free_order {
+  using free_order::of;
+  static int_lanes of(lanes x, float) { return bits_of(x != lanes(0.0f)) & int_lanes(1); }
+  static int_lanes join(int_lanes state, int_lanes x) { return state | x; }
+};
+struct all : any {
+  static int_lanes join(int_lanes state, int_lanes x) { return state & x; }
+};
+
+// --- States --------------------------------------------------------------------------------------------------------
+
+template <class V> struct scalar_of;
+template <> struct scalar_of<lanes> { using type = float; };
+template <> struct scalar_of<double_lanes> { using type = double; };
+template <> struct scalar_of<int_lanes> { using type = int32_t; };
+template <class V> using scalar = typename scalar_of<V>::type;
+
+struct bytes : integers<uint8_t> {};
+template <class E> using loaded = decltype(E::load(nullptr));
+template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), 0.0f));
+
+// f(k) for k < count; eight calls in a row are written out.
+template <class F> void each_line(size_t count, F f) {
+  if (count == 8)
+    for (size_t k = 0; k < 8; ++k) f(k);
+  else
+    for (size_t k = 0; k < count; ++k) f(k);
+}
+
+// Calls fold(state, count, load) for blocks of eight columns and up to eight lines, memory being read in its own order;
+// load(k) gives line k. Up to eight columns take all lines at once.
+template <class E, class F>
+void each_strip(const void* in, size_t columns, size_t lines, ptrdiff_t line_step, F fold) {
+  const auto* from = static_cast<const typename E::type*>(in);
+  const size_t rest = columns % 8, whole = columns - rest;
+  while (lines != 0) {
+    const size_t count = columns <= 8 ? lines : std::min<size_t>(8, lines);
+    const auto at = [=](size_t column, size_t k) { return from + column + static_cast<ptrdiff_t>(k) * line_step; };
+    for (size_t c = 0; c < whole; c += 8) fold(c, count, [&](size_t k) { return E::load(at(c, k)); });
+    if (rest != 0) {
+      // The lines that follow make it safe to read a block where only its beginning counts.
+      const ptrdiff_t covered = line_step > 0 ? (8 - static_cast<ptrdiff_t>(rest) + line_step - 1) / line_step : 0;
+      const size_t last = line_step > 0 ? lines - std::min(lines, static_cast<size_t>(covered)) : 0;
+      fold(whole, count, [&](size_t k) {
+        return k < last ? E::load(at(whole, k)) : E::load(partial(at(whole, k), rest).raw);
+      });
+    }
+    from += static_cast<ptrdiff_t>(count) * line_step;
+    lines -= count;
+  }
+}
+
+template <class Step, class E>
+void fold_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
+                  const fold_details& details) {
+  using V = state_lanes<Step, E>;
+  auto* const state = static_cast<scalar<V>*>(states);
+  const float parameter = details.parameter;
+  each_strip<E>(in, columns, lines, line_step, [=](size_t column, size_t count, auto load) {
+    V folded = V::load(state + column);
+    each_line(count, [&](size_t k) { folded = Step::join(folded, Step::of(load(k), parameter)); });
+    folded.store(state + column);
+  });
+}
+
+// Eight parts of a result, from the outside in.
+template <class Step, class V> scalar<V> joined(V parts) {
+  scalar<V> each[16] = {};
+  for (size_t half = 4; half != 0; half /= 2) {
+    parts.store(each);
+    parts = Step::join(parts, V::load(each + half));
+  }
+  parts.store(each);
+  return each[0];
+}
+
+template <class Step, class E>
+void fold_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff_t row_step,
+               const fold_details& details) {
+  using V = state_lanes<Step, E>;
+  constexpr size_t parts = std::is_same_v<V, lanes> && !std::is_base_of_v<free_order, Step> ? 1 : 4;
+  const float parameter = details.parameter;
+  auto* state = static_cast<scalar<V>*>(states);
+  const auto* from = static_cast<const typename E::type*>(in);
+  for (; rows != 0; --rows, ++state, from += row_step) {
+    const auto at = [=](size_t i) { return Step::of(E::load(from + i), parameter); };
+    V part[parts];
+    for (V& p : part) p = Step::start(V(*state));
+    size_t i = 0;
+    for (; length - i >= 8 * parts; i += 8 * parts)
+      for (size_t k = 0; k < parts; ++k) part[k] = Step::join(part[k], at(i + 8 * k));
+    for (size_t k = 1; k < parts; ++k) part[0] = Step::join(part[0], part[k]);
+    for (; length - i >= 8; i += 8) part[0] = Step::join(part[0], at(i));
+    V result = V(joined<Step>(part[0]));
+    if (i < length) {
+      scalar<V> last[8];
+      Step::of(E::load(partial(from + i, length - i).raw), parameter).store(last);
+      for (size_t k = 0; i < length; ++i, ++k) result = Step::join(result, V(last[k]));
+    }
+    scalar<V> first[8];
+    Step::join(V(*state), result).store(first);
+    *state = first[0];
+  }
+}
+
+// --- Positions of the largest and the smallest ---------------------------------------------------------------------
+
+inline int sign_bits(lanes x) { return mask_bits(x); }
+inline int sign_bits(int_lanes x) { return mask_bits(from_bits(x)); }
+
+template <class Step, class E>
+void find_in_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
+                     const fold_details& details) {
+  using V = loaded<E>;
+  auto* const best = static_cast<scalar<V>*>(states);
+  uint64_t first = details.first;
+  constexpr size_t countable = 1 << 20;      // in fp32 too
+  for (; lines != 0;) {
+    const size_t some = std::min(lines, countable);
+    size_t line = 0;
+    each_strip<E>(in, columns, some, line_step, [&](size_t column, size_t count, auto load) {
+      V value = V::load(best + column), found = V(-1);
+      each_line(count, [&](size_t k) {
+        const V x = load(k), better = Step::better(x, value);
+        value = select(better, x, value);
+        found = select(better, V(static_cast<scalar<V>>(k)), found);
+      });
+      if (sign_bits(found) != 0xff) {
+        value.store(best + column);
+        scalar<V> places[8];
+        found.store(places);
+        for (size_t i = 0; i < std::min<size_t>(8, columns - column); ++i)
+          if (places[i] >= 0) details.positions[column + i] = first + line + static_cast<uint64_t>(places[i]);
+      }
+      if (column + 8 >= columns) line += count;
+    });
+    in = static_cast<const typename E::type*>(in) + static_cast<ptrdiff_t>(some) * line_step;
+    first += some;
+    lines -= some;
+  }
+}
+
+// A row is a matrix of 32 columns. Of equal elements in two columns the earlier one counts.
+template <class Step, class E>
+void find_in_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff_t row_step,
+                  const fold_details& details) {
+  using V = loaded<E>;
+  constexpr size_t width = 32;
+  constexpr uint64_t nowhere = ~uint64_t{0};
+  auto* best = static_cast<scalar<V>*>(states);
+  const auto* from = static_cast<const typename E::type*>(in);
+  for (size_t row = 0; row < rows; ++row, ++best, from += row_step) {
+    uint64_t position = nowhere;
+    const auto take = [&](scalar<V> value, uint64_t place) {
+      if (Step::beyond(value, *best) || (value == *best && place < position && position != nowhere)) {
+        *best = value;
+        position = place;
+      }
+    };
+    scalar<V> part[width];
+    uint64_t lines[width];
+    for (size_t i = 0; i < width; i += 8) V(*best).store(part + i);
+    std::fill_n(lines, width, nowhere);
+    find_in_columns<Step, E>(part, from, width, length / width, width, {0, lines, 0});
+    for (size_t i = 0; i < width; ++i)
+      if (lines[i] != nowhere) take(part[i], lines[i] * width + i);
+    for (size_t i = length - length % width; i < length; i += 8) {
+      const size_t count = std::min<size_t>(8, length - i);
+      E::load(partial(from + i, count).raw).store(part);
+      for (size_t k = 0; k < count; ++k) take(part[k], i + k);
+    }
+    if (position != nowhere) details.positions[row] = details.first + position;
+  }
+}
+
+// --- Rows as they are ----------------------------------------------------------------------------------------------
+
+template <class E> void add_rows(float* sums, const void* in, size_t length, size_t rows, ptrdiff_t row_step) {
+  const auto* from = static_cast<const typename E::type*>(in);
+  for (; rows != 0; --rows, ++sums, from += row_step)
+    *sums += row_sum(length, [](lanes x) { return x; }, run<E>{from});
+}
+
+inline lanes as_lanes(lanes x) { return x; }
+inline lanes as_lanes(int_lanes x) { return from_bits(x); }
+
+template <class E> void turn(void* lines, const void* const* rows, size_t length) {
+  auto* out = static_cast<float*>(lines);      // or the bits of whole numbers
+  for (size_t i = 0; i < length; i += 8) {
+    const size_t count = std::min<size_t>(8, length - i);
+    lanes block[8];
+    for (size_t k = 0; k < 8; ++k) {
+      const auto* row = static_cast<const typename E::type*>(rows[k]) + i;
+      block[k] = as_lanes(count == 8 ? E::load(row) : E::load(partial(row, count).raw));
+    }
+    transpose(block);
+    for (size_t k = 0; k < count; ++k) block[k].store(out + (i + k) * 8);
+  }
+}
+
+// --- The table -----------------------------------------------------------------------------------------------------
+
+template <class Step> constexpr void add_floats(reduction_kernels& table, reduction_step step) {
+  const auto row = static_cast<size_t>(step);
+  table.columns[row][0] = fold_columns<Step, f32>;
+  table.columns[row][1] = fold_columns<Step, f16>;
+  table.columns[row][2] = fold_columns<Step, b16>;
+  table.rows[row][0] = fold_rows<Step, f32>;
+  table.rows[row][1] = fold_rows<Step, f16>;
+  table.rows[row][2] = fold_rows<Step, b16>;
+}
+template <class Step> constexpr void add_numbers(reduction_kernels& table, reduction_step step) {
+  add_floats<Step>(table, step);
+  table.columns[static_cast<size_t>(step)][3] = fold_columns<Step, integers<int32_t>>;
+  table.rows[static_cast<size_t>(step)][3] = fold_rows<Step, integers<int32_t>>;
+}
+template <class Step> constexpr void add_truths(reduction_kernels& table, reduction_step step) {
+  add_numbers<Step>(table, step);
+  table.columns[static_cast<size_t>(step)][4] = fold_columns<Step, bytes>;
+  table.rows[static_cast<size_t>(step)][4] = fold_rows<Step, bytes>;
+}
+template <class Step, class... E> constexpr void add_positions(reduction_kernels& table, reduction_step step) {
+  size_t element = 0;
+  ((table.columns[static_cast<size_t>(step)][element] = find_in_columns<Step, E>,
+    table.rows[static_cast<size_t>(step)][element++] = find_in_rows<Step, E>), ...);
+}
+
+constexpr reduction_kernels make_table() {
+  reduction_kernels table{};
+  add_numbers<sum>(table, reduction_step::sum);
+  add_numbers<squares>(table, reduction_step::squares);
+  add_floats<squares_in_bf16>(table, reduction_step::squares_in_bf16);
+  add_numbers<logarithms>(table, reduction_step::logarithms);
+  add_numbers<magnitudes>(table, reduction_step::magnitudes);
+  add_numbers<exponentials>(table, reduction_step::exponentials);
+  add_numbers<product>(table, reduction_step::product);
+  add_numbers<maximum>(table, reduction_step::maximum);
+  add_numbers<minimum>(table, reduction_step::minimum);
+  add_truths<any>(table, reduction_step::any);
+  add_truths<all>(table, reduction_step::all);
+  add_positions<maximum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmax);
+  add_positions<minimum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmin);
+  table.add_rows[0] = add_rows<f32>;
+  table.add_rows[1] = add_rows<f16>;
+  table.add_rows[2] = add_rows<b16>;
+  table.turn[0] = turn<f32>;
+  table.turn[1] = turn<f16>;
+  table.turn[2] = turn<b16>;
+  table.turn[3] = turn<integers<int32_t>>;
+  table.turn[4] = turn<bytes>;
+  return table;
+}
+
+}  // namespace
+
+constinit const reduction_kernels reductions = make_table();
+
+}  // namespace velt::VELT_ISA

@@ -1,0 +1,60 @@
+// The reduction kernels of all builds: what is folded into a group's state, element by element.
+#pragma once
+
+#include "foundation/kernel_builds.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+enum class reduction_step : uint8_t {
+  sum, squares, squares_in_bf16, logarithms, magnitudes, exponentials, product, maximum, minimum, any, all, argmax,
+  argmin
+};
+inline constexpr size_t reduction_steps = 13;
+
+// Numbers of 16 bits are folded as fp32. Whole numbers are added and multiplied in double precision, and compared as
+// they are.
+enum class reduced_element : uint8_t { fp32, fp16, bf16, int32, boolean };
+inline constexpr size_t reduced_elements = 5;
+
+enum class reduction_state : uint8_t { fp32, fp64, int32 };
+constexpr reduction_state state_of(reduction_step step, reduced_element element) {
+  if (step == reduction_step::any || step == reduction_step::all) return reduction_state::int32;
+  if (element != reduced_element::int32) return reduction_state::fp32;
+  return step < reduction_step::maximum ? reduction_state::fp64 : reduction_state::int32;
+}
+
+struct fold_details {
+  float parameter = 0;             // logarithms are taken of x + parameter, exponentials of x - parameter
+  uint64_t* positions = nullptr;   // of argmax and argmin, one for each state
+  uint64_t first = 0;              // the position of the first element
+};
+
+// Every state holds the start value, or what was folded into it before. Room for eight states more than there are
+// groups must follow; what is left there means nothing. Distances count elements.
+struct reduction_kernels {
+  // Neighbouring groups: line after line of their members, each state taking its own in order.
+  using fold_columns = void (*)(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
+                                const fold_details&);
+  // Groups whose members are neighbours. Eight parts, element i in part i mod 8, become one as ((0 + 4) + (2 + 6)) +
+  // ((1 + 5) + (3 + 7)); the last n mod 8 elements follow one by one. Where no order shows there are more parts.
+  using fold_rows = void (*)(void* states, const void* in, size_t length, size_t rows, ptrdiff_t row_step,
+                             const fold_details&);
+  fold_columns columns[reduction_steps][reduced_elements];       // null where a function doesn't have the type
+  fold_rows rows[reduction_steps][reduced_elements];
+
+  // Adds rows as `row_sum` does; fp32, fp16 and bf16.
+  void (*add_rows[3])(float* sums, const void* in, size_t length, size_t rows, ptrdiff_t row_step);
+
+  // Eight rows as `length` lines of eight, in fp32 or int32.
+  void (*turn[reduced_elements])(void* lines, const void* const* rows, size_t length);
+};
+
+namespace sse { extern const reduction_kernels reductions; }
+namespace avx { extern const reduction_kernels reductions; }
+namespace avx512 { extern const reduction_kernels reductions; }
+inline constexpr builds reductions{sse::reductions, avx::reductions, avx512::reductions};
+
+}  // namespace velt

@@ -1,0 +1,150 @@
+// Reductions against a plain loop in double precision.
+#include "kernels/reduction/reduction.h"
+#include "kernels/conversion/conversion.h"
+#include "tests/support/each_build.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+
+namespace velt {
+namespace {
+
+constexpr std::array<size_t, 4> sizes{2, 3, 19, 5};
+
+double value_of(const std::byte* data, VELTDataType type, size_t i) {
+  double value = 0;
+  with_type(type, [&]<class T>(std::type_identity<T>) {
+    const T x = reinterpret_cast<const T*>(data)[i];
+    if constexpr (std::is_class_v<T>) value = to_float(x);
+    else value = static_cast<double>(x);
+  });
+  return value;
+}
+
+// Elements with gaps of `gap` between rows, packed without.
+struct tensor {
+  view shape;
+  std::vector<std::byte> bytes;
+
+  tensor(VELTDataType type, uint32_t reduced, size_t gap) : bytes(8 * 4096) {
+    shape.rank = 4;
+    shape.data_type = type;
+    ptrdiff_t stride = gap == 0 ? 1 : 2;
+    for (size_t k = 4; k-- > 0;) {
+      shape.size[k] = reduced >> k & 1 ? 1 : sizes[k];
+      shape.stride[k] = stride;
+      stride = stride * static_cast<ptrdiff_t>(shape.size[k]) + static_cast<ptrdiff_t>(gap);
+    }
+    shape.data = bytes.data();
+  }
+  void fill(const std::vector<float>& values) {
+    convert_elements(4096, VELTDataTypeFloat32, values.data(), shape.data_type, bytes.data());
+  }
+  size_t at(const std::array<size_t, 4>& i) const {
+    size_t offset = 0;
+    for (size_t k = 0; k < 4; ++k)
+      if (shape.size[k] != 1) offset += i[k] * static_cast<size_t>(shape.stride[k]);
+    return offset;
+  }
+  double operator[](const std::array<size_t, 4>& i) const { return value_of(bytes.data(), shape.data_type, at(i)); }
+};
+
+template <class F> void each_index(uint32_t fixed, std::array<size_t, 4> i, F f) {
+  const std::array<size_t, 4> first = i;
+  const auto end = [&](size_t k) { return fixed >> k & 1 ? first[k] + 1 : sizes[k]; };
+  for (i[0] = first[0]; i[0] < end(0); ++i[0])
+    for (i[1] = first[1]; i[1] < end(1); ++i[1])
+      for (i[2] = first[2]; i[2] < end(2); ++i[2])
+        for (i[3] = first[3]; i[3] < end(3); ++i[3]) f(i);
+}
+
+double expected(VELTReductionFunction function, const std::vector<double>& x, const std::vector<double>& w) {
+  double sum = 0, product = 1, magnitude = 0, square = 0, exponential = 0, logarithm = 0, present = 0;
+  size_t largest = 0, smallest = 0;
+  for (size_t i = 0; i < x.size(); ++i) {
+    sum += x[i];
+    product *= x[i];
+    magnitude += std::fabs(x[i]);
+    square += x[i] * x[i];
+    exponential += std::exp(x[i]);
+    logarithm += std::log(x[i] + 9);
+    present += w[i] != 0;
+    if (x[i] > x[largest]) largest = i;
+    if (x[i] < x[smallest]) smallest = i;
+  }
+  switch (function) {
+    case VELTReductionMax: return x[largest];
+    case VELTReductionMin: return x[smallest];
+    case VELTReductionArgMax: return static_cast<double>(largest);
+    case VELTReductionArgMin: return static_cast<double>(smallest);
+    case VELTReductionMean: return sum / static_cast<double>(x.size());
+    case VELTReductionMeanNonZero: return present ? sum / present : 0;
+    case VELTReductionSum: return sum;
+    case VELTReductionSumSquare: return square;
+    case VELTReductionSumLog: return logarithm;
+    case VELTReductionL1Norm: return magnitude;
+    case VELTReductionAny: return magnitude != 0;
+    case VELTReductionAll: return product != 0;
+    case VELTReductionL2Norm: return std::sqrt(square);
+    case VELTReductionLogSumExp: return std::log(exponential);
+    case VELTReductionProd: return product;
+    default: return std::log(sum);
+  }
+}
+
+struct type_pair { VELTDataType from, to; double precision; };
+constexpr type_pair pairs[] = {
+    {VELTDataTypeFloat32, VELTDataTypeFloat32, 4e-6},   {VELTDataTypeFloat16, VELTDataTypeFloat16, 1e-3},
+    {VELTDataTypeFloat16, VELTDataTypeFloat32, 4e-6},   {VELTDataTypeBFloat16, VELTDataTypeBFloat16, 2e-2},
+    {VELTDataTypeInt32, VELTDataTypeInt32, 0},          {VELTDataTypeFloat32, VELTDataTypeInt64, 0},
+    {VELTDataTypeFloat16, VELTDataTypeUInt16, 0},       {VELTDataTypeBFloat16, VELTDataTypeInt32, 0},
+    {VELTDataTypeBoolean, VELTDataTypeBoolean, 0},      {VELTDataTypeBoolean, VELTDataTypeFloat16, 0},
+    {VELTDataTypeFloat32, VELTDataTypeBoolean, 0}};
+
+TEST(Reduction, EverySubsetOfAxesEqualsAPlainLoop) {
+  std::mt19937 random(1);
+  std::vector<float> elements(4096), weights(4096);
+  for (float& x : elements) x = static_cast<float>(random() % 13) / 4 - 1;
+  for (float& x : weights) x = static_cast<float>(random() % 3);
+  size_t cases = 0;
+  for (const reduction_function& function : reduction_functions)
+    for (const auto& [from, to, precision] : pairs)
+      for (uint32_t covered = 0; covered < 16 && has_reduction(function.code, from, to); ++covered)
+        for (const size_t gap : {0, 3})
+          for (const bool weighted : {false, true}) {
+            const bool positive = function.code == VELTReductionLogSum;
+            if (finds_position(function.code) && std::popcount(covered) > 1) continue;
+            std::vector<float> values = elements;
+            for (float& x : values) x = positive ? std::fabs(x) + 1 : from == VELTDataTypeInt32 ? std::round(x * 4) : x;
+            // Products stay small, and some are not 0.
+            if (function.code == VELTReductionProd || function.code == VELTReductionAll)
+              for (float& x : values) x = x < 1.9f ? 1 : x < 2 ? 0 : -1;
+            tensor in(from, 0, gap), w(from, 0, gap + 1), out(to, covered, gap);
+            in.fill(values);
+            w.fill(positive ? std::vector<float>(4096, 2) : weights);
+            reduction work{function.code, 9, gap ? reduction_order::strided : reduction_order::graph, fastest::last,
+                           covered, in.shape, out.shape, weighted ? w.shape : view{}, 0};
+            reduce(work);
+            each_index(covered, {}, [&](const auto& place) {
+              std::vector<double> x, factors;
+              each_index(~covered, place, [&](const auto& i) {
+                factors.push_back(weighted && from != VELTDataTypeBoolean ? w[i] : 1);
+                x.push_back(in[i] * factors.back());
+              });
+              double wanted = expected(function.code, x, factors);
+              if (to == VELTDataTypeInt32)
+                wanted = wanted > -2147483649.0 && wanted < 2147483648.0 ? std::trunc(wanted) : -2147483648.0;
+              const double scale = std::max(1.0, std::fabs(wanted));
+              ASSERT_TRUE(std::fabs(out[place] - wanted) <= precision * scale || out[place] == wanted)
+                  << function.code << " " << element_name(from) << "->" << element_name(to) << " axes " << covered
+                  << " gap " << gap << " weighted " << weighted << ": " << out[place] << " for " << wanted;
+            });
+            ++cases;
+          }
+  EXPECT_GT(cases, 2000u);
+}
+
+}  // namespace
+}  // namespace velt
