@@ -23,6 +23,7 @@ extern const std::span<const kernel_row>
     matmul_kernels,
     matvec_kernels,
     normalization_kernels,
+    reduction_kernels,
     sorting_kernels;
 
 namespace {
@@ -66,12 +67,6 @@ constexpr kernel_row names_only[] = {
     {0x601, "KERNEL_CONV_TRANS_VECTOR"},
     {0x602, "KERNEL_CONV_TRANS_3D_EXPAND_INPUT"},
     // Activation
-    // Reduction
-    {0x800, "KERNEL_REDUCE"},
-    {0x801, "KERNEL_REDUCE_FP_SUM"},
-    {0x802, "KERNEL_REDUCE_MIN_MAX"},
-    {0x811, "KERNEL_REDUCE_FP_SUM_SME"},
-    {0x812, "KERNEL_REDUCE_MIN_MAX_SME"},
     // Padding
     {0xa00, "KERNEL_PAD_GENERIC"},
     {0xa01, "KERNEL_PAD_DYNAMIC_GENERIC"},
@@ -111,7 +106,6 @@ constexpr kernel_row names_only[] = {
     {0x1409, "KERNEL_RNN_MERGED_WEIGHTS_SME"},
     {0x140a, "KERNEL_LSTM_MERGED_WEIGHTS_SME"},
     // Miscellaneous and affine dequantization
-    {0x1501, "KERNEL_MISC_PREFIX_SUM"},
     {0x1506, "KERNEL_MISC_BAND_PART"},
     {0x1507, "KERNEL_MISC_LIST_LENGTH"},
     {0x1580, "KERNEL_AFFINE_DEQUANTIZE"},
@@ -324,6 +318,7 @@ const std::span<const kernel_row> tables[] = {
     matmul_kernels,
     matvec_kernels,
     normalization_kernels,
+    reduction_kernels,
     sorting_kernels,
 };
 

@@ -258,7 +258,7 @@ template <class E> void turn(void* lines, const void* const* rows, size_t length
 
 // --- The table -----------------------------------------------------------------------------------------------------
 
-template <class Step> constexpr void add_floats(reduction_kernels& table, reduction_step step) {
+template <class Step> constexpr void add_floats(fold_table& table, reduction_step step) {
   const auto row = static_cast<size_t>(step);
   table.columns[row][0] = fold_columns<Step, f32>;
   table.columns[row][1] = fold_columns<Step, f16>;
@@ -267,24 +267,24 @@ template <class Step> constexpr void add_floats(reduction_kernels& table, reduct
   table.rows[row][1] = fold_rows<Step, f16>;
   table.rows[row][2] = fold_rows<Step, b16>;
 }
-template <class Step> constexpr void add_numbers(reduction_kernels& table, reduction_step step) {
+template <class Step> constexpr void add_numbers(fold_table& table, reduction_step step) {
   add_floats<Step>(table, step);
   table.columns[static_cast<size_t>(step)][3] = fold_columns<Step, integers<int32_t>>;
   table.rows[static_cast<size_t>(step)][3] = fold_rows<Step, integers<int32_t>>;
 }
-template <class Step> constexpr void add_truths(reduction_kernels& table, reduction_step step) {
+template <class Step> constexpr void add_truths(fold_table& table, reduction_step step) {
   add_numbers<Step>(table, step);
   table.columns[static_cast<size_t>(step)][4] = fold_columns<Step, bytes>;
   table.rows[static_cast<size_t>(step)][4] = fold_rows<Step, bytes>;
 }
-template <class Step, class... E> constexpr void add_positions(reduction_kernels& table, reduction_step step) {
+template <class Step, class... E> constexpr void add_positions(fold_table& table, reduction_step step) {
   size_t element = 0;
   ((table.columns[static_cast<size_t>(step)][element] = find_in_columns<Step, E>,
     table.rows[static_cast<size_t>(step)][element++] = find_in_rows<Step, E>), ...);
 }
 
-constexpr reduction_kernels make_table() {
-  reduction_kernels table{};
+constexpr fold_table make_table() {
+  fold_table table{};
   add_numbers<sum>(table, reduction_step::sum);
   add_numbers<squares>(table, reduction_step::squares);
   add_floats<squares_in_bf16>(table, reduction_step::squares_in_bf16);
@@ -311,6 +311,6 @@ constexpr reduction_kernels make_table() {
 
 }  // namespace
 
-constinit const reduction_kernels reductions = make_table();
+constinit const fold_table reductions = make_table();
 
 }  // namespace velt::VELT_ISA

@@ -34,7 +34,7 @@ struct fold_details {
 
 // Every state holds the start value, or what was folded into it before. Room for eight states more than there are
 // groups must follow; what is left there means nothing. Distances count elements.
-struct reduction_kernels {
+struct fold_table {
   // Neighbouring groups: line after line of their members, each state taking its own in order.
   using fold_columns = void (*)(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
                                 const fold_details&);
@@ -52,9 +52,28 @@ struct reduction_kernels {
   void (*turn[reduced_elements])(void* lines, const void* const* rows, size_t length);
 };
 
-namespace sse { extern const reduction_kernels reductions; }
-namespace avx { extern const reduction_kernels reductions; }
-namespace avx512 { extern const reduction_kernels reductions; }
+// Sums that run over fp32, fp16 or int32 elements: each takes in what lies behind it. Sums of fp16 are fp32.
+struct running_sum_kernels {
+  // Neighbouring sums, line after line.
+  void (*columns)(void* sums, void* out, const void* in, size_t columns, size_t lines, ptrdiff_t out_step,
+                  ptrdiff_t in_step, bool exclusive);
+  // Eight sums, each over a row of neighbours; `backwards` from the row's end.
+  void (*rows)(void* sums, void* const* out, const void* const* in, size_t length, bool exclusive, bool backwards);
+};
+
+namespace sse {
+extern const fold_table reductions;
+extern const running_sum_kernels running_sums[3];
+}  // namespace sse
+namespace avx {
+extern const fold_table reductions;
+extern const running_sum_kernels running_sums[3];
+}  // namespace avx
+namespace avx512 {
+extern const fold_table reductions;
+extern const running_sum_kernels running_sums[3];
+}  // namespace avx512
 inline constexpr builds reductions{sse::reductions, avx::reductions, avx512::reductions};
+inline constexpr builds running_sums{sse::running_sums, avx::running_sums, avx512::running_sums};
 
 }  // namespace velt

@@ -352,7 +352,7 @@ class reducer {
   VELTDataType type_;
   size_t element_;                         // the type's place in the tables
   bool weighted_, has_rows_;
-  const reduction_kernels& kernels_;
+  const fold_table& kernels_;
   axis_plan<3> plan_;
   size_t members_;                         // of each group
 };
@@ -376,6 +376,17 @@ bool has_reduction(VELTReductionFunction function, VELTDataType from, VELTDataTy
   }
   const bool widens = from == VELTDataTypeFloat16 && to == VELTDataTypeFloat32 && row->step < reduction_step::maximum;
   return number && (from == to || widens);
+}
+
+reduction_order order_of_layers(bool packed, const view& input, const view& output) {
+  if (!packed) return reduction_order::strided;
+  size_t reduced = 0, first = 0, last = 0;
+  for (size_t k = 0; k < input.rank; ++k) {
+    if (output.size[k] != 1 || input.size[k] == 1) continue;
+    if (reduced++ == 0) first = k;
+    last = k;
+  }
+  return reduced != 0 && last - first + 1 == reduced ? reduction_order::block : reduction_order::scattered;
 }
 
 void reduce(const reduction& work) { reducer(work).run(); }

@@ -59,6 +59,9 @@ enum class reduction_order : uint8_t {
   strided       // tensors with gaps
 };
 
+// The order of the classic layers. The output has size 1 where dimensions are reduced; `packed`: neither side has gaps.
+reduction_order order_of_layers(bool packed, const view& input, const view& output);
+
 // Input, output and weights have one rank and hold their data. A weight belongs to each element of the input; without
 // data there are none. The output has the input's sizes where `covered` has no bit, and is not looked at elsewhere.
 // Positions are those along the one covered dimension that has more than one element.

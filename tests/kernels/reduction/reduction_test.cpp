@@ -146,5 +146,82 @@ TEST(Reduction, EverySubsetOfAxesEqualsAPlainLoop) {
   EXPECT_GT(cases, 2000u);
 }
 
+// Sums keep their order to the last bit: in graphs sixteen parts, in layers eight.
+TEST(Reduction, RowsAreSummedInTheirOrder) {
+  std::mt19937 random(2);
+  std::normal_distribution<float> normal;
+  std::vector<float> x(100);
+  for (float& value : x) value = normal(random);
+  const auto in_parts = [&](size_t n, size_t parts) {
+    float part[16] = {};
+    size_t i = 0;
+    for (; n - i >= parts; i += parts)
+      for (size_t k = 0; k < parts; ++k) part[k] += x[i + k];
+    if (parts == 16)
+      for (size_t k = 0; k < 4; ++k) part[k] = (part[k] + part[k + 4]) + (part[k + 8] + part[k + 12]);
+    else
+      for (size_t k = 0; k < 4; ++k) part[k] += part[k + 4];
+    for (; parts == 16 && n - i >= 4; i += 4)
+      for (size_t k = 0; k < 4; ++k) part[k] += x[i + k];
+    float sum = (part[0] + part[2]) + (part[1] + part[3]);
+    for (; i < n; ++i) sum += x[i];
+    return sum;
+  };
+  for (size_t n = 2; n < x.size(); ++n) {
+    view in, out;
+    in.rank = out.rank = 1;
+    in.size[0] = n;
+    in.stride[0] = out.size[0] = 1;
+    in.data = x.data();
+    in.data_type = out.data_type = VELTDataTypeFloat32;
+    float sum = 0, serial = 0;
+    out.data = &sum;
+    for (size_t i = 0; i < n; ++i) serial += x[i];
+    reduction work{VELTReductionSum, 0, reduction_order::graph, fastest::last, 1, in, out, {}, 0};
+    reduce(work);
+    EXPECT_EQ(sum, in_parts(n, 16)) << n;
+    work.order = reduction_order::block;
+    reduce(work);
+    EXPECT_EQ(sum, n < 9 ? serial : in_parts(n, 8)) << n;
+    work.order = reduction_order::strided;
+    reduce(work);
+    EXPECT_EQ(sum, serial) << n;
+  }
+}
+
+// All builds fold to the same bits, tails and partial blocks included.
+TEST(Reduction, BuildsAgree) {
+  std::mt19937 random(3);
+  std::vector<float> x(4096);
+  for (float& value : x) value = static_cast<float>(random() % 1000) / 999 + 0.25f;
+  const auto tables = test::each_build(reductions);
+  for (size_t step = 0; step < reduction_steps; ++step)
+    for (size_t element = 0; element < reduced_elements; ++element)
+      for (const size_t n : {3, 8, 77})
+        for (const bool rows : {false, true}) {
+          std::vector<std::vector<double>> results;
+          std::vector<std::vector<uint64_t>> places;
+          std::vector<std::byte> data(x.size() * sizeof(float));
+          constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
+                                            VELTDataTypeInt32, VELTDataTypeBoolean};
+          convert_elements(x.size(), VELTDataTypeFloat32, x.data(), types[element], data.data());
+          for (const fold_table* table : tables) {
+            if (!table->columns[step][element]) continue;
+            std::vector<double> states(n + 8);
+            std::vector<uint64_t> found(n + 8);
+            const fold_details details{0.125f, found.data(), 0};
+            if (rows) table->rows[step][element](states.data(), data.data(), 39, n, 41, details);
+            else table->columns[step][element](states.data(), data.data(), n, 39, 80, details);
+            states.resize(n / 2);            // what lies behind the states means nothing
+            results.push_back(states);
+            places.push_back({found.begin(), found.begin() + static_cast<ptrdiff_t>(n)});
+          }
+          for (size_t i = 1; i < results.size(); ++i) {
+            EXPECT_EQ(results[i], results[0]) << step << " " << element << " " << n << " " << rows;
+            EXPECT_EQ(places[i], places[0]) << step << " " << element << " " << n << " " << rows;
+          }
+        }
+}
+
 }  // namespace
 }  // namespace velt

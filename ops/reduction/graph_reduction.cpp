@@ -1,0 +1,44 @@
+#include "ops/reduction/graph_reduction.h"
+
+#include "kernels/reduction/reduction.h"
+#include "ops/data_movement/arrange.h"
+
+#include <bit>
+
+namespace velt {
+namespace {
+
+// The output with the input's dimensions; nothing when the sizes don't fit.
+std::optional<view> widened(const graph_reduction& reduction, const view& output, const view& input) {
+  view wide = output;
+  wide.rank = input.rank;
+  size_t next = 0;
+  for (size_t k = 0; k < input.rank; ++k) {
+    const bool reduced = reduction.axes >> k & 1;
+    wide.size[k] = 1;
+    wide.stride[k] = 0;
+    if (reduced && !reduction.keep_dims) continue;
+    if (next == output.rank || output.size[next] != (reduced ? 1 : input.size[k])) return std::nullopt;
+    wide.size[k] = output.size[next];
+    wide.stride[k] = output.stride[next++];
+  }
+  return next == output.rank ? std::optional(wide) : std::nullopt;
+}
+
+}  // namespace
+
+int run_reduction(const graph_reduction& reduction, const view& output, const view& input) {
+  const std::optional<view> to = widened(reduction, output, input);
+  if (!to || !has_reduction(reduction.function, input.data_type, output.data_type)) return -1;
+  const bool extreme = reduction.function == VELTReductionMax || reduction.function == VELTReductionMin;
+  const bool sum = reduction.function == VELTReductionMean || reduction.function == VELTReductionSum;
+  // Other functions are summed as layers do it.
+  const reduction_order order = extreme || (sum && is_floating(input.data_type))
+                                    ? reduction_order::graph
+                                    : order_of_layers(is_packed(input) && is_packed(output), input, *to);
+  reduce({reduction.function, reduction.epsilon, order, fastest::last, reduction.axes, input, *to, {},
+          reduction.threads});
+  return 0;
+}
+
+}  // namespace velt

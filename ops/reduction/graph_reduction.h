@@ -1,0 +1,22 @@
+// Reductions of a graph's tensors, for the executor and for constants.
+#pragma once
+
+#include "foundation/view.h"
+
+#include <velt/reduction.h>
+
+namespace velt {
+
+struct graph_reduction {
+  VELTReductionFunction function = 0;
+  uint32_t axes = 0;                     // bit k: dimension k of the input is reduced
+  bool keep_dims = false;                // with size 1; otherwise the output lacks them
+  float epsilon = 0;
+  size_t threads = 0;                    // at most; 0: all
+};
+
+// 0; -1, with nothing written, when the output's sizes are not those that follow from the input's, or when the
+// function does not have the types.
+int run_reduction(const graph_reduction& reduction, const view& output, const view& input);
+
+}  // namespace velt

@@ -1,0 +1,65 @@
+// The kernels of reductions and running sums, and what their records must say.
+#include "graph/runtime/shape_routines.h"
+#include "kernels/reduction/reduction.h"
+#include "ops/absent_hardware/absent.h"
+#include "ops/reduction/records.h"
+#include "ops/reduction/reduction_exec.h"
+
+namespace velt {
+namespace {
+
+VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tensor) {
+  return get_tensor_data_type(operands.graph, tensor);
+}
+
+// Whether the kernel is the one for the function and its input.
+bool is_served_by(uint32_t kernel, VELTReductionFunction function, VELTDataType type) {
+  const bool extreme = function == VELTReductionMax || function == VELTReductionMin;
+  const bool sum = function == VELTReductionMean || function == VELTReductionSum;
+  switch (kernel) {
+    case KERNEL_REDUCE_FP_SUM: return sum && is_floating(type);
+    case KERNEL_REDUCE_MIN_MAX: return extreme;
+    default: return true;
+  }
+}
+
+}  // namespace
+
+bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
+  const VELTDataType from = type_of(operands, operands.input()), to = type_of(operands, operands.output());
+  const size_t rank = operands.input().rank;
+  if (rank > max_rank || record.axes >> rank != 0 || !has_reduction(record.function, from, to)) return false;
+  const auto reduced = static_cast<size_t>(std::popcount(record.axes));
+  return operands.output().rank == (record.keep_dims ? rank : rank - reduced) &&
+         (!finds_position(record.function) || reduced <= 1) &&
+         is_served_by(operands.op.kernel_id, record.function, from);
+}
+
+bool verify(const velt_graph_prefix_sum_params& record, const Operands& operands) {
+  const size_t rank = operands.input().rank;
+  return rank <= max_rank && operands.output().rank == rank && record.axis < rank &&
+         type_of(operands, operands.input()) == type_of(operands, operands.output());
+}
+
+namespace {
+
+using reduction = velt_graph_reduce_params;
+
+constexpr kernel_row rows[] = {
+    kernel<reduction>(KERNEL_REDUCE, "KERNEL_REDUCE", 1, 1, execute_reduce_op, reduce_runtime_shape),
+    kernel<reduction>(KERNEL_REDUCE_FP_SUM, "KERNEL_REDUCE_FP_SUM", 1, 1, execute_reduce_op, reduce_runtime_shape),
+    kernel<reduction>(KERNEL_REDUCE_MIN_MAX, "KERNEL_REDUCE_MIN_MAX", 1, 1, execute_reduce_op, reduce_runtime_shape),
+    kernel<reduction>(KERNEL_REDUCE_FP_SUM_SME, "KERNEL_REDUCE_FP_SUM_SME", 1, 1, execute_for_absent_hardware,
+                      reduce_runtime_shape),
+    kernel<reduction>(KERNEL_REDUCE_MIN_MAX_SME, "KERNEL_REDUCE_MIN_MAX_SME", 1, 1, execute_for_absent_hardware,
+                      reduce_runtime_shape),
+    kernel<velt_graph_prefix_sum_params>(KERNEL_MISC_PREFIX_SUM, "KERNEL_MISC_PREFIX_SUM", 1, 1, execute_prefix_sum_op,
+                                         deduce_same_shape),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> reduction_kernels;
+const std::span<const kernel_row> reduction_kernels = rows;
+
+}  // namespace velt

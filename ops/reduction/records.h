@@ -1,0 +1,41 @@
+// The parameter records of reductions and running sums in the serialized graph.
+#pragma once
+
+#include "graph/ir/kernel_row.h"
+
+#include <velt/reduction.h>
+
+namespace velt {
+
+enum ReductionKernel : uint32_t {
+  KERNEL_REDUCE = 0x800,
+  KERNEL_REDUCE_FP_SUM,                  // sums and means of floats
+  KERNEL_REDUCE_MIN_MAX,
+  KERNEL_REDUCE_FP_SUM_SME = 0x811,
+  KERNEL_REDUCE_MIN_MAX_SME,
+  KERNEL_MISC_PREFIX_SUM = 0x1501
+};
+
+struct velt_graph_reduce_params {
+  uint8_t single_thread, reserved[3];
+  VELTDataType compute_type;             // the model's; results don't depend on it
+  VELTReductionFunction function;
+  float epsilon;
+  uint8_t keep_dims, padding[3];
+  uint32_t axes;                         // bit k: dimension k of the input is reduced; 0 is the outermost
+};
+static_assert(sizeof(velt_graph_reduce_params) == 24);
+
+struct velt_graph_prefix_sum_params {
+  uint8_t exclusive, reverse;
+  uint16_t reserved;
+  uint32_t axis;                         // 0 is the outermost
+  uint8_t single_thread, padding[3];
+  VELTDataType compute_type;
+};
+static_assert(sizeof(velt_graph_prefix_sum_params) == 16);
+
+bool verify(const velt_graph_reduce_params& record, const Operands& operands);
+bool verify(const velt_graph_prefix_sum_params& record, const Operands& operands);
+
+}  // namespace velt

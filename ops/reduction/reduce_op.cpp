@@ -1,0 +1,177 @@
+#include "ops/reduction/reduce_op.h"
+
+#include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
+#include "graph/compiler/shape_check.h"
+#include "kernels/reduction/reduction.h"
+#include "ops/reduction/graph_reduction.h"
+#include "ops/reduction/records.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+VELTReductionFunction code_of(std::string_view name) {
+  for (const reduction_function& row : reduction_functions)
+    if (row.name && row.name == name) return row.code;
+  return 9999999;
+}
+
+struct reduction_generator final : GeneratorRecord {
+  graph_reduction reduction;
+  VELTDataType compute_type;
+
+  reduction_generator(const graph_reduction& reduction, VELTDataType compute_type)
+      : reduction(reduction), compute_type(compute_type) {}
+  bool equals(const GeneratorRecord& other) const override {
+    const auto& o = static_cast<const reduction_generator&>(other);
+    return reduction.function == o.reduction.function && reduction.axes == o.reduction.axes &&
+           reduction.keep_dims == o.reduction.keep_dims && compute_type == o.compute_type;
+  }
+  uint64_t hash() const override { return reduction.function; }
+};
+
+view view_of(const ConstantDescriptor& constant) {
+  view result;
+  result.rank = constant.rank();
+  std::copy(constant.shape.begin(), constant.shape.end(), result.size);
+  std::copy(constant.strides.begin(), constant.strides.end(), result.stride);
+  result.data = constant.data;
+  result.data_type = constant.data_type;
+  return result;
+}
+
+bool generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+              const GeneratorRecord* record) {
+  const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
+  return run_reduction(reduction, view_of(output), view_of(inputs[0])) == 0;
+}
+
+// The number of elements in dimensions [first, last).
+int64_t elements_between(const Tensor& tensor, size_t first, size_t last) {
+  int64_t count = 1;
+  for (size_t k = first; k < last; ++k)
+    if (__builtin_mul_overflow(count, tensor.shape[k], &count)) return size_overflow;
+  return count;
+}
+
+}  // namespace
+
+// --- Reductions ----------------------------------------------------------------------------------------------------
+
+reduce::reduce(std::string_view name) : function(code_of(name)) {}
+
+uint32_t reduce::mask() const {
+  uint32_t mask = 0;
+  for (const int64_t axis : axes) mask |= 1u << (axis & 31);
+  return mask;
+}
+
+std::string reduce::to_string() const {
+  const reduction_function* row = find_reduction_function(function);
+  return output("output")->name() + " = " + (row && row->name ? row->name : "undefined") +
+         "(x=" + input("input")->name() + ")";
+}
+
+int reduce::validate() {
+  const Tensor *from = input("input"), *to = output("output");
+  if (finds_position(function)) {
+    if (to->data_type != VELTDataTypeInt32 && to->data_type != VELTDataTypeUInt16)
+      return refuse(*this, MessageLevel::unsupported,
+                    "VELT only supports output type of int32 and uint16 for argmin/argmax");
+  } else if (to->data_type != from->data_type) {
+    return refuse(*this, MessageLevel::unsupported, "reduce op requires input and output types to match");
+  }
+  if (!is_floating(from->data_type) && from->data_type != VELTDataTypeInt32)
+    return refuse(*this, MessageLevel::unsupported, "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::reduce(*sizes, {axes.data(), axes.size()}, keep_dims, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reduce::constexpr_replace_op() const {
+  auto constant = std::make_unique<TensorConstant>(*output("output"));
+  constant->set_name("cast_literal(of:" + constant->name() + ")");
+  constant->set_generator(
+      generate, {static_cast<const TensorConstant*>(input("input"))->source},
+      std::make_shared<reduction_generator>(graph_reduction{function, mask(), keep_dims, 0, 1}, compute_type));
+  return replaced_by(*this, std::move(constant));
+}
+
+// Too little work for the matrix extension: few neighbours, or few groups of them.
+bool reduce::is_small() const {
+  const Tensor& from = *input("input");
+  const auto reduced = [&, axes = mask()](size_t k) { return (axes >> k & 1) != 0; };
+  const size_t rank = from.rank();
+  size_t inner = rank;
+  while (inner > 0 && reduced(inner - 1) == reduced(rank - 1)) --inner;
+  const int64_t neighbours = elements_between(from, inner, rank);
+  if (rank == 0 || !reduced(rank - 1)) return neighbours < 256;
+  size_t outer = inner;
+  while (outer > 0 && !reduced(outer - 1)) --outer;
+  return inner == 0 || neighbours < 256 || elements_between(from, outer, inner) < 16 || outer != 0;
+}
+
+SupportedUnits reduce::supported_target_units() const {
+  if (get_target_hardware(target_of(*this)).matrix_extension == 0) return {};
+  const VELTDataType type = input("input")->data_type;
+  const reduction_function& row = *find_reduction_function(function);
+  const bool extreme = row.step == reduction_step::maximum || row.step == reduction_step::minimum;
+  const bool sum = function == VELTReductionMean || function == VELTReductionSum;
+  const uint32_t mask = (extreme && type != VELTDataTypeBFloat16) || (sum && is_floating(type))
+                            ? SupportedUnits::SME | SupportedUnits::Default
+                            : uint32_t{SupportedUnits::Default};
+  if (input("input")->has_dynamic_shape()) return {mask, false};
+  return is_small() ? SupportedUnits{} : SupportedUnits{mask, true};
+}
+
+uint32_t reduce::choose_kernel(TargetUnit unit) const {
+  const VELTDataType type = input("input")->data_type;
+  const bool extended =
+      unit == TargetUnit::SME && get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000;
+  if (function == VELTReductionMax || function == VELTReductionMin)
+    return extended && type != VELTDataTypeBFloat16 ? KERNEL_REDUCE_MIN_MAX_SME : KERNEL_REDUCE_MIN_MAX;
+  if ((function == VELTReductionMean || function == VELTReductionSum) && is_floating(type))
+    return extended ? KERNEL_REDUCE_FP_SUM_SME : KERNEL_REDUCE_FP_SUM;
+  return KERNEL_REDUCE;
+}
+
+int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const velt_graph_reduce_params record{is_single_threaded(*this), {}, compute_type, function, 0, keep_dims, {},
+                                        mask()};
+  return emit(builder, *this, tensors, choose_kernel(unit), record, {"output"}, {"input"});
+}
+
+// --- Running sums --------------------------------------------------------------------------------------------------
+
+std::string prefix_sum::to_string() const {
+  return output("output")->name() + " = prefix_sum(" + input("input")->name() + " , axis=" + std::to_string(axis) +
+         ", exclusive = " + (exclusive ? "1" : "0") + ", reverse = " + (reverse ? "1" : "0") + ")";
+}
+
+int prefix_sum::validate() {
+  const VELTDataType type = input("input")->data_type;
+  if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32 && type != VELTDataTypeInt32)
+    return refuse(*this, MessageLevel::error, "prefix_sum only supports INT32, FP16 and FP32 operands");
+  if (compute_type != 0 && compute_type != type &&
+      !(type == VELTDataTypeFloat16 && compute_type == VELTDataTypeFloat32))
+    return refuse(*this, MessageLevel::error,
+                  "prefix_sum does not support specified type/minimum_compute_type combination");
+  if (output("output")->data_type != type)
+    return refuse(*this, MessageLevel::error, "prefix_sum required input and output types to match");
+  if (axis >= input("input")->rank())
+    return refuse(*this, MessageLevel::error, "prefix_sum: the axis lies outside the input");
+  return check_same_shape(*this);
+}
+
+int prefix_sum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const velt_graph_prefix_sum_params record{exclusive, reverse, 0, static_cast<uint32_t>(axis),
+                                            is_single_threaded(*this), {},
+                                            compute_type ? compute_type : output("output")->data_type};
+  return emit(builder, *this, tensors, KERNEL_MISC_PREFIX_SUM, record, {"output"}, {"input"});
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,45 @@
+// Reductions and running sums as operations of a graph.
+#pragma once
+
+#include "graph/compiler/operation.h"
+
+#include <velt/reduction.h>
+
+namespace velt::graph_compiler::op {
+
+class reduce : public Operation {
+ public:
+  explicit reduce(std::string_view name);
+
+  VELTReductionFunction function;        // 9999999 for a name that is none
+  bool keep_dims = false;                // reduced dimensions stay, with size 1
+  std::vector<int64_t> axes;             // ascending; 0 is the outermost
+
+  std::string to_string() const override;
+  int validate() override;
+  bool can_constexpr_replace() const override { return true; }
+  std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
+  SupportedUnits supported_target_units() const override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+  uint32_t mask() const;
+
+ private:
+  bool is_small() const;
+  uint32_t choose_kernel(TargetUnit unit) const;
+};
+
+// Every element becomes the sum of those before it along an axis.
+class prefix_sum : public Operation {
+ public:
+  bool exclusive = false;                // without the element itself
+  bool reverse = false;                  // from the last element on
+  uint64_t axis = 0;
+
+  std::string to_string() const override;
+  int validate() override;
+  bool reads_fp32_in_bf16_models() const override { return true; }
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,68 @@
+#include "ops/reduction/reduction_exec.h"
+
+#include "graph/runtime/shape_routines.h"
+#include "kernels/reduction/running_sum.h"
+#include "ops/reduction/graph_reduction.h"
+#include "ops/reduction/records.h"
+#include "platform/qef/shape_rules.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+struct operand_views { view output, input; };
+
+// The shapes that the operands have now. Nothing when one is unknown, or when the input has more elements than memory,
+// since a few bytes could ask for endless work then.
+std::optional<operand_views> load_shapes(const OpCall& call) {
+  if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input()))
+    return std::nullopt;
+  const operand_views views{make_tensor_shape_view(call.context, call.output()),
+                            make_tensor_shape_view(call.context, call.input())};
+  return holds_its_elements(views.input) ? std::optional(views) : std::nullopt;
+}
+
+// Only what has elements has data; an empty input is no failure.
+bool load_data(const OpCall& call, operand_views& views) {
+  views.output.data = call.data(0);
+  views.input.data = element_count(views.input) != 0 ? call.data(1) : nullptr;
+  return views.output.data && (views.input.data || element_count(views.input) == 0);
+}
+
+}  // namespace
+
+int execute_reduce_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_reduce_params>(call);
+  std::optional<operand_views> views = load_shapes(call);
+  if (!views) return -1;
+  if (element_count(views->output) == 0) return 0;
+  if (!load_data(call, *views)) return -1;
+  return run_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon, record.single_thread != 0},
+                       views->output, views->input);
+}
+
+int execute_prefix_sum_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_prefix_sum_params>(call);
+  std::optional<operand_views> views = load_shapes(call);
+  if (!views || !std::equal(views->input.size, views->input.size + views->input.rank, views->output.size)) return -1;
+  if (element_count(views->output) == 0) return 0;
+  if (!load_data(call, *views)) return -1;
+  const running_sum work{record.axis, record.exclusive != 0, record.reverse != 0, record.single_thread != 0};
+  return run_running_sum(work, views->output, views->input) ? 0
+                                                            : call.fail(2, "VELT Prefix Sum: unsupported data type");
+}
+
+int reduce_runtime_shape(const ShapeCall& call) {
+  const auto& record = op_params<velt_graph_reduce_params>(call);
+  const QEF::shape sizes = input_sizes(call);
+  std::array<int64_t, QEF::shape::capacity> axes;
+  size_t count = 0;
+  for (size_t k = 0; k < sizes.rank; ++k)
+    if (record.axes >> k & 1) axes[count++] = static_cast<int64_t>(k);
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::reduce(sizes, {axes.data(), count}, record.keep_dims != 0, result);
+  return write_sizes(call, verdict, result);
+}
+
+}  // namespace velt
