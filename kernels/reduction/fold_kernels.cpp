@@ -94,7 +94,12 @@ void each_strip(const void* in, size_t columns, size_t lines, ptrdiff_t line_ste
   while (lines != 0) {
     const size_t count = columns <= 8 ? lines : std::min<size_t>(8, lines);
     const auto at = [=](size_t column, size_t k) { return from + column + static_cast<ptrdiff_t>(k) * line_step; };
-    for (size_t c = 0; c < whole; c += 8) fold(c, count, [&](size_t k) { return E::load(at(c, k)); });
+    constexpr size_t per_line = 64 / sizeof(typename E::type);
+    for (size_t c = 0; c < whole; c += 8) {
+      if (count == 8 && c % per_line == 0)
+        for (size_t k = 0; k < 8; ++k) __builtin_prefetch(at(c, k + 8));
+      fold(c, count, [&](size_t k) { return E::load(at(c, k)); });
+    }
     if (rest != 0) {
       // The lines that follow make it safe to read a block where only its beginning counts.
       const ptrdiff_t covered = line_step > 0 ? (8 - static_cast<ptrdiff_t>(rest) + line_step - 1) / line_step : 0;

@@ -28,19 +28,31 @@ void run_columns(void* sums, void* out, const void* in, size_t columns, size_t l
   auto* const sum = static_cast<Sum*>(sums);
   const auto* from = static_cast<const T*>(in);
   auto* to = static_cast<T*>(out);
-  for (; lines != 0; --lines, from += in_step, to += out_step) {
-    size_t c = 0;
-    for (; columns - c >= 8; c += 8) {
+  // Eight lines at a time, while those that follow are fetched: at such distances the processor doesn't guess them.
+  for (size_t count; lines != 0; lines -= count) {
+    count = std::min<size_t>(8, lines);
+    for (size_t c = 0; c < columns; c += 8) {
+      const size_t width = std::min<size_t>(8, columns - c);
+      const T* x = from + c;
+      T* y = to + c;
       V running = V::load(sum + c);
-      E::store(to + c, advance(running, E::load(from + c), exclusive));
+      for (size_t k = 0; k < count; ++k, x += in_step, y += out_step) {
+        if (c * sizeof(T) % 64 == 0) {
+          __builtin_prefetch(x + 8 * in_step);
+          __builtin_prefetch(y + 8 * out_step, 1);
+        }
+        if (width == 8) {
+          E::store(y, advance(running, E::load(x), exclusive));
+        } else {
+          partial<T> last(x, width);
+          E::store(last.raw, advance(running, E::load(last.raw), exclusive));
+          std::memcpy(y, last.raw, width * sizeof(T));
+        }
+      }
       running.store(sum + c);
     }
-    if (c == columns) continue;
-    partial<T> last(from + c, columns - c);
-    V running = V::load(sum + c);
-    E::store(last.raw, advance(running, E::load(last.raw), exclusive));
-    running.store(sum + c);
-    std::memcpy(to + c, last.raw, (columns - c) * sizeof(T));
+    from += static_cast<ptrdiff_t>(count) * in_step;
+    to += static_cast<ptrdiff_t>(count) * out_step;
   }
 }
 
