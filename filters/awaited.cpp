@@ -103,7 +103,6 @@ decltype(VELTFilterCreateLayerLoss) VELTFilterCreateLayerLoss [[gnu::alias("no_f
 decltype(VELTFilterCreateLayerDropout) VELTFilterCreateLayerDropout [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerPadding) VELTFilterCreateLayerPadding [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerResize) VELTFilterCreateLayerResize [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerReduction) VELTFilterCreateLayerReduction [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseFullyConnected
     [[gnu::alias("no_filter")]];
@@ -145,8 +144,6 @@ decltype(VELTBandPart) VELTBandPart [[gnu::alias("no_call")]];
 decltype(VELTCropResize) VELTCropResize [[gnu::alias("no_call")]];
 decltype(VELTCropResizeBackward) VELTCropResizeBackward [[gnu::alias("no_call")]];
 decltype(VELTAffineGridSample) VELTAffineGridSample [[gnu::alias("no_call")]];
-
-decltype(VELTDirectApplyReduction) VELTDirectApplyReduction [[gnu::alias("no_call")]];
 
 decltype(VELTDirectApplyLSTMBatchTrainingCaching) VELTDirectApplyLSTMBatchTrainingCaching [[gnu::alias("no_call")]];
 decltype(VELTDirectApplyLSTMBatchBackward) VELTDirectApplyLSTMBatchBackward [[gnu::alias("no_call")]];

@@ -5,6 +5,7 @@
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/permute_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
+#include "ops/reduction/classic/reduction_filter.h"
 
 using namespace velt;
 
@@ -67,4 +68,9 @@ VELTFilter VELTFilterCreateVectorActivationLayer(const vector_descriptor* in, co
 
 VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer, const filter_parameters* parameters) {
   return permute_filter_create(layer, parameters);
+}
+
+VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* layer,
+                                          const filter_parameters* parameters) {
+  return layer ? reduction_filter_create(*layer, parameters) : refuse_null();
 }

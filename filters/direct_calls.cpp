@@ -7,6 +7,7 @@
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
+#include "ops/reduction/classic/reduction_filter.h"
 #include "ops/sorting/classic/top_k.h"
 
 #include <velt/copy.h>
@@ -158,3 +159,7 @@ size_t VELTDataLayoutGetRank(VELTDataLayout layout) {
 void VELTSetup(void) {}
 void VELTSetNetwork(void) {}
 void VELTClearNetwork(void) {}
+
+int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {
+  return layer ? reduction_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
+}

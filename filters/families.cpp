@@ -7,6 +7,7 @@
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
+#include "ops/reduction/classic/reduction_filter.h"
 
 namespace velt {
 namespace {
@@ -46,7 +47,7 @@ constexpr filter_row rows[] = {
     /* 25 */ {"Copysum", &copysum_family},
     /* 26 */ {"MultiheadAttention"},
     /* 27 */ {"Convolution"},
-    /* 28 */ {"Reduction"},
+    /* 28 */ {"Reduction", &reduction_family},
     /* 29 */ {"Padding"},
     /* 30 */ {"Convolution", &padded_convolution_family},
     /* 31 */ {"FullyConnected", &fully_connected_family},

@@ -32,6 +32,19 @@ details_text describe(const char* prefix, const VELTNDArrayDescriptor& descripto
   return line;
 }
 
+details_text describe(const char* prefix, const view& tensor) {
+  details_text line("%s ", prefix);
+  append_list(line, "%zu ", tensor.size, tensor.rank);
+  bool has_extent = false;
+  for (size_t k = 0; k < tensor.rank; ++k) has_extent |= tensor.size[k] != 0 && tensor.stride[k] != 0;
+  if (has_extent) {
+    line.append("%sS ", prefix);
+    append_list(line, "%zu ", tensor.stride, tensor.rank);
+  }
+  if (tensor.data_type != VELTDataTypeFloat32) line.append("%sD%s ", prefix, element_name(tensor.data_type).data());
+  return line;
+}
+
 details_text describe_record(const view& tensor) {
   details_text line("{ .ndim = %zu, .size = {", tensor.rank);
   append_list(line, " %zu", tensor.size, tensor.rank);

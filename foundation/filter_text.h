@@ -11,6 +11,8 @@ using details_text = text<400>;
 
 // "-I 3 4 -IS 1 8 -ID fp16 ": sizes, strides that are not the packed ones, a type other than fp32.
 details_text describe(const char* prefix, const VELTNDArrayDescriptor& descriptor);
+// The same of a view, with all strides; "-ID" and the type have no blank between them.
+details_text describe(const char* prefix, const view& tensor);
 // "{ .ndim = 2, .size = { 3 4 }, .stride = { 1 3 }, .data_type = 65568 } "
 details_text describe_record(const view& tensor);
 // " 3 4"

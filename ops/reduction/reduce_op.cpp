@@ -5,6 +5,7 @@
 #include "graph/compiler/shape_check.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/reduction/graph_reduction.h"
+#include "ops/reduction/kernel_pool.h"
 #include "ops/reduction/records.h"
 
 #include <algorithm>
@@ -46,6 +47,19 @@ bool generate(const ConstantDescriptor& output, std::span<const ConstantDescript
               const GeneratorRecord* record) {
   const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
   return run_reduction(reduction, view_of(output), view_of(inputs[0])) == 0;
+}
+
+VELTNDArrayDescriptor describe(const Tensor& tensor) {
+  VELTNDArrayDescriptor result{};
+  const size_t rank = tensor.rank();
+  result.layout = first_major_layout(static_cast<uint32_t>(rank));
+  result.data_type = tensor.data_type;
+  result.size[0] = result.stride[0] = 1;
+  for (size_t k = 0; k < rank; ++k) {
+    result.size[k] = static_cast<size_t>(tensor.shape[k]);
+    result.stride[rank - 1 - k] = static_cast<size_t>(tensor.strides[k]);
+  }
+  return result;
 }
 
 // The number of elements in dimensions [first, last).
@@ -140,6 +154,13 @@ uint32_t reduce::choose_kernel(TargetUnit unit) const {
 }
 
 int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const target_hardware hardware = get_target_hardware(target_of(*this));
+  if (hardware.matrix_unit_generation > 0 && hardware.matrix_extension < 0x20000000) {
+    const reduce_kernelpool_parameters request{
+        {describe(*input("input")), describe(*output("output")), {}, function, 0}, mask(), is_single_threaded(*this), {}};
+    if (const std::optional<pool_kernel> kernel = choose_pool_kernel(request, target_of(*this)))
+      return emit(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
+  }
   const velt_graph_reduce_params record{is_single_threaded(*this), {}, compute_type, function, 0, keep_dims, {},
                                         mask()};
   return emit(builder, *this, tensors, choose_kernel(unit), record, {"output"}, {"input"});

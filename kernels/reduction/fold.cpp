@@ -1,0 +1,170 @@
+#include "kernels/reduction/fold.h"
+
+#include "kernels/data_movement/lines.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+using element_types = type_list<float, half, bf16, int32_t, boolean>;
+static_assert(element_types::size == reduced_elements);
+
+double lowest(VELTDataType type) {
+  switch (type) {
+    case VELTDataTypeFloat16: return -65504;
+    case VELTDataTypeBFloat16: return to_float(bf16{0xff7f});
+    case VELTDataTypeInt32: return std::numeric_limits<int32_t>::min();
+    default: return std::numeric_limits<float>::lowest();
+  }
+}
+
+axis_plan<3> plan_of(const reduction& work, bool weighted) {
+  view output = work.output;
+  for (size_t k = 0; k < output.rank; ++k)
+    if (work.covered >> k & 1) output.stride[k] = 0;
+  // Without weights, the input's own strides stand in the way of nothing.
+  return plan_axes<3>({work.input, output, weighted ? work.weights : work.input}, work.covered, work.innermost);
+}
+
+// The dimensions from `first` on turn the other way round.
+void reverse(loop_nest<3>& nest, size_t first) {
+  for (size_t last = nest.rank; first + 1 < last; ++first) {
+    std::swap(nest.size[first], nest.size[--last]);
+    for (auto& s : nest.stride) std::swap(s[first], s[last]);
+  }
+}
+
+float times(float a, float b) { return a * b; }
+int32_t times(int32_t a, int32_t b) {      // wraps
+  return static_cast<int32_t>(static_cast<uint32_t>(a) * static_cast<uint32_t>(b));
+}
+
+template <class T> void round_all(float* x, size_t n) {
+  for (size_t i = 0; i < n; ++i) x[i] = to_float(from_float<T>(x[i]));
+}
+
+}  // namespace
+
+group_fold::group_fold(const reduction& work)
+    : work_(work), type_(work.input.data_type), element_(element_types::index(type_)),
+      weighted_(work.weights.data && type_ != VELTDataTypeBoolean), kernels_(for_this_processor(reductions)),
+      plan_(plan_of(work, weighted_)), members_(plan_.members.rows()),
+      has_rows_(!weighted_ && plan_.members.rank != 0 && plan_.members.stride[0][0] == 1) {
+  if (work.order == reduction_order::graph) reverse(plan_.members, has_rows_ ? 1 : 0);
+}
+
+void group_fold::start(group_states& states, reduction_step step, size_t count) const {
+  double value = step == reduction_step::product || step == reduction_step::all ? 1 : 0;
+  if (step == reduction_step::maximum || step == reduction_step::argmax) value = lowest(type_);
+  if (step == reduction_step::minimum || step == reduction_step::argmin)
+    value = type_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : -lowest(type_);
+  // Places of 16 bits are looked for from infinity on.
+  if (step == reduction_step::argmin && is_floating(type_) && work_.output.data_type == VELTDataTypeUInt16)
+    value = std::numeric_limits<double>::infinity();
+  switch (state(step)) {
+    case reduction_state::fp32: std::fill_n(states.as<float>(), count + 8, static_cast<float>(value)); break;
+    case reduction_state::fp64: std::fill_n(states.as<double>(), count + 8, value); break;
+    case reduction_state::int32: std::fill_n(states.as<int32_t>(), count + 8, static_cast<int32_t>(value)); break;
+  }
+  std::fill_n(states.numbers, count + 8, 0);
+}
+
+// Whether rows may be taken in parts: where no order shows, or as the order says.
+bool group_fold::folds_rows(reduction_step step) const {
+  if (!has_rows_) return false;
+  const size_t length = plan_.members.size[0];
+  if (step >= reduction_step::maximum || state(step) == reduction_state::fp64) return length >= 32;
+  if (work_.order == reduction_order::graph) return step == reduction_step::sum && length >= 2;
+  return work_.order == reduction_order::block && plan_.members.rank == 1 && length >= 9 &&
+         work_.output.data_type == type_ && work_.function != VELTReductionMeanNonZero &&
+         !(type_ == VELTDataTypeBFloat16 && (step == reduction_step::logarithms || step == reduction_step::product));
+}
+
+void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, float parameter) const {
+  start(states, step, groups.count);
+  const auto row = static_cast<size_t>(step);
+  const fold_details details{parameter, states.numbers, 0};
+  const bool columns = !weighted_ && groups.step[0] == 1 && groups.count > 1;
+  if (!columns && !folds_rows(step)) return fold_tiles(states, groups, step, details);
+  const auto size = static_cast<ptrdiff_t>(element_bytes(type_));
+  for_each_line(plan_.members, all_rows(plan_.members), [&](const auto& member, size_t length) {
+    const std::byte* from = static_cast<const std::byte*>(work_.input.data) + (groups.first[0] + member[0]) * size;
+    if (columns)
+      kernels_.columns[row][element_](states.values, from, groups.count, length, member_step(0), details);
+    else if (step == reduction_step::sum && work_.order == reduction_order::graph && is_floating(type_))
+      kernels_.add_rows[element_](states.as<float>(), from, length, groups.count, groups.step[0]);
+    else
+      kernels_.rows[row][element_](states.values, from, length, groups.count, groups.step[0], details);
+  });
+}
+
+// Eight groups at a time, whose members come as lines of eight: for any strides, and for weights.
+void group_fold::fold_tiles(group_states& states, const group_line& groups, reduction_step step,
+                            fold_details details) const {
+  const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
+  const bool whole = type_ == VELTDataTypeInt32 || type_ == VELTDataTypeBoolean;
+  const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(
+      whole ? VELTDataTypeInt32 : VELTDataTypeFloat32)];
+  for_each_line(plan_.members, all_rows(plan_.members), [&](std::array<ptrdiff_t, 3> member, size_t length) {
+    for (size_t n; length != 0; length -= n) {
+      n = std::min(length, sizeof(tile) / (8 * sizeof(float)));
+      for (size_t group = 0; group < groups.count; group += 8) {
+        tile lines;
+        gather(lines, 0, groups, group, member[0], n);
+        if (weighted_) weigh(lines, states.numbers + group, groups, group, member[2], n);
+        details.positions = states.numbers + group;
+        kernel(states.values + group * size, lines, std::min<size_t>(8, groups.count - group), n, 8, details);
+      }
+      details.first += n;
+      for (size_t i = 0; i < 3; ++i) member[i] += static_cast<ptrdiff_t>(n) * member_step(i);
+    }
+  });
+}
+
+// Members of the input (operand 0) or of the weights (2) as lines of eight groups. Groups that are missing at the end
+// repeat the first one.
+void group_fold::gather(tile& lines, size_t operand, const group_line& groups, size_t group, ptrdiff_t member,
+                        size_t count) const {
+  const size_t size = element_bytes(type_);
+  const auto bytes = static_cast<ptrdiff_t>(size);
+  const auto* data = static_cast<const std::byte*>(operand == 0 ? work_.input.data : work_.weights.data);
+  std::byte packed[8][sizeof(tile) / 8];
+  const void* rows[8] = {};
+  for (size_t k = 0; k < 8; ++k) {
+    const ptrdiff_t at = groups.first[operand] + static_cast<ptrdiff_t>(group + k) * groups.step[operand] + member;
+    if (group + k >= groups.count) {
+      rows[k] = rows[0];
+    } else if (member_step(operand) == 1 || count == 1) {
+      rows[k] = data + at * bytes;
+    } else {
+      move_line(size, count, data + at * bytes, member_step(operand) * bytes, packed[k], bytes);
+      rows[k] = packed[k];
+    }
+  }
+  kernels_.turn[element_](lines, rows, count);
+}
+
+// Multiplies elements by their weights. Products of bf16 are rounded, and those of fp16 where they are compared.
+void group_fold::weigh(tile& lines, uint64_t* present, const group_line& groups, size_t group, ptrdiff_t member,
+                       size_t count) const {
+  tile weights;
+  gather(weights, 2, groups, group, member, count);
+  const bool counts = work_.function == VELTReductionMeanNonZero, skips = work_.order == reduction_order::strided;
+  const auto multiply = [&]<class T>(T* x, const T* w) {
+    for (size_t i = 0; i < count * 8; ++i) {
+      x[i] = times(x[i], w[i]);
+      if (!counts) continue;
+      present[i % 8] += w[i] != 0 ? 1 : 0;
+      if (skips && w[i] == 0) x[i] = 0;
+    }
+  };
+  if (type_ == VELTDataTypeInt32)
+    return multiply(reinterpret_cast<int32_t*>(lines), reinterpret_cast<const int32_t*>(weights));
+  multiply(lines, weights);
+  if (type_ == VELTDataTypeBFloat16) round_all<bf16>(lines, count * 8);
+  if (type_ == VELTDataTypeFloat16 && find_reduction_function(work_.function)->step >= reduction_step::maximum)
+    round_all<half>(lines, count * 8);
+}
+
+}  // namespace velt

@@ -1,0 +1,58 @@
+// The first half of a reduction: all elements of a group become one state.
+#pragma once
+
+#include "kernels/reduction/reduction.h"
+
+namespace velt {
+
+constexpr size_t most_groups = 1024;       // whose states are formed at a time
+
+// What `reduction_kernels` write. The room behind the last group belongs to them.
+struct group_states {
+  alignas(64) std::byte values[(most_groups + 8) * sizeof(double)];
+  uint64_t numbers[most_groups + 8];       // the places of argmax and argmin; how many weights are not 0
+
+  template <class T> T* as() { return reinterpret_cast<T*>(values); }
+};
+
+// Up to `most_groups` groups at equal distances, in elements of input, output and weights.
+struct group_line {
+  std::array<ptrdiff_t, 3> first, step;
+  size_t count;
+};
+
+class group_fold {
+ public:
+  explicit group_fold(const reduction& work);
+
+  const loop_nest<3>& groups() const { return plan_.groups; }
+  size_t members() const { return members_; }          // of each group
+  bool weighted() const { return weighted_; }          // truth values have no weights
+  reduction_state state(reduction_step step) const { return state_of(step, static_cast<reduced_element>(element_)); }
+
+  // Begins with the step's start value. `parameter` is that of `fold_details`.
+  void fold(group_states& states, const group_line& groups, reduction_step step, float parameter) const;
+
+ private:
+  using tile = float[64 * 8];              // lines of eight groups, in fp32 or int32
+
+  void start(group_states& states, reduction_step step, size_t count) const;
+  bool folds_rows(reduction_step step) const;
+  void fold_tiles(group_states& states, const group_line& groups, reduction_step step, fold_details details) const;
+  void gather(tile& lines, size_t operand, const group_line& groups, size_t group, ptrdiff_t member,
+              size_t count) const;
+  void weigh(tile& lines, uint64_t* present, const group_line& groups, size_t group, ptrdiff_t member,
+             size_t count) const;
+  ptrdiff_t member_step(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 0; }
+
+  const reduction& work_;
+  const VELTDataType type_;
+  const size_t element_;                   // the type's place in the tables
+  const bool weighted_;
+  const fold_table& kernels_;
+  axis_plan<3> plan_;                      // of input, output and weights
+  size_t members_;
+  bool has_rows_;                          // members are neighbours
+};
+
+}  // namespace velt

@@ -1,0 +1,60 @@
+#include "ops/reduction/kernel_pool.h"
+
+#include "foundation/target.h"
+
+#include <algorithm>
+#include <array>
+
+namespace velt {
+namespace {
+
+struct pool_shape {
+  uint32_t axes;
+  bool has_mean;
+  size_t rank;
+  std::array<size_t, 3> size;
+};
+
+// A kernel's number is its place here; sizes are listed from the outermost dimension on.
+constexpr pool_shape shapes[] = {
+    {4, false, 3, {32, 240, 256}},
+    {1, false, 2, {32, 1344}},
+    {3, true, 2, {32, 240}},
+    {3, false, 3, {32, 240, 256}},
+    {3, false, 3, {32, 240, 224}},
+};
+constexpr uint32_t first_id = 0x20000;
+
+// Whether a descriptor has these sizes, 1 along the `units`, without gaps.
+bool is_packed(const VELTNDArrayDescriptor& tensor, const pool_shape& shape, uint32_t units) {
+  if (tensor.layout != first_major_layout(static_cast<uint32_t>(shape.rank))) return false;
+  size_t stride = 1;
+  for (size_t k = shape.rank; k-- > 0;) {
+    const size_t size = units >> k & 1 ? 1 : shape.size[k];
+    if (tensor.size[k] != size || tensor.stride[shape.rank - 1 - k] != stride) return false;
+    stride *= size;
+  }
+  return true;
+}
+
+}  // namespace
+
+std::optional<pool_kernel> choose_pool_kernel(const reduce_kernelpool_parameters& parameters, int32_t target) {
+  const reduction_layer_parameters& layer = parameters.layer;
+  const int32_t generation = get_target_hardware(target).matrix_unit_generation;
+  const VELTDataType type = layer.i_desc.data_type;
+  const bool bf16 = type == VELTDataTypeBFloat16;
+  if (type != layer.o_desc.data_type || generation < (bf16 ? 3 : 1) || (!bf16 && type != VELTDataTypeFloat32))
+    return std::nullopt;
+  const auto* const shape = std::ranges::find_if(shapes, [&](const pool_shape& s) {
+    return parameters.axes == s.axes &&
+           (layer.function == VELTReductionSum || (s.has_mean && layer.function == VELTReductionMean)) &&
+           is_packed(layer.i_desc, s, 0) && is_packed(layer.o_desc, s, s.axes);
+  });
+  if (shape == std::end(shapes)) return std::nullopt;
+  const uint32_t set = bf16 ? 2 : generation > 1 ? 1 : 0;
+  const auto number = static_cast<uint32_t>(shape - shapes);
+  return pool_kernel{first_id + 5 * set + number, {512 + 256 * set, 0, parameters}};
+}
+
+}  // namespace velt

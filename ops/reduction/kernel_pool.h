@@ -1,0 +1,29 @@
+// Reductions that devices with a matrix unit have kernels of their own for, each made for one shape.
+#pragma once
+
+#include "graph/ir/kernel_row.h"
+
+#include <velt/reduction.h>
+
+namespace velt {
+
+// What a kernel is chosen by. Tensors are first-major; the other fields of their descriptors are zero.
+struct reduce_kernelpool_parameters {
+  reduction_layer_parameters layer;
+  uint32_t axes;                         // bit k: dimension k is reduced; 0 is the outermost
+  uint8_t single_thread, reserved[3];
+};
+static_assert(sizeof(reduce_kernelpool_parameters) == 544);
+
+// The parameter record of the kernels.
+struct reduce_pool_record {
+  uint32_t group, reserved;              // by element type and generation of the unit
+  reduce_kernelpool_parameters parameters;
+};
+static_assert(sizeof(reduce_pool_record) == 552 && alignof(reduce_pool_record) == 8);
+
+// The kernel and its record; nothing when none is made for the shape, the types and the target.
+struct pool_kernel { uint32_t id; reduce_pool_record record; };
+std::optional<pool_kernel> choose_pool_kernel(const reduce_kernelpool_parameters& parameters, int32_t target);
+
+}  // namespace velt

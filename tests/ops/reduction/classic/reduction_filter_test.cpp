@@ -1,0 +1,187 @@
+#include "foundation/element.h"
+#include "tests/support/messages.h"
+
+#include <velt/velt.h>
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+using sizes = std::vector<size_t>;
+
+VELTNDArrayDescriptor descriptor(const sizes& size, const void* data = nullptr, VELTDataType type = VELTDataTypeFloat32,
+                                 bool first_major = false) {
+  VELTNDArrayDescriptor d{};
+  d.layout = static_cast<VELTDataLayout>(size.size() << 16 | 0x8000 | (first_major ? 1 : 0));
+  std::ranges::copy(size, d.size);
+  d.data = const_cast<void*>(data);
+  d.data_type = type;
+  return d;
+}
+
+TEST(ReductionFilter, DirectlyOverDimensionsThatAreNoNeighbours) {
+  std::vector<float> x(24), y(3);
+  for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i);
+  for (const bool first_major : {false, true}) {
+    const reduction_layer_parameters layer{descriptor({4, 3, 2}, x.data(), VELTDataTypeFloat32, first_major),
+                                           descriptor({1, 3, 1}, y.data(), VELTDataTypeFloat32, first_major),
+                                           {}, VELTReductionSum, 0};
+    ASSERT_EQ(VELTDirectApplyReduction(&layer, nullptr), 0);
+    EXPECT_EQ(y, first_major ? (std::vector<float>{76, 92, 108}) : (std::vector<float>{60, 92, 124}));
+  }
+}
+
+TEST(ReductionFilter, BatchesShareTheirWeights) {
+  const float x[] = {4, 100, 2, -1, 1, 1, 1, -1}, w[] = {1, 0, 3};
+  const struct { VELTReductionFunction function; float results[2]; } cases[] = {
+      {VELTReductionMeanNonZero, {5, 2}}, {VELTReductionMean, {10 / 3.0f, 4 / 3.0f}}, {VELTReductionMax, {6, 3}},
+      {VELTReductionSumSquare, {52, 10}}, {VELTReductionArgMax, {2, 2}},               {VELTReductionAll, {0, 0}}};
+  for (const auto& [function, results] : cases) {
+    const reduction_layer_parameters layer{descriptor({3}), descriptor({1}), descriptor({3}, w), function, 0};
+    const VELTFilter filter = VELTFilterCreateLayerReduction(&layer, nullptr);
+    ASSERT_NE(filter, nullptr);
+    float y[4] = {7, 7, 7, 7};
+    EXPECT_EQ(VELTFilterApplyBatch(filter, 2, x, 4, y, 2), 0);
+    EXPECT_FLOAT_EQ(y[0], results[0]) << function;
+    EXPECT_FLOAT_EQ(y[2], results[1]) << function;
+    EXPECT_EQ(y[1], 7);
+    VELTFilterDestroy(filter);
+  }
+}
+
+TEST(ReductionFilter, RefusesWhatDoesNotFit) {
+  const float data[64] = {};
+  const auto layer = [&](const sizes& in, const sizes& out, VELTReductionFunction function,
+                         VELTDataType to = VELTDataTypeFloat32, const sizes& weights = {}) {
+    return reduction_layer_parameters{descriptor(in, data), descriptor(out, data, to),
+                                      weights.empty() ? VELTNDArrayDescriptor{} : descriptor(weights, data), function, 0};
+  };
+  const struct { reduction_layer_parameters layer; const char *created, *direct; } cases[] = {
+      {layer({3}, {1}, 15), "VELT Reduction Create: Invalid reduction function 15\n", nullptr},
+      {layer({3}, {1}, 17), "VELT Reduction Create: Invalid reduction function 17\n", nullptr},
+      {layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat16), "VELT Reduction: Unsupported data type combination for 6\n",
+       nullptr},
+      {layer({3}, {1, 1}, VELTReductionSum),
+       "VELT Reduction Create: i_desc and o_desc must have the same number of dimensions (1 vs 2)", nullptr},
+      {layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat32, {2}),
+       "VELT Reduction Create: i_desc and w_desc dimensions must have the same size (dimension 0: 3 vs 2)", nullptr},
+      {layer({2, 3}, {2, 2}, VELTReductionSum),
+       "VELT Reduction Create: i_desc and o_desc dimensions must have the same size, or o_desc.size[d] must be 1 to "
+       "indicate reduction (dimension 1: 3 vs 2)", nullptr},
+      {layer({3}, {4}, VELTReductionSum),
+       "VELT Reduction Create: i_desc and o_desc dimensions must have the same size, or o_desc.size[d] must be 1 to "
+       "indicate reduction (dimension 0: 3 vs 4)",
+       "VELT Reduction Direct Apply: Size of the dimensions of the output can not be greater than the size of the input\n"},
+      {layer({2, 3}, {1, 1}, VELTReductionArgMax),
+       "VELT Reduction Create: ArgMin/ArgMax reduction is only supported on a single axis",
+       "VELT Reduction Direct Apply: ArgMin/ArgMax reduction is only supported on a single axis"}};
+  test::LogCapture log;
+  for (const auto& [parameters, created, direct] : cases) {
+    EXPECT_EQ(VELTFilterCreateLayerReduction(&parameters, nullptr), nullptr);
+    EXPECT_EQ(log.take(), created);
+    EXPECT_EQ(VELTDirectApplyReduction(&parameters, nullptr), -1);
+    EXPECT_EQ(log.take(), direct ? direct : created);
+  }
+}
+
+// --- Gradients -----------------------------------------------------------------------------------------------------
+
+constexpr size_t n = 24, batch = 2;
+
+struct trained_layer {
+  std::vector<float> x, w;
+  sizes shape;
+  VELTReductionFunction function;
+  bool weighted;
+
+  reduction_layer_parameters parameters() const {
+    return {descriptor({4, 3, 2}), descriptor(shape), weighted ? descriptor({4, 3, 2}, w.data()) : VELTNDArrayDescriptor{},
+            function, 0.5f};
+  }
+  size_t outputs() const { return shape[0] * shape[1] * shape[2]; }
+  std::vector<float> run() const {
+    std::vector<float> y(batch * outputs());
+    const reduction_layer_parameters layer = parameters();
+    const VELTFilter filter = VELTFilterCreateLayerReduction(&layer, nullptr);
+    EXPECT_EQ(VELTFilterApplyBatch(filter, batch, x.data(), n, y.data(), outputs()), 0);
+    VELTFilterDestroy(filter);
+    return y;
+  }
+  // The sum of all outputs, each times a factor of its own.
+  double loss() const {
+    const std::vector<float> y = run();
+    double sum = 0;
+    for (size_t i = 0; i < y.size(); ++i) sum += y[i] * (1 + 0.25 * static_cast<double>(i % 5));
+    return sum;
+  }
+};
+
+TEST(ReductionFilter, GradientsEqualFiniteDifferences) {
+  std::mt19937 random(4);
+  for (const VELTReductionFunction function :
+       {VELTReductionMax, VELTReductionMin, VELTReductionMean, VELTReductionSum, VELTReductionSumSquare,
+        VELTReductionSumLog, VELTReductionL1Norm, VELTReductionL2Norm, VELTReductionLogSumExp, VELTReductionProd,
+        VELTReductionLogSum})
+    for (const sizes& shape : {sizes{1, 3, 1}, sizes{4, 1, 2}, sizes{4, 3, 1}})
+      for (const bool weighted : {false, true}) {
+        trained_layer layer{std::vector<float>(batch * n), std::vector<float>(n), shape, function, weighted};
+        for (float& x : layer.x) x = 0.5f + static_cast<float>(random() % 1000) / 800;
+        for (float& w : layer.w) w = 0.5f + static_cast<float>(random() % 1000) / 800;
+        if (function == VELTReductionProd) layer.x[5] = 0;
+        const std::vector<float> y = layer.run();
+        std::vector<float> dy(y.size()), dx(layer.x.size(), 3), dw(n, 3);
+        for (size_t i = 0; i < dy.size(); ++i) dy[i] = 1 + 0.25f * static_cast<float>(i % 5);
+        const reduction_layer_parameters parameters = layer.parameters();
+        const VELTFilter filter = VELTFilterCreateLayerReduction(&parameters, nullptr);
+        VELTNDArrayDescriptor out_delta = descriptor(shape, dy.data()), in_delta = descriptor({4, 3, 2}, dx.data()),
+                              weights_delta = descriptor({4, 3, 2}, dw.data());
+        in_delta.flags = VELTNDArrayFlagBackpropAccumulate;
+        ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, batch, layer.x.data(), n, &in_delta, n, y.data(), layer.outputs(),
+                                               &out_delta, layer.outputs(), weighted ? &weights_delta : nullptr, nullptr),
+                  0);
+        VELTFilterDestroy(filter);
+        const auto slope = [&](float& value) {
+          const float before = value, step = 1e-2f;
+          value = before + step;
+          const double above = layer.loss();
+          value = before - step;
+          const double below = layer.loss();
+          value = before;
+          return (above - below) / (2 * static_cast<double>(step));
+        };
+        for (size_t i = 0; i < layer.x.size(); i += 5)
+          EXPECT_NEAR(dx[i] - 3, slope(layer.x[i]), 2e-2 * (1 + std::fabs(dx[i]))) << function << " x " << i;
+        for (size_t i = 0; weighted && i < n; i += 5)
+          EXPECT_NEAR(dw[i], slope(layer.w[i]), 2e-2 * (1 + std::fabs(dw[i]))) << function << " w " << i;
+      }
+}
+
+TEST(ReductionFilter, GradientsNeedTheirOperands) {
+  float x[3] = {1, 2, 3}, y = 6, dy = 1, dx[3] = {};
+  const VELTNDArrayDescriptor out_delta = descriptor({1}, &dy), in_delta = descriptor({3}, dx);
+  const struct { VELTReductionFunction function; const void *in, *out; int result; const char* message; } cases[] = {
+      {VELTReductionSum, nullptr, nullptr, 0, ""},
+      {VELTReductionSumSquare, nullptr, &y, -2,
+       "VELT Reduction Backward: Reduce function 7 requires input to be supplied for backward computation"},
+      {VELTReductionProd, x, nullptr, -2,
+       "VELT Reduction Backward: Reduce function 14 requires output to be supplied for backward computation"},
+      {VELTReductionArgMax, x, &y, -1, "Backward usage is not supported for reduction type 2"}};
+  test::LogCapture log;
+  for (const auto& [function, in, out, result, message] : cases) {
+    const reduction_layer_parameters layer{descriptor({3}), descriptor({1}), {}, function, 0};
+    const VELTFilter filter = VELTFilterCreateLayerReduction(&layer, nullptr);
+    EXPECT_EQ(VELTFilterApplyBackwardBatch(filter, 1, in, 0, &in_delta, 0, out, 0, &out_delta, 0, nullptr, nullptr),
+              result);
+    EXPECT_EQ(log.take(), message);
+    VELTFilterDestroy(filter);
+  }
+}
+
+}  // namespace
+}  // namespace velt
