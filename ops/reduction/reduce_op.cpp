@@ -157,7 +157,10 @@ int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (hardware.matrix_unit_generation > 0 && hardware.matrix_extension < 0x20000000) {
     const reduce_kernelpool_parameters request{
-        {describe(*input("input")), describe(*output("output")), {}, function, 0}, mask(), is_single_threaded(*this), {}};
+        {describe(*input("input")), describe(*output("output")), {}, function, 0},
+        mask(),
+        is_single_threaded(*this),
+        {}};
     if (const std::optional<pool_kernel> kernel = choose_pool_kernel(request, target_of(*this)))
       return emit(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
   }

@@ -65,7 +65,8 @@ std::optional<reduce::root_mean_square> reduce::find_root_mean_square() const {
   const Tensor* const factor = other_input(*scaled, quotient->output("output"));
   Tensor* const scale = const_cast<Tensor*>(other_input(*result, scaled->output("output")));
   const std::optional<float> b = scalar_constant(bound), f = scalar_constant(factor);
-  const bool fits = scale->rank() == 0 || (scale->rank() == 1 && (scale->shape[0] == 1 || scale->shape[0] == x->shape.back()));
+  const bool fits =
+      scale->rank() == 0 || (scale->rank() == 1 && (scale->shape[0] == 1 || scale->shape[0] == x->shape.back()));
   if (!b || !f || bound->rank() != 0 || factor->rank() > 1 || !(*b >= 0) || !(*f > 0) || std::round(*f * *f) != n ||
       !fits || scale->data_type != x->data_type || result->output("output")->shape != x->shape)
     return std::nullopt;

@@ -48,17 +48,22 @@ bool find_reduced(reduction& work, bool packed, bool direct) {
     const size_t k = packed && work.innermost == fastest::last ? work.input.rank - 1 - i : i;
     const size_t in = work.input.size[k], out = work.output.size[k];
     if (work.weights.data && work.weights.size[k] != in)
-      return reject("VELT Reduction Create: i_desc and w_desc dimensions must have the same size (dimension %zu: %zu vs "
-                    "%zu)", i, in, work.weights.size[k]);
+      return reject(
+          "VELT Reduction Create: i_desc and w_desc dimensions must have the same size (dimension %zu: %zu vs "
+          "%zu)",
+          i, in, work.weights.size[k]);
     if (out == 1 && in != 1) {
       work.covered |= 1u << k;
       ++reduced;
     } else if (direct && in < out) {
-      return reject("VELT Reduction Direct Apply: Size of the dimensions of the output can not be greater than the size "
-                    "of the input\n");
+      return reject(
+          "VELT Reduction Direct Apply: Size of the dimensions of the output can not be greater than the size "
+          "of the input\n");
     } else if (in != out) {
-      return reject("VELT Reduction Create: i_desc and o_desc dimensions must have the same size, or o_desc.size[d] must "
-                    "be 1 to indicate reduction (dimension %zu: %zu vs %zu)", i, in, out);
+      return reject(
+          "VELT Reduction Create: i_desc and o_desc dimensions must have the same size, or o_desc.size[d] must "
+          "be 1 to indicate reduction (dimension %zu: %zu vs %zu)",
+          i, in, out);
     }
   }
   return reduced < 2 || !finds_position(work.function) ||

@@ -60,24 +60,28 @@ TEST(ReductionFilter, RefusesWhatDoesNotFit) {
   const auto layer = [&](const sizes& in, const sizes& out, VELTReductionFunction function,
                          VELTDataType to = VELTDataTypeFloat32, const sizes& weights = {}) {
     return reduction_layer_parameters{descriptor(in, data), descriptor(out, data, to),
-                                      weights.empty() ? VELTNDArrayDescriptor{} : descriptor(weights, data), function, 0};
+                                      weights.empty() ? VELTNDArrayDescriptor{} : descriptor(weights, data), function,
+                                      0};
   };
-  const struct { reduction_layer_parameters layer; const char *created, *direct; } cases[] = {
+  const struct { reduction_layer_parameters layer; const char *created, *direct;
+  } cases[] = {
       {layer({3}, {1}, 15), "VELT Reduction Create: Invalid reduction function 15\n", nullptr},
       {layer({3}, {1}, 17), "VELT Reduction Create: Invalid reduction function 17\n", nullptr},
-      {layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat16), "VELT Reduction: Unsupported data type combination for 6\n",
-       nullptr},
+      {layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat16),
+       "VELT Reduction: Unsupported data type combination for 6\n", nullptr},
       {layer({3}, {1, 1}, VELTReductionSum),
        "VELT Reduction Create: i_desc and o_desc must have the same number of dimensions (1 vs 2)", nullptr},
       {layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat32, {2}),
        "VELT Reduction Create: i_desc and w_desc dimensions must have the same size (dimension 0: 3 vs 2)", nullptr},
       {layer({2, 3}, {2, 2}, VELTReductionSum),
        "VELT Reduction Create: i_desc and o_desc dimensions must have the same size, or o_desc.size[d] must be 1 to "
-       "indicate reduction (dimension 1: 3 vs 2)", nullptr},
+       "indicate reduction (dimension 1: 3 vs 2)",
+       nullptr},
       {layer({3}, {4}, VELTReductionSum),
        "VELT Reduction Create: i_desc and o_desc dimensions must have the same size, or o_desc.size[d] must be 1 to "
        "indicate reduction (dimension 0: 3 vs 4)",
-       "VELT Reduction Direct Apply: Size of the dimensions of the output can not be greater than the size of the input\n"},
+       "VELT Reduction Direct Apply: Size of the dimensions of the output can not be greater than the size of the "
+       "input\n"},
       {layer({2, 3}, {1, 1}, VELTReductionArgMax),
        "VELT Reduction Create: ArgMin/ArgMax reduction is only supported on a single axis",
        "VELT Reduction Direct Apply: ArgMin/ArgMax reduction is only supported on a single axis"}};
@@ -101,8 +105,8 @@ struct trained_layer {
   bool weighted;
 
   reduction_layer_parameters parameters() const {
-    return {descriptor({4, 3, 2}), descriptor(shape), weighted ? descriptor({4, 3, 2}, w.data()) : VELTNDArrayDescriptor{},
-            function, 0.5f};
+    return {descriptor({4, 3, 2}), descriptor(shape),
+            weighted ? descriptor({4, 3, 2}, w.data()) : VELTNDArrayDescriptor{}, function, 0.5f};
   }
   size_t outputs() const { return shape[0] * shape[1] * shape[2]; }
   std::vector<float> run() const {
@@ -142,9 +146,10 @@ TEST(ReductionFilter, GradientsEqualFiniteDifferences) {
         VELTNDArrayDescriptor out_delta = descriptor(shape, dy.data()), in_delta = descriptor({4, 3, 2}, dx.data()),
                               weights_delta = descriptor({4, 3, 2}, dw.data());
         in_delta.flags = VELTNDArrayFlagBackpropAccumulate;
-        ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, batch, layer.x.data(), n, &in_delta, n, y.data(), layer.outputs(),
-                                               &out_delta, layer.outputs(), weighted ? &weights_delta : nullptr, nullptr),
-                  0);
+        ASSERT_EQ(
+            VELTFilterApplyBackwardBatch(filter, batch, layer.x.data(), n, &in_delta, n, y.data(), layer.outputs(),
+                                         &out_delta, layer.outputs(), weighted ? &weights_delta : nullptr, nullptr),
+            0);
         VELTFilterDestroy(filter);
         const auto slope = [&](float& value) {
           const float before = value, step = 1e-2f;
