@@ -10,6 +10,7 @@
 
 #include "foundation/loop_nest.h"
 #include "foundation/view.h"
+#include "foundation/work_split.h"
 
 namespace velt {
 
@@ -45,6 +46,27 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t c
   merge(plan.groups);
   merge(plan.members);
   return plan;
+}
+
+// How threads share groups of `members` elements: pieces of about 2^16 elements, which are ranges of groups. Neighbours
+// are parted into 8 pieces or into 512 each, but not below 64, since memory is slow in small bits.
+//
+//   for_each_groups(plan, members, threads, [&](range groups) { for_each_line(plan.groups, groups, ...); });
+template <size_t N, class F> void for_each_groups(const axis_plan<N>& plan, size_t members, size_t threads, F&& f) {
+  const size_t all = plan.groups.rows();
+  if (all == 0) return;
+  const bool neighbours = plan.groups.rank != 0 && plan.groups.stride[0][0] == 1;
+  if (!neighbours) {
+    const work_split split = split_groups(all, 1, members, threads == 1);
+    return for_each_piece(split, 1, threads, [&](range groups, size_t, size_t) { f(groups); });
+  }
+  work_split split = undivided(1, all);
+  const size_t parts = std::min({all * members >> 16, all / 64, std::max<size_t>(8, all / 512)});
+  if (threads != 1 && parts > 1) {
+    split.run_per_piece = cut_run(all, parts);
+    split.parallel = true;
+  }
+  for_each_piece(split, all, threads, [&](range, size_t first, size_t count) { f(range{first, first + count}); });
 }
 
 }  // namespace velt

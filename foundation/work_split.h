@@ -79,16 +79,14 @@ constexpr work_split split_runs(size_t rows, size_t run, bool single_thread) {
 }
 
 // Groups of `members` elements that are computed on their own, such as sums, in `rows` runs of `run` neighbours: pieces
-// of about 2^16 elements. Runs are cut as well, into 8 pieces or into 512 neighbours each, but not below 64, since
-// memory is slow in small bits.
+// of about 2^16 elements. Runs are cut as well, but not below 256 neighbours, since memory is slow in smaller bits.
 constexpr work_split split_groups(size_t rows, size_t run, size_t members, bool single_thread) {
   constexpr size_t piece = 0x10000;
   work_split split = undivided(rows, run);
   const size_t row = run * members;
   if (single_thread || rows * row < 2 * piece) return split;
   split.rows_per_piece = row < piece ? (piece - 1) / row + 1 : 1;
-  const size_t parts = std::min({row / piece, run / 64, std::max<size_t>(8, run / 512)});
-  if (parts > 1) split.run_per_piece = cut_run(run, parts);
+  if (row > piece) split.run_per_piece = cut_run(run, std::clamp<size_t>(run / 256, 1, row / piece));
   split.parallel = split.rows_per_piece < rows || split.run_per_piece < run;
   return split;
 }

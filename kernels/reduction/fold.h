@@ -25,7 +25,7 @@ class group_fold {
  public:
   explicit group_fold(const reduction& work);
 
-  const loop_nest<3>& groups() const { return plan_.groups; }
+  const axis_plan<3>& plan() const { return plan_; }
   size_t members() const { return members_; }          // of each group
   bool weighted() const { return weighted_; }          // truth values have no weights
   reduction_state state(reduction_step step) const { return state_of(step, static_cast<reduced_element>(element_)); }

@@ -73,6 +73,16 @@ template <> struct scalar_of<double_lanes> { using type = double; };
 template <> struct scalar_of<int_lanes> { using type = int32_t; };
 template <class V> using scalar = typename scalar_of<V>::type;
 
+inline void store(float* to, lanes x) { x.store(to); }
+inline void store(int32_t* to, int_lanes x) { x.store(to); }
+#ifdef __AVX__
+inline void store(double* to, double_lanes x) { _mm256_storeu_pd(to, x.lo); _mm256_storeu_pd(to + 4, x.hi); }
+#else
+inline void store(double* to, double_lanes x) {
+  for (int i = 0; i < 4; ++i) _mm_storeu_pd(to + 2 * i, x.v[i]);
+}
+#endif
+
 struct bytes : integers<uint8_t> {};
 template <class E> using loaded = decltype(E::load(nullptr));
 template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), 0.0f));
@@ -122,7 +132,7 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
   each_strip<E>(in, columns, lines, line_step, [=](size_t column, size_t count, auto load) {
     V folded = V::load(state + column);
     each_line(count, [&](size_t k) { folded = Step::join(folded, Step::of(load(k), parameter)); });
-    folded.store(state + column);
+    store(state + column, folded);
   });
 }
 
@@ -130,10 +140,10 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
 template <class Step, class V> scalar<V> joined(V parts) {
   scalar<V> each[16] = {};
   for (size_t half = 4; half != 0; half /= 2) {
-    parts.store(each);
+    store(each, parts);
     parts = Step::join(parts, V::load(each + half));
   }
-  parts.store(each);
+  store(each, parts);
   return each[0];
 }
 
@@ -157,11 +167,11 @@ void fold_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff
     V result = V(joined<Step>(part[0]));
     if (i < length) {
       scalar<V> last[8];
-      Step::of(E::load(partial(from + i, length - i).raw), parameter).store(last);
+      store(last, Step::of(E::load(partial(from + i, length - i).raw), parameter));
       for (size_t k = 0; i < length; ++i, ++k) result = Step::join(result, V(last[k]));
     }
     scalar<V> first[8];
-    Step::join(V(*state), result).store(first);
+    store(first, Step::join(V(*state), result));
     *state = first[0];
   }
 }

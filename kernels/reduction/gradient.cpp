@@ -1,6 +1,5 @@
 #include "kernels/reduction/gradient.h"
 
-#include "foundation/axis_plan.h"
 #include "foundation/work_split.h"
 #include "kernels/arithmetic/arithmetic.h"
 

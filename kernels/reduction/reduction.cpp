@@ -1,6 +1,5 @@
 #include "kernels/reduction/reduction.h"
 
-#include "foundation/work_split.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/data_movement/lines.h"
@@ -25,15 +24,10 @@ class reducer {
   }
 
   void run() const {
-    const loop_nest<3>& groups = fold_.groups();
-    const size_t all = groups.rows();
-    if (all == 0) return;
-    const bool neighbours = groups.rank != 0 && groups.stride[0][0] == 1;
-    const work_split split = neighbours ? split_groups(1, all, fold_.members(), work_.threads == 1)
-                                        : split_groups(all, 1, fold_.members(), work_.threads == 1);
-    for_each_piece(split, neighbours ? all : 1, work_.threads, [&](range rows, size_t column, size_t count) {
+    const loop_nest<3>& groups = fold_.plan().groups;
+    for_each_groups(fold_.plan(), fold_.members(), work_.threads, [&](range piece) {
       group_states states;
-      for_each_line(groups, neighbours ? range{column, column + count} : rows, [&](const auto& offset, size_t n) {
+      for_each_line(groups, piece, [&](const auto& offset, size_t n) {
         group_line line{offset, {}, 0};
         for (size_t i = 0; i < 3; ++i) line.step[i] = groups.rank ? groups.stride[i][0] : 0;
         for (; n != 0; n -= line.count) {

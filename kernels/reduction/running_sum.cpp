@@ -2,7 +2,6 @@
 
 #include "foundation/axis_plan.h"
 #include "foundation/element.h"
-#include "foundation/work_split.h"
 #include "kernels/data_movement/lines.h"
 #include "kernels/reduction/kernel_tables.h"
 
@@ -10,7 +9,7 @@ namespace velt {
 namespace {
 
 constexpr size_t most_sums = 1024;
-constexpr size_t piece = 64;               // elements of a row that are gathered at a time
+constexpr size_t gathered_length = 64;               // elements of a row that are gathered at a time
 
 class runner {
  public:
@@ -21,13 +20,10 @@ class runner {
 
   void run() const {
     const loop_nest<2>& groups = plan_.groups;
-    const size_t all = groups.rows();
-    if (all == 0 || length_ == 0) return;
     const bool columns = groups.rank != 0 && groups.stride[0][0] == 1 && groups.stride[1][0] == 1;
-    const work_split split = columns ? split_groups(1, all, length_, work_.threads == 1)
-                                     : split_groups(all, 1, length_, work_.threads == 1);
-    for_each_piece(split, columns ? all : 1, work_.threads, [&](range rows, size_t column, size_t count) {
-      for_each_line(groups, columns ? range{column, column + count} : rows, [&](const auto& first, size_t n) {
+    if (length_ == 0) return;
+    for_each_groups(plan_, length_, work_.threads, [&](range piece) {
+      for_each_line(groups, piece, [&](const auto& first, size_t n) {
         for (size_t done = 0, width; done < n; done += width) {
           width = std::min(n - done, columns ? most_sums : 8);
           const auto at = [&](size_t i) { return first[i] + static_cast<ptrdiff_t>(done) * group_step(i); };
@@ -54,9 +50,9 @@ class runner {
     alignas(32) std::byte sums[8 * sizeof(float)] = {};
     const bool apart = step(0) != 1 || step(1) != 1;
     for (size_t done = 0, count; done < length_; done += count) {
-      count = apart ? std::min(piece, length_ - done) : length_;
+      count = apart ? std::min(gathered_length, length_ - done) : length_;
       const auto first = static_cast<ptrdiff_t>(work_.reverse ? length_ - done - count : done);
-      std::byte gathered[8][piece * sizeof(float)];
+      std::byte gathered[8][gathered_length * sizeof(float)];
       const void* from[8];
       void* to[8];
       for (size_t k = 0; k < 8; ++k) {

@@ -13,7 +13,6 @@ struct double_lanes {
   double_lanes(__m256d l, __m256d h) : lo(l), hi(h) {}
   double_lanes(double x) : lo(_mm256_set1_pd(x)), hi(lo) {}
   static double_lanes load(const double* p) { return {_mm256_loadu_pd(p), _mm256_loadu_pd(p + 4)}; }
-  void store(double* p) const { _mm256_storeu_pd(p, lo); _mm256_storeu_pd(p + 4, hi); }
 };
 
 inline double_lanes operator+(double_lanes a, double_lanes b) {
@@ -84,9 +83,6 @@ struct double_lanes {
   double_lanes(double x) : double_lanes(_mm_set1_pd(x), _mm_set1_pd(x), _mm_set1_pd(x), _mm_set1_pd(x)) {}
   static double_lanes load(const double* p) {
     return {_mm_loadu_pd(p), _mm_loadu_pd(p + 2), _mm_loadu_pd(p + 4), _mm_loadu_pd(p + 6)};
-  }
-  void store(double* p) const {
-    for (int i = 0; i < 4; ++i) _mm_storeu_pd(p + 2 * i, v[i]);
   }
 };
 

@@ -69,7 +69,7 @@ TEST(WorkSplit, StoredValues) {
   EXPECT_EQ(refined(split_elementwise(300, 5000, false, false), 5000), (work_split{true, 300, 18, 5000}));
   EXPECT_EQ(refined(undivided(1, 100000), 100000), undivided(1, 100000));
   EXPECT_EQ(split_groups(100, 1, 5000, false), (work_split{true, 100, 14, 1}));
-  EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 128}));
+  EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 336}));
   EXPECT_EQ(split_groups(1, 1, 1 << 20, false), undivided(1, 1));
   EXPECT_EQ(split_runs(1000, 100, false), (work_split{true, 1000, 164, 100}));
   EXPECT_EQ(split_runs(1, 0xA0000, false).run_per_piece, (0xA0000u + 2) / 3);
