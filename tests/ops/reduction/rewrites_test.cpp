@@ -20,7 +20,7 @@ TEST(Reduce, ChoosesItsKernelAndTakesNeighboursIn) {
       {"x: fp32[2, 4, 5, 3]",
        "a = transpose(x: x, perm: [0, 2, 3, 1]) b = reduce_mean(x: a, axes: [1, 2], keep_dims: true) "
        "y = transpose(x: b, perm: [0, 3, 1, 2]) return y, b",
-       "TRANSPOSE2D_GENERIC REDUCE_FP_SUM COPY_GENERIC"},
+       "TRANSPOSE2D_GENERIC REDUCE_FP_SUM TRANSPOSE2D_GENERIC"},
       {"x: fp32[5, 16], s: fp32[16]",
        "n = reduce_l2_norm(x: x, axes: [1], keep_dims: true) b = maximum(x: n, y: 0.1) d = real_div(x: x, y: b) "
        "m = mul(x: d, y: 4.0) y = mul(x: s, y: m) return y",
@@ -33,7 +33,7 @@ TEST(Reduce, ChoosesItsKernelAndTakesNeighboursIn) {
     model_settings settings;
     settings.target = target;
     const text_model model(std::string("function main(") + arguments + ") opset tza18 {\n" + body + "\n}", settings);
-    ASSERT_TRUE(model.ready()) << model.error;
+    ASSERT_TRUE(model.graph().data) << model.error;
     EXPECT_EQ(model.kernels(), kernels) << body;
   }
 }

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <random>
 #include <vector>
 
 namespace velt {
@@ -127,7 +126,6 @@ struct trained_layer {
 };
 
 TEST(ReductionFilter, GradientsEqualFiniteDifferences) {
-  std::mt19937 random(4);
   for (const VELTReductionFunction function :
        {VELTReductionMax, VELTReductionMin, VELTReductionMean, VELTReductionSum, VELTReductionSumSquare,
         VELTReductionSumLog, VELTReductionL1Norm, VELTReductionL2Norm, VELTReductionLogSumExp, VELTReductionProd,
@@ -135,8 +133,10 @@ TEST(ReductionFilter, GradientsEqualFiniteDifferences) {
     for (const sizes& shape : {sizes{1, 3, 1}, sizes{4, 1, 2}, sizes{4, 3, 1}})
       for (const bool weighted : {false, true}) {
         trained_layer layer{std::vector<float>(batch * n), std::vector<float>(n), shape, function, weighted};
-        for (float& x : layer.x) x = 0.5f + static_cast<float>(random() % 1000) / 800;
-        for (float& w : layer.w) w = 0.5f + static_cast<float>(random() % 1000) / 800;
+        // No two elements are equal.
+        for (size_t i = 0; i < layer.x.size(); ++i)
+          layer.x[i] = 0.5f + std::fmod(static_cast<float>(i) * 0.618034f, 1.0f);
+        for (size_t i = 0; i < n; ++i) layer.w[i] = 0.5f + std::fmod(static_cast<float>(i) * 0.754878f, 1.0f);
         if (function == VELTReductionProd) layer.x[5] = 0;
         const std::vector<float> y = layer.run();
         std::vector<float> dy(y.size()), dx(layer.x.size(), 3), dw(n, 3);
@@ -152,7 +152,7 @@ TEST(ReductionFilter, GradientsEqualFiniteDifferences) {
             0);
         VELTFilterDestroy(filter);
         const auto slope = [&](float& value) {
-          const float before = value, step = 1e-2f;
+          const float before = value, step = function <= VELTReductionMin ? 1e-4f : 1e-2f;    // below any other element
           value = before + step;
           const double above = layer.loss();
           value = before - step;
