@@ -113,6 +113,10 @@ int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* l
   return layer ? fully_connected_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
 }
 
+int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {
+  return layer ? reduction_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
+}
+
 int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
                                    size_t batch_size, size_t in_stride, size_t out_stride) {
   if (!layer) return refuse("Layer parameters must not be NULL");
@@ -159,7 +163,3 @@ size_t VELTDataLayoutGetRank(VELTDataLayout layout) {
 void VELTSetup(void) {}
 void VELTSetNetwork(void) {}
 void VELTClearNetwork(void) {}
-
-int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {
-  return layer ? reduction_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
-}

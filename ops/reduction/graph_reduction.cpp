@@ -1,5 +1,6 @@
 #include "ops/reduction/graph_reduction.h"
 
+#include "foundation/message.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/data_movement/arrange.h"
 
@@ -32,10 +33,13 @@ int run_reduction(const graph_reduction& reduction, const view& output, const vi
   if (!to || !has_reduction(reduction.function, input.data_type, output.data_type)) return -1;
   const bool extreme = reduction.function == VELTReductionMax || reduction.function == VELTReductionMin;
   const bool sum = reduction.function == VELTReductionMean || reduction.function == VELTReductionSum;
-  // Other functions are summed as layers do it.
-  const reduction_order order = extreme || (sum && is_floating(input.data_type))
-                                    ? reduction_order::graph
-                                    : order_of_layers(is_packed(input) && is_packed(output), input, *to);
+  reduction_order order = reduction_order::graph;
+  if (!extreme && !(sum && is_floating(input.data_type))) {
+    // The other functions are summed as layers do it.
+    order = order_of_layers(is_packed(input) && is_packed(output), input, *to);
+    if (reduction.compute_type != 0 && !is_floating(reduction.compute_type))
+      log_with_errno("Unsupported minimum compute type\n");
+  }
   reduce({reduction.function, reduction.epsilon, order, fastest::last, reduction.axes, input, *to, {},
           reduction.threads});
   return 0;

@@ -21,14 +21,12 @@ VELTReductionFunction code_of(std::string_view name) {
 
 struct reduction_generator final : GeneratorRecord {
   graph_reduction reduction;
-  VELTDataType compute_type;
 
-  reduction_generator(const graph_reduction& reduction, VELTDataType compute_type)
-      : reduction(reduction), compute_type(compute_type) {}
+  explicit reduction_generator(const graph_reduction& reduction) : reduction(reduction) {}
   bool equals(const GeneratorRecord& other) const override {
     const auto& o = static_cast<const reduction_generator&>(other);
     return reduction.function == o.reduction.function && reduction.axes == o.reduction.axes &&
-           reduction.keep_dims == o.reduction.keep_dims && compute_type == o.compute_type;
+           reduction.keep_dims == o.reduction.keep_dims && reduction.compute_type == o.reduction.compute_type;
   }
   uint64_t hash() const override { return reduction.function; }
 };
@@ -111,7 +109,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reduce::constexpr_repl
   constant->set_name("cast_literal(of:" + constant->name() + ")");
   constant->set_generator(
       generate, {static_cast<const TensorConstant*>(input("input"))->source},
-      std::make_shared<reduction_generator>(graph_reduction{function, mask(), keep_dims, 0, 1}, compute_type));
+      std::make_shared<reduction_generator>(graph_reduction{function, mask(), keep_dims, 0, 1, compute_type}));
   return replaced_by(*this, std::move(constant));
 }
 

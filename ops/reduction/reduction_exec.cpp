@@ -38,7 +38,8 @@ int execute_reduce_op(const OpCall& call) {
   if (!views) return -1;
   if (element_count(views->output) == 0) return 0;
   if (!load_data(call, *views)) return -1;
-  return run_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon, record.single_thread != 0},
+  return run_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon, record.single_thread != 0,
+                        record.compute_type},
                        views->output, views->input);
 }
 
