@@ -43,6 +43,10 @@ constexpr std::optional<size_t> checked_element_count(const view& v) {
   return n;
 }
 
+constexpr bool same_sizes(const view& a, const view& b) {
+  return a.rank == b.rank && std::equal(a.size, a.size + a.rank, b.size);
+}
+
 // Elements from the first to the last of a view that is not empty and whose strides are not negative.
 constexpr std::optional<size_t> spanned_elements(const view& v) {
   std::optional<size_t> n = 1;

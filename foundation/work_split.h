@@ -154,21 +154,23 @@ template <class F> void for_each_piece(const work_split& split, size_t run, size
 }
 
 // Calls f(offsets, count) for every run, or piece of a run, in the same way.
-template <size_t N, class F> void run_pieces(const run_plan<N>& plan, F&& f, size_t threads = 0) {
-  const auto& [nest, fixed, split] = plan;
-  for_each_piece(split, nest.run, threads, [&](range rows, size_t column, size_t count) {
-    for_each_run(nest, rows, [&](std::array<ptrdiff_t, N> offset, size_t) {
+template <size_t N, class F>
+void run_pieces(const run_plan<N>& plan, const work_split& split, F&& f, size_t threads = 0) {
+  for_each_piece(split, plan.nest.run, threads, [&](range rows, size_t column, size_t count) {
+    for_each_run(plan.nest, rows, [&](std::array<ptrdiff_t, N> offset, size_t) {
       for (size_t i = 0; i < N; ++i)
-        if (!fixed[i]) offset[i] += static_cast<ptrdiff_t>(column);
+        if (!plan.fixed[i]) offset[i] += static_cast<ptrdiff_t>(column);
       f(std::as_const(offset), count);
     });
   });
 }
+template <size_t N, class F> void run_pieces(const run_plan<N>& plan, F&& f, size_t threads = 0) {
+  run_pieces(plan, plan.split, f, threads);
+}
 
 // The same for functions that compute each element on its own.
-template <size_t N, class F> void run_elements(run_plan<N> plan, F&& f, size_t threads = 0) {
-  plan.split = refined(plan.split, plan.nest.run);
-  run_pieces(plan, f, threads);
+template <size_t N, class F> void run_elements(const run_plan<N>& plan, F&& f, size_t threads = 0) {
+  run_pieces(plan, refined(plan.split, plan.nest.run), f, threads);
 }
 
 }  // namespace velt

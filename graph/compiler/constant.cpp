@@ -33,6 +33,17 @@ ConstantDescriptor ConstantDescriptor::of(const Tensor& tensor) {
   return {tensor.data_type, tensor.shape, tensor.strides, nullptr, uint64_t(tensor.data_size_in_bytes())};
 }
 
+view make_view(VELTDataType type, const size_list& shape, const size_list& strides, void* data) {
+  view result;
+  result.data_type = type;
+  result.data = data;
+  result.rank = shape.size();
+  if (result.rank > max_rank) throw std::length_error("more than 8 dimensions");
+  std::copy(shape.begin(), shape.end(), result.size);
+  std::copy(strides.begin(), strides.end(), result.stride);
+  return result;
+}
+
 uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor) {
   if (descriptor.byte_size) return descriptor.byte_size;
   const uint64_t elements =

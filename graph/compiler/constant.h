@@ -2,6 +2,7 @@
 // stays where it is), or a generator that computes them from other sources when they are written.
 #pragma once
 
+#include "foundation/view.h"
 #include "graph/ir/builder.h"
 
 #include <velt/types.h>
@@ -33,6 +34,13 @@ struct ConstantDescriptor {
 };
 
 uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor);
+
+// What planners take: sizes and strides are known, dimension 0 is the slowest. Throws for more than 8 dimensions, which
+// validation refuses.
+view make_view(VELTDataType type, const size_list& shape, const size_list& strides, void* data = nullptr);
+inline view view_of(const ConstantDescriptor& constant) {
+  return make_view(constant.data_type, constant.shape, constant.strides, constant.data);
+}
 
 // The parameters of a generator. Two generators are equal when their functions and records are.
 struct GeneratorRecord {

@@ -178,6 +178,8 @@ class TensorStringLiteral : public Tensor {
   std::unique_ptr<Tensor> to_mutable_tensor() const override;
 };
 
+inline view view_of(const Tensor& tensor) { return make_view(tensor.data_type, tensor.shape, tensor.strides); }
+
 class TensorConstant : public Tensor {
  public:
   explicit TensorConstant(const Tensor& like);     // shape, type and name of `like`; the creator sets `source`

@@ -5,6 +5,7 @@
 #include "graph/ir/access.h"
 #include "graph/runtime/task_runner.h"
 
+#include <array>
 #include <cstddef>
 #include <span>
 
@@ -31,6 +32,21 @@ struct OpCall {
 };
 
 template <class Record> const Record& op_params(const OpCall& call) { return op_params<Record>(call.context, call.op); }
+
+// The first N operands, outputs first, with the sizes they have now and their data: what operations with sizes known
+// only at run time plan from. False when a size is unknown or data is missing. Without elements in the first output
+// there is nothing to do, and no data is asked for.
+template <size_t N> bool load_views(const OpCall& call, std::array<view, N>& views) {
+  for (size_t i = 0; i < N; ++i) {
+    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
+    if (has_unknown_size(call.context, tensor)) return false;
+    views[i] = make_tensor_shape_view(call.context, tensor);
+  }
+  if (element_count(views[0]) == 0) return true;
+  for (size_t i = 0; i < N; ++i)
+    if (!(views[i].data = call.data(i))) return false;
+  return true;
+}
 
 // The first n integers of a tensor, of any integer type or truth values; false when it holds fewer or has no data.
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);

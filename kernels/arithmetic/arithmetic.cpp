@@ -10,8 +10,8 @@
 namespace velt {
 namespace {
 
-template <class Kernel> const Kernel* find(kernel_rows<Kernel> rows, uint32_t code) {
-  for (const kernel_row<Kernel>& row : rows)
+template <class Kernel> const Kernel* find(function_rows<Kernel> rows, uint32_t code) {
+  for (const function_row<Kernel>& row : rows)
     if (row.code == code) return &row.kernel;
   return nullptr;
 }

@@ -132,7 +132,7 @@ template <class E, class Terms> struct kernel_of {
 };
 
 template <class E, class... Terms> struct rows_of {
-  static constexpr kernel_row<arithmetic_backward_kernel> rows[] = {
+  static constexpr function_row<arithmetic_backward_kernel> rows[] = {
       {Terms::code, {kernel_of<E, Terms>::run, kernel_of<E, Terms>::singles}}...};
 };
 template <class E>

@@ -31,7 +31,7 @@ struct not_equal_op {
 };
 
 template <class E, class... Ops> struct comparison_rows {
-  static constexpr kernel_row<arithmetic_kernel> rows[] = {{Ops::code, forward<truth, Ops, E, E>::kernel}...};
+  static constexpr function_row<arithmetic_kernel> rows[] = {{Ops::code, forward<truth, Ops, E, E>::kernel}...};
 };
 template <class E>
 using comparisons = comparison_rows<E, equal_op, less_op, less_equal_op, greater_op, greater_equal_op, not_equal_op>;
@@ -67,9 +67,9 @@ template <uint32_t function> struct logic {
     const ptrdiff_t second = stride[reads_second + 1];
     for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i) to[i * stride[0]] = of(a[i * stride[1]], b[i * second]);
   }
-  static constexpr kernel_row<arithmetic_kernel> row = {function, {{run<0>, run<1>, run<2>, run<3>}, singles}};
+  static constexpr function_row<arithmetic_kernel> row = {function, {{run<0>, run<1>, run<2>, run<3>}, singles}};
 };
-constexpr kernel_row<arithmetic_kernel> logic_rows[] = {
+constexpr function_row<arithmetic_kernel> logic_rows[] = {
     logic<VELTComparisonEqual>::row, logic<VELTComparisonNotEqual>::row, logic<VELTComparisonLogicalAnd>::row,
     logic<VELTComparisonLogicalOr>::row, logic<VELTComparisonLogicalNot>::row, logic<VELTComparisonLogicalNand>::row,
     logic<VELTComparisonLogicalNor>::row, logic<VELTComparisonLogicalXor>::row};

@@ -54,14 +54,14 @@ struct threshold_op {
 };
 
 template <class E> struct bounds {
-  static constexpr kernel_row<arithmetic_kernel> rows[] = {
+  static constexpr function_row<arithmetic_kernel> rows[] = {
       {clip_op::code, forward_with_constants<E, clip_op, E, E>::kernel},
       {threshold_op::code, forward_with_constants<E, threshold_op, E>::kernel}};
 };
 template <class E> struct functions {
   template <class Op>
-  static constexpr kernel_row<arithmetic_kernel> row = {Op::code, forward_with_constants<E, Op, E>::kernel};
-  static constexpr kernel_row<arithmetic_kernel> rows[] = {row<inverse_with_eps_op<E>>, row<rsqrt_with_eps_op<E>>,
+  static constexpr function_row<arithmetic_kernel> row = {Op::code, forward_with_constants<E, Op, E>::kernel};
+  static constexpr function_row<arithmetic_kernel> rows[] = {row<inverse_with_eps_op<E>>, row<rsqrt_with_eps_op<E>>,
                                                            row<log_with_eps_op<E>>, bounds<E>::rows[0],
                                                            bounds<E>::rows[1]};
 };

@@ -127,11 +127,11 @@ template <class E, class Op, class... Constants> class forward_with_constants {
 // Tables of functors, each with its `code`, that read and write one type.
 template <class E, class... Ops> struct unary_rows {
   template <class Op> using in = std::conditional_t<std::is_base_of_v<on_bits, Op>, raw<E>, E>;
-  static constexpr kernel_row<arithmetic_kernel> rows[] = {{Ops::code, forward<E, Ops, in<Ops>>::kernel}...};
+  static constexpr function_row<arithmetic_kernel> rows[] = {{Ops::code, forward<E, Ops, in<Ops>>::kernel}...};
 };
 template <class E, class... Ops> struct binary_rows {
   template <class Op> using in = std::conditional_t<std::is_base_of_v<on_bits, Op>, raw<E>, E>;
-  static constexpr kernel_row<arithmetic_kernel> rows[] = {{Ops::code, forward<E, Ops, in<Ops>, in<Ops>>::kernel}...};
+  static constexpr function_row<arithmetic_kernel> rows[] = {{Ops::code, forward<E, Ops, in<Ops>, in<Ops>>::kernel}...};
 };
 
 }  // namespace velt::VELT_ISA

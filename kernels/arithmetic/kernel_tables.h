@@ -9,16 +9,16 @@
 
 namespace velt {
 
-template <class Kernel> struct kernel_row {
+template <class Kernel> struct function_row {
   uint32_t code;
   Kernel kernel;
 };
-template <class Kernel> using kernel_rows = std::span<const kernel_row<Kernel>>;
+template <class Kernel> using function_rows = std::span<const function_row<Kernel>>;
 
 // One list per element type.
 enum kernel_type : size_t { fp32_kernels, fp16_kernels, bf16_kernels, int32_kernels, boolean_kernels, kernel_types };
-using arithmetic_kernels = std::array<kernel_rows<arithmetic_kernel>, kernel_types>;
-using arithmetic_backward_kernels = std::array<kernel_rows<arithmetic_backward_kernel>, kernel_types>;
+using arithmetic_kernels = std::array<function_rows<arithmetic_kernel>, kernel_types>;
+using arithmetic_backward_kernels = std::array<function_rows<arithmetic_backward_kernel>, kernel_types>;
 
 #define VELT_KERNEL_TABLES(isa)                       \
   namespace isa {                                     \

@@ -18,7 +18,7 @@ struct select_op {
 };
 
 template <class E> struct functions {
-  static constexpr kernel_row<arithmetic_kernel> rows[] = {
+  static constexpr function_row<arithmetic_kernel> rows[] = {
       {VELTArithmeticMultiplyAdd, forward<E, multiply_add_op<E>, E, E, E>::kernel}};
 };
 template <class E>

@@ -219,7 +219,7 @@ template <class E, uint32_t function> struct zero_kernel {
 };
 
 template <class E, operand from> struct functions {
-  using row = kernel_row<arithmetic_backward_kernel>;
+  using row = function_row<arithmetic_backward_kernel>;
   template <class Rule>
   static constexpr row of = {Rule::code, {kernel_of<E, Rule>::run_kernel, kernel_of<E, Rule>::singles}};
   template <uint32_t code>
@@ -254,8 +254,8 @@ template <class E, operand from> struct functions {
 };
 template <class E> struct functions<E, operand::output> {
   template <class Rule> static constexpr auto of = functions<E, operand::input>::template of<Rule>;
-  static constexpr kernel_row<arithmetic_backward_kernel> rows[] = {of<sqrt_output>, of<rsqrt_output>, of<tanh_output>,
-                                                                    of<exp_output>, of<exp2_output>, of<recip_output>};
+  static constexpr function_row<arithmetic_backward_kernel> rows[] = {
+      of<sqrt_output>, of<rsqrt_output>, of<tanh_output>, of<exp_output>, of<exp2_output>, of<recip_output>};
 };
 
 }  // namespace

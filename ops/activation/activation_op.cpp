@@ -68,7 +68,7 @@ int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
     call.kernel_id = 0x701;
     record.runs.use_dispatch = !single_thread;
   } else {
-    run_plan<2> plan = plan_elementwise<2>(shapes<2>({to, from}), PlanForm::stored, false, true);
+    run_plan<2> plan = plan_elementwise<2>(std::array{view_of(*to), view_of(*from)}, run_rule::longest);
     plan.split = split_activation(plan.nest.rows(), plan.nest.run, function, single_thread);
     record.runs = store_runs(plan);
   }
@@ -116,10 +116,14 @@ int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
     call.kernel_id = 0x703;
     record.runs.use_dispatch = !is_single_threaded(*this);
   } else {
-    const auto spatial = [](const Tensor* tensor) -> operand_shape {
-      return {std::span(tensor->shape).subspan(2), std::span(tensor->strides).subspan(2)};
+    const auto spatial = [](const Tensor* tensor) {
+      view v = view_of(*tensor);
+      v.rank -= 2;
+      std::copy_n(v.size + 2, v.rank, v.size);
+      std::copy_n(v.stride + 2, v.rank, v.stride);
+      return v;
     };
-    run_plan<2> plan = plan_elementwise<2>({spatial(to), spatial(from)}, PlanForm::stored, false, true);
+    run_plan<2> plan = plan_elementwise<2>(std::array{spatial(to), spatial(from)}, run_rule::longest);
     plan.split = split_activation(plan.nest.rows(), plan.nest.run, function, single_thread);
     record.runs = store_runs(plan);
     for (size_t d = 0; d < 2; ++d) {
@@ -167,7 +171,7 @@ int softmax::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   const Tensor *from = input("input"), *to = output("output");
   IR::gen::Operation call = call_with_parameters(*this, tensors, 0x1200);
   std::optional<velt_graph_softmax_params> record;
-  if (!any_operand_dynamic(*this)) record = plan_softmax({to->shape, to->strides}, {from->shape, from->strides}, axis);
+  if (!any_operand_dynamic(*this)) record = plan_softmax(view_of(*to), view_of(*from), axis);
   if (record) {
     record->log_softmax = log_softmax;
     record->multithreaded = !is_single_threaded(*this);

@@ -97,25 +97,24 @@ bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& ope
   return same_floating_types(operands) && operands.output().rank <= max_rank && record.axis < operands.output().rank;
 }
 
-std::optional<velt_graph_softmax_params> plan_softmax(const operand_shape& output, const operand_shape& input,
-                                                      size_t axis) {
+std::optional<velt_graph_softmax_params> plan_softmax(const view& output, const view& input, size_t axis) {
   velt_graph_softmax_params record{};
   const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
-  const size_t rank = input.size.size();
+  const size_t rank = input.rank;
   loop_nest<2> others;
   for (size_t d = 0; d < rank; ++d)
-    if (d != axis) others.add(u(input.size[d]), {output.stride[d], input.stride[d]});
+    if (d != axis) others.add(input.size[d], {output.stride[d], input.stride[d]});
   drop_units(others);
   if (others.run == 0 || input.size[axis] == 0) return record;
   sort_by_output(others);
   merge(others);
   const bool rows = axis + 1 == rank && input.stride[axis] == 1 && output.stride[axis] == 1;
   if (rows) {
-    record.inner_size = u(input.size[axis]);
+    record.inner_size = input.size[axis];
   } else {
     take_run(others, false);
     record.inner_size = others.run;
-    record.axis_size = u(input.size[axis]);
+    record.axis_size = input.size[axis];
     record.out_axis_stride = u(output.stride[axis]);
     record.in_axis_stride = u(input.stride[axis]);
   }

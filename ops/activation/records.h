@@ -41,7 +41,6 @@ bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& ope
 work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread);
 
 // The record of a softmax along `axis`; nothing when the other dimensions don't merge into what it can say.
-std::optional<velt_graph_softmax_params> plan_softmax(const operand_shape& output, const operand_shape& input,
-                                                      size_t axis);
+std::optional<velt_graph_softmax_params> plan_softmax(const view& output, const view& input, size_t axis);
 
 }  // namespace velt

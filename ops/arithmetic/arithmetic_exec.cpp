@@ -10,34 +10,12 @@ template <size_t N> bool find_data(const OpCall& call, kernel_operands<N>& opera
   return true;
 }
 
-template <size_t N> struct run_time_operands {
-  kernel_operands<N> kernel{};
-  std::array<operand_shape, N> shape{};
-  std::array<view, N> views;
-  std::array<std::array<int64_t, max_rank>, N> size, stride;
-  bool empty = false;
-};
-
-// The operands of an operation whose shapes are known only now; false when they don't fit each other.
-template <size_t N> bool load_operands(const OpCall& call, run_time_operands<N>& operands) {
-  for (size_t i = 0; i < N; ++i) {
-    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
-    if (has_unknown_size(call.context, tensor)) return false;
-    view& v = operands.views[i] = make_tensor_shape_view(call.context, tensor);
-    std::copy_n(v.size, v.rank, operands.size[i].begin());
-    std::copy_n(v.stride, v.rank, operands.stride[i].begin());
-    operands.shape[i] = {std::span(operands.size[i]).first(v.rank), std::span(operands.stride[i]).first(v.rank)};
-  }
-  if (!broadcasts(operands.shape)) return false;
-  operands.empty = element_count(operands.views[0]) == 0;
-  if (operands.empty) return true;
-  for (size_t i = 0; i < N; ++i) operands.kernel.type[i] = operands.views[i].data_type;
-  return find_data(call, operands.kernel);
-}
-
-template <size_t N> run_plan<N> plan_now(const run_time_operands<N>& operands, uint32_t function, bool single_thread) {
-  return plan_elementwise(operands.shape, PlanForm::at_run_time, is_transcendental_arithmetic_function(function),
-                          single_thread);
+// The operands of an operation whose sizes are known only now, the output first; false when they don't fit each other.
+template <size_t N> bool load_operands(const OpCall& call, std::array<view, N>& operands) {
+  if (!load_views(call, operands)) return false;
+  for (size_t i = 1; i < N; ++i)
+    if (find_misfit(operands[i], operands[0])) return false;
+  return true;
 }
 
 // --- One input ---
@@ -50,23 +28,20 @@ float constant_of(const OpCall& call, size_t input, float stored) {
 
 // Runs a function with the constants of its record, or of the inputs that stand for them.
 template <class Record, class Plan>
-int run_unary(const OpCall& call, const Record& record, const Plan& plan, const kernel_operands<2>& operands) {
-  if (record.function < VELTArithmeticInverseWithEps) {
-    const arithmetic_kernel* kernel = get_unary_arithmetic_kernel(record.data_type, record.function);
-    if (!kernel) return -1;
-    run_kernel(*kernel, plan, operands);
-    return 0;
-  }
-  const arithmetic_kernel* kernel = get_constant_arithmetic_kernel(record.data_type, record.function);
+int run_unary(const OpCall& call, const Record& record, const Plan& plan, kernel_operands<2>&& operands) {
+  const bool has_constants = record.function >= VELTArithmeticInverseWithEps;
+  const arithmetic_kernel* kernel = (has_constants ? get_constant_arithmetic_kernel : get_unary_arithmetic_kernel)(
+      record.data_type, record.function);
   if (!kernel) return -1;
-  const bool with_epsilon = record.function <= VELTArithmeticLogWithEps;
-  const element_constant constants[2] = {
-      to_element(record.data_type, constant_of(call, 1, with_epsilon ? record.epsilon : record.alpha)),
-      to_element(record.data_type, constant_of(call, 2, record.beta))};
-  run_elements(plan, [&](const auto& offset, size_t n) {
-    const void* in[3] = {operands.at(1, offset), &constants[0], &constants[1]};
-    kernel->run[0](operands.at(0, offset), in, n);
-  });
+  element_constant constants[2];
+  if (has_constants) {
+    const bool with_epsilon = record.function <= VELTArithmeticLogWithEps;
+    constants[0] = to_element(record.data_type, constant_of(call, 1, with_epsilon ? record.epsilon : record.alpha));
+    constants[1] = to_element(record.data_type, constant_of(call, 2, record.beta));
+    operands.data[2] = &constants[0];
+    operands.data[3] = &constants[1];
+  }
+  run_kernel(*kernel, plan, operands);
   return 0;
 }
 
@@ -83,11 +58,12 @@ stored_plan<3> plan_of(const velt_graph_arithmetic_binary_params& record) {
 }
 
 // Comparisons come out the same for any runs, so they take the longest ones.
-int run_comparison(const run_time_operands<3>& operands, uint32_t comparison, bool single_thread) {
-  if (operands.empty) return 0;
-  const arithmetic_kernel* kernel = get_comparison_kernel(operands.views[1].data_type, comparison);
+int run_comparison(const std::array<view, 3>& operands, uint32_t comparison, bool single_thread) {
+  if (element_count(operands[0]) == 0) return 0;
+  const arithmetic_kernel* kernel = get_comparison_kernel(operands[1].data_type, comparison);
   if (!kernel) return -1;
-  run_kernel(*kernel, plan_elementwise(operands.shape, PlanForm::stored, false, single_thread), operands.kernel);
+  run_kernel(*kernel, plan_elementwise<3>(operands, run_rule::longest, false, single_thread),
+             kernel_operands<3>(operands));
   return 0;
 }
 
@@ -96,26 +72,25 @@ int run_comparison(const run_time_operands<3>& operands, uint32_t comparison, bo
 int execute_arithmetic_unary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  kernel_operands<2> operands{{record.data_type, record.data_type}, {}};
+  kernel_operands<2> operands(record.data_type);
   if (!find_data(call, operands)) return -1;
-  return run_unary(call, record, stored_plan<2>{record.runs}, operands);
+  return run_unary(call, record, stored_plan<2>{record.runs}, std::move(operands));
 }
 
 int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
-  run_time_operands<2> operands;
-  if (!load_operands(call, operands)) return -1;
-  if (operands.empty) return 0;
-  for (size_t k = 0; k < operands.views[0].rank; ++k)
-    if (operands.views[1].rank != operands.views[0].rank || operands.views[1].size[k] != operands.views[0].size[k])
-      return -1;
-  return run_unary(call, record, plan_now(operands, record.function, record.single_thread), operands.kernel);
+  std::array<view, 2> operands;
+  if (!load_views(call, operands) || !same_sizes(operands[0], operands[1])) return -1;
+  if (element_count(operands[0]) == 0) return 0;
+  const run_plan<2> plan = plan_elementwise<2>(
+      operands, run_rule::last_first, is_transcendental_arithmetic_function(record.function), record.single_thread);
+  return run_unary(call, record, plan, kernel_operands<2>(operands));
 }
 
 int execute_arithmetic_binary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  kernel_operands<3> operands{{record.data_type, record.data_type, record.data_type}, {}};
+  kernel_operands<3> operands(record.data_type);
   if (!find_data(call, operands))
     return call.fail(8, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
   const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
@@ -126,19 +101,23 @@ int execute_arithmetic_binary_op(const OpCall& call) {
 
 int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
-  run_time_operands<3> operands;
+  std::array<view, 3> operands;
   if (!load_operands(call, operands)) return -1;
-  if (operands.empty) return 0;
-  const run_plan<3> plan = plan_now(operands, record.function, record.single_thread);
-  const uint32_t unit = call.op.kernel_id == 0x10000c ? 3 : call.op.kernel_id == 0x102 ? 1 : 2;
+  if (element_count(operands[0]) == 0) return 0;
+  const run_plan<3> plan = plan_elementwise<3>(
+      operands, run_rule::last_first, is_transcendental_arithmetic_function(record.function), record.single_thread);
+  const uint32_t unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? 3
+                        : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? 1
+                                                                                   : 2;
   const uint32_t id =
       arithmetic_binary_device_kernel_id(record.matrix_unit_generation, record.sme_class, record.function,
                                          plan.nest.run, plan.fixed[1], plan.fixed[2], record.data_type, unit);
-  if (id >= 0x1000000) return log_graph_message(call.context, 2, "Unsupported binary arithmetic kernel routine."), -1;
-  if (id != 0x101) return execute_arithmetic_binary_sme2_op(call);
+  if (id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2)
+    return log_graph_message(call.context, 2, "Unsupported binary arithmetic kernel routine."), -1;
+  if (id != KERNEL_ARITHMETIC_BINARY) return execute_arithmetic_binary_sme2_op(call);
   const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
   if (!kernel) return -1;
-  run_kernel(*kernel, plan, operands.kernel);
+  run_kernel(*kernel, plan, kernel_operands<3>(operands));
   return 0;
 }
 
@@ -164,7 +143,7 @@ int execute_arithmetic_binary_vxa_op(const OpCall& call) {
 }
 
 int execute_arithmetic_binary_sme2_op(const OpCall& call) {
-  const bool is_static = call.op.kernel_id != 0x10000c;
+  const bool is_static = call.op.kernel_id != KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2;
   if (is_static && op_params<velt_graph_arithmetic_binary_params>(call).runs.contig_size == 0) return 0;
   return call.fail(8, "Arithmetic: Attempting to use SME kernel in OS where SME is not supported.");
 }
@@ -172,7 +151,8 @@ int execute_arithmetic_binary_sme2_op(const OpCall& call) {
 int execute_arithmetic_ternary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_ternary_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  kernel_operands<4> operands{{record.data_type, VELTDataTypeBoolean, record.data_type, record.data_type}, {}};
+  kernel_operands<4> operands(record.data_type);
+  operands.type[1] = VELTDataTypeBoolean;
   if (!find_data(call, operands)) return -1;
   if (record.function != VELTArithmeticSelect) return call.fail(8, "Ternary function not implemented in VELTGraph.");
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
@@ -185,27 +165,28 @@ int execute_arithmetic_ternary_op(const OpCall& call) {
 
 int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
-  run_time_operands<4> operands;
+  std::array<view, 4> operands;
   if (!load_operands(call, operands)) return -1;
-  if (operands.empty) return 0;
+  if (element_count(operands[0]) == 0) return 0;
   if (record.function != VELTArithmeticSelect) return call.fail(8, "Ternary function not implemented in VELTGraph.");
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
   if (!kernel) return -1;
   // Which runs are taken makes no difference to a choice.
-  run_kernel(*kernel, plan_elementwise(operands.shape, PlanForm::stored, false, record.single_thread), operands.kernel);
+  run_kernel(*kernel, plan_elementwise<4>(operands, run_rule::longest, false, record.single_thread),
+             kernel_operands<4>(operands));
   return 0;
 }
 
 int execute_relational_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_params>(call);
-  run_time_operands<3> operands;
-  return load_operands(call, operands) ? run_comparison(operands, record.head.comparison, record.head.single_thread)
-                                       : -1;
+  std::array<view, 3> operands;
+  if (!load_operands(call, operands)) return -1;
+  return run_comparison(operands, record.head.comparison, record.head.single_thread);
 }
 
 int execute_relational_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_dynamic_params>(call);
-  run_time_operands<3> operands;
+  std::array<view, 3> operands;
   if (!load_operands(call, operands)) return -1;
   const int result = run_comparison(operands, record.comparison, record.single_thread);
   if (result != 0) log_graph_message(call.context, 8, "An error occurred while executing relational ops");

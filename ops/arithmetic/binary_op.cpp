@@ -32,8 +32,9 @@ bool is_arithmetic(VELTDataType type) {
 }
 
 uint32_t dynamic_kernel_id(TargetUnit unit, int generation, uint8_t sme) {
-  if (unit == TargetUnit::VXA && generation >= 2) return generation == 2 ? 0x100001f : 0x1000020;
-  return unit == TargetUnit::SME && sme == 2 ? 0x10000c : 0x102;
+  if (unit == TargetUnit::VXA && generation >= 2)
+    return generation == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2 : KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3;
+  return unit == TargetUnit::SME && sme == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 : KERNEL_ARITHMETIC_BINARY_DYNAMIC;
 }
 
 }  // namespace
@@ -55,7 +56,7 @@ int binary_arithmetic::validate() {
 }
 
 bool binary_arithmetic::can_constexpr_replace() const {
-  return function != 9999999 && is_arithmetic(output("output")->data_type);
+  return folds_binary(function) && is_arithmetic(output("output")->data_type);
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> binary_arithmetic::constexpr_replace_op() const {
@@ -90,12 +91,12 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
         type, function, single_thread, static_cast<uint8_t>(hardware.matrix_unit_generation),
         hardware.extension_class(), 0});
   } else {
-    const run_plan<3> plan =
-        plan_elementwise<3>(shapes<3>({output("output"), input("input0"), input("input1")}), PlanForm::stored,
-                            is_transcendental_arithmetic_function(function), single_thread);
+    const run_plan<3> plan = plan_elementwise<3>(
+        std::array{view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1"))},
+        run_rule::longest, is_transcendental_arithmetic_function(function), single_thread);
     const bool scalar0 = plan.nest.run == 0 || plan.fixed[1], scalar1 = plan.nest.run == 0 || plan.fixed[2];
-    if (mixed_precision) call.kernel_id = 0x108;
-    else if (unit == TargetUnit::Default) call.kernel_id = 0x101;
+    if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
+    else if (unit == TargetUnit::Default) call.kernel_id = KERNEL_ARITHMETIC_BINARY;
     else
       call.kernel_id =
           arithmetic_binary_device_kernel_id(hardware.matrix_unit_generation, hardware.extension_class(), function,
@@ -259,9 +260,9 @@ int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& t
   const Tensor* operands[] = {input("input0"), input("input1"), output("output")};
   velt_graph_relational_params record{};
   record.head = {operands[0]->data_type, operands[2]->data_type, comparison, is_single_threaded(*this), {}};
-  IR::gen::Operation call = elementwise_call(tensors, 0xf00, {"input0", "input1"});
+  IR::gen::Operation call = elementwise_call(tensors, KERNEL_RELATIONAL, {"input0", "input1"});
   if (any_operand_dynamic(*this)) {
-    call.kernel_id = 0xf01;
+    call.kernel_id = KERNEL_RELATIONAL_DYNAMIC;
     call.set_parameters(record.head);
   } else {
     const size_t rank = operands[2]->rank();

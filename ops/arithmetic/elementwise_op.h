@@ -21,12 +21,6 @@ class elementwise_op : public Operation {
   std::string describe(std::string_view name) const;
   // Whether the declared output has the shape to which the inputs broadcast; else reports and answers 1.
   int check_broadcast() const;
-  // The operands of a static operation, output first.
-  template <size_t N> std::array<operand_shape, N> shapes(const std::array<const Tensor*, N>& tensors) const {
-    std::array<operand_shape, N> result;
-    for (size_t i = 0; i < N; ++i) result[i] = {tensors[i]->shape, tensors[i]->strides};
-    return result;
-  }
   // Whether the output may lie on an input whose size is known only at run time.
   virtual bool reuses_dynamic_inputs() const { return false; }
   // The call with the uses of its operands: the output may lie on inputs that are as large.

@@ -4,20 +4,30 @@
 
 #include "foundation/element.h"
 #include "ops/arithmetic/plan.h"
+#include "ops/arithmetic/run_kernel.h"
 
 #include <cmath>
-#include <cstring>
 
 namespace velt::graph_compiler {
 namespace {
 
+// The output and the inputs.
+template <size_t N>
+std::array<view, N> views_of(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs) {
+  std::array<view, N> views{view_of(output)};
+  for (size_t i = 1; i < N; ++i) views[i] = view_of(inputs[i - 1]);
+  return views;
+}
+
 // Calls f(offsets) for every element of the output, with the place of each input's element. Offsets count elements.
-template <size_t N, class F>
-void for_each_element(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs, F&& f) {
-  std::array<operand_shape, N> operands{operand_shape{output.shape, output.strides}};
-  for (size_t i = 1; i < N; ++i) operands[i] = {inputs[i - 1].shape, inputs[i - 1].strides};
-  const loop_nest<N> nest = broadcast_nest(operands, PlanForm::stored);
-  for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) { f(offset); });
+template <size_t N, class F> void for_each_element(const std::array<view, N>& operands, F&& f) {
+  const run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  run_elements(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
+    for (; n > 0; --n) {
+      f(std::as_const(offset));
+      for (size_t i = 0; i < N; ++i) offset[i] += !plan.fixed[i];
+    }
+  });
 }
 
 double read_double(const ConstantDescriptor& from, ptrdiff_t i) {
@@ -41,53 +51,37 @@ void write_double(const ConstantDescriptor& to, ptrdiff_t i, double x) {
   }
 }
 
-double binary(uint32_t function, double a, double b) {
+using binary_function = double (*)(double a, double b);
+binary_function find_binary(uint32_t function) {
   switch (function) {
-    case VELTArithmeticAdd: return a + b;
-    case VELTArithmeticSub: return a - b;
-    case VELTArithmeticMul: return a * b;
-    case VELTArithmeticDiv: return a / b;
-    case VELTArithmeticPow: return std::pow(a, b);
-    case VELTArithmeticMin: return b < a ? b : a;
-    case VELTArithmeticMax: return b > a ? b : a;
-    case VELTArithmeticFloorDiv: return std::floor(a / b);
-    default: return std::fmod(a, b);
+    case VELTArithmeticAdd: return [](double a, double b) { return a + b; };
+    case VELTArithmeticSub: return [](double a, double b) { return a - b; };
+    case VELTArithmeticMul: return [](double a, double b) { return a * b; };
+    case VELTArithmeticDiv: return [](double a, double b) { return a / b; };
+    case VELTArithmeticPow: return [](double a, double b) { return std::pow(a, b); };
+    case VELTArithmeticMin: return [](double a, double b) { return b < a ? b : a; };
+    case VELTArithmeticMax: return [](double a, double b) { return b > a ? b : a; };
+    case VELTArithmeticFloorDiv: return [](double a, double b) { return std::floor(a / b); };
+    case VELTArithmeticTruncRemainder: return [](double a, double b) { return std::fmod(a, b); };
+    default: return nullptr;
   }
 }
 
-float sign(float x) { return x == 0 ? x : std::signbit(x) ? -1.0f : 1.0f; }
-
-float unary(const elementwise_generator& f, float x) {
-  switch (f.function) {
-    case VELTArithmeticSqrt: return std::sqrt(x);
-    case VELTArithmeticCeil: return std::ceil(x);
-    case VELTArithmeticFloor: return std::floor(x);
-    case VELTArithmeticRound: return std::nearbyint(x);
-    case VELTArithmeticSin: return std::sin(x);
-    case VELTArithmeticCos: return std::cos(x);
-    case VELTArithmeticTan: return std::tan(x);
-    case VELTArithmeticAsin: return std::asin(x);
-    case VELTArithmeticAcos: return std::acos(x);
-    case VELTArithmeticAtan: return std::atan(x);
-    case VELTArithmeticSinh: return std::sinh(x);
-    case VELTArithmeticCosh: return std::cosh(x);
-    case VELTArithmeticTanh: return std::tanh(x);
-    case VELTArithmeticAsinh: return std::asinh(x);
-    case VELTArithmeticAcosh: return std::acosh(x);
-    case VELTArithmeticAtanh: return std::atanh(x);
-    case VELTArithmeticExp: return std::exp(x);
-    case VELTArithmeticExp2: return std::exp2(x);
-    case VELTArithmeticAbs: return std::fabs(x);
-    case VELTArithmeticSign: return sign(x);
-    case VELTArithmeticSquare: return x * x;
-    case VELTArithmeticInverseWithEps: return 1 / (x + f.epsilon);
-    case VELTArithmeticRsqrtWithEps: return 1 / std::sqrt(x + f.epsilon);
-    case VELTArithmeticLogWithEps: return std::log(x + f.epsilon);
-    case VELTArithmeticClip: {
-      const float below = x < f.beta ? x : f.beta;
-      return below > f.alpha ? below : f.alpha;
-    }
-    default: return x > f.alpha ? x : f.alpha;
+// These treat a NaN, and the sum of 16-bit types, in another way than the kernels do.
+using function_with_constants = float (*)(float x, const elementwise_generator& constants);
+function_with_constants find_with_constants(uint32_t function) {
+  using constants = const elementwise_generator&;
+  switch (function) {
+    case VELTArithmeticInverseWithEps: return [](float x, constants c) { return 1 / (x + c.epsilon); };
+    case VELTArithmeticRsqrtWithEps: return [](float x, constants c) { return 1 / std::sqrt(x + c.epsilon); };
+    case VELTArithmeticLogWithEps: return [](float x, constants c) { return std::log(x + c.epsilon); };
+    case VELTArithmeticClip:
+      return [](float x, constants c) {
+        const float below = x < c.beta ? x : c.beta;
+        return below > c.alpha ? below : c.alpha;
+      };
+    case VELTArithmeticThreshold: return [](float x, constants c) { return x > c.alpha ? x : c.alpha; };
+    default: return nullptr;
   }
 }
 
@@ -98,32 +92,49 @@ bool elementwise_generator::equals(const GeneratorRecord& other) const {
   return function == o.function && epsilon == o.epsilon && alpha == o.alpha && beta == o.beta;
 }
 
+bool folds_binary(uint32_t function) { return find_binary(function); }
+
+bool folds_unary(uint32_t function, VELTDataType type) {
+  return is_floating(type) && (find_with_constants(function) || get_unary_arithmetic_kernel(type, function));
+}
+
 bool generate_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                      const GeneratorRecord* record) {
-  const uint32_t function = static_cast<const elementwise_generator*>(record)->function;
-  for_each_element<3>(output, inputs, [&](const auto& at) {
-    write_double(output, at[0], binary(function, read_double(inputs[0], at[1]), read_double(inputs[1], at[2])));
+  const binary_function function = find_binary(static_cast<const elementwise_generator*>(record)->function);
+  if (!function) return false;
+  for_each_element<3>(views_of<3>(output, inputs), [&](const auto& at) {
+    write_double(output, at[0], function(read_double(inputs[0], at[1]), read_double(inputs[1], at[2])));
   });
   return true;
 }
 
 bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                     const GeneratorRecord* record) {
-  const auto& function = *static_cast<const elementwise_generator*>(record);
-  for_each_element<2>(output, inputs, [&](const auto& at) {
-    write_double(output, at[0], unary(function, static_cast<float>(read_double(inputs[0], at[1]))));
+  const auto& constants = *static_cast<const elementwise_generator*>(record);
+  const std::array<view, 2> operands = views_of<2>(output, inputs);
+  if (const function_with_constants function = find_with_constants(constants.function)) {
+    for_each_element<2>(operands, [&](const auto& at) {
+      write_double(output, at[0], function(static_cast<float>(read_double(inputs[0], at[1])), constants));
+    });
+    return true;
+  }
+  const arithmetic_kernel* kernel = get_unary_arithmetic_kernel(output.data_type, constants.function);
+  if (!kernel) return false;
+  const kernel_operands<2> elements(operands);
+  for_each_element<2>(operands, [&](const auto& at) {
+    const void* x = elements.at(1, at);
+    kernel->run[1](elements.at(0, at), &x, 1);    // each element on its own: exact where runs are approximations
   });
   return true;
 }
 
 bool generate_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                     const GeneratorRecord*) {
-  const size_t size = element_bytes(output.data_type);
-  for_each_element<4>(output, inputs, [&](const auto& at) {
-    const bool first = inputs[0].data[at[1]] != std::byte{0};
-    const std::byte* chosen = first ? inputs[1].data + at[2] * size : inputs[2].data + at[3] * size;
-    std::memcpy(output.data + at[0] * size, chosen, size);
-  });
+                     const GeneratorRecord* record) {
+  const uint32_t function = static_cast<const elementwise_generator*>(record)->function;
+  const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(output.data_type, function);
+  if (!kernel) return false;
+  const std::array<view, 4> operands = views_of<4>(output, inputs);
+  run_kernel(*kernel, plan_elementwise<4>(operands, run_rule::longest), kernel_operands<4>(operands));
   return true;
 }
 

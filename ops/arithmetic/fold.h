@@ -15,10 +15,14 @@ struct elementwise_generator final : GeneratorRecord {
   uint64_t hash() const override { return function; }
 };
 
+// Functions that can be folded; the compiler leaves all others to the graph. A generator for one of these fails.
+bool folds_binary(uint32_t function);
+bool folds_unary(uint32_t function, VELTDataType type);
+
 // Both inputs in double precision, rounded once; integers saturate.
 bool generate_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                      const GeneratorRecord* record);
-// In single precision.
+// In single precision, each element on its own.
 bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                     const GeneratorRecord* record);
 bool generate_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,

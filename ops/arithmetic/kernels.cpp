@@ -61,7 +61,7 @@ bool verify(const velt_graph_arithmetic_unary_dynamic_params& record, const Oper
 bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& operands) {
   const auto sizes = element_sizes<3>(operands);
   if (!sizes || !has_kernels(record.data_type)) return false;
-  if (operands.op.kernel_id == 0x108) {
+  if (operands.op.kernel_id == KERNEL_ARITHMETIC_UPCONVERT_ADD) {
     for (size_t i = 0; i < 3; ++i)
       if (type_of(operands, i) != VELTDataTypeFloat16 && type_of(operands, i) != VELTDataTypeFloat32) return false;
   } else if (!same_types(operands, record.data_type, 3)) {
@@ -104,12 +104,13 @@ bool verify(const velt_graph_relational_dynamic_params& record, const Operands& 
 uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, uint32_t function, uint64_t contig_size,
                                             bool input0_is_scalar, bool input1_is_scalar, VELTDataType data_type,
                                             uint32_t unit) {
-  constexpr uint32_t general = 0x101;
+  constexpr uint32_t general = KERNEL_ARITHMETIC_BINARY;
   const bool add = function == VELTArithmeticAdd;
   if (contig_size < 512 || (!add && function != VELTArithmeticMul)) return general;
   if (unit == 3) {
     if (sme_class != 2 || (data_type != VELTDataTypeFloat32 && data_type != VELTDataTypeBFloat16)) return general;
-    const uint32_t first = 0x100000 + (add ? 0 : 3) + (data_type == VELTDataTypeBFloat16 ? 6 : 0);
+    const uint32_t first =
+        KERNEL_ARITHMETIC_VADD_FP32_SME2 + (add ? 0 : 3) + (data_type == VELTDataTypeBFloat16 ? 6 : 0);
     return input0_is_scalar ? first + 2 : first + input1_is_scalar;
   }
   if (generation < 2) return general;
@@ -132,32 +133,45 @@ uint32_t arithmetic_binary_device_kernel_id(int generation, uint8_t sme_class, u
 namespace {
 
 using unary = velt_graph_arithmetic_unary_params;
+using unary_dynamic = velt_graph_arithmetic_unary_dynamic_params;
 using binary = velt_graph_arithmetic_binary_params;
 using binary_dynamic = velt_graph_arithmetic_binary_dynamic_params;
+using ternary = velt_graph_arithmetic_ternary_params;
+using ternary_dynamic = velt_graph_arithmetic_ternary_dynamic_params;
 
+constexpr kernel_row vxa(uint32_t id, const char* name) {
+  return kernel<binary>(id, name, 1, 2, execute_arithmetic_binary_vxa_op);
+}
 constexpr kernel_row sme(uint32_t id, const char* name) {
   return kernel<binary>(id, name, 1, 2, execute_arithmetic_binary_sme2_op);
 }
+constexpr kernel_row of_any_size(uint32_t id, const char* name) {
+  return kernel<binary_dynamic>(id, name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
+}
 
 constexpr kernel_row rows[] = {
-    kernel<unary>(0x100, "KERNEL_ARITHMETIC_UNARY", 1, 1, execute_arithmetic_unary_op, deduce_same_shape),
-    kernel<binary>(0x101, "KERNEL_ARITHMETIC_BINARY", 1, 2, execute_arithmetic_binary_op, deduce_broadcast_shape),
-    kernel<binary_dynamic>(0x102, "KERNEL_ARITHMETIC_BINARY_DYNAMIC", 1, 2, execute_arithmetic_binary_dynamic_op,
-                           deduce_broadcast_shape),
-    kernel<binary>(0x103, "KERNEL_ARITHMETIC_BINARY_VXA2", 1, 2, execute_arithmetic_binary_vxa_op),
-    kernel<velt_graph_arithmetic_unary_dynamic_params>(0x104, "KERNEL_ARITHMETIC_UNARY_DYNAMIC", 1, 1,
-                                                       execute_arithmetic_unary_dynamic_op, deduce_same_shape),
-    kernel<velt_graph_arithmetic_ternary_params>(0x105, "KERNEL_ARITHMETIC_TERNARY", 1, 3,
-                                                 execute_arithmetic_ternary_op, deduce_broadcast_shape),
-    kernel<velt_graph_arithmetic_ternary_dynamic_params>(0x106, "KERNEL_ARITHMETIC_TERNARY_DYNAMIC", 1, 3,
-                                                         execute_arithmetic_ternary_dynamic_op, deduce_broadcast_shape),
-    kernel<binary>(0x107, "KERNEL_ARITHMETIC_BINARY_VXA3", 1, 2, execute_arithmetic_binary_vxa_op),
-    kernel<binary>(0x108, "KERNEL_ARITHMETIC_UPCONVERT_ADD", 1, 2, execute_arithmetic_upconvert_add_op,
+    kernel<unary>(KERNEL_ARITHMETIC_UNARY, "KERNEL_ARITHMETIC_UNARY", 1, 1, execute_arithmetic_unary_op,
+                  deduce_same_shape),
+    kernel<unary_dynamic>(KERNEL_ARITHMETIC_UNARY_DYNAMIC, "KERNEL_ARITHMETIC_UNARY_DYNAMIC", 1, 1,
+                          execute_arithmetic_unary_dynamic_op, deduce_same_shape),
+    kernel<binary>(KERNEL_ARITHMETIC_BINARY, "KERNEL_ARITHMETIC_BINARY", 1, 2, execute_arithmetic_binary_op,
                    deduce_broadcast_shape),
-    kernel<velt_graph_relational_params>(0xf00, "KERNEL_RELATIONAL", 1, 2, execute_relational_op,
+    of_any_size(KERNEL_ARITHMETIC_BINARY_DYNAMIC, "KERNEL_ARITHMETIC_BINARY_DYNAMIC"),
+    of_any_size(KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2"),
+    of_any_size(KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2"),
+    of_any_size(KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3"),
+    kernel<binary>(KERNEL_ARITHMETIC_UPCONVERT_ADD, "KERNEL_ARITHMETIC_UPCONVERT_ADD", 1, 2,
+                   execute_arithmetic_upconvert_add_op, deduce_broadcast_shape),
+    kernel<ternary>(KERNEL_ARITHMETIC_TERNARY, "KERNEL_ARITHMETIC_TERNARY", 1, 3, execute_arithmetic_ternary_op,
+                    deduce_broadcast_shape),
+    kernel<ternary_dynamic>(KERNEL_ARITHMETIC_TERNARY_DYNAMIC, "KERNEL_ARITHMETIC_TERNARY_DYNAMIC", 1, 3,
+                            execute_arithmetic_ternary_dynamic_op, deduce_broadcast_shape),
+    kernel<velt_graph_relational_params>(KERNEL_RELATIONAL, "KERNEL_RELATIONAL", 1, 2, execute_relational_op,
                                          deduce_broadcast_shape),
-    kernel<velt_graph_relational_dynamic_params>(0xf01, "KERNEL_RELATIONAL_DYNAMIC", 1, 2,
+    kernel<velt_graph_relational_dynamic_params>(KERNEL_RELATIONAL_DYNAMIC, "KERNEL_RELATIONAL_DYNAMIC", 1, 2,
                                                  execute_relational_dynamic_op, deduce_broadcast_shape),
+    vxa(KERNEL_ARITHMETIC_BINARY_VXA2, "KERNEL_ARITHMETIC_BINARY_VXA2"),
+    vxa(KERNEL_ARITHMETIC_BINARY_VXA3, "KERNEL_ARITHMETIC_BINARY_VXA3"),
     sme(0x100000, "KERNEL_ARITHMETIC_VADD_FP32_SME2"),
     sme(0x100001, "KERNEL_ARITHMETIC_VSADD_FP32_SME2"),
     sme(0x100002, "KERNEL_ARITHMETIC_SVADD_FP32_SME2"),
@@ -170,12 +184,6 @@ constexpr kernel_row rows[] = {
     sme(0x100009, "KERNEL_ARITHMETIC_VMUL_BF16_SME2"),
     sme(0x10000a, "KERNEL_ARITHMETIC_VSMUL_BF16_SME2"),
     sme(0x10000b, "KERNEL_ARITHMETIC_SVMUL_BF16_SME2"),
-    kernel<binary_dynamic>(0x10000c, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2", 1, 2,
-                           execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
-    kernel<binary_dynamic>(0x100001f, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2", 1, 2,
-                           execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
-    kernel<binary_dynamic>(0x1000020, "KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3", 1, 2,
-                           execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape),
 };
 
 }  // namespace

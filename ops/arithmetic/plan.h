@@ -1,67 +1,78 @@
-// How elementwise operations walk their operands: broadcast shapes as a nest of contiguous runs, cut for threads.
-// The compiler stores the plan in a record; operations with run-time shapes make it when they execute.
+// How elementwise operations walk their operands: the one planner behind records of graphs, sizes that are known only
+// at run time, constant folding and the classic layers. run_kernel.h runs what it plans.
+//
+//   const std::array<view, 3> operands{sum, a, b};                      // the output first
+//   const run_plan<3> plan = plan_elementwise<3>(operands, run_rule::longest);
+//   run_kernel(*add, plan, kernel_operands<3>(operands));
 #pragma once
 
 #include "foundation/view.h"
 #include "foundation/work_split.h"
 
+#include <optional>
 #include <span>
 
 namespace velt {
 
-// Sizes and strides of one operand, outermost dimension first; missing leading dimensions count as 1.
-struct operand_shape { std::span<const int64_t> size, stride; };
-
-// Where broadcasting is allowed, an input of size 1 stands still along a dimension.
-enum class PlanForm : uint8_t {
-  stored,       // dimensions sorted and merged as far as the operands allow
-  at_run_time   // in their own order, units included: both decide the length of runs, and so the last bits of results
+// Which elements make a run. Many functions compute a single element in another way than a longer run, so the rule
+// decides the last bits of results, and everybody keeps the one that was chosen for them.
+enum class run_rule : uint8_t {
+  longest,     // dimensions in any order: graphs of known sizes, and functions that give the same results for any runs
+  last_first,  // in their own order, the last one first; one of size 1 ends a run: graphs with sizes known at run time
+  first_first  // in their own order, the first one first: the classic layers
 };
 
-// A nest for operand 0 (the output) and its inputs; every input size is 1 or the output's.
-template <size_t N> loop_nest<N> broadcast_nest(const std::array<operand_shape, N>& operands, PlanForm form) {
-  const size_t rank = operands[0].size.size();
-  loop_nest<N> nest;
-  const auto add = [&](size_t d) {
-    std::array<ptrdiff_t, N> strides{operands[0].stride[d]};
-    for (size_t i = 1; i < N; ++i) {
-      const size_t missing = rank - operands[i].size.size();
-      strides[i] = d < missing || operands[i].size[d - missing] == 1 ? 0 : operands[i].stride[d - missing];
+// The first dimension of the input that is neither 1 nor the output's size, paired from the last one on. With more
+// dimensions than the output has, the first one does not fit.
+inline std::optional<size_t> find_misfit(const view& input, const view& output) {
+  if (input.rank > output.rank) return 0;
+  const size_t missing = output.rank - input.rank;
+  for (size_t k = 0; k < input.rank; ++k)
+    if (input.size[k] != 1 && input.size[k] != output.size[missing + k]) return k;
+  return std::nullopt;
+}
+
+// Runs for the output and its inputs, none of which has a misfit. `transcendental` and `single_thread` choose the split
+// that graphs have; others replace it.
+template <size_t N>
+run_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, bool transcendental = false,
+                             bool single_thread = true) {
+  const view& output = operands[0];
+  run_plan<N> plan;
+  loop_nest<N>& nest = plan.nest;
+  for (size_t i = 0; i < output.rank; ++i) {
+    const size_t k = rule == run_rule::last_first ? output.rank - 1 - i : i;
+    std::array<ptrdiff_t, N> strides{output.stride[k]};
+    for (size_t j = 1; j < N; ++j) {
+      const view& input = operands[j];
+      // Operands are paired from the fastest dimension on. Wraps around for those that the input lacks in front.
+      const size_t own = rule == run_rule::first_first ? k : k - (output.rank - input.rank);
+      const bool repeats =
+          own >= input.rank || (input.size[own] == 1 && (output.size[k] > 1 || rule == run_rule::last_first));
+      strides[j] = repeats ? 0 : input.stride[own];
     }
-    nest.add(static_cast<size_t>(operands[0].size[d]), strides);
-  };
-  if (form == PlanForm::stored) {
-    for (size_t d = 0; d < rank; ++d) add(d);        // the order that the sort starts from
+    nest.add(output.size[k], strides);
+  }
+  if (nest.rows() == 0) {
+    (nest = {}).run = 0;
+    return plan;
+  }
+  if (rule == run_rule::longest) {
     drop_units(nest);
     sort_by_output(nest);
-  } else {
-    for (size_t d = rank; d-- > 0;) add(d);
-    if (nest.rows() == 0) (nest = {}).run = 0;
   }
   merge(nest);
-  return nest;
-}
-
-template <size_t N> run_plan<N> plan_elementwise(const std::array<operand_shape, N>& operands, PlanForm form,
-                                                 bool transcendental, bool single_thread) {
-  run_plan<N> plan;
-  plan.nest = broadcast_nest(operands, form);
-  // With one input nothing is broadcast: a run is a row of elements on both sides.
-  plan.fixed = plan.nest.run == 0 ? std::array<bool, N>{} : take_run(plan.nest, N > 2);
-  if constexpr (N == 2) plan.fixed = {};
-  plan.split = split_elementwise(plan.nest.rows(), plan.nest.run, transcendental, single_thread);
-  return plan;
-}
-
-// Whether every input's size is 1 or the output's, compared from the last dimension.
-template <size_t N> bool broadcasts(const std::array<operand_shape, N>& operands) {
-  for (size_t i = 1; i < N; ++i) {
-    const size_t rank = operands[0].size.size(), own = operands[i].size.size();
-    if (own > rank) return false;
-    for (size_t d = 0; d < own; ++d)
-      if (operands[i].size[d] != 1 && operands[i].size[d] != operands[0].size[rank - own + d]) return false;
+  // Only the classic layers repeat the input of a function that has one.
+  const bool may_repeat = N > 2 || rule == run_rule::first_first;
+  const bool stands_still = nest.rank > 0 && nest.stride[N - 1][0] == 0;
+  plan.fixed = take_run(nest, may_repeat);
+  if constexpr (N == 2) plan.fixed[1] = may_repeat && stands_still;
+  if (rule != run_rule::longest) {
+    drop_units(nest);
+    merge(nest);
   }
-  return true;
+  plan.split = split_elementwise(nest.rows(), nest.run, transcendental, single_thread);
+  return plan;
 }
 
 }  // namespace velt

@@ -11,6 +11,25 @@
 
 namespace velt {
 
+enum ArithmeticKernel : uint32_t {
+  KERNEL_ARITHMETIC_UNARY = 0x100,
+  KERNEL_ARITHMETIC_BINARY,
+  KERNEL_ARITHMETIC_BINARY_DYNAMIC,
+  KERNEL_ARITHMETIC_BINARY_VXA2,
+  KERNEL_ARITHMETIC_UNARY_DYNAMIC,
+  KERNEL_ARITHMETIC_TERNARY,
+  KERNEL_ARITHMETIC_TERNARY_DYNAMIC,
+  KERNEL_ARITHMETIC_BINARY_VXA3,
+  KERNEL_ARITHMETIC_UPCONVERT_ADD,
+  KERNEL_RELATIONAL = 0xf00,
+  KERNEL_RELATIONAL_DYNAMIC,
+  KERNEL_ARITHMETIC_VADD_FP32_SME2 = 0x100000,          // the first of twelve
+  KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 = 0x10000c,
+  KERNEL_ARITHMETIC_VADD_FP32_VXA2 = 0x1000000,         // the first of those for matrix units
+  KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2 = 0x100001f,
+  KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3
+};
+
 // A plan for N operands, the output first, as it is stored.
 template <size_t N> struct elementwise_runs {
   uint64_t contig_size;                  // elements per kernel call; 0: nothing to do

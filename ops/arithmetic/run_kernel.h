@@ -1,17 +1,27 @@
-// Kernels over plans: what elementwise operations of graphs and of the classic interface share.
+// The one runner of arithmetic: kernels over plans (see plan.h).
 #pragma once
 
 #include "foundation/element.h"
+#include "foundation/view.h"
 #include "foundation/work_split.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/data_movement/streaming.h"
 
+#include <span>
+
 namespace velt {
 
-// The operands of a kernel, the output first: where each begins, and the type of its elements.
+// The operands of a kernel, the output first: where each begins, and the type of its elements. Behind them lie the
+// constants of functions that have some.
 template <size_t N> struct kernel_operands {
-  std::array<VELTDataType, N> type;
-  std::array<void*, N> data;
+  std::array<VELTDataType, N> type{};
+  std::array<void*, 4> data{};
+
+  kernel_operands() = default;
+  explicit kernel_operands(VELTDataType type) { this->type.fill(type); }
+  explicit kernel_operands(std::span<const view, N> views) {
+    for (size_t i = 0; i < N; ++i) type[i] = views[i].data_type, data[i] = views[i].data;
+  }
 
   void* at(size_t i, const std::array<ptrdiff_t, N>& offset) const {
     return static_cast<std::byte*>(data[i]) + offset[i] * static_cast<ptrdiff_t>(element_bytes(type[i]));
@@ -25,14 +35,17 @@ template <size_t N> unsigned form_of(const std::array<bool, N>& fixed) {
   return form;
 }
 
-// Runs a kernel over a plan. Runs of one element, which a transposed operand gives,
-// are taken a whole dimension at a time. On at most `threads` threads, or as many as there are.
+// Runs a kernel over a plan. Runs of one element, which a transposed operand gives, are taken a whole dimension at a
+// time. On at most `threads` threads, or as many as there are.
 template <size_t N>
 void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const kernel_operands<N>& operands,
                 size_t threads = 0) {
+  if (plan.nest.rank == 0 && !plan.split.parallel)
+    return kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], plan.nest.run);
   const auto at = [&](const auto& offset, auto&& f) {
-    const void* in[N - 1];
+    const void* in[3];
     for (size_t i = 1; i < N; ++i) in[i - 1] = operands.at(i, offset);
+    for (size_t i = N; i < 4; ++i) in[i - 1] = operands.data[i];
     f(operands.at(0, offset), in);
   };
   // One input that stands still makes fills, which tanh computes in another way than runs.

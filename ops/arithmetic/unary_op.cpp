@@ -92,7 +92,7 @@ bool unary_arithmetic::apply_fusion() {
 }
 
 bool unary_arithmetic::can_constexpr_replace() const {
-  return function != 0 && is_floating(output("output")->data_type);
+  return folds_unary(function, output("output")->data_type);
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> unary_arithmetic::constexpr_replace_op() const {
@@ -101,7 +101,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> unary_arithmetic::cons
 }
 
 int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = elementwise_call(tensors, 0x100, {"input"});
+  IR::gen::Operation call = elementwise_call(tensors, KERNEL_ARITHMETIC_UNARY, {"input"});
   const auto parameter = [&](const char* name, float value) {
     const Tensor* tensor = find_input(name);
     if (!tensor) return value;
@@ -112,11 +112,12 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   const VELTDataType type = output("output")->data_type;
   const bool single_thread = is_single_threaded(*this);
   if (any_operand_dynamic(*this)) {
-    call.kernel_id = 0x104;
+    call.kernel_id = KERNEL_ARITHMETIC_UNARY_DYNAMIC;
     call.set_parameters(velt_graph_arithmetic_unary_dynamic_params{type, function, e, a, b, single_thread, {}});
   } else {
-    const run_plan<2> plan = plan_elementwise<2>(shapes<2>({output("output"), input("input")}), PlanForm::stored,
-                                                 is_transcendental_arithmetic_function(function), single_thread);
+    const run_plan<2> plan =
+        plan_elementwise<2>(std::array{view_of(*output("output")), view_of(*input("input"))}, run_rule::longest,
+                            is_transcendental_arithmetic_function(function), single_thread);
     if (plan.nest.run == 0) log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
     call.set_parameters(velt_graph_arithmetic_unary_params{type, function, e, a, b, 0, store_runs(plan)});
   }
@@ -155,14 +156,15 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> ternary_arithmetic::co
 
 int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const std::array<const Tensor*, 4> operands = {output("output"), input("input0"), input("input1"), input("input2")};
-  IR::gen::Operation call = elementwise_call(tensors, 0x105, {"input0", "input1", "input2"});
+  IR::gen::Operation call = elementwise_call(tensors, KERNEL_ARITHMETIC_TERNARY, {"input0", "input1", "input2"});
   if (any_operand_dynamic(*this)) {
-    call.kernel_id = 0x106;
+    call.kernel_id = KERNEL_ARITHMETIC_TERNARY_DYNAMIC;
     call.set_parameters(
         velt_graph_arithmetic_ternary_dynamic_params{operands[0]->data_type, function, is_single_threaded(*this), {}});
   } else {
-    const run_plan<4> plan =
-        plan_elementwise<4>(shapes<4>(operands), PlanForm::stored, false, is_single_threaded(*this));
+    std::array<view, 4> views;
+    std::ranges::transform(operands, views.begin(), [](const Tensor* tensor) { return view_of(*tensor); });
+    const run_plan<4> plan = plan_elementwise<4>(views, run_rule::longest, false, is_single_threaded(*this));
     velt_graph_arithmetic_ternary_params record{operands[0]->data_type, {}, function, {}, 0, store_runs(plan)};
     for (size_t i = 0; i < 3; ++i) {
       record.input_type[i] = operands[i + 1]->data_type;

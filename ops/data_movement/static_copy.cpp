@@ -7,16 +7,6 @@
 
 namespace velt::graph_compiler {
 
-view view_of(const Tensor& tensor) {
-  view result;
-  result.data_type = tensor.data_type;
-  result.rank = tensor.rank();
-  if (result.rank > max_rank) throw std::length_error("more than 8 dimensions");
-  std::copy(tensor.shape.begin(), tensor.shape.end(), result.size);
-  std::copy(tensor.strides.begin(), tensor.strides.end(), result.stride);
-  return result;
-}
-
 loop_nest<2> copy_between(const view& to, const view& from) { return plan_copy(to, from).value(); }
 
 bool is_arranged_type(VELTDataType type) {

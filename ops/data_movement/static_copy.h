@@ -8,8 +8,6 @@
 
 namespace velt::graph_compiler {
 
-view view_of(const Tensor& tensor);            // sizes and strides are known
-
 // The copy between two tensors that `plan_copy` accepts; throws for others, which validation refuses.
 loop_nest<2> copy_between(const view& to, const view& from);
 

@@ -18,11 +18,16 @@ void threads(benchmark::State& state, uint32_t function) {
   std::vector<float> x(n), y(n);
   for (size_t i = 0; i < n; ++i) x[i] = 0.1f + static_cast<float>(i % 1000) * 0.001f;
   const arithmetic_kernel& kernel = *get_unary_arithmetic_kernel(VELTDataTypeFloat32, function);
-  const kernel_operands<2> operands{{VELTDataTypeFloat32, VELTDataTypeFloat32}, {y.data(), x.data()}};
-  const auto size = static_cast<int64_t>(n), stride = int64_t{1};
-  const operand_shape shape{{&size, 1}, {&stride, 1}};
+  view vector;
+  vector.rank = vector.stride[0] = 1;
+  vector.size[0] = n;
+  vector.data_type = VELTDataTypeFloat32;
+  std::array<view, 2> tensors{vector, vector};
+  tensors[0].data = y.data();
+  tensors[1].data = x.data();
   const auto run = [&](bool single_thread) {
-    run_kernel(kernel, plan_elementwise<2>({shape, shape}, PlanForm::stored, true, single_thread), operands);
+    run_kernel(kernel, plan_elementwise<2>(tensors, run_rule::longest, true, single_thread),
+               kernel_operands<2>(tensors));
   };
   constexpr size_t steps = 1 << 20, pieces = 128;
   double one = 1e9, all = 1e9, count_one = 1e9, count_all = 1e9;

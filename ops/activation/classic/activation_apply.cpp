@@ -39,10 +39,6 @@ bool make_operand(VELTNDArrayDescriptor descriptor, const void* data, size_t bat
   return true;
 }
 
-bool same_sizes(const view& a, const view& b) {
-  return a.rank == b.rank && std::equal(a.size, a.size + a.rank, b.size);
-}
-
 std::byte* address(const activation_operand& operand, ptrdiff_t offset) {
   return static_cast<std::byte*>(operand.tensor.data) +
          offset * static_cast<ptrdiff_t>(element_bytes(operand.values.data_type));

@@ -1,6 +1,7 @@
 #include "kernels/activation/activation.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
+#include "ops/arithmetic/plan.h"
 #include "ops/arithmetic/run_kernel.h"
 
 namespace velt {
@@ -21,11 +22,7 @@ bool check_data(const arithmetic_filter& filter, const arithmetic_call& call) {
   return !has_batch || call.out_stride != 0 || complain("VELT Arithmetic Filter: batch_size>1 and out_stride is 0");
 }
 
-// Operands as they are walked: the output first, as in a loop nest.
-struct operand_views {
-  view output;
-  view inputs[3];
-};
+using operand_views = std::array<view, 4>;  // the output first
 
 // Tensors that share memory must be one tensor.
 bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views) {
@@ -34,7 +31,7 @@ bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_ca
   for (size_t i = 0; i < n; ++i)
     for (size_t j = i + 1; j < n; ++j) {
       if (call.in[i] != call.in[j]) continue;
-      if (!views_equal(views.inputs[i], views.inputs[j]))
+      if (!views_equal(views[i + 1], views[j + 1]))
         return complain(
             "VELT Arithmetic Filter: input%zu and input%zu have the same data pointer, but descriptors are "
             "different",
@@ -48,7 +45,7 @@ bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_ca
   const bool has_batch = call.batch_size > 1;
   for (size_t i = 0; i < n; ++i) {
     if (call.in[i] != call.out) continue;
-    if (!views_equal(views.inputs[i], views.output))
+    if (!views_equal(views[i + 1], views[0]))
       return complain(
           "VELT Arithmetic Filter: descriptors for input that is being processed in-place and output must "
           "exactly match");
@@ -63,35 +60,6 @@ bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_ca
           "VELT Arithmetic Filter: output dimension smaller than input is not supported. batch size>1, input "
           "type is VELTSample but out_type is not VELTSample");
   return true;
-}
-
-// The run is the longest beginning that all operands walk as one piece. Its length decides the last bits of some
-// functions, so it does not depend on the threads.
-template <size_t N>
-run_plan<N> plan_call(const operand_views& views, bool transcendental, size_t threads) {
-  const view& output = views.output;
-  const auto stride = [&](size_t i, size_t k) {
-    return i == 0 ? output.stride[k] : broadcast_stride(views.inputs[i - 1], output, k);
-  };
-  run_plan<N> plan;
-  loop_nest<N>& nest = plan.nest;
-  for (size_t i = 1; i < N; ++i) plan.fixed[i] = stride(i, 0) == 0;
-  size_t k = 0;
-  const auto continues = [&] {
-    for (size_t i = 0; i < N; ++i)
-      if (stride(i, k) != (plan.fixed[i] ? 0 : static_cast<ptrdiff_t>(nest.run))) return false;
-    return true;
-  };
-  for (; k < output.rank && continues(); ++k) nest.run *= output.size[k];
-  for (; k < output.rank; ++k) {
-    if (output.size[k] == 1) continue;
-    std::array<ptrdiff_t, N> strides;
-    for (size_t i = 0; i < N; ++i) strides[i] = stride(i, k);
-    nest.add(output.size[k], strides);
-  }
-  merge(nest);
-  plan.split = split_classic({nest.rows(), 1, nest.run, true}, transcendental, threads);
-  return plan;
 }
 
 // The activation follows each block while it is in the nearest cache. No block is short: all are computed alike.
@@ -119,15 +87,12 @@ void run_with_activation(const arithmetic_kernel& kernel, const run_plan<N>& pla
 
 // Answers whether the activation is done, too.
 template <size_t N>
-bool run_call(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views,
-              const arithmetic_kernel& kernel) {
-  kernel_operands<N> operands{{views.output.data_type}, {call.out}};
-  for (size_t i = 1; i < N; ++i) {
-    operands.type[i] = views.inputs[i - 1].data_type;
-    operands.data[i] = const_cast<void*>(call.in[i - 1]);
-  }
+bool run_call(const arithmetic_filter& filter, const operand_views& views, const arithmetic_kernel& kernel) {
+  const std::span<const view, N> walked(views.data(), N);
+  const kernel_operands<N> operands(walked);
   const size_t threads = filter.threads();
-  const run_plan<N> plan = plan_call<N>(views, filter.function->transcendental, threads);
+  run_plan<N> plan = plan_elementwise(walked, run_rule::first_first);
+  plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, filter.function->transcendental, threads);
   const bool follows = is_elementwise_activation(filter.activation) && plan.nest.run > 1;
   if (follows)
     run_with_activation(kernel, plan, operands, filter.activation, threads);
@@ -153,20 +118,21 @@ int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithme
 
   const arithmetic_operand& output = filter.output();
   const size_t rank = descriptor_rank(output.descriptor.layout);
-  const auto make_view = [&](const arithmetic_operand& operand, size_t stride, view& result) {
-    return make_arithmetic_view(operand.descriptor, operand.type, rank, call.batch_size, stride, result);
-  };
   operand_views views;
+  const auto make_view = [&](const arithmetic_operand& operand, const void* data, size_t stride, view& result) {
+    if (!make_arithmetic_view(operand.descriptor, operand.type, rank, call.batch_size, stride, result)) return false;
+    result.data = const_cast<void*>(data);
+    return true;
+  };
   for (size_t i = 0; i < filter.inputs(); ++i)
-    if (!make_view(filter.operands[i], call.in_stride ? call.in_stride[i] : 0, views.inputs[i])) return -1;
-  if (!make_view(output, call.out_stride, views.output) || !check_forward_aliasing(filter, call, views)) return -1;
+    if (!make_view(filter.operands[i], call.in[i], call.in_stride ? call.in_stride[i] : 0, views[i + 1])) return -1;
+  if (!make_view(output, call.out, call.out_stride, views[0]) || !check_forward_aliasing(filter, call, views)) return -1;
   const arithmetic_kernel* const kernel = find_kernel(filter);
   if (!kernel) return -1;
 
   constexpr decltype(&run_call<2>) run[] = {run_call<2>, run_call<3>, run_call<4>};
-  if (run[filter.inputs() - 1](filter, call, views, *kernel)) return 0;
-  views.output.data = call.out;
-  return apply_fused_activation(filter.activation, output.descriptor.layout, views.output, filter.parameters);
+  if (run[filter.inputs() - 1](filter, views, *kernel)) return 0;
+  return apply_fused_activation(filter.activation, output.descriptor.layout, views[0], filter.parameters);
 }
 
 }  // namespace velt

@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
+#include "ops/arithmetic/plan.h"
 #include "ops/arithmetic/run_kernel.h"
 
 #include <algorithm>
@@ -16,22 +17,11 @@ bool can_compare(VELTDataType type) {
   return std::ranges::find(types, type) != std::end(types);
 }
 
-// Gives the input the output's dimensions: they are paired from the last one on, and an input of size 1 is repeated.
-bool broadcast_input(view& input, const view& output) {
+bool check_sizes(const view& input, const view& output) {
   if (input.rank > output.rank) return complain("VELT Compare: I/O tensor layout mismatch.");
-  const size_t missing = output.rank - input.rank;
-  view wide = output;
-  for (size_t k = 0; k < output.rank; ++k) {
-    const size_t size = k < missing ? 1 : input.size[k - missing];
-    if (size != 1 && size != output.size[k])
-      return complain("VELT Compare: input size[%zu]=%zu does not equal output size of %zu or 1", k - missing, size,
-                      output.size[k]);
-    wide.stride[k] = size == 1 ? 0 : input.stride[k - missing];
-  }
-  wide.data = input.data;
-  wide.data_type = input.data_type;
-  input = wide;
-  return true;
+  const std::optional<size_t> misfit = find_misfit(input, output);
+  return !misfit || complain("VELT Compare: input size[%zu]=%zu does not equal output size of %zu or 1", *misfit,
+                             input.size[*misfit], output.size[output.rank - input.rank + *misfit]);
 }
 
 // In place, or apart: what an input still holds must not be overwritten.
@@ -48,23 +38,6 @@ bool check_overlap(const std::array<view, 3>& tensors) {
       return complain("VELT Compare: Partially overlapping input and output tensors are not supported.");
   }
   return true;
-}
-
-void run_comparison(const std::array<view, 3>& tensors, const arithmetic_kernel& kernel) {
-  run_plan<3> plan;
-  for (size_t k = 0; k < tensors[0].rank; ++k)
-    plan.nest.add(tensors[0].size[k], {tensors[0].stride[k], tensors[1].stride[k], tensors[2].stride[k]});
-  drop_units(plan.nest);
-  sort_by_output(plan.nest);
-  merge(plan.nest);
-  plan.fixed = take_run(plan.nest);
-  plan.split = split_elementwise(plan.nest.rows(), plan.nest.run, false, false);
-  kernel_operands<3> operands;
-  for (size_t i = 0; i < 3; ++i) {
-    operands.type[i] = tensors[i].data_type;
-    operands.data[i] = tensors[i].data;
-  }
-  run_kernel(kernel, plan, operands);
 }
 
 }  // namespace
@@ -84,7 +57,7 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
   if (type != in1->data_type) return refuse_with_errno("VELT Compare: Mismatch in input tensor data types.");
   const arithmetic_kernel* const kernel = get_comparison_kernel(type, op);
   if (!kernel) return -1;
-  if (!broadcast_input(tensors[1], tensors[0]) || !broadcast_input(tensors[2], tensors[0]))
+  if (!check_sizes(tensors[1], tensors[0]) || !check_sizes(tensors[2], tensors[0]))
     return refuse_with_errno("VELT Compare: Broadcast failed.");
   if (element_count(tensors[0]) == 0) return 0;
   constexpr const char* names[] = {"out", "in0", "in1"};
@@ -94,7 +67,7 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
   constexpr VELTDataLayout weights[] = {VELTDataLayoutConvolutionWeightsOIHrWr, 0x40002, 0x40003, 0x40010};
   if (std::ranges::find(weights, in0->layout) != std::end(weights))
     return refuse_with_errno("VELT Compare: Unsupported I/O tensor layout.");
-  run_comparison(tensors, *kernel);
+  run_kernel(*kernel, plan_elementwise<3>(tensors, run_rule::longest, false, false), kernel_operands<3>(tensors));
   return 0;
 }
 
