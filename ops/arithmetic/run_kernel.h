@@ -40,7 +40,8 @@ template <size_t N> unsigned form_of(const std::array<bool, N>& fixed) {
 template <size_t N>
 void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const kernel_operands<N>& operands,
                 size_t threads = 0) {
-  if (plan.nest.rank == 0 && !plan.split.parallel)
+  if (plan.nest.rank == 0 && !plan.split.parallel &&
+      !leaves_caches(plan.nest.run * element_bytes(operands.type[0]), 1))
     return kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], plan.nest.run);
   const auto at = [&](const auto& offset, auto&& f) {
     const void* in[3];
