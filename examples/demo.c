@@ -16,6 +16,7 @@ int main(int argc, char** argv) {
   const double begin = microseconds();
   velt_graph_compile_options_t defaults = {NULL, 0};
   velt_graph_t graph = VELTGraphCompileFromFile_v2(model, NULL, defaults);
+  if (!graph.data) return 1; /* a message has told why */
   velt_graph_context_t context = VELTGraphContextMake(graph);
   const double compiled = microseconds();
 

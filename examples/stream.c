@@ -7,6 +7,7 @@
 int main(int argc, char** argv) {
   const velt_graph_compile_options_t defaults = {NULL, 0};
   const velt_graph_t graph = VELTGraphCompileFromFile_v2(argc > 1 ? argv[1] : "smooth.qef", NULL, defaults);
+  if (!graph.data) return 1; /* a message has told why */
   const velt_graph_context_t context = VELTGraphContextMakeStreaming(graph, "main", 0, NULL);
 
   float x[4], mean[4];

@@ -28,9 +28,9 @@ global_config make_global_config() {
   config.auto_sparsify = is_set("SOLVANE_B4EB444453EC");
   if (is_set("SOLVANE_7B09D8C42EF4")) config.processor.performance_cores = 1;
   config.default_thread_count = config.processor.performance_cores;
-  config.signposts = platform::marks_enabled(platform::get_layer_log());
   platform::log(platform::default_log(), platform::log_level::debug,
-                config.signposts ? "VELT Signposts Enabled=T" : "VELT Signposts Enabled=F");
+                platform::marks_enabled(platform::get_layer_log()) ? "VELT Signposts Enabled=T"
+                                                                   : "VELT Signposts Enabled=F");
   return config;
 }
 

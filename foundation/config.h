@@ -24,7 +24,6 @@ struct global_config {
   bool half_conversion = false;    // ... and F16C
   instruction_set kernels = instruction_set::sse;   // the build of the kernels that runs here
   bool parameter_dumps = false;    // SOLVANE_EA2CA13D378A: every classic apply writes one line
-  bool signposts = false;          // somebody listens to trace marks
   bool auto_sparsify = false;      // SOLVANE_B4EB444453EC: dense weights are tried as sparse ones
   size_t default_thread_count = 1; // physical cores; 1 with SOLVANE_7B09D8C42EF4
   threading_sizes fp32_fully_connected = {448, 64}, int16_fully_connected = {640, 4}, int8_fully_connected = {640, 4};

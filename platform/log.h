@@ -1,5 +1,4 @@
-// Messages and trace marks. Messages go to standard error unless a sink is installed; trace marks go
-// nowhere unless a sink is installed, and cost one load then.
+// Messages, which go to standard error unless a sink is installed, and trace marks, which performance tools show.
 #pragma once
 
 #include <cstdint>
@@ -19,14 +18,15 @@ void set_log_sink(log_sink sink, void* context, log_level least = log_level::inf
 void log(const log_handle&, log_level, const char* text);
 inline void log(const char* text) { log(default_log(), log_level::info, text); }
 
-// Trace marks: intervals and events with a name and a text. An id of 0 or all ones is invalid, and a mark
-// with such an id is skipped.
+// Trace marks: intervals and events with a name and a text. Each kind is a static probe of the library, "velt:begin",
+// "velt:end" or "velt:event", with the category, the id, the name and the text as arguments. A tool that looks at one
+// raises the semaphore; while nobody does, a mark costs one load. An id of 0 or all ones is invalid, and a mark with
+// such an id is skipped.
 enum class mark_kind : uint8_t { begin, end, event };
-using mark_sink = void (*)(void* context, const log_handle&, mark_kind, uint64_t id, const char* name,
-                           const char* text);
-void set_mark_sink(mark_sink sink, void* context);
-bool marks_enabled(const log_handle&);
-uint64_t mark_id(const log_handle&, const void* pointer);
+extern "C" volatile unsigned short velt_event_semaphore;
+inline bool marks_enabled(const log_handle&) { return velt_event_semaphore != 0; }
+inline uint64_t mark_id(const log_handle&, const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); }
 void mark(const log_handle&, mark_kind, uint64_t id, const char* name, const char* text = "");
+extern const char marks_are_disabled[];  // for whoever asked for marks while nobody looks
 
 }  // namespace velt::platform

@@ -41,7 +41,7 @@ summary_text filter_summary(const filter_record& filter) {
 }
 
 traced_call::traced_call(const char* interval, const filter_record* filter, const char* direction, size_t batch_size) {
-  if (!get_global_config().signposts) return;
+  if (!platform::marks_enabled(platform::get_layer_log())) return;
   end_name_ = interval;
   id_ = filter;
   const char* const layer = filter_type_name(filter);
@@ -52,7 +52,7 @@ traced_call::traced_call(const char* interval, const filter_record* filter, cons
 }
 
 traced_call::traced_call(const direct_function& function, const void* argument) {
-  if (!get_global_config().signposts) return;
+  if (!platform::marks_enabled(platform::get_layer_log())) return;
   end_name_ = "VELTDirectApply";
   id_ = argument;
   const bool in_full = wants_summaries();

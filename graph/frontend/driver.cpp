@@ -20,9 +20,7 @@ uint64_t make_mark_id(const GraphOptionsInternal& options, const void* program) 
   if (!options.compile_signposts) return 0;
   const platform::log_handle& log = platform::get_layer_log();
   if (platform::marks_enabled(log)) return platform::mark_id(log, program);
-  options.report(warning,
-                 "Asked to run with signposts, but signposts are disabled for VELT. Install a sink for trace marks "
-                 "before the library is used.");
+  options.report(warning, platform::marks_are_disabled);
   return 0;
 }
 

@@ -61,10 +61,7 @@ class Measuring : public NoHooks {
 
 void warn_without_marks(const GraphInternal& context, uint32_t subgraph) {
   if (subgraph == 0 && !platform::marks_enabled(platform::get_layer_log()))
-    log_graph_message(
-        context, 4,
-        "Asked to run with signposts, but signposts are disabled for VELT. VELT signposts can be enabled by running "
-        "the following commands: none on this platform; a tracing tool enables them when it attaches to the library.");
+    log_graph_message(context, 4, platform::marks_are_disabled);
 }
 
 }  // namespace

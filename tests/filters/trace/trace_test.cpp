@@ -2,6 +2,7 @@
 #include "filters/trace/traced_call.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "tests/support/descriptors.h"
+#include "tests/support/marks.h"
 #include "tests/support/messages.h"
 
 #include <velt/velt.h>
@@ -20,11 +21,10 @@ std::vector<std::string> marks;
 
 [[maybe_unused]] const bool switched_on = [] {
   setenv("SOLVANE_EA2CA13D378A", "1", 1);
-  platform::set_mark_sink(
-      [](void*, const platform::log_handle&, platform::mark_kind kind, uint64_t, const char* name, const char* text) {
-        marks.push_back((kind == platform::mark_kind::begin ? "begin " : "end ") + std::string(name) + ": " + text);
-      },
-      nullptr);
+  test::look_at_marks([](const test::Mark& mark) {
+    marks.push_back((mark.kind == platform::mark_kind::begin ? "begin " : "end ") + std::string(mark.name) + ": " +
+                    std::string(mark.text));
+  });
   return true;
 }();
 

@@ -1,0 +1,28 @@
+// Trace marks as static probes, which perf, bpftrace, SystemTap and gdb find in the library.
+#include "platform/log.h"
+
+#define _SDT_HAS_SEMAPHORES 1
+#include <sys/sdt.h>
+
+// One count for all three: whoever looks at one kind may get the others too.
+extern "C" {
+[[gnu::section(".probes")]] volatile unsigned short velt_event_semaphore = 0;
+[[gnu::alias("velt_event_semaphore")]] extern volatile unsigned short velt_begin_semaphore, velt_end_semaphore;
+}
+
+namespace velt::platform {
+
+const char marks_are_disabled[] =
+    "Asked to run with signposts, but signposts are disabled for VELT. VELT signposts can be enabled by running the "
+    "following commands: perf buildid-cache --add LIBRARY; perf probe 'sdt_velt:*'; perf record -e 'sdt_velt:*' PROGRAM";
+
+void mark(const log_handle& handle, mark_kind kind, uint64_t id, const char* name, const char* text) {
+  if (!marks_enabled(handle) || id == 0 || id == ~uint64_t{0}) return;
+  switch (kind) {
+    case mark_kind::begin: STAP_PROBE4(velt, begin, handle.category, id, name, text); break;
+    case mark_kind::end: STAP_PROBE4(velt, end, handle.category, id, name, text); break;
+    case mark_kind::event: STAP_PROBE4(velt, event, handle.category, id, name, text); break;
+  }
+}
+
+}  // namespace velt::platform
