@@ -3,7 +3,7 @@
 #include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
-#include "kernels/gemm/back_ends.h"
+#include "ops/matmul/matrix_units.h"
 
 namespace velt {
 

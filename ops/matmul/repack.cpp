@@ -1,10 +1,10 @@
 // Constant operands in the order in which the target's kernels read them, so that nothing is reordered when it runs.
 #include "graph/compiler/subgraph.h"
 #include "kernels/conversion/descriptor_conversion.h"
-#include "kernels/gemm/back_ends.h"
 #include "ops/data_movement/static_copy.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/matmul_op.h"
+#include "ops/matmul/matrix_units.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "kernels/gemm/back_ends.h"
+#include "ops/matmul/matrix_units.h"
 
 #include "foundation/layout.h"
 #include "foundation/message.h"

@@ -1,4 +1,4 @@
-#include "kernels/gemm/back_ends.h"
+#include "ops/matmul/matrix_units.h"
 
 #include "tests/support/messages.h"
 
@@ -21,7 +21,7 @@ template <class F> int64_t query(F back_end, gemm_arguments call) {
   return status == 0 ? static_cast<int64_t>(size) : status;
 }
 
-TEST(GemmBackEnds, ArmWorkspaces) {
+TEST(MatrixUnits, ArmWorkspaces) {
   const gemm_arguments plain{
       .m = 8, .n = 1000, .k = 100, .a = operand(fp32, 8), .b = operand(fp32, 100), .c_type = fp32};
   EXPECT_EQ(query(arm64_gemm_launcher, plain), 272480);
@@ -46,7 +46,7 @@ TEST(GemmBackEnds, ArmWorkspaces) {
   EXPECT_EQ(query(arm64_gemm_launcher, pieces), -1);
 }
 
-TEST(GemmBackEnds, Blocks) {
+TEST(MatrixUnits, Blocks) {
   const gemm_problem square{.m = 2048, .n = 2048, .k = 2048, .a = fp32, .b = fp32, .c = fp32, .accumulation = fp32};
   const gemm_blocking blocks = zek_gemm_layout(zek_generation::zek1, square, fp32);
   EXPECT_EQ((std::array{blocks.m, blocks.n, blocks.k}), (std::array<uint64_t, 3>{512, 2048, 1024}));
@@ -58,7 +58,7 @@ TEST(GemmBackEnds, Blocks) {
   EXPECT_EQ((std::array{whole.m, whole.n, whole.k}), (std::array<uint64_t, 3>{100, 200, 300}));
 }
 
-TEST(GemmBackEnds, Packing) {
+TEST(MatrixUnits, Packing) {
   const gemm_packing_layout sme2 = sme2_gemm_packing(fp32, fp32, 64, 8);
   EXPECT_EQ(sme2.a, (StorageInfo{fp32, 256, 128, 1}));
   EXPECT_EQ(sme2.b, (StorageInfo{fp32, 64, 128, 1}));
@@ -72,13 +72,13 @@ TEST(GemmBackEnds, Packing) {
   EXPECT_EQ(zek_gemm_packing(zek_generation::zek2, p).a, (StorageInfo{fp16, 128, 128, 1}));
 }
 
-TEST(GemmBackEnds, OperandsWithShortLinesGoToArm) {
+TEST(MatrixUnits, OperandsWithShortLinesGoToArm) {
   const gemm_arguments call{
       .m = 8, .n = 1000, .k = 100, .beta = 1, .a = operand(fp32, 8), .b = operand(fp32, 100), .c_type = fp32};
   EXPECT_EQ(query([](const auto& g) { return zek_gemm(zek_generation::zek2, g); }, call), 272480);
 }
 
-TEST(GemmBackEnds, NothingComputes) {
+TEST(MatrixUnits, NothingComputes) {
   test::LogCapture log;
   const gemm_arguments call{.m = 64, .n = 64, .k = 64, .a = operand(fp32, 64), .b = operand(fp32, 64), .c_type = fp32};
   EXPECT_EQ(zek_gemm(zek_generation::zek1, call), -1);
