@@ -146,7 +146,7 @@ void last_row(const gemm_block& g, size_t row, size_t i, size_t j) {
 // All ones from lane 8 - n on, when read from element n.
 constexpr uint32_t all = ~0u;
 constexpr uint32_t last_lanes[16] = {0, 0, 0, 0, 0, 0, 0, 0, all, all, all, all, all, all, all, all};
-lanes keep_last(lanes x, size_t n) { return x & lanes::load(reinterpret_cast<const float*>(last_lanes) + n); }
+lanes from_end(size_t n) { return lanes::load(reinterpret_cast<const float*>(last_lanes) + n); }
 
 float sum_across(lanes x) {
   float v[8];
@@ -155,11 +155,12 @@ float sum_across(lanes x) {
 }
 
 // Sum of x[i] * y[i] for n >= 8 neighbours. Four sums of 8 lanes take turns; the last block ends with the last
-// element and counts only what no other block has had.
+// element. What two blocks have counts once: of two blocks in the last one, else in the one before.
 float sdot_neighbours(size_t n, const float* x, const float* y) {
   const auto product = [&](size_t i) { return lanes::load(x + i) * lanes::load(y + i); };
   if (n == 8) return sum_across(product(0));
-  lanes sums[4] = {product(0), keep_last(product(n - 8), (n - 1) % 8 + 1), 0.0f, 0.0f};
+  if (n < 16) return sum_across(and_not(from_end(16 - n), product(0)) + product(n - 8));
+  lanes sums[4] = {product(0), product(n - 8) & from_end((n - 1) % 8 + 1), 0.0f, 0.0f};
   size_t i = 8;
   for (; n - i > 32; i += 32)
     for (size_t k = 0; k < 4; ++k) sums[k] = sums[k] + product(i + 8 * k);

@@ -44,7 +44,7 @@ int einsum::validate() {
 
 int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_einsum_params record{};
-  const size_t arrow = equation.find("->"), comma = std::min(equation.find(','), arrow);
+  const size_t arrow = std::min(equation.find("->"), equation.size()), comma = std::min(equation.find(','), arrow);
   const auto write = [&](char (&subscript)[10], size_t begin, size_t end) {      // `validate` has seen its length
     if (begin < end) equation.copy(subscript, std::min(end - begin, sizeof(subscript) - 1), begin);
   };

@@ -72,9 +72,8 @@ problem einsum(shapes values, text equation, shape& result) {
   if (equation.size() > 100) return "the equation is too long";
   std::string letters;                                       // without blanks: "ij,jk->ik"
   std::ranges::copy_if(equation, std::back_inserter(letters), [](char c) { return c != ' '; });
-  const size_t arrow = letters.find("->");
-  if (arrow == letters.npos) return wrong("`->` is missing");
-  const text output = text(letters).substr(arrow + 2);
+  const size_t arrow = std::min(letters.find("->"), letters.size());      // without one, everything is summed
+  const text output = text(letters).substr(std::min(arrow + 2, letters.size()));
   const size_t comma = std::min(letters.find(','), arrow);
   const text inputs[] = {text(letters).substr(0, comma),
                          comma < arrow ? text(letters).substr(comma + 1, arrow - comma - 1) : text()};

@@ -128,10 +128,11 @@ class gradients_of {
                ? 0 : refuse("VELT Fully Connected Backward: failed to compute weights delta", 1);
   }
 
-  // As many elements as the layer's bias has.
+  // As many elements as the layer's bias has; descriptors of either may leave their size out.
   void bias(const descriptor& delta) const {
     const descriptor& b = filter_.layer.bias;
-    const size_t n = std::min(b.size[0], delta.size[0]);
+    size_t n = b.size[0] != 0 ? b.size[0] : b.data ? dy_.size[0] : delta.size[0];
+    if (delta.size[0] != 0) n = std::min(n, delta.size[0]);
     const view db = vector_rows(delta, delta.data, 1, 0);
     if (!b.data && accumulates(&delta)) {
       if (get_global_config().parameter_dumps) refuse("VELT Fully Connected Backward: no bias, bias delta ignored");

@@ -124,6 +124,34 @@ TEST(Gemm, RandomShapes) {
            pick(2) ? types[pick(4)] : 0, pick(4)});
 }
 
+// The order of `strided_sdot` for neighbours, written lane by lane.
+float dot_in_order(const std::vector<float>& x, const std::vector<float>& y) {
+  const size_t n = x.size();
+  if (n < 8) {
+    float s[4] = {};
+    for (size_t i = 0; i < n; ++i) s[i % 4] += x[i] * y[i];
+    return (s[3] + s[1]) + (s[0] + s[2]);
+  }
+  // Lane by lane, four sums: the first eight products, the last ones that are left over, and blocks in between.
+  float lane[8];
+  for (size_t l = 0; l < 8; ++l) {
+    const auto product = [&](size_t i) { return x[i] * y[i]; };
+    if (n <= 16) {
+      const bool is_repeated = l >= n - 8;      // by the last eight
+      lane[l] = n == 8 ? product(l) : (is_repeated ? 0 : product(l)) + product(n - 8 + l);
+      continue;
+    }
+    const size_t rest = (n - 8) % 8 ? (n - 8) % 8 : 8;
+    float s[4] = {product(l), l >= 8 - rest ? product(n - 8 + l) : 0, 0, 0};
+    size_t i = 8;
+    for (size_t sums : {4, 2, 1})
+      for (; n - i > 8 * sums; i += 8 * sums)
+        for (size_t k = 0; k < sums; ++k) s[k] += product(i + 8 * k + l);
+    lane[l] = (s[0] + s[1]) + (s[2] + s[3]);
+  }
+  return ((lane[0] + lane[4]) + (lane[2] + lane[6])) + ((lane[1] + lane[5]) + (lane[3] + lane[7]));
+}
+
 // One element of C in the order of sums that the header promises.
 float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, size_t n) {
   const size_t k = a.v.size[1];
@@ -135,7 +163,7 @@ float in_order(const tensor& a, const tensor& b, size_t i, size_t j, size_t m, s
     if (last_row && last_column) {
       std::vector<float> x, y;
       for (size_t p = first; p < end; ++p) x.push_back(a.get(i, p)), y.push_back(b.get(p, j));
-      c += strided_sdot(static_cast<int32_t>(x.size()), x.data(), 1, y.data(), 1);
+      c += dot_in_order(x, y);
     } else if (last_row || last_column) {
       float s[4] = {};
       size_t p = first;
@@ -162,6 +190,10 @@ TEST(Gemm, SumsInTheStatedOrder) {
                                {16, 1, 300},
                                {530, 1, 131},
                                {2075, 16, 131},
+                               {9, 9, 8},
+                               {9, 9, 9},
+                               {9, 9, 13},
+                               {9, 9, 16},
                                {16, 8, 20000}}) {
     std::mt19937 random(3);
     const view none;

@@ -123,7 +123,7 @@ TEST(Einsum, BecomesTheFastestOperation) {
 
 TEST(Einsum, RefusesWhatHasNoMeaning) {
   const struct { const char *values, *equation, *message; } cases[] = {
-      {"(x, y)", "ij,jk", "`->` is missing"},        {"(x, y)", "ij,jk->ii", "twice"},
+      {"(x, y)", "ij,jk->ii", "twice"},
       {"(x, y)", "iJ,Jk->ik", "letters from a to z"}, {"(x, y)", "ij,ik->ij", "i is both 3 and 4"},
       {"(x, y)", "ijk,jk->ik", "does not name"},      {"(x, y)", "ij->ij", "does not name 2 values"},
       {"(x, y, y)", "ij,jk,kl->il", "one or two"},

@@ -288,6 +288,21 @@ TEST(FullyConnectedFilter, BackwardRefuses) {
   EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 5.f}));
 }
 
+TEST(FullyConnectedFilter, ABiasGradientNeedsNoSize) {
+  const float w[6] = {}, b[2] = {}, dy[4] = {1, 2, 3, 4};
+  for (const size_t bias_size : {0, 2})
+    for (const size_t delta_size : {0, 2}) {
+      fully_connected_layer_parameters layer{vector_of(3), matrix_of(3, 2, w), vector_of(2), vector_of(bias_size, b), {}};
+      filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
+      float out[3] = {5, 5, 5};
+      const VELTNDArrayDescriptor out_delta = vector_of(2, dy), bias_delta = vector_of(delta_size, out);
+      EXPECT_EQ(fully_connected_apply_backward(own.filter, 2, nullptr, 0, nullptr, 0, {&out_delta, 2},
+                                               {.bias_delta = &bias_delta}),
+                0);
+      EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{4.f, 6.f, 5.f})) << bias_size << delta_size;
+    }
+}
+
 TEST(FullyConnectedFilter, FirstGeneration) {
   const float w[] = {1, 2, 3, 4}, bias[] = {10, 20}, x[] = {1, 1};
   const vector_descriptor two{2, VELTDataTypeFloat32, 1, 0};
