@@ -21,9 +21,11 @@ void log_missing_id(const QEF::IROperation& operation) {
 int read_operation(ParserSubgraphContext& context, const QEF::IROperation& operation, const ParseContext& names) {
   const std::string& canonical = names.canonical_operator_name(operation);
   if (const OpReader* reader = find_op_reader(canonical)) return (*reader)(context, operation, names);
+  const std::string written(operation.GetOperatorName());
+  const bool is_known = operation.GetOperator();
   context.report_message(MessageLevel::unsupported, operation.GetLocation().ToString(),
-                         "VELT Graph Compile: Attempted to parse unsupported op '" +
-                             std::string(operation.GetOperatorName()) + "' (reversed name '" + canonical + "')\n",
+                         "VELT Graph Compile: Attempted to parse unsupported op '" + written + "' (reversed name '" +
+                             canonical + "')\n" + (is_known ? "" : names.opset_of(operation).DescribeUnknown(written)),
                          ~0ull);
   return -1;
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/message.h"
+#include "graph/ir/lookup.h"
 
 #include <algorithm>
 #include <cstring>
@@ -35,8 +36,12 @@ size_t given_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
   return bytes;
 }
 
-void* refuse_argument(const GraphInternal& context, const text<256>& message) {
-  log_graph_message(context, 8, message.c_str());
+// The format may end its line: the argument's name follows it.
+template <class... T>
+void* refuse_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const char* format,
+                      T... values) {
+  const char* name = get_argument_name(context, get_subgraph_function(context, tensor.subgraph), tensor.id);
+  log_graph_message(context, 8, text<256>(format, values...).append(" (argument '%s')", name).c_str());
   return nullptr;
 }
 
@@ -44,9 +49,9 @@ void* raw_argument(const GraphInternal& context, const IR::SerializedTensor& ten
                    const velt_graph_argument_t& argument) {
   const auto required = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
   if (argument.data_ptr_size >= required) return argument.data_ptr;
-  return refuse_argument(
-      context, text<256>("User-provided pointer for tensor 0x%llx has size %zu but VELT requires size >= %llu\n",
-                         (unsigned long long)tensor.id.word, argument.data_ptr_size, (unsigned long long)required));
+  return refuse_argument(context, tensor,
+                         "User-provided pointer for tensor 0x%llx has size %zu but VELT requires size >= %llu\n",
+                         (unsigned long long)tensor.id.word, argument.data_ptr_size, (unsigned long long)required);
 }
 
 void* descriptor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor,
@@ -60,11 +65,11 @@ void* descriptor_argument(const GraphInternal& context, const IR::SerializedTens
                             return descriptor.size[i] == 0 ? -1 : static_cast<int64_t>(descriptor.size[i]);
                           });
   if (fits) return descriptor.data;
-  return refuse_argument(context, text<256>("User-provided descriptor for tensor 0x%llx not compatible either in size "
-                                            "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
-                                            (unsigned long long)tensor.id.word, given_bytes(descriptor, rank),
-                                            (unsigned long long)shape_byte_size(shape), rank,
-                                            (unsigned long long)tensor.rank));
+  return refuse_argument(context, tensor,
+                         "User-provided descriptor for tensor 0x%llx not compatible either in size "
+                         "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
+                         (unsigned long long)tensor.id.word, given_bytes(descriptor, rank),
+                         (unsigned long long)shape_byte_size(shape), rank, (unsigned long long)tensor.rank);
 }
 
 void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& tensor, const VELTTensor& given,
@@ -72,15 +77,15 @@ void* tensor_argument(const GraphInternal& context, const IR::SerializedTensor& 
   const TensorShape shape = get_tensor_shape(context, tensor);
   const auto required = static_cast<uint64_t>(shape_byte_size(shape));
   if (validate && !(given.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return given.size[i]; })))
-    return refuse_argument(
-        context, text<256>("User-provided descriptor for tensor 0x%llx not compatible either in size "
+    return refuse_argument(context, tensor,
+                           "User-provided descriptor for tensor 0x%llx not compatible either in size "
                            "(size %zu vs. %llu expected) or in rank (rank %hhu vs. %llu expected).\n",
                            (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required,
-                           given.rank, (unsigned long long)tensor.rank));
+                           given.rank, (unsigned long long)tensor.rank);
   if (given.data_size_in_bytes >= required) return given.data;
-  return refuse_argument(
-      context, text<256>("User-provided tensor for argument 0x%llx has data size %zu but VELT requires size >= %llu\n",
-                         (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required));
+  return refuse_argument(context, tensor,
+                         "User-provided tensor for argument 0x%llx has data size %zu but VELT requires size >= %llu\n",
+                         (unsigned long long)tensor.id.word, given.data_size_in_bytes, (unsigned long long)required);
 }
 
 void* given_pointer(const velt_graph_argument_t& argument, uint32_t argument_type) {
@@ -100,7 +105,7 @@ void* argument_data(const GraphInternal& context, const IR::SerializedTensor& te
   if (!given_pointer(argument, settings.argument_type)) {
     // An output without data gets its memory from the library, and an empty argument needs none.
     if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
-    return refuse_argument(context, text<256>("args[%llu] has no data", (unsigned long long)position));
+    return refuse_argument(context, tensor, "args[%llu] has no data", (unsigned long long)position);
   }
   const bool validate = settings.internal_validation & 1;
   switch (settings.argument_type) {

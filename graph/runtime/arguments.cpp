@@ -119,6 +119,13 @@ class Binder {
  private:
   velt_graph_argument_t& argument(uint64_t i) const { return context_.bound_arguments[i]; }
   template <size_t N> int fail(const text<N>& message) const { return refuse(context_, message.c_str()); }
+  // The format begins with the argument's number; callers know it by name.
+  template <class... T> int fail_argument(const char* format, uint64_t i, T... values) const {
+    return fail(text<256>(format, size_t{i}, values...).append(" (argument '%s')", name_of(i)));
+  }
+  const char* name_of(uint64_t i) const {
+    return get_argument_name(context_, function_, context_.tensors[function_.first_tensor + i].id);
+  }
 
   bool is_state(uint64_t i) const {
     return context_.streaming_function == &function_ &&
@@ -167,15 +174,16 @@ class Binder {
   int check_bytes(const IR::SerializedTensor& tensor, uint64_t i, uint64_t given, const char* field) const {
     const uint64_t needed = static_cast<uint64_t>(get_tensor_byte_size(context_, tensor));
     if (given >= needed) return 0;
-    return fail(
-        text<256>("args[%zu].%s (%zu) < expected_footprint (%zu)", size_t{i}, field, size_t{given}, size_t{needed}));
+    text<256> message("args[%zu].%s (%zu) < expected_footprint (%zu)", size_t{i}, field, size_t{given}, size_t{needed});
+    return fail(message.append(": argument '%s' needs %zu bytes, but has %zu", name_of(i), size_t{needed},
+                               size_t{given}));
   }
 
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const SizedPointer& given) {
     if (tensor.layout == Layout::strided_dynamic)
-      return fail(text<256>(
+      return fail_argument(
           "VELT Graph: args[%zu] was specified as a sized pointer, but this argument requires a user-specified stride",
-          size_t{i}));
+          i);
     if (has_unknown_size(context_, tensor)) return complete = false, 0;
     return check_bytes(tensor, i, given.argument.data_ptr_size, "data_ptr_size");
   }
@@ -183,18 +191,17 @@ class Binder {
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const DescriptorArgument& given) {
     const VELTDataLayout required = first_major_layout(tensor.rank), found = given.descriptor.layout;
     if (found != required && !(tensor.rank == 0 && found == 0x8001))
-      return fail(text<256>("args[%zu]->layout must be %u, but found %u (rank mismatch or not first-major).", size_t{i},
-                            required, found));
+      return fail_argument("args[%zu]->layout must be %u, but found %u (rank mismatch or not first-major).", i,
+                           required, found);
     if (tensor.rank == 0 && given.descriptor.size[0] > 1)
-      return fail(text<256>("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", size_t{i}));
+      return fail_argument("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", i);
     if (const int result = take_shape(tensor, i, given)) return result;
     return refuse_overflow(tensor, i);
   }
 
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const TensorArgument& given) {
     if (given.tensor.rank != tensor.rank)
-      return fail(
-          text<256>("args[%zu]->rank must be %u, but found %u.", size_t{i}, tensor.rank, unsigned{given.tensor.rank}));
+      return fail_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank, unsigned{given.tensor.rank});
     if (const int result = take_shape(tensor, i, given)) return result;
     if (!given.data() || has_unknown_size(context_, tensor)) return refuse_overflow(tensor, i);
     return check_bytes(tensor, i, given.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
@@ -203,7 +210,7 @@ class Binder {
   // Sizes may be anything a caller writes; what no memory could hold is refused here.
   int refuse_overflow(const IR::SerializedTensor& tensor, uint64_t i) const {
     if (get_tensor_byte_size(context_, tensor) >= 0 || has_unknown_size(context_, tensor)) return 0;
-    return fail(text<256>("VELT Graph: args[%zu] is too large", size_t{i}));
+    return fail_argument("VELT Graph: args[%zu] is too large", i);
   }
 
   template <class Argument> int take_shape(const IR::SerializedTensor& tensor, uint64_t i, const Argument& given) {
@@ -216,7 +223,7 @@ class Binder {
       const int64_t size = given.size(k);
       if (declared.sizes[k] >= 0) {
         if (size >= 0 && size != declared.sizes[k])
-          return fail(text<256>("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", size_t{i}, k));
+          return fail_argument("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", i, k);
       } else if (size >= 0) {
         if (std::exchange(current.sizes[k], size) != size) new_sizes = changed = true;
       } else if (current.sizes[k] < 0) {
@@ -238,10 +245,10 @@ class Binder {
     if (declared.strides[k] >= 0) {
       const int64_t expected = declared.strides[k] ? declared.strides[k] : static_cast<int64_t>(packed);
       if (given != 0 && given != expected)
-        return fail(text<256>("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", size_t{i}, k));
+        return fail_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
     } else if (missing(given)) {
-      return fail(text<256>("VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime",
-                            size_t{i}, k));
+      return fail_argument(
+          "VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime", i, k);
     } else {
       changed |= std::exchange(stride, given) != given;
     }

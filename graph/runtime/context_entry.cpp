@@ -230,6 +230,7 @@ int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t conte
   return with_context(context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& held) {
     if (!reallocate != !release)
       return refuse(
+          held,
           "VELTGraphContextSetWorkspaceAllocationCallback: Both realloc and free must be NULL or both must be "
           "non-NULL");
     replace_workspace_allocator(held, reallocate
@@ -262,7 +263,7 @@ int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char
           return set_dynamic_shapes(held, *function, {shapes, shape_count});
         const text<256> message("VELT Graph: set_dynamic_shapes: function not found: %s",
                                 function_name ? function_name : "");
-        return refuse(message.c_str());
+        return refuse(held, message.c_str());
       },
       Reach::linked_contexts);
 }
@@ -310,6 +311,7 @@ void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t 
     const size_t needed = held.operation_count * sizeof(PerformanceRecord);
     if (buffer && buffer_size < needed)
       return refuse(
+          held,
           text<256>(
               "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
               buffer_size, needed)

@@ -29,7 +29,8 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
         context,
         "VELT: VELTGraphContextExecute called without supplying weights.Please use VELTGraphContextSetWeights first.");
   const IR::SerializedFunction* function = find_function(context, name);
-  if (!function) return refuse(text<256>("VELT Graph: set_args: function '%s' not found", name ? name : "").c_str());
+  if (!function)
+    return refuse(context, text<256>("VELT Graph: set_args: function '%s' not found", name ? name : "").c_str());
 
   const UnbindArguments unbind{context};
   if (const int result = set_args(context, arguments, *function)) return result;

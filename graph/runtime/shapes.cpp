@@ -59,16 +59,17 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
   const int64_t* declared = get_tensor_declared_sizes(context, input);
   if (!is_given(given)) {
     if (std::none_of(declared, declared + input.rank, is_open)) return 0;
-    return refuse(text<256>("VELT Graph: Missing required dynamic size for %zu-th argument", position).c_str());
+    return refuse(context, text<256>("VELT Graph: Missing required dynamic size for %zu-th argument", position).c_str());
   }
   for (size_t k = 0; k < input.rank; ++k)
     if (!is_open(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))
       return refuse(
+          context,
           text<256>("VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size", position, k)
               .c_str());
   set_open_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(given.shape[k]); });
   if (get_tensor_byte_size(context, input) < 0 && !has_unknown_size(context, input))
-    return refuse(text<256>("VELT Graph: args[%zu] is too large", position).c_str());
+    return refuse(context, text<256>("VELT Graph: args[%zu] is too large", position).c_str());
   return 0;
 }
 
@@ -124,8 +125,8 @@ bool is_pool_kernel(uint32_t kernel) { return kernel >= 0x10000 && kernel <= 0xf
 
 int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = arguments_of(context, function);
-  if (shapes.size() > arguments.size()) return refuse("Provided too many shapes to set");
-  if (!shapes.data() && !shapes.empty()) return refuse("VELT Graph: set_dynamic_shapes: shapes is NULL");
+  if (shapes.size() > arguments.size()) return refuse(context, "Provided too many shapes to set");
+  if (!shapes.data() && !shapes.empty()) return refuse(context, "VELT Graph: set_dynamic_shapes: shapes is NULL");
   for (size_t i = 0; i < shapes.size(); ++i)
     if (is_given(shapes[i]) && shapes[i].rank != arguments[i].rank)
       return refuse(context, text<256>("VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u", i,

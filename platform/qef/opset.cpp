@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <numeric>
 
 namespace QEF {
 namespace {
@@ -155,6 +156,38 @@ void IROpset::RegisterOp(std::string_view name, IROperator definition) {
 const IROperator* IROpset::FindOperator(std::string_view canonical_name) const {
   const auto found = operators_.find(canonical_name);
   return found == operators_.end() ? nullptr : &found->second;
+}
+
+namespace {
+
+// How many letters have to be changed, left out or added to make one name of the other.
+size_t edits_between(std::string_view a, std::string_view b) {
+  std::vector<size_t> row(b.size() + 1);                // for the letters of a so far
+  std::iota(row.begin(), row.end(), size_t{0});
+  for (size_t i = 0; i < a.size(); ++i) {
+    size_t diagonal = std::exchange(row[0], i + 1);
+    for (size_t j = 0; j < b.size(); ++j) {
+      const size_t changed = diagonal + (a[i] != b[j]);
+      diagonal = row[j + 1];
+      row[j + 1] = std::min({changed, diagonal + 1, row[j] + 1});
+    }
+  }
+  return row.back();
+}
+
+}  // namespace
+
+std::string IROpset::DescribeUnknown(std::string_view name) const {
+  std::string text = "there is no operator `" + std::string(name) + "`", nearest;
+  const std::string_view plain = name.substr(name.find('.') + 1);
+  size_t least = std::min<size_t>(plain.size() / 3, 3) + 1;
+  for (const auto& [known, definition] : operators_) {
+    // The size alone tells of most names that they are further away. Of equally near ones the first in order counts.
+    if (std::max(known.size(), plain.size()) - std::min(known.size(), plain.size()) > least) continue;
+    const size_t edits = edits_between(plain, known);
+    if (edits < least || (edits == least && !nearest.empty() && known < nearest)) least = edits, nearest = known;
+  }
+  return nearest.empty() ? text : text + ": did you mean `" + nearest + "`?";
 }
 
 QEFContext::QEFContext() = default;

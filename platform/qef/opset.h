@@ -94,6 +94,8 @@ class IROpset {
 
   void RegisterOp(std::string_view name, IROperator definition);
   const IROperator* FindOperator(std::string_view canonical_name) const;
+  // "there is no operator `softmx`: did you mean `softmax`?", or less when no name is near.
+  std::string DescribeUnknown(std::string_view name) const;
 
   // Searched with any kind of string.
   struct Hash : std::hash<std::string_view> { using is_transparent = void; };

@@ -155,9 +155,9 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
   outputs.clear();
   if (!op.definition) {
     for (const Result& result : written) {
-      if (!result.type)
-        throw parse_error(result.at, "the type of " + quote(result.name->text) + " must be written: " +
-                                         std::string(op.written) + " is not known here");
+      if (!result.type && !options_.GetCheck())
+        throw parse_error(result.at, "the type of " + quote(result.name->text) + " must be written");
+      if (!result.type) throw parse_error(op.at, (op.opset ? op.opset : opset_)->DescribeUnknown(op.written));
       outputs.emplace_back(result.name->text, *result.type);
     }
     return objects_->copy(std::span<const IRNamedValueType>(outputs));

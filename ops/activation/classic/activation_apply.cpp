@@ -342,7 +342,7 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
   const bool needs_input = activation_backward_needs_input(layer.activation, slopes);
   if (!call.in && needs_input) return refuse("VELT Activation Apply Backward: Input is required");
   if (slopes && !has_slopes(filter)) return refuse("VELT Activation Backward: Weights Delta not supported");
-  if (deltas.bias_delta) return refuse("VELT Activation Backward: Bias Delta not supported");
+  if (deltas.bias_delta) return refuse("VELT Activation Apply Backward: Bias Delta not supported");
   const bool has_in_delta = is_present(deltas.in_delta);
   if (!has_in_delta && !slopes) return 0;
   if (has_in_delta && deltas.in_delta->data == deltas.out_delta->data &&

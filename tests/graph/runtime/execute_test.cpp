@@ -1,8 +1,7 @@
 // Contexts and executions through the C interface, with graphs made by hand.
 #include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
-
-#include "platform/log.h"
+#include "tests/support/marks.h"
 
 #include <velt/velt.hpp>
 
@@ -127,23 +126,30 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
   };
   expect_message({good[0], good[1]},
                  "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=2, but expected 3.");
-  expect_message({good[0], {x.data(), 23}, good[2]}, "args[1].data_ptr_size (23) < expected_footprint (24)");
-  expect_message({{z.data(), 23}, good[1], good[2]}, "args[0].data_ptr_size (23) < expected_footprint (24)");
-  expect_message({good[0], {nullptr, 24}, good[2]}, "args[1] has no data");
+  expect_message(
+      {good[0], {x.data(), 23}, good[2]},
+      "args[1].data_ptr_size (23) < expected_footprint (24): argument 'x' needs 24 bytes, but has 23");
+  expect_message(
+      {{z.data(), 23}, good[1], good[2]},
+      "args[0].data_ptr_size (23) < expected_footprint (24): argument 'z' needs 24 bytes, but has 23");
+  expect_message({good[0], {nullptr, 24}, good[2]}, "args[1] has no data (argument 'x')");
 
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   VELTTensor tz = tensor(z, {2, 3}), tx = tensor(x, {2, 3}), ty = tensor(y, {3}), flat = tensor(x, {6}),
              wrong = tensor(x, {2, 4});
   expect_message({{&tz, 0}, {nullptr, 0}, {&ty, 0}}, "One or more arguments have NULL tensor pointers.");
-  expect_message({{&tz, 0}, {&flat, 0}, {&ty, 0}}, "args[1]->rank must be 2, but found 1.");
-  expect_message({{&tz, 0}, {&wrong, 0}, {&ty, 0}}, "VELT Graph: args[1]->size[1] does not match input QEF size");
+  expect_message({{&tz, 0}, {&flat, 0}, {&ty, 0}}, "args[1]->rank must be 2, but found 1. (argument 'x')");
+  expect_message({{&tz, 0}, {&wrong, 0}, {&ty, 0}},
+                 "VELT Graph: args[1]->size[1] does not match input QEF size (argument 'x')");
   tx.data_size_in_bytes = 5;
-  expect_message({{&tz, 0}, {&tx, 0}, {&ty, 0}}, "args[1].tensor.data_size_in_bytes (5) < expected_footprint (24)");
+  expect_message({{&tz, 0}, {&tx, 0}, {&ty, 0}},
+                 "args[1].tensor.data_size_in_bytes (5) < expected_footprint (24): argument 'x' needs 24 bytes, but "
+                 "has 5");
 
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
   VELTNDArrayDescriptor dz = descriptor(z, {2, 3}), dx = descriptor(x, {2, 3}), dy = descriptor(y, {1, 3});
   expect_message({{&dz, 0}, {&dx, 0}, {&dy, 0}},
-                 "args[2]->layout must be 98305, but found 163841 (rank mismatch or not first-major).");
+                 "args[2]->layout must be 98305, but found 163841 (rank mismatch or not first-major). (argument 'y')");
 
   VELTGraphContextSetArgumentType(context, 0);
   std::vector<std::byte> workspace(1 << 14);
@@ -224,14 +230,12 @@ TEST(Execute, MarksEveryOperationForWhoeverListens) {
   ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
   EXPECT_THAT(context.last_message, HasSubstr("signposts are disabled"));
   std::string marks;
-  platform::set_mark_sink(
-      [](void* marks, const platform::log_handle& log, platform::mark_kind, uint64_t, const char* name,
-         const char* text) {
-        *static_cast<std::string*>(marks) += std::string(log.category) + " " + name + std::strchr(text, ' ') + "\n";
-      },
-      &marks);
+  look_at_marks([&](const Mark& mark) {
+    marks += std::string(mark.category) + " " + std::string(mark.name) +
+             std::string(mark.text.substr(mark.text.find(' '))) + "\n";
+  });
   ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0);
-  platform::set_mark_sink(nullptr, nullptr);
+  look_at_marks(nullptr);
   EXPECT_EQ(marks, "layer execute_op 0: ADD\nlayer execute_op 1: ADD\n");
 }
 

@@ -147,7 +147,7 @@ TEST(Objects, UncheckedForTests) {
   const auto unchecked = [](ParserOptions& options) { options.SetCheck(false); };
   EXPECT_TRUE(parse(in_main("x: fp32[2]", "y: fp32[9] = relu(z: x, x: 1)"), unchecked).program);
   EXPECT_EQ(parse(in_main("x: fp32[2]", "y = relu(x: x)"), unchecked).error,
-            "main.qef:3:1: the type of `y` must be written: relu is not known here");
+            "main.qef:3:1: the type of `y` must be written");
 }
 
 // --- Slices, as every layer resolves them
