@@ -24,7 +24,8 @@ int main(int argc, char** argv) {
   velt_graph_argument_t arguments[] = {{y, sizeof y}, {x, sizeof x}};
   const int runs = 10000;
   int result = 0;
-  for (int i = 0; i < runs && result == 0; ++i) result = VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, NULL);
+  for (int i = 0; i < runs && result == 0; ++i)
+    result = VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, NULL);
   const double done = microseconds();
 
   if (result == 0) {

@@ -14,7 +14,8 @@ namespace velt::platform {
 
 const char marks_are_disabled[] =
     "Asked to run with signposts, but signposts are disabled for VELT. VELT signposts can be enabled by running the "
-    "following commands: perf buildid-cache --add LIBRARY; perf probe 'sdt_velt:*'; perf record -e 'sdt_velt:*' PROGRAM";
+    "following commands: perf buildid-cache --add LIBRARY; perf probe 'sdt_velt:*'; perf record -e 'sdt_velt:*' "
+    "PROGRAM";
 
 void mark(const log_handle& handle, mark_kind kind, uint64_t id, const char* name, const char* text) {
   if (!marks_enabled(handle) || id == 0 || id == ~uint64_t{0}) return;

@@ -59,7 +59,8 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
   const int64_t* declared = get_tensor_declared_sizes(context, input);
   if (!is_given(given)) {
     if (std::none_of(declared, declared + input.rank, is_open)) return 0;
-    return refuse(context, text<256>("VELT Graph: Missing required dynamic size for %zu-th argument", position).c_str());
+    return refuse(context,
+                  text<256>("VELT Graph: Missing required dynamic size for %zu-th argument", position).c_str());
   }
   for (size_t k = 0; k < input.rank; ++k)
     if (!is_open(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))

@@ -15,7 +15,8 @@ namespace {
 struct operand { std::string letters; fp32_tensor tensor; };
 
 // Visits every combination of the letters' indices; `sizes` is what each letter runs over.
-fp32_tensor evaluate(const std::string& result, const std::vector<operand>& values, const std::map<char, int64_t>& sizes) {
+fp32_tensor evaluate(const std::string& result, const std::vector<operand>& values,
+                     const std::map<char, int64_t>& sizes) {
   fp32_tensor out;
   for (const char c : result) out.sizes.push_back(sizes.at(c));
   const auto count = [](const auto& range, auto size) {

@@ -292,7 +292,8 @@ TEST(FullyConnectedFilter, ABiasGradientNeedsNoSize) {
   const float w[6] = {}, b[2] = {}, dy[4] = {1, 2, 3, 4};
   for (const size_t bias_size : {0, 2})
     for (const size_t delta_size : {0, 2}) {
-      fully_connected_layer_parameters layer{vector_of(3), matrix_of(3, 2, w), vector_of(2), vector_of(bias_size, b), {}};
+      fully_connected_layer_parameters layer{
+          vector_of(3), matrix_of(3, 2, w), vector_of(2), vector_of(bias_size, b), {}};
       filter_owner own{fully_connected_filter_create(layer, nullptr, 0)};
       float out[3] = {5, 5, 5};
       const VELTNDArrayDescriptor out_delta = vector_of(2, dy), bias_delta = vector_of(delta_size, out);
