@@ -37,17 +37,9 @@ template <size_t Columns> void add_tile(const term_sums& g, size_t lane, size_t 
   for (size_t n = 0; n < Columns; ++n) sums[n].store(out + n * panel_width);
 }
 
-template <size_t... N> void add_tiles(const term_sums& g, size_t lane, std::index_sequence<N...>) {
-  for (size_t i = 0, count; i < g.columns; i += count) {
-    const size_t rest = g.columns - i;
-    count = rest >= 2 * tile_columns ? tile_columns : rest > tile_columns ? (rest + 1) / 2 : rest;
-    ((count == N + 1 && (add_tile<N + 1>(g, lane, i), true)) || ...);
-  }
-}
-
 void add_terms(const term_sums& g) {
   for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>)
-    add_tiles(g, lane, std::make_index_sequence<tile_columns>{});
+    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<count>(g, lane, first); });
 }
 
 // As many neighbours side by side as the registers hold beside a factor.

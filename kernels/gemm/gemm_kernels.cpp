@@ -4,8 +4,6 @@
 #include "kernels/simd/register_tile.h"
 #include "kernels/simd/shuffle.h"
 
-#include <utility>
-
 namespace velt::VELT_ISA {
 namespace {
 
@@ -82,18 +80,8 @@ template <task Task, size_t Columns> void column_of_tiles(const gemm_block& g, s
   if (g.m - i >= 8) tile<Task, Columns, lanes>(g, i, j);
 }
 
-// All full groups of rows by the first `columns` columns: as many at a time as a tile holds, the last ones in equal
-// parts.
-template <task Task, size_t... N> void all_tiles(const gemm_block& g, size_t columns, std::index_sequence<N...>) {
-  static constexpr void (*of_width[])(const gemm_block&, size_t) = {column_of_tiles<Task, N + 1>...};
-  for (size_t j = 0, count; j < columns; j += count) {
-    const size_t rest = columns - j;
-    count = rest >= 2 * tile_columns ? tile_columns : rest > tile_columns ? (rest + 1) / 2 : rest;
-    of_width[count - 1](g, j);
-  }
-}
 template <task Task> void all_tiles(const gemm_block& g, size_t columns) {
-  all_tiles<Task>(g, columns, std::make_index_sequence<tile_columns>{});
+  by_tiles(columns, [&](auto count, size_t j) { column_of_tiles<Task, count>(g, j); });
 }
 
 // How many columns with four sums each the registers hold.
