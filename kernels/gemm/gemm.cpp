@@ -13,7 +13,7 @@ namespace velt {
 
 namespace {
 
-constexpr size_t strip_rows = 256;                   // of packed A that the second cache keeps for all columns
+constexpr size_t strip_rows = 512;                   // of packed A that the second cache keeps for all columns
 constexpr size_t most_rows = 1024, most_columns = 2048;         // the largest piece of C that is computed at once
 constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
 
