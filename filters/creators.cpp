@@ -5,6 +5,7 @@
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/permute_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
+#include "ops/normalization/classic/normalization_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
 
 using namespace velt;
@@ -64,6 +65,13 @@ VELTFilter VELTFilterCreateVectorActivationLayer(const vector_descriptor* in, co
                                                  const VELTActivation* activation,
                                                  const filter_parameters* parameters) {
   return in && out && activation ? create_vector_activation_filter(*in, *out, *activation, parameters) : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerNormalization(uint32_t type, const normalization_layer_parameters* layer,
+                                              const filter_parameters* parameters) {
+  if (layer && type == VELTLayerNorm && layer->normalization_axis > 2)
+    return refuse_with_errno<VELTFilter>("VELT LayerNorm: Error Normalization axis must be 0, 1, or 2.", nullptr);
+  return normalization_filter_create(type, layer, parameters);
 }
 
 VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer, const filter_parameters* parameters) {

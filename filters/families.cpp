@@ -7,6 +7,7 @@
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
+#include "ops/normalization/classic/normalization_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
 
 namespace velt {
@@ -30,13 +31,13 @@ constexpr filter_row rows[] = {
     /* 12 */ {"Convolution"},
     /* 13 */ {"SparseConvolution"},
     /* 14 */ {"Loss", nullptr, "VELT Apply: Loss filter apply must be called with VELTLossFilterApplyBatch"},
-    /* 15 */ {"Batchnorm", nullptr,
+    /* 15 */ {"Batchnorm", &normalization_family,
                "VELT Apply: Batchnorm filter apply must be called with VELTNormalizationFilterApplyBatch"},
-    /* 16 */ {"Instancenorm", nullptr,
+    /* 16 */ {"Instancenorm", &normalization_family,
                "VELT Apply: Instance Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
-    /* 17 */ {"Layernorm", nullptr,
+    /* 17 */ {"Layernorm", &normalization_family,
                "VELT Apply: Layer Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
-    /* 18 */ {"Groupnorm", nullptr,
+    /* 18 */ {"Groupnorm", &normalization_family,
                "VELT Apply: Group Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
     /* 19 */ {"Fused{Compute,Normalization}", &fused_normalization_family, fused},
     /* 20 */ {"Dropout"},

@@ -5,6 +5,7 @@
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
+#include "ops/normalization/classic/normalization_filter.h"
 
 #include <velt/tensors.h>
 
@@ -139,6 +140,55 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
   if (get_global_config().parameter_dumps) dump_arithmetic(*layer, call, "BWD");
   const traced_call trace("Arithmetic", layer, "BWD", batch_size);
   return arithmetic_filter_apply_backward_batch(*layer, call, {in_delta, in_delta_stride, out_delta, out_delta_stride});
+}
+
+// --- Normalization -------------------------------------------------------------------------------------------
+
+namespace {
+
+bool is_normalization(const filter_record& filter) {
+  return filter.type >= filter_type::batch_normalization && filter.type <= filter_type::group_normalization;
+}
+
+}  // namespace
+
+int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
+                                      size_t out_stride, bool training) {
+  if (!filter) return refuse_with_errno("VELT Normalization: Error filter is NULL");
+  auto& record = *static_cast<filter_record*>(filter);
+  if (!is_normalization(record))
+    return refuse_with_errno("VELT Normalization: Error wrong filter type, filter is not normalization");
+  if (batch_size != 0 && !can_address(batch_size, {in_stride, out_stride}))
+    return refuse("VELT Apply: invalid batch size");
+  const filter_call call{batch_size, in, in_stride, out, out_stride};
+  dump_call(record, call, {}, {.training = training});
+  const traced_call trace("Filter", &record, "FWD", batch_size);
+  return normalization_filter_apply_batch(static_cast<normalization_filter&>(record), call, training);
+}
+
+int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
+                                              const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
+                                              const void* out, size_t out_stride,
+                                              const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
+                                              const VELTNDArrayDescriptor* beta_delta,
+                                              const VELTNDArrayDescriptor* gamma_delta) {
+  if (!filter) return refuse("VELT Normalization Backward: Error filter is NULL");
+  if (batch_size == 0)
+    return refuse_when_dumping("VELT Normalization Backward Warning: Batch size is 0, nothing to do", 0);
+  // Traces show the call before its filter is looked at.
+  const filter_record& record = *as_record(filter);
+  const filter_call call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
+  dump_call(record, call, {in_delta});
+  const traced_call trace("Normalization", &record, "BWD", batch_size);
+  if (!is_normalization(record))
+    return refuse_when_dumping(
+        "VELT Normalization Backward: Error wrong filter, this function should only be used for a filter created with "
+        "VELTFilterCreateLayerNormalization");
+  if (!can_address(batch_size, {in_delta_stride, out_stride, out_delta_stride}))
+    return refuse("VELT Apply: invalid batch size");
+  return normalization_filter_apply_backward_batch(static_cast<const normalization_filter&>(record), call,
+                                                   {in_delta, in_delta_stride, out_delta, out_delta_stride}, beta_delta,
+                                                   gamma_delta);
 }
 
 // --- Permutations --------------------------------------------------------------------------------------------

@@ -7,7 +7,6 @@
 
 #include <velt/fully_connected.h>
 
-#include <algorithm>
 #include <new>
 
 namespace velt {
@@ -47,28 +46,6 @@ bool find_first_layer(fused_layer_kind kind, const void* description, first_laye
   return true;
 }
 
-VELTNDArrayDescriptor with_strides(VELTNDArrayDescriptor d) {
-  ndarray_fill_default_strides(d);
-  return d;
-}
-
-// 0 where the strides leave gaps or exchange dimensions.
-size_t packed_count(const VELTNDArrayDescriptor& d) {
-  size_t n = 1;
-  for (size_t k = 0; k < listed_rank(d.layout); n *= d.size[k++])
-    if (d.stride[k] != n) return 0;
-  return n;
-}
-
-// Equal layouts with equal sizes and strides; or both packed, with as many elements.
-bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
-  const size_t rank = listed_rank(a.layout);
-  if (a.layout == b.layout)
-    return std::equal(a.size, a.size + rank, b.size) && std::equal(a.stride, a.stride + rank, b.stride);
-  const size_t n = packed_count(a);
-  return n != 0 && n == packed_count(b);
-}
-
 bool check_quantized(const first_layer& first, const VELTNDArrayDescriptor& from, const VELTNDArrayDescriptor& to) {
   const auto differ = [&](const char* format) {
     return complain(text<200>("VELT Fused Compute and Quantization: Error %s", format).c_str(), first.quantized_name);
@@ -103,9 +80,6 @@ void dump(const filter_record& record, const filter_call& call, const char* abou
   filter.kind->describe(filter.second, details);
   platform::log(text<256>("%s%s", filter.kind->dump_title, details.c_str()).c_str());
 }
-
-// Null until the layers are built: then no fused filter can be made.
-const following_layer* find_following_layer(fused_layer_kind) { return nullptr; }
 
 }  // namespace
 
@@ -147,9 +121,9 @@ fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first
     return refuse_with_errno<fused_filter*>(text<256>("%s%s", title, reason).c_str(), nullptr);
   };
 
-  const VELTNDArrayDescriptor between = with_strides(*first.output),
-                              input = with_strides(following.input(second_description)),
-                              output = with_strides(following.output(second_description));
+  const VELTNDArrayDescriptor between = ndarray_with_strides(*first.output),
+                              input = ndarray_with_strides(following.input(second_description)),
+                              output = ndarray_with_strides(following.output(second_description));
   if (quantizes) {
     if (!check_quantized(first, between, input)) return nullptr;
   } else if (between.data_type != input.data_type || !ndarray_shapes_compatible(between, input)) {

@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// What can follow. Normalization and quantization will fill in one each, and `find_following_layer` will name it.
+// What can follow.
 struct following_layer {
   const char* dump_title;
   const VELTNDArrayDescriptor& (*input)(const void* description);
@@ -30,6 +30,9 @@ struct following_layer {
 
   void (*describe)(const void* layer, text<400>& details);
 };
+
+// Null for a kind that cannot follow, or that is not built yet.
+const following_layer* find_following_layer(fused_layer_kind kind);
 
 struct fused_filter : filter_record {
   filter_record* first;

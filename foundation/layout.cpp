@@ -164,6 +164,32 @@ void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor) {
   for (size_t j = 0; j < max_rank; ++j) descriptor.stride[j] = j < walk.rank ? walk.steps[j].stride : 0;
 }
 
+VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor d) {
+  ndarray_fill_default_strides(d);
+  return d;
+}
+
+size_t ndarray_packed_count(const VELTNDArrayDescriptor& d) {
+  size_t n = 1;
+  for (size_t k = 0; k < listed_rank(d.layout); n *= d.size[k++])
+    if (d.stride[k] != n) return 0;
+  return n;
+}
+
+static bool hold_as_many(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+  const size_t n = ndarray_packed_count(a);
+  return n != 0 && n == ndarray_packed_count(b);
+}
+
+bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+  return a.layout == b.layout ? std::equal(a.size, a.size + listed_rank(a.layout), b.size) : hold_as_many(a, b);
+}
+
+bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+  if (a.layout != b.layout) return hold_as_many(a, b);
+  return ndarray_sizes_match(a, b) && std::equal(a.stride, a.stride + listed_rank(a.layout), b.stride);
+}
+
 uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
   const layout_kind kind = kind_of(descriptor.layout);
   if (kind == layout_kind::opaque) return opaque_data_size(descriptor);

@@ -20,6 +20,14 @@ VELTNDArrayDescriptor vector_to_ndarray(const vector_descriptor& vector);
 // Strides of 0 become those of packed data, and a scale of 0 becomes 1.
 void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor);
 
+VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor);
+
+// The number of elements; 0 where the strides leave gaps or exchange dimensions. Strides of 0 count as they stand.
+size_t ndarray_packed_count(const VELTNDArrayDescriptor& descriptor);
+// Equal layouts with equal sizes (and strides, for the first); or both packed, with as many elements.
+bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
+bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
+
 // Bytes from the first element to the last; 0 when the descriptor has no size, all ones when it does not fit.
 uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor);
 // The same for a graph's tensor; -1 when a size is unknown, a stride negative, or the result does not fit.

@@ -1,5 +1,5 @@
-/* Two layers as one filter: a convolution, a fully connected layer or arithmetic, and normalization or quantization of
-   its output. The second kind of layers is not built yet, so that no fused filter can be made. */
+/* Two layers as one filter: a fully connected layer or arithmetic, and normalization of its output. Convolutions in the
+   first place and quantization in the second are not built yet. */
 #ifndef VELT_FUSED_H
 #define VELT_FUSED_H
 

@@ -7,6 +7,14 @@
 
 namespace velt {
 
+// What elements of a type mean without a scale or a table.
+inline VELTNDArrayDescriptor elements_of_type(VELTDataType type) {
+  VELTNDArrayDescriptor values{};
+  values.data_type = type;
+  values.data_scale = 1;
+  return values;
+}
+
 // Converts `count` elements in a row. Of the descriptors, only types, scales, biases and lookup tables count. Between
 // floats, and from a small integer to a larger one, elements are converted as they are stored; integers become floats
 // through their scale and bias, and every other pair goes through the values as `ndarray_get_float` reads and

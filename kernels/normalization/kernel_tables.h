@@ -50,11 +50,26 @@ struct squares_kernels {
   void (*respond)(void* out, const void* x, const float* sums, size_t n, float alpha, float share, float k, float beta);
 };
 
+// Gradients of fp32 layers: g is that of the result before the activation, x the normalized input.
+struct gradient_sums { float g, gx; };
+struct input_delta_run {
+  float* out;
+  const float *g, *x;
+  normalization_operand gamma, g_sum, gx_sum, factor, addend;
+};
+struct gradient_kernels {
+  gradient_sums (*sum)(const float* g, const float* x, const normalization_operand& gamma, size_t n);  // with gamma
+  void (*add_line)(float* g_sums, float* gx_sums, const float* g, const float* x, size_t n);     // element by element
+  // out = ((g * (gamma * members) - g_sum) - x * gx_sum) * factor + addend
+  void (*input_delta)(const input_delta_run& run, float members, size_t n);
+};
+
 struct normalization_kernels {
   statistics_kernels fp32, fp16, bf16;
   squares_kernels squares_fp32, squares_fp16, squares_bf16;
   store_normalized store_fp32, store_fp16[3];  // by rounding; statistics are fp32
   store_normalized store_fp16_from_fp16;       // so are mean and inverse; rounds as `normalized`
+  gradient_kernels gradients;
 };
 
 namespace sse { extern const normalization_kernels normalizations; }

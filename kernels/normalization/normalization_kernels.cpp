@@ -132,6 +132,30 @@ void respond(void* out, const void* x, const float* sums, size_t n, float alpha,
 
 template <class E> constexpr squares_kernels by_squares{scale_packed<E>, scale_strided<E>, respond<E>};
 
+// --- Gradients ------------------------------------------------------------------------------------------
+
+gradient_sums sum_gradients(const float* g, const float* x, const normalization_operand& gamma, size_t n) {
+  const operand<f32> scale(gamma, 1.0f);
+  return {row_sum(n, [](lanes a, lanes s) { return a * s; }, run<f32>{g}, scale),
+          row_sum(n, [](lanes a, lanes b, lanes s) { return (b * a) * s; }, run<f32>{g}, run<f32>{x}, scale)};
+}
+
+void add_gradients(float* g_sums, float* gx_sums, const float* g, const float* x, size_t n) {
+  each_block<f32>(g_sums, n, [](lanes sum, lanes a) { return sum + a; }, run<f32>{g_sums}, run<f32>{g});
+  each_block<f32>(gx_sums, n, [](lanes sum, lanes a, lanes b) { return sum + a * b; }, run<f32>{gx_sums}, run<f32>{g},
+                  run<f32>{x});
+}
+
+void input_delta(const input_delta_run& r, float members, size_t n) {
+  const lanes count(members);
+  const auto finish = [=](lanes g, lanes x, lanes gamma, lanes g_sum, lanes gx_sum, lanes factor, lanes addend) {
+    return ((g * (gamma * count) - g_sum) - x * gx_sum) * factor + addend;
+  };
+  each_block<f32>(r.out, n, finish, run<f32>{r.g}, run<f32>{r.x}, operand<f32>(r.gamma, 1.0f),
+                  operand<f32>(r.g_sum, 0.0f), operand<f32>(r.gx_sum, 0.0f), operand<f32>(r.factor, 1.0f),
+                  operand<f32>(r.addend, -0.0f));
+}
+
 template <class E> constexpr statistics_kernels statistics{sum<E>, squares<E>, add_lines<E>, add_squares<E>};
 
 }  // namespace
@@ -141,6 +165,6 @@ constinit const normalization_kernels normalizations = {
     store<f32, f32, normalization_rounding::once>,
     {store<f16, f32, normalization_rounding::once>, store<f16, f32, normalization_rounding::normalized>,
      store<f16, f32, normalization_rounding::each_step>},
-    store<f16, f16, normalization_rounding::normalized>};
+    store<f16, f16, normalization_rounding::normalized>, {sum_gradients, add_gradients, input_delta}};
 
 }  // namespace velt::VELT_ISA

@@ -20,13 +20,6 @@ struct activation_operand {
   VELTNDArrayDescriptor values;
 };
 
-inline VELTNDArrayDescriptor elements_of_type(VELTDataType type) {
-  VELTNDArrayDescriptor values{};
-  values.data_type = type;
-  values.data_scale = 1;
-  return values;
-}
-
 // What a softmax covers in an image, unless it is told: the channels, and rows and columns of length 1.
 inline uint32_t softmax_axes_of_image(const size_t* size) {
   return 4u | (size[0] == 1 ? 1u : 0u) | (size[1] == 1 ? 2u : 0u);

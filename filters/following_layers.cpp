@@ -1,0 +1,49 @@
+// The layers that can end a fused filter.
+#include "filters/fused_filter.h"
+#include "ops/normalization/classic/normalization_filter.h"
+
+namespace velt {
+namespace {
+
+const normalization_layer_parameters& as_description(const void* description) {
+  return *static_cast<const normalization_layer_parameters*>(description);
+}
+normalization_filter& as_normalization(void* layer) { return *static_cast<normalization_filter*>(layer); }
+const normalization_filter& as_normalization(const void* layer) {
+  return *static_cast<const normalization_filter*>(layer);
+}
+
+constexpr following_layer normalization = {
+    .dump_title = "VELT => NORM ",
+    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_description(d).i_desc; },
+    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_description(d).o_desc; },
+    .create = [](fused_layer_kind kind, const void* d, const filter_parameters* parameters) -> void* {
+      return normalization_filter_create(kind, &as_description(d), parameters);
+    },
+    .destroy = [](void* layer) { normalization_filter_destroy(static_cast<normalization_filter*>(layer)); },
+    .apply = [](void* layer, const filter_call& call,
+                bool training) { return normalization_filter_apply_batch(as_normalization(layer), call, training); },
+    .backward =
+        [](void* layer, const filter_call& call, const filter_gradients& gradients,
+           const VELTNDArrayDescriptor* beta_delta, const VELTNDArrayDescriptor* gamma_delta) {
+          return normalization_filter_apply_backward_batch(as_normalization(layer), call, gradients, beta_delta,
+                                                           gamma_delta);
+        },
+    .has_beta = [](const void* layer) { return as_normalization(layer).has_beta(); },
+    .has_gamma = [](const void* layer) { return as_normalization(layer).has_gamma(); },
+    .state_size = [](const void* layer) { return normalization_filter_state_size(as_normalization(layer)); },
+    .set_state =
+        [](void* layer, const void* state) {
+          return normalization_filter_set_state(as_normalization(layer),
+                                                *static_cast<const VELTNDArrayDescriptor*>(state));
+        },
+    .describe = [](const void* layer,
+                   text<400>& details) { describe_normalization(as_normalization(layer), details); }};
+
+}  // namespace
+
+const following_layer* find_following_layer(fused_layer_kind kind) {
+  return kind >= VELTBatchNorm && kind <= VELTGroupNorm ? &normalization : nullptr;
+}
+
+}  // namespace velt

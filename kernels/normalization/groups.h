@@ -1,0 +1,141 @@
+// The groups of a normalization, some neighbours at a time. Members of a group that lie densely are rows; where the
+// groups themselves do, their members are lines, and the statistics of neighbouring groups stand side by side.
+#pragma once
+
+#include "foundation/axis_plan.h"
+#include "foundation/work_split.h"
+#include "kernels/normalization/kernel_tables.h"
+
+#include <algorithm>
+
+namespace velt {
+
+// Operand 0 is the one whose elements are summed. `Elements` reads it, by offsets:
+//
+//   float sum(ptrdiff_t first, size_t n);                  of a row
+//   float squares(ptrdiff_t first, size_t n, float mean);  of the distances from the mean
+//   void add_lines(float* sums, ptrdiff_t first, size_t columns, size_t lines, ptrdiff_t stride);
+//   void add_squares(float* sums, ptrdiff_t first, size_t columns, size_t lines, ptrdiff_t stride, const float* means);
+template <size_t N> class norm_groups {
+ public:
+  using offsets = std::array<ptrdiff_t, N>;
+  // At most so many stand side by side; arrays for their statistics have this length, of which sums may use all.
+  static constexpr size_t most = 1024;
+  struct neighbours { offsets first; size_t n; };
+
+  norm_groups(const std::array<view, N>& operands, uint32_t covered, fastest order, bool sums_in_four_parts = false)
+      : plan_(plan_axes<N>(operands, covered, order)), members_(plan_.members.rows()),
+        is_fixed_(plan_.take_rows()), four_parts_(sums_in_four_parts) {
+    lie_densely_ = plan_.members.run == 1 && plan_.groups.rank != 0 && plan_.groups.stride[0][0] == 1;
+    if (lie_densely_) is_fixed_ = plan_.take_columns();
+  }
+
+  size_t members() const { return members_; }            // of one group; 0 when there is nothing to do
+
+  // f(neighbours) for all groups.
+  template <class F> void for_each(size_t threads, F&& f) const {
+    if (members_ == 0 || plan_.groups.rows() == 0) return;
+    const loop_nest<N>& groups = plan_.groups;
+    const size_t together = this->together();
+    const work_split split = split_groups(groups.rows(), groups.run, members_, threads == 1);
+    for_each_piece(split, groups.run, threads, [&](range rows, size_t column, size_t count) {
+      if (lie_densely_)
+        for_each_run(groups, rows, [&](const offsets& run, size_t) { cut(moved(run, column), count, together, f); });
+      else
+        for_each_line(groups, rows, [&](const offsets& line, size_t n) { cut(line, n, together, f); });
+    });
+  }
+
+  // The sums of these groups, or of the squares of their distances from their means.
+  template <class Elements> void sum(const Elements& elements, const neighbours& groups, float* sums) const {
+    add_up(groups, sums, [&](ptrdiff_t first, size_t n, size_t) { return elements.sum(first, n); },
+           [&](float* to, ptrdiff_t first, size_t lines, ptrdiff_t stride) {
+             elements.add_lines(to, first, groups.n, lines, stride);
+           });
+  }
+  template <class Elements>
+  void sum_squares(const Elements& elements, const neighbours& groups, const float* means, float* sums) const {
+    add_up(groups, sums,
+           [&](ptrdiff_t first, size_t n, size_t group) { return elements.squares(first, n, means[group]); },
+           [&](float* to, ptrdiff_t first, size_t lines, ptrdiff_t stride) {
+             elements.add_squares(to, first, groups.n, lines, stride, means);
+           });
+  }
+
+  // f(offsets, n, group) for each run of elements. They belong to one group, or each to the next one from it on.
+  template <class F> void for_each_run_of(const neighbours& groups, F&& f) const {
+    for (size_t group = 0; group < (lie_densely_ ? 1 : groups.n); ++group) {
+      const offsets first = moved(groups.first, group);
+      if (plan_.members.rank == 0) {                     // the usual case, and short rows notice the way around it
+        f(first, lie_densely_ ? groups.n : plan_.members.run, group);
+        continue;
+      }
+      velt::for_each_run(plan_.members, all_rows(plan_.members), [&](offsets at, size_t run) {
+        for (size_t i = 0; i < N; ++i) at[i] += first[i];
+        f(std::as_const(at), lie_densely_ ? groups.n : run, group);
+      });
+    }
+  }
+  // The offsets of one of them.
+  offsets first_of(const neighbours& groups, size_t group) const { return moved(groups.first, group); }
+
+  // What stands still during a run: an operand, and what there is per group.
+  bool is_fixed(size_t operand) const { return is_fixed_[operand]; }
+  bool has_fixed_statistics() const { return !lie_densely_; }
+
+ private:
+  // So many that they stay in the cache with all their members.
+  size_t together() const {
+    if (!lie_densely_) return std::clamp<size_t>(4096 / members_, 1, 8);
+    return four_parts_ && plan_.groups.run == 5 ? 4 : std::clamp<size_t>(0x10000 / members_ / 64 * 64, 256, most);
+  }
+
+  // The offsets of a later group.
+  offsets moved(offsets first, size_t groups) const {
+    for (size_t i = 0; i < N; ++i)
+      if (lie_densely_) first[i] += is_fixed_[i] ? 0 : static_cast<ptrdiff_t>(groups);
+      else if (groups) first[i] += static_cast<ptrdiff_t>(groups) * plan_.groups.stride[i][0];
+    return first;
+  }
+  template <class F> void cut(const offsets& first, size_t n, size_t together, F& f) const {
+    for (size_t done = 0; done < n; done += together)
+      f(neighbours{moved(first, done), std::min(together, n - done)});
+  }
+
+  template <class Row, class Lines>
+  void add_up(const neighbours& groups, float* sums, const Row& row, const Lines& lines) const {
+    if (lie_densely_) return add_lines(groups, sums, lines);
+    std::fill_n(sums, groups.n, 0.0f);
+    for_each_run_of(groups, [&](const offsets& at, size_t n, size_t group) { sums[group] += row(at[0], n, group); });
+  }
+
+  // In order, or the sums of every fourth line first. Of five columns the last one stands alone.
+  template <class Lines> void add_lines(const neighbours& groups, float* sums, const Lines& add) const {
+    const bool four_parts = four_parts_ && plan_.groups.run >= 4 && (plan_.groups.run != 5 || groups.n == 4);
+    const size_t padded = (groups.n + 7) / 8 * 8;
+    const ptrdiff_t stride = plan_.members.rank ? plan_.members.stride[0][0] : 0;
+    std::fill_n(sums, padded, 0.0f);
+    for_each_line(plan_.members, all_rows(plan_.members), [&](const offsets& at, size_t lines) {
+      ptrdiff_t first = groups.first[0] + at[0];
+      if (four_parts && lines >= 4) {
+        alignas(64) float parts[4][most];
+        for (ptrdiff_t k = 0; k < 4; ++k) {
+          std::fill_n(parts[k], padded, 0.0f);
+          add(parts[k], first + k * stride, lines / 4, 4 * stride);
+        }
+        for (size_t c = 0; c < groups.n; ++c) sums[c] += (parts[0][c] + parts[1][c]) + (parts[2][c] + parts[3][c]);
+        first += static_cast<ptrdiff_t>(lines / 4 * 4) * stride;
+        lines %= 4;
+      }
+      if (lines) add(sums, first, lines, stride);
+    });
+  }
+
+  axis_plan<N> plan_;
+  size_t members_;
+  std::array<bool, N> is_fixed_;
+  bool lie_densely_ = false;
+  const bool four_parts_;
+};
+
+}  // namespace velt

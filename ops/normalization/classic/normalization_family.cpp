@@ -1,0 +1,50 @@
+// What the interface can do with normalization layers, and what it says about them.
+#include "foundation/filter_text.h"
+#include "ops/normalization/classic/float_tensor.h"
+#include "ops/normalization/classic/normalization_filter.h"
+
+namespace velt {
+namespace {
+
+const normalization_filter& as_layer(const filter_record& filter) {
+  return static_cast<const normalization_filter&>(filter);
+}
+
+const char* title_of(filter_type type) {
+  switch (type) {
+    case filter_type::batch_normalization: return "VELT NORM -batchnorm ";
+    case filter_type::instance_normalization: return "VELT NORM -instancenorm ";
+    case filter_type::layer_normalization: return "VELT NORM -layernorm ";
+    default: return "VELT NORM -groupnorm ";
+  }
+}
+
+}  // namespace
+
+void describe_normalization(const normalization_filter& filter, text<400>& details) {
+  const normalization_layer_parameters& layer = filter.layer;
+  details.append("%s%s", describe("-I", layer.i_desc).c_str(), describe("-O", layer.o_desc).c_str());
+  if (filter.has_beta()) details.append("-beta %f ", float_tensor(layer.beta_desc).read(0));
+  if (filter.has_gamma()) details.append("-gamma %f ", float_tensor(layer.gamma_desc).read(0));
+  details.append("-momentum %f -epsilon %f ", layer.momentum, layer.epsilon);
+  if (layer.num_groups != 1) details.append("-num_groups %zu ", static_cast<size_t>(layer.num_groups));
+}
+
+const filter_family normalization_family = {
+    .destroy = [](filter_record* f) { normalization_filter_destroy(static_cast<normalization_filter*>(f)); },
+    .state_size = [](const filter_record& f) { return normalization_filter_state_size(as_layer(f)); },
+    .set_state =
+        [](filter_record& f, const void* state) {
+          return normalization_filter_set_state(static_cast<normalization_filter&>(f),
+                                                *static_cast<const VELTNDArrayDescriptor*>(state));
+        },
+    .dump =
+        [](const filter_record& f, const filter_call&, const char* about) {
+          text<400> details;
+          describe_normalization(as_layer(f), details);
+          dump_line(title_of(f.type), details.c_str(), about, &as_layer(f).parameters);
+        },
+    .summarize = [](const filter_record& f,
+                    text<200>& summary) { summary.append("I:%s", list_sizes(as_layer(f).layer.i_desc).c_str()); }};
+
+}  // namespace velt

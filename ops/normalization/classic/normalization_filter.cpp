@@ -1,0 +1,211 @@
+#include "ops/normalization/classic/normalization_filter.h"
+
+#include "foundation/layout.h"
+#include "foundation/memory.h"
+#include "kernels/activation/activation.h"
+
+#include <algorithm>
+#include <new>
+
+namespace velt {
+namespace {
+
+constexpr filter_type types[] = {filter_type::batch_normalization, filter_type::instance_normalization,
+                                 filter_type::layer_normalization, filter_type::group_normalization};
+
+bool is_fusible(VELTActivationFunction function) {
+  switch (function) {
+    case VELTActivationFunctionIntegerLinearSaturate:
+    case VELTActivationFunctionIntegerLinearSaturatePerChannel:
+    case VELTActivationFunctionSoftmax:
+    case VELTActivationFunctionLogSoftmax:
+    case VELTActivationFunctionGumbel:
+    case VELTActivationFunctionGumbelMax:
+    case VELTActivationFunctionPReLUPerChannel: return false;
+    default: return find_activation_function(function) != nullptr;
+  }
+}
+
+// Fills what the caller left to its default; false, with a message, for a tensor that is not sound.
+bool complete(VELTNDArrayDescriptor& tensor, const char* name) {
+  ndarray_fill_default_strides(tensor);
+  return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0}) ||
+         refuse(text<100>("VELT Normalization: %s isn't set properly", name).c_str(), false);
+}
+
+bool check_moving(VELTNDArrayDescriptor& statistic, const char* name) {
+  if (!statistic.data) return true;
+  if (statistic.data_type != VELTDataTypeFloat32)
+    return refuse(text<100>("VELT Normalization: %s must be VELTDataTypeFloat32", name).c_str(), false);
+  return complete(statistic, name);
+}
+
+bool check_image(VELTNDArrayDescriptor& image, const char* name, const char* title) {
+  if (!complete(image, text<40>("%s descriptor", name).c_str())) return false;
+  make_image(image);
+  return image.layout == VELTDataLayoutImageCHW ||
+         refuse(text<100>("VELT Normalization: %s must be in VELTDataLayoutImageCHW layout", title).c_str(), false);
+}
+
+size_t count_of(const VELTNDArrayDescriptor& image) { return image.size[0] * image.size[1] * image.size[2]; }
+
+bool is_packed(const VELTNDArrayDescriptor& image) {
+  return image.stride[1] == image.size[0] && image.stride[2] == image.size[0] * image.size[1];
+}
+
+// The same image on both sides. Packed tensors may name their sizes in another way.
+bool check_sizes(const VELTNDArrayDescriptor& in, VELTNDArrayDescriptor& out) {
+  for (const auto& [image, name] : {std::pair(&in, "input"), std::pair(&std::as_const(out), "output")})
+    if (image->stride[0] != 1 || count_of(*image) == 0)
+      return refuse(text<100>("VELT Normalization: Error %s descriptor must have stride[0]=1", name).c_str(), false);
+  if (std::equal(in.size, in.size + 3, out.size)) return true;
+  if (count_of(in) != count_of(out) || !is_packed(in) || !is_packed(out))
+    return refuse(text<150>("VELT Normalization: Error input size (%zu) different from output size (%zu)",
+                            count_of(in), count_of(out)).c_str(), false);
+  std::copy_n(in.size, 3, out.size);
+  std::copy_n(in.stride, 3, out.stride);
+  return true;
+}
+
+bool check_values_per_channel(const normalization_layer_parameters& layer) {
+  const std::pair<const VELTNDArrayDescriptor&, const char*> tensors[] = {
+      {layer.gamma_desc, "Gamma"}, {layer.beta_desc, "Beta"}, {layer.moving_mean_desc, "Moving Mean"},
+      {layer.moving_variance_desc, "Moving Variance"}};
+  for (const auto& [tensor, name] : tensors)
+    if (tensor.data && (tensor.layout != VELTDataLayoutVector || tensor.size[0] != layer.i_desc.size[2] ||
+                        tensor.stride[0] != 1))
+      return refuse(text<150>("VELT Normalization: %s descriptor size[0] must be the same as number of input channels",
+                              name).c_str(), false);
+  return true;
+}
+
+bool check_values_per_position(normalization_layer_parameters& layer) {
+  if (layer.normalization_axis > 2)
+    return refuse("VELT Normalization: Error normalization_axis must be 0, 1, or 2", false);
+  const auto fits = [&](VELTNDArrayDescriptor& parameter) {
+    return !parameter.data || ndarray_matches_shape_up_to_axis(parameter, layer.i_desc, layer.normalization_axis);
+  };
+  if (!fits(layer.gamma_desc))
+    return refuse_with_errno("VELT Layer Normalization: Gamma descriptor must match the shape of input up to the "
+                             "normalizaton axis", false);
+  return fits(layer.beta_desc) || refuse("VELT Normalization: Beta descriptor must match the shape of input up to the "
+                                         "normalizaton axis", false);
+}
+
+// In the order of the messages that callers know. Completes the descriptors.
+bool check_layer(fused_layer_kind type, normalization_layer_parameters& layer) {
+  if (!is_fusible(layer.activation.function))
+    return refuse("VELT Normalization: Only elementwise activation function is supported", false);
+  if (type == VELTLayerNorm || type == VELTGroupNorm)
+    layer.moving_mean_desc.data = layer.moving_variance_desc.data = nullptr;
+  if (!check_moving(layer.moving_mean_desc, "Moving Mean") ||
+      !check_moving(layer.moving_variance_desc, "Moving Variance"))
+    return false;
+  if (type < VELTBatchNorm || type > VELTGroupNorm)
+    return refuse("VELT Normalization Create: normalization type not supported", false);
+  if (!check_image(layer.i_desc, "input", "Input") || !check_image(layer.o_desc, "output", "Output")) return false;
+  if ((layer.gamma_desc.data && !complete(layer.gamma_desc, "Gamma descriptor")) ||
+      (layer.beta_desc.data && !complete(layer.beta_desc, "Beta descriptor")) ||
+      !check_sizes(layer.i_desc, layer.o_desc))
+    return false;
+  if (type == VELTGroupNorm && (layer.num_groups == 0 || layer.i_desc.size[2] % layer.num_groups != 0))
+    return refuse_with_errno("VELT GroupNorm: Error The number of input channels must be divisible by the number of "
+                             "groups.", false);
+  if (!(type == VELTLayerNorm ? check_values_per_position(layer) : check_values_per_channel(layer))) return false;
+  return (layer.momentum >= 0 && layer.momentum <= 1) ||
+         refuse("VELT Normalization: Error momentum must be between 0 and 1", false);
+}
+
+}  // namespace
+
+void make_image(VELTNDArrayDescriptor& d) {
+  if (d.layout != VELTDataLayoutVector) return;
+  d.layout = VELTDataLayoutImageCHW;
+  d.size[2] = d.size[0];
+  d.stride[2] = d.stride[0];
+  d.size[0] = d.size[1] = d.stride[0] = d.stride[1] = 1;
+}
+
+bool ndarray_matches_shape_up_to_axis(VELTNDArrayDescriptor& parameter, const VELTNDArrayDescriptor& input,
+                                      size_t axis) {
+  make_image(parameter);
+  if (parameter.layout != input.layout) return false;
+  for (size_t i = 0, packed = 1; i < 3 - axis; packed *= parameter.size[i++])
+    if (parameter.size[i] != input.size[i] || parameter.stride[i] != packed) return false;
+  return true;
+}
+
+normalization_filter* normalization_filter_create(fused_layer_kind type, const normalization_layer_parameters* given,
+                                                  const filter_parameters* parameters) {
+  if (!given) return refuse<normalization_filter*>("VELT Normalization: layer_params is NULL", nullptr);
+  normalization_layer_parameters layer = *given;
+  if (!check_layer(type, layer)) return nullptr;
+  if (layer.epsilon == 0)
+    log_when_dumping("VELT Normalization Warning: epsilon is zero, it may cause division by zero");
+  if (layer.momentum == 0) log_when_dumping("VELT Normalization Warning: momentum is zero");
+  void* const memory = filter_alloc(parameters, sizeof(normalization_filter));
+  if (!memory) return refuse<normalization_filter*>("VELT Normalization: filter memory allocation failed", nullptr);
+  return new (memory) normalization_filter{
+      {types[type - VELTBatchNorm]}, layer, parameters ? *parameters : filter_parameters{}, nullptr, nullptr, 0, false};
+}
+
+void normalization_filter_destroy(normalization_filter* filter) {
+  if (!filter) return;
+  const filter_parameters parameters = filter->parameters;
+  if (!filter->cache_is_client_owned) {
+    filter_free(&parameters, filter->x_hat);
+    filter_free(&parameters, filter->inverse_variance);
+  }
+  filter_free(&parameters, filter);
+}
+
+// --- Shapes ---------------------------------------------------------------------------------------------------
+
+uint32_t covered_dimensions(const normalization_filter& filter) {
+  constexpr uint32_t inside_axis[] = {norm_width | norm_height | norm_channel, norm_width | norm_height, norm_width};
+  switch (filter.type) {
+    case filter_type::batch_normalization: return norm_width | norm_height | norm_batch;
+    case filter_type::instance_normalization: return norm_width | norm_height;
+    case filter_type::group_normalization: return norm_width | norm_height | norm_channel;
+    default: return inside_axis[filter.layer.normalization_axis];
+  }
+}
+
+uint32_t parameter_dimensions(const normalization_filter& filter) {
+  return filter.type == filter_type::layer_normalization ? covered_dimensions(filter) : norm_channel | norm_group;
+}
+
+view view_of_images(const normalization_filter& filter, const VELTNDArrayDescriptor& image, size_t batch_size,
+                    size_t batch_stride) {
+  const size_t groups = filter.type == filter_type::group_normalization ? filter.layer.num_groups : 1;
+  const size_t channels = image.size[2] / groups;
+  view v;
+  v.rank = norm_rank;
+  v.data_type = image.data_type;
+  const size_t sizes[] = {image.size[0], image.size[1], channels, groups, batch_size};
+  const size_t strides[] = {1, image.stride[1], image.stride[2], image.stride[2] * channels, batch_stride};
+  for (size_t k = 0; k < norm_rank; ++k) {
+    v.size[k] = sizes[k];
+    v.stride[k] = static_cast<ptrdiff_t>(strides[k]);
+  }
+  return v;
+}
+
+view count_along(const view& images, uint32_t dimensions) {
+  view indices = images;
+  ptrdiff_t packed = 1;
+  for (size_t k = 0; k < images.rank; ++k) {
+    const bool counts = dimensions >> k & 1;
+    indices.stride[k] = counts ? packed : 0;
+    if (counts) packed *= static_cast<ptrdiff_t>(images.size[k]);
+  }
+  return indices;
+}
+
+size_t normalization_filter::statistics_per_sample() const {
+  if (type != filter_type::layer_normalization) return channels();
+  const size_t planes = layer.normalization_axis == 0 ? 1 : channels();
+  return layer.normalization_axis == 2 ? planes * layer.i_desc.size[1] : planes;
+}
+
+}  // namespace velt
