@@ -32,11 +32,11 @@ template <size_t N> class norm_groups {
 
   size_t members() const { return members_; }            // of one group; 0 when there is nothing to do
 
-  // f(neighbours) for all groups.
-  template <class F> void for_each(size_t threads, F&& f) const {
+  // f(neighbours) for all groups: so many that they stay in the cache, or at most `together`.
+  template <class F> void for_each(size_t threads, F&& f) const { for_each(threads, together(), f); }
+  template <class F> void for_each(size_t threads, size_t together, F&& f) const {
     if (members_ == 0 || plan_.groups.rows() == 0) return;
     const loop_nest<N>& groups = plan_.groups;
-    const size_t together = this->together();
     const work_split split = split_groups(groups.rows(), groups.run, members_, threads == 1);
     for_each_piece(split, groups.run, threads, [&](range rows, size_t column, size_t count) {
       if (lie_densely_)
@@ -78,6 +78,10 @@ template <size_t N> class norm_groups {
   }
   // The offsets of one of them.
   offsets first_of(const neighbours& groups, size_t group) const { return moved(groups.first, group); }
+
+  // Whether each group is one run, and how far apart they are.
+  bool are_single_rows() const { return !lie_densely_ && plan_.members.rank == 0; }
+  ptrdiff_t stride(size_t operand) const { return plan_.groups.stride[operand][0]; }
 
   // What stands still during a run: an operand, and what there is per group.
   bool is_fixed(size_t operand) const { return is_fixed_[operand]; }

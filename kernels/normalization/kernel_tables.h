@@ -3,6 +3,7 @@
 
 #include "foundation/kernel_builds.h"
 
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 
@@ -30,6 +31,30 @@ enum class normalization_rounding : uint8_t {
 
 // out = ((x - mean) * inverse) * gamma + beta + addend, every step rounded.
 using store_normalized = void (*)(const normalized_run& run, size_t n);
+
+// From the sums of a group to its mean and to 1 / sqrt(variance + epsilon), or 1 / (sqrt(variance) + epsilon).
+struct group_statistics {
+  float mean_share = 1, variance_share = 1;    // of one element
+  float epsilon = 0;
+  bool adds_epsilon_to_deviation = false;
+
+  float mean(float sum) const { return sum * mean_share; }
+  float inverse_deviation(float squares) const {
+    const float variance = squares * variance_share;
+    return 1 / (adds_epsilon_to_deviation ? std::sqrt(variance) + epsilon : std::sqrt(variance + epsilon));
+  }
+};
+
+// Whole rows, each a group of its own, that nothing more happens to.
+struct normalized_rows {
+  void* out = nullptr;
+  const void* x = nullptr;
+  ptrdiff_t out_stride = 0, x_stride = 0;      // from row to row
+  size_t rows = 0, n = 0;
+  normalization_operand gamma, beta;
+  group_statistics statistics;
+  bool streams = false;                        // past the caches, where lines of memory allow it
+};
 
 struct statistics_kernels {
   float (*sum)(const void* x, size_t n);
@@ -72,9 +97,22 @@ struct normalization_kernels {
   gradient_kernels gradients;
 };
 
-namespace sse { extern const normalization_kernels normalizations; }
-namespace avx { extern const normalization_kernels normalizations; }
-namespace avx512 { extern const normalization_kernels normalizations; }
+struct row_kernels { void (*fp32)(const normalized_rows&), (*fp16)(const normalized_rows&); };
+
+namespace sse {
+extern const normalization_kernels normalizations;
+extern const row_kernels normalized_rows_of;
+}  // namespace sse
+namespace avx {
+extern const normalization_kernels normalizations;
+extern const row_kernels normalized_rows_of;
+}  // namespace avx
+namespace avx512 {
+extern const normalization_kernels normalizations;
+extern const row_kernels normalized_rows_of;
+}  // namespace avx512
 inline constexpr builds normalizations{sse::normalizations, avx::normalizations, avx512::normalizations};
+inline constexpr builds normalized_rows_of{sse::normalized_rows_of, avx::normalized_rows_of,
+                                           avx512::normalized_rows_of};
 
 }  // namespace velt

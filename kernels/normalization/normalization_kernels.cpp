@@ -1,24 +1,11 @@
 #include "kernels/normalization/kernel_tables.h"
+#include "kernels/normalization/operands.h"
 #include "kernels/simd/math.h"
-#include "kernels/simd/row_sum.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
-template <class E> const typename E::type* elements(const void* data) {
-  return static_cast<const typename E::type*>(data);
-}
-
 // --- Statistics -----------------------------------------------------------------------------------------
-
-template <class E> float sum(const void* x, size_t n) {
-  return row_sum(n, [](lanes v) { return v; }, run<E>{elements<E>(x)});
-}
-
-template <class E> float squares(const void* x, size_t n, float mean) {
-  const lanes middle(mean);
-  return row_sum(n, [=](lanes v) { return (v - middle) * (v - middle); }, run<E>{elements<E>(x)});
-}
 
 // sums[c] += term(x[c], c) for `count` lines in order.
 template <class E, class Term>
@@ -58,28 +45,10 @@ void add_squares(float* sums, const void* x, size_t columns, size_t lines, ptrdi
 
 // --- Results --------------------------------------------------------------------------------------------
 
-// Elements in a row, or one for all of them.
-template <class E> class operand {
- public:
-  operand(const normalization_operand& from, float absent)
-      : data_(elements<E>(from.data)), value_(from.data && from.is_fixed ? to_float(*data_) : absent),
-        is_fixed_(from.is_fixed) {}
-  lanes load(size_t i) const { return is_fixed_ ? value_ : E::load(data_ + i); }
-  lanes load(size_t i, size_t n) const { return is_fixed_ ? value_ : E::load(partial(data_ + i, n).raw); }
-
- private:
-  const typename E::type* data_;
-  lanes value_;
-  bool is_fixed_;
-};
-
 template <class E, class Statistic, normalization_rounding rounding> void store(const normalized_run& r, size_t n) {
   const auto finish = [](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
-    lanes value = (x - mean) * inverse;
-    if constexpr (rounding != normalization_rounding::once) value = E::round(value);
-    value = value * gamma + beta;
-    if constexpr (rounding == normalization_rounding::each_step) value = E::round(value);
-    return value + addend;
+    const lanes value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
+    return (rounding == normalization_rounding::each_step ? E::round(value) : value) + addend;
   };
   // -0 is what changes no sum.
   each_block<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},

@@ -6,21 +6,8 @@
 
 namespace velt::VELT_ISA {
 
-// f(in[0]...) + ... + f(in[n - 1]...) in fp32; n = 0 gives 0. `f` takes lanes and answers lanes, `in` are the readers
-// of each_block.h:
-//
-//   const float sum = row_sum(n, [](lanes x) { return x; }, run<f16>{row});
-//   const float squares = row_sum(n, [&](lanes x) { return (x - mean) * (x - mean); }, run<f16>{row});
-//
-// Sixteen sums run side by side, element i in sum i mod 16, and become four: (0 + 4) + (8 + 12) and so on. These take
-// the blocks of four that are left and are added as (0 + 2) + (1 + 3); the last elements follow one by one.
-template <class F, class... In> float row_sum(size_t n, F f, const In&... in) {
-  lanes a(0.0f), b(0.0f);
-  size_t i = 0;
-  for (; n - i >= 16; i += 16) {
-    a = a + f(in.load(i)...);
-    b = b + f(in.load(i + 8)...);
-  }
+// The end of such a sum: a and b hold its sixteen sums up to element i, a multiple of 16.
+template <class F, class... In> float finish_row_sum(lanes a, lanes b, size_t i, size_t n, F f, const In&... in) {
   // From here on both halves hold the same four sums.
   const lanes pairs = lower_halves(a, b) + upper_halves(a, b);
   lanes four = lower_halves(pairs, pairs) + upper_halves(pairs, pairs);
@@ -45,6 +32,24 @@ template <class F, class... In> float row_sum(size_t n, F f, const In&... in) {
   float sum = (sums[0] + sums[2]) + (sums[1] + sums[3]);
   for (; single < rest; ++single) sum += last[single];
   return sum;
+}
+
+// f(in[0]...) + ... + f(in[n - 1]...) in fp32; n = 0 gives 0. `f` takes lanes and answers lanes, `in` are the readers
+// of each_block.h:
+//
+//   const float sum = row_sum(n, [](lanes x) { return x; }, run<f16>{row});
+//   const float squares = row_sum(n, [&](lanes x) { return (x - mean) * (x - mean); }, run<f16>{row});
+//
+// Sixteen sums run side by side, element i in sum i mod 16, and become four: (0 + 4) + (8 + 12) and so on. These take
+// the blocks of four that are left and are added as (0 + 2) + (1 + 3); the last elements follow one by one.
+template <class F, class... In> float row_sum(size_t n, F f, const In&... in) {
+  lanes a(0.0f), b(0.0f);
+  size_t i = 0;
+  for (; n - i >= 16; i += 16) {
+    a = a + f(in.load(i)...);
+    b = b + f(in.load(i + 8)...);
+  }
+  return finish_row_sum(a, b, i, n, f, in...);
 }
 
 }  // namespace velt::VELT_ISA

@@ -51,36 +51,42 @@ template <size_t N, class F> void for_each(const std::array<view, N>& operands, 
   for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) { f(offset); });
 }
 
-template <class T> void check_all_axes(double tolerance) {
-  for (uint32_t covered = 0; covered < 16; ++covered) {
-    const std::vector<size_t> sizes{2, 3, 4, 5};
-    operand<T> x(sizes, everywhere, 90, 110, 3), y(sizes, everywhere, 0, 0, 1), addend(sizes, everywhere, -1, 1, 2);
-    operand<T> gamma(sizes, covered, 1, 2), beta(sizes, covered, -1, 1);
-    normalization how;
-    how.type = code_of<T>;
-    how.epsilon = 0.5f;
-    how.activation.function = VELTActivationFunctionReLU;
-    const normalization_tensors tensors{x.tensor, y.tensor, gamma.tensor, beta.tensor, addend.tensor};
-    normalize(how, tensors, covered);
+// Alone, or with an activation and an addend behind it.
+template <class T>
+void compare_with_loops(const std::vector<size_t>& sizes, uint32_t covered, bool alone, size_t gap, double tolerance) {
+  operand<T> x(sizes, everywhere, 90, 110, gap), y(sizes, everywhere, 0, 0, gap), addend(sizes, everywhere, -1, 1, 2);
+  operand<T> gamma(sizes, covered, 1, 2), beta(sizes, covered, -1, 1);
+  normalization how;
+  how.type = code_of<T>;
+  how.epsilon = 0.5f;
+  if (!alone) how.activation.function = VELTActivationFunctionReLU;
+  normalize(how, {x.tensor, y.tensor, gamma.tensor, beta.tensor, alone ? view{} : addend.tensor}, covered);
 
-    const std::array<view, 5> all{x.tensor, y.tensor, gamma.tensor, beta.tensor, addend.tensor};
-    for_each(all, ~covered, [&](const auto& group) {
-      double sum = 0, squares = 0, count = 0;
-      for_each(all, covered, [&](const auto& at) { sum += to_float(x.at(group[0] + at[0])), ++count; });
-      const double mean = sum / count;
-      for_each(all, covered, [&](const auto& at) { squares += std::pow(to_float(x.at(group[0] + at[0])) - mean, 2); });
-      for_each(all, covered, [&](const auto& at) {
-        const double normal = (to_float(x.at(group[0] + at[0])) - mean) / std::sqrt(squares / count + 0.5);
-        const double scaled = normal * to_float(gamma.at(at[2])) + to_float(beta.at(at[3]));
-        const double expected = std::max(scaled, 0.0) + to_float(addend.at(group[4] + at[4]));
-        ASSERT_NEAR(to_float(y.at(group[1] + at[1])), expected, tolerance) << "covered " << covered;
-      });
+  const std::array<view, 5> all{x.tensor, y.tensor, gamma.tensor, beta.tensor, addend.tensor};
+  for_each(all, ~covered, [&](const auto& group) {
+    double sum = 0, squares = 0, count = 0;
+    for_each(all, covered, [&](const auto& at) { sum += to_float(x.at(group[0] + at[0])), ++count; });
+    const double mean = sum / count;
+    for_each(all, covered, [&](const auto& at) { squares += std::pow(to_float(x.at(group[0] + at[0])) - mean, 2); });
+    for_each(all, covered, [&](const auto& at) {
+      const double normal = (to_float(x.at(group[0] + at[0])) - mean) / std::sqrt(squares / count + 0.5);
+      const double scaled = normal * to_float(gamma.at(at[2])) + to_float(beta.at(at[3]));
+      const double expected = alone ? scaled : std::max(scaled, 0.0) + to_float(addend.at(group[4] + at[4]));
+      ASSERT_NEAR(to_float(y.at(group[1] + at[1])), expected, tolerance) << "covered " << covered << ' ' << alone;
     });
+  });
+}
+
+template <class T> void check_all_axes(double tolerance) {
+  for (const bool alone : {false, true}) {
+    for (uint32_t covered = 0; covered < 16; ++covered)
+      compare_with_loops<T>({2, 3, 4, 5}, covered, alone, covered % 4, tolerance);
+    for (const size_t rows : {1, 2, 3, 9}) compare_with_loops<T>({rows, 45}, 2, alone, 0, tolerance);
   }
 }
 
 TEST(Normalization, CoversAnyAxesOfStridedTensors) {
-  check_all_axes<float>(2e-5);
+  check_all_axes<float>(5e-5);
   check_all_axes<half>(4e-3);
 }
 

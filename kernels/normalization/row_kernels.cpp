@@ -1,0 +1,107 @@
+#include "kernels/normalization/operands.h"
+#include "kernels/simd/stream_line.h"
+
+namespace velt::VELT_ISA {
+namespace {
+
+// A reader from some element on.
+template <class In> struct from_element {
+  const In& in;
+  size_t first;
+  auto load(size_t i) const { return in.load(first + i); }
+  auto load(size_t i, size_t n) const { return in.load(first + i, n); }
+};
+
+// Three rows at a time, each a step behind the next: while one is written, the squares of the next and the sum of the
+// one after it are added up. So memory is read and written all the time, and no addition waits for the one before.
+template <class E, class Gamma, class Beta> class row_pipeline {
+  using element = typename E::type;
+  using sixteen = twice<lanes>;
+
+ public:
+  row_pipeline(const normalized_rows& r, const Gamma& gamma, const Beta& beta)
+      : r_(r), gamma_(gamma), beta_(beta),
+        streams_(r.streams && std::is_same_v<E, f32> && reinterpret_cast<uintptr_t>(r.out) % line_size == 0 &&
+                 r.out_stride % 16 == 0) {}
+
+  void run_all() {
+    for (size_t k = 0; k < std::min<size_t>(r_.rows, 2); ++k) means_[k] = r_.statistics.mean(sum<E>(x(k), r_.n));
+    if (r_.rows) inverse_ = r_.statistics.inverse_deviation(squares<E>(x(0), r_.n, means_[0]));
+    size_t k = 0;
+    for (; k + 2 < r_.rows; ++k) streams_ ? step<true>(k) : step<false>(k);
+    for (; k < r_.rows; ++k) {
+      write(k, 0);
+      if (k + 1 < r_.rows) {
+        means_[0] = means_[1];
+        inverse_ = r_.statistics.inverse_deviation(squares<E>(x(k + 1), r_.n, means_[0]));
+      }
+    }
+    if (streams_) _mm_sfence();
+  }
+
+ private:
+  const element* x(size_t k) const { return elements<E>(r_.x) + static_cast<ptrdiff_t>(k) * r_.x_stride; }
+  element* out(size_t k) const { return static_cast<element*>(r_.out) + static_cast<ptrdiff_t>(k) * r_.out_stride; }
+
+  template <class V> V result(V x, V gamma, V beta) const {
+    return scaled<E, normalization_rounding::normalized>((x - V(means_[0])) * V(inverse_), gamma, beta);
+  }
+  // The elements of row k from i on.
+  void write(size_t k, size_t i) const {
+    const run<E> row{x(k)};
+    each_block<E>(out(k) + i, r_.n - i, [&](lanes v, lanes g, lanes b) { return result(v, g, b); },
+                  from_element<run<E>>{row, i}, from_element<Gamma>{gamma_, i}, from_element<Beta>{beta_, i});
+  }
+
+  template <bool streams> void step(size_t k) {
+    const run<E> first{x(k)}, second{x(k + 1)}, third{x(k + 2)};
+    element* const to = out(k);
+    const auto square = [mean = means_[1]]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
+    sixteen squares(0.0f), total(0.0f);
+    size_t i = 0;
+    for (; r_.n - i >= 16; i += 16) {
+      total = total + load_blocks<sixteen>(third, i);
+      squares = squares + square(load_blocks<sixteen>(second, i));
+      if constexpr (std::is_same_v<E, f32>) {
+        const sixteen value =
+            result(load_blocks<sixteen>(first, i), load_blocks<sixteen>(gamma_, i), load_blocks<sixteen>(beta_, i));
+        if constexpr (streams) {
+          alignas(line_size) float line[16];
+          value.store(line);
+          stream_line(reinterpret_cast<std::byte*>(to + i), reinterpret_cast<const std::byte*>(line));
+        } else {
+          value.store(to + i);
+        }
+      } else {
+        for (size_t half = i; half < i + 16; half += 8)
+          E::store(to + half, result(first.load(half), gamma_.load(half), beta_.load(half)));
+      }
+    }
+    const float found = finish_row_sum(squares.lower(), squares.upper(), i, r_.n, square, second);
+    const float sum = finish_row_sum(total.lower(), total.upper(), i, r_.n, [](lanes v) { return v; }, third);
+    if (i < r_.n) write(k, i);
+    means_[0] = means_[1];
+    means_[1] = r_.statistics.mean(sum);
+    inverse_ = r_.statistics.inverse_deviation(found);
+  }
+
+  const normalized_rows& r_;
+  const Gamma& gamma_;
+  const Beta& beta_;
+  const bool streams_;
+  float means_[2] = {}, inverse_ = 0;          // of the row that is written next, and of the one behind it
+};
+
+template <class E> void normalize_rows(const normalized_rows& r) {
+  const auto all = [&]<class Gamma, class Beta>(const Gamma& gamma, const Beta& beta) {
+    row_pipeline<E, Gamma, Beta>(r, gamma, beta).run_all();
+  };
+  if (r.gamma.is_fixed || r.beta.is_fixed) all(operand<E>(r.gamma, 1.0f), operand<E>(r.beta, -0.0f));
+  else all(run<E>{elements<E>(r.gamma.data)}, run<E>{elements<E>(r.beta.data)});
+}
+
+}  // namespace
+
+constinit const row_kernels normalized_rows_of = {normalize_rows<f32>, normalize_rows<f16>};
+
+}  // namespace velt::VELT_ISA
