@@ -32,10 +32,10 @@ template <size_t N> class norm_groups {
 
   size_t members() const { return members_; }            // of one group; 0 when there is nothing to do
 
-  // f(neighbours) for all groups: so many that they stay in the cache, or at most `together`.
-  template <class F> void for_each(size_t threads, F&& f) const { for_each(threads, together(), f); }
-  template <class F> void for_each(size_t threads, size_t together, F&& f) const {
+  // f(neighbours) for all groups: so many that they stay in the cache, or whole rows of them.
+  template <class F> void for_each(size_t threads, F&& f, bool whole_rows = false) const {
     if (members_ == 0 || plan_.groups.rows() == 0) return;
+    const size_t together = whole_rows ? ~size_t{0} : this->together();
     const loop_nest<N>& groups = plan_.groups;
     const work_split split = split_groups(groups.rows(), groups.run, members_, threads == 1);
     for_each_piece(split, groups.run, threads, [&](range rows, size_t column, size_t count) {

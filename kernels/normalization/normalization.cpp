@@ -101,11 +101,12 @@ void normalize_whole_rows(const normalization& how, const normalization_tensors&
   const auto normalize_rows = how.type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16;
   const size_t size = element_bytes(how.type);
   const bool streams = !how.single_thread && t.out.data != t.x.data && leaves_caches(element_count(t.out) * size, 0);
-  groups.for_each(how.single_thread ? 1 : 0, ~size_t{0}, [&](const groups_of_tensors::neighbours& some) {
+  const auto normalize_some = [&](const groups_of_tensors::neighbours& some) {
     const auto at = [&](const view& tensor, size_t i) { return moved(tensor.data, some.first[i], size); };
     normalize_rows({at(t.out, 1), at(t.x, 0), groups.stride(1), groups.stride(0), some.n, groups.members(),
                     {at(t.gamma, 2), groups.is_fixed(2)}, {at(t.beta, 3), groups.is_fixed(3)}, statistics, streams});
-  });
+  };
+  groups.for_each(how.single_thread ? 1 : 0, normalize_some, true);
 }
 
 }  // namespace

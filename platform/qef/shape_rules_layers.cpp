@@ -165,6 +165,7 @@ problem layer_norm(const shape& x, const shape* gamma, const shape* beta, ints a
 }
 
 problem local_response_norm(const shape& x, int64_t size, shape& result) {
+  if (x.rank < 2) return wrong_rank("x", x, "[N, C, ...]");
   if (size < 1) return "size is " + std::to_string(size) + ", not 1 or more";
   return same(x, result);
 }

@@ -30,6 +30,19 @@ TEST(NormalizationRecord, FindsItsOptionalInputs) {
       }
 }
 
+// Over channels of 0 and 2, whose variance is 1, or 2 over n - 1. The older kernel adds epsilon to the deviation.
+TEST(NormalizationRecord, KernelsOfChannelsDifferInTheirDeviation) {
+  for (const auto& [id, deviation] : {std::pair(0x903, std::sqrt(2.0f) + 3), std::pair(0x904, 2.0f)}) {
+    test::HandMadeGraph graph;
+    auto* const y = graph.output("y", VELTDataTypeFloat32, {1, 2});
+    auto* const x = graph.input("x", VELTDataTypeFloat32, {1, 2});
+    graph.call(static_cast<uint32_t>(id), velt_graph_norm_params{3, {}}, {y}, {x});
+    float values[] = {0, 2}, found[2];
+    ASSERT_EQ(graph.run({found, values}), 0);
+    EXPECT_FLOAT_EQ(found[1], 1 / deviation);
+  }
+}
+
 TEST(NormalizationRecord, IsRefusedWhereItDoesNotFit) {
   test::HandMadeGraph graph;
   auto* const y = graph.output("y", VELTDataTypeFloat32, {2, 3, 2});

@@ -39,5 +39,19 @@ TEST(NormalizationRewrite, TakesOverWhatFollows) {
   }
 }
 
+TEST(NormalizationOp, RefusesWhatNoKernelReads) {
+  const struct { const char *call, *message; } cases[] = {
+      {"layer_norm(x: x, axes: [1], epsilon: -1.0)", "epsilon is negative or not a number"},
+      {"batch_norm(x: x, mean: v, variance: v)", "batch_norm needs a variance that is a constant"},
+      {"layer_norm(x: x, axes: [1], gamma: h, beta: h)", "needs gamma in the type of its output, or a constant"},
+      {"layer_norm_train(x: x, axes: [1], gamma: v)", "does not support mixed-and-matched gamma and beta"}};
+  for (const auto& [call, message] : cases) {
+    const text_model model("function main(x: fp32[2, 3], v: fp32[3], h: fp16[3]) opset tza18 { y = " +
+                           std::string(call) + " return y }");
+    EXPECT_FALSE(model.ready()) << call;
+    EXPECT_NE(model.error.find(message), std::string::npos) << call << ": " << model.error;
+  }
+}
+
 }  // namespace
 }  // namespace velt::test

@@ -151,6 +151,7 @@ TEST(Operators, ProductsNormsAndReductions) {
       {"x: fp32[2, 3, 4], g: fp32[12]", "layer_norm(x: x, gamma: g, beta: g, axes: [-1, 1])", "fp32[2, 3, 4]"},
       {"x: fp32[2, 3, 4], g: fp32[3]", "layer_norm(x: x, gamma: g, axes: 2)",
        "layer_norm: gamma needs 4 values, not 3"},
+      {"x: fp32[4]", "local_response_norm(x: x, size: 3)", "local_response_norm: x is [4], not [N, C, ...]"},
       {"x: fp32[2, 3, 4]", "reduce_sum(x: x, axes: [0, -1])", "fp32[3]"},
       {"x: fp32[2, 3, 4]", "reduce_max(x: x, keep_dims: true)", "fp32[1, 1, 1]"},
       {"x: fp32[2, 3]", "reduce_argmax(x: x)", "int32[2]"},
