@@ -55,7 +55,7 @@ bool load(const OpCall& call, const IR::SerializedTensor& tensor, view& to) {
 // Runs of results are written at once: an output that repeats an element has no place for them.
 bool has_own_elements(const view& out) {
   for (size_t k = 0; k < out.rank; ++k)
-    if (out.size[k] > 1 && out.stride[k] == 0) return false;
+    if (out.size[k] > 1 && out.stride[k] == 0) return element_count(out) == 0;
   return true;
 }
 bool load_alike(const OpCall& call, view& out, view& x) {
