@@ -31,16 +31,6 @@ struct reduction_generator final : GeneratorRecord {
   uint64_t hash() const override { return reduction.function; }
 };
 
-view view_of(const ConstantDescriptor& constant) {
-  view result;
-  result.rank = constant.rank();
-  std::copy(constant.shape.begin(), constant.shape.end(), result.size);
-  std::copy(constant.strides.begin(), constant.strides.end(), result.stride);
-  result.data = constant.data;
-  result.data_type = constant.data_type;
-  return result;
-}
-
 bool generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
               const GeneratorRecord* record) {
   const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
