@@ -61,6 +61,13 @@ traced_call::traced_call(const direct_function& function, const void* argument) 
   mark_layer(platform::mark_kind::begin, id_, in_full ? function.name : end_name_, about.c_str());
 }
 
+traced_call::traced_call(const char* layer, const char* direction, const void* id) {
+  if (!platform::marks_enabled(platform::get_layer_log())) return;
+  end_name_ = "VELTDirectApply";
+  id_ = id;
+  mark_layer(platform::mark_kind::begin, id_, layer, direction);
+}
+
 traced_call::~traced_call() {
   if (end_name_) mark_layer(platform::mark_kind::end, id_, end_name_, "");
 }

@@ -27,6 +27,7 @@ class traced_call {
  public:
   traced_call(const char* interval, const filter_record* filter, const char* direction, size_t batch_size);
   traced_call(const direct_function& function, const void* argument);
+  traced_call(const char* layer, const char* direction, const void* id);     // a direct function without a summary
   ~traced_call();
   traced_call(const traced_call&) = delete;
 

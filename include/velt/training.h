@@ -1,5 +1,4 @@
-/* Losses, optimizers, and what keeps gradients in bounds. The layers are not built yet: every function refuses, and
-   the records get their fields with them. */
+/* Losses, optimizers, and what keeps gradients in bounds. Everything here runs on the calling thread. */
 #ifndef VELT_TRAINING_H
 #define VELT_TRAINING_H
 
@@ -9,11 +8,52 @@
 extern "C" {
 #endif
 
-typedef struct loss_layer_parameters loss_layer_parameters;
+/* --- Losses ------------------------------------------------------------------------------------------------- */
+
+typedef uint32_t VELTLossFunction;
+enum {
+  VELTLossFunctionSoftmaxCrossEntropy = 1,
+  VELTLossFunctionSigmoidCrossEntropy = 2,
+  VELTLossFunctionMeanSquareError = 3,
+  VELTLossFunctionHuber = 4,
+  VELTLossFunctionYolo = 5,                    /* fp32, reduced to a sum, without a backward call */
+  VELTLossFunctionLog = 6,
+  VELTLossFunctionCosineDistance = 7,
+  VELTLossFunctionHinge = 8,
+  VELTLossFunctionMeanAbsoluteError = 9,
+  VELTLossFunctionCategoricalCrossEntropy = 10 /* of probabilities */
+};
+
+typedef uint32_t VELTLossReduction;
+enum {
+  VELTLossReductionNone = 0,
+  VELTLossReductionSum = 1,
+  VELTLossReductionWeightedMean = 2,           /* divided by the sum of the weights */
+  VELTLossReductionMean = 3,
+  VELTLossReductionNonZeroWeightMean = 4       /* divided by how many weights are not 0 */
+};
+
+typedef struct loss_layer_parameters {
+  VELTLossFunction function;
+  VELTNDArrayDescriptor i_desc; /* of one item: packed, fp32 or bf16; classes on size[2] from rank 2 on */
+  VELTNDArrayDescriptor o_desc;
+  VELTLossReduction reduction;
+  float label_smoothing; /* of cross entropies; the threshold of Huber's and of YOLO's box sizes */
+
+  /* YOLO only; other losses may end their record above. */
+  uint64_t grid_columns, grid_rows;
+  uint64_t num_anchors;
+  uint64_t anchor_box_size;                    /* 5 and the number of classes */
+  bool rescore;
+  float scale_xy, scale_wh, scale_object, scale_no_object, scale_classification;
+  float object_minimum_iou, no_object_maximum_iou;
+  const float* anchors;                        /* a width and a height for each */
+} loss_layer_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer, const filter_parameters* parameters);
 
-/* The loss of a batch, and its gradient in the same pass unless `in_delta` is null. */
+/* The loss of a batch, and its gradient in the same pass unless `in_delta` is null. Weights: none, one, one for each
+   item, or one for each element, packed. */
 VELT_API int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                       const void* labels, size_t labels_stride, const void* weights,
                                       size_t weights_size, void* out, const VELTNDArrayDescriptor* in_delta,
@@ -24,10 +64,99 @@ VELT_API int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
                                               size_t weights_size, const VELTNDArrayDescriptor* out_delta,
                                               size_t out_delta_stride);
 
-/* One step: updates parameters and accumulators in place. The function decides which record `fields` points to. */
+/* --- Optimizers --------------------------------------------------------------------------------------------- */
+
+typedef uint32_t VELTOptimizerFunction;
+enum {
+  VELTOptimizerFunctionSGD = 1,                /* optimizer_sgd_fields */
+  VELTOptimizerFunctionAdam = 2,               /* optimizer_adam_fields, up to 6 */
+  VELTOptimizerFunctionRMSProp = 3,            /* optimizer_rmsprop_fields */
+  VELTOptimizerFunctionAdamW = 4,              /* with decoupled weight decay */
+  VELTOptimizerFunctionAdamAMSGrad = 5,
+  VELTOptimizerFunctionAdamWAMSGrad = 6,
+  VELTOptimizerFunctionSGDWithClipping = 7,    /* the same six again, with the clipping records */
+  VELTOptimizerFunctionAdamWithClipping = 8,
+  VELTOptimizerFunctionRMSPropWithClipping = 9,
+  VELTOptimizerFunctionAdamWWithClipping = 10,
+  VELTOptimizerFunctionAdamAMSGradWithClipping = 11,
+  VELTOptimizerFunctionAdamWAMSGradWithClipping = 12
+};
+
+enum { VELTOptimizerRegularizationNone = 0, VELTOptimizerRegularizationL1 = 1, VELTOptimizerRegularizationL2 = 2 };
+enum {
+  VELTOptimizerClippingNone = 0,
+  VELTOptimizerClippingByValue = 1,
+  VELTOptimizerClippingByNorm = 2,             /* of each gradient */
+  VELTOptimizerClippingByGlobalNorm = 3        /* of all of them: `global_norm`, or computed when that is 0 */
+};
+
+/* Gradients are clipped, then scaled, then regularized. */
+typedef struct optimizer_sgd_fields {
+  float learning_rate, momentum;
+  float gradient_scale, regularization_scale;
+  bool clip_gradients;
+  float clip_min, clip_max;
+  bool nesterov;
+  int32_t regularization_kind;
+  int32_t momentum_variant;                    /* 0: the velocity holds steps; 1: gradients; 2: steps, or gradients for
+                                                  nesterov */
+} optimizer_sgd_fields;
+
+typedef struct optimizer_adam_fields {
+  float learning_rate, beta1, beta2;
+  float time_step;                             /* 1 at first; the caller counts */
+  float epsilon;
+  float gradient_scale, regularization_scale;
+  bool clip_gradients;
+  float clip_min, clip_max;
+  int32_t regularization_kind;
+} optimizer_adam_fields;
+
+typedef struct optimizer_rmsprop_fields {
+  float learning_rate, alpha, epsilon;
+  bool centered;
+  float momentum;
+  float gradient_scale, regularization_scale;
+  bool clip_gradients;
+  float clip_min, clip_max;
+  int32_t regularization_kind;
+} optimizer_rmsprop_fields;
+
+typedef struct optimizer_sgd_clipping_fields {
+  float learning_rate, momentum;
+  float gradient_scale, regularization_scale;
+  bool nesterov;
+  int32_t regularization_kind, momentum_variant, clipping_kind;
+  float clip_min, clip_max, max_norm, global_norm;
+} optimizer_sgd_clipping_fields;
+
+typedef struct optimizer_adam_clipping_fields {
+  float learning_rate, beta1, beta2, time_step, epsilon;
+  float gradient_scale, regularization_scale;
+  int32_t regularization_kind, clipping_kind;
+  float clip_min, clip_max, max_norm, global_norm;
+} optimizer_adam_clipping_fields;
+
+typedef struct optimizer_rmsprop_clipping_fields {
+  float learning_rate, alpha, epsilon;
+  bool centered;
+  float momentum;
+  float gradient_scale, regularization_scale;
+  int32_t regularization_kind, clipping_kind;
+  float clip_min, clip_max, max_norm, global_norm;
+} optimizer_rmsprop_clipping_fields;
+
+/* One step: updates parameters and accumulators in place. The function decides which record `fields` points to.
+   Tensors are fp32, fp16 or bf16, a gradient and the accumulators shaped as their parameter. `accumulators` lists them
+   kind after kind, each for all parameters:
+     SGD with momentum  velocities
+     Adam               first moments, second moments, and with AMSGrad their maxima
+     RMSProp            mean squares, mean gradients where centered, and velocities with momentum */
 VELT_API int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_parameters,
                                VELTNDArrayDescriptor** parameters, const VELTNDArrayDescriptor** gradients,
                                VELTNDArrayDescriptor** accumulators);
+
+/* --- Clipping and norms: fp32. Bit k of `axis_flags` selects dimension k, and 0 all of them. ------------------- */
 
 VELT_API int VELTClipByValue(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, float min_value,
                              float max_value);
@@ -36,6 +165,8 @@ VELT_API int VELTClipByNorm(const VELTNDArrayDescriptor* dest, const VELTNDArray
 /* A global norm of 0 is computed from the tensors. */
 VELT_API int VELTClipByGlobalNorm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescriptor** src, size_t count,
                                   float max_norm, float global_norm);
+enum { VELTL2Norm = 1 };
+/* Norms over the selected dimensions; `dest` has the others. */
 VELT_API int VELTComputeNorm(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, int norm_type,
                              uint32_t axis_flags);
 VELT_API int VELTComputeNormBackward(const void* in, const VELTNDArrayDescriptor* in_delta, const void* out,

@@ -1,0 +1,94 @@
+// The loss layer's calls, and functions of training that need no filter.
+#include "filters/trace/traced_call.h"
+#include "ops/training/classic/loss_filter.h"
+#include "ops/training/classic/norms.h"
+#include "ops/training/classic/optimizer_step.h"
+
+using namespace velt;
+
+namespace {
+
+int refuse_null() { return refuse("Tensor descriptors must not be NULL"); }
+
+const loss_filter* as_loss(VELTFilter filter, const char* refusal) {
+  const filter_record* const record = as_record(filter);
+  if (!record || record->type == filter_type::loss) return static_cast<const loss_filter*>(record);
+  return refuse_with_errno<const loss_filter*>(refusal, nullptr);
+}
+
+}  // namespace
+
+VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer, const filter_parameters* parameters) {
+  return layer ? create_loss_filter(*layer, parameters)
+               : refuse<VELTFilter>("Layer parameters must not be NULL", nullptr);
+}
+
+int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, const void* labels,
+                             size_t labels_stride, const void* weights, size_t weights_size, void* out,
+                             const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride) {
+  const loss_filter* const loss = as_loss(filter, "VELT Loss: Error wrong filter type, filter is not loss");
+  if (filter && !loss) return -1;
+  if (batch_size != 0 && !can_address(batch_size, {in_stride, labels_stride, in_delta_stride}))
+    return refuse("VELT Apply: invalid batch size");
+  const filter_call call = {batch_size, in, in_stride, out};
+  if (loss) dump_call(*loss, call, {in_delta});
+  const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
+  return loss_filter_apply_batch(loss, call, labels, labels_stride, {weights, weights_size}, in_delta, in_delta_stride);
+}
+
+int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
+                                     const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* labels,
+                                     size_t labels_stride, const void* weights, size_t weights_size,
+                                     const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
+  const loss_filter* const loss = as_loss(filter, "VELT Loss Backward: Error wrong filter type, filter is not loss");
+  if (filter && !loss) return -1;
+  if (batch_size != 0 && !can_address(batch_size, {in_stride, labels_stride, in_delta_stride, out_delta_stride}))
+    return refuse("VELT Apply: invalid batch size");
+  const filter_call call = {batch_size, in, in_stride};
+  const filter_gradients gradients = {in_delta, in_delta_stride, out_delta, out_delta_stride};
+  if (loss) dump_call(*loss, call, gradients);
+  const traced_call trace("Loss", loss, "BWD", batch_size);
+  return loss_filter_apply_backward_batch(loss, call, gradients, labels, labels_stride, {weights, weights_size});
+}
+
+int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_parameters,
+                      VELTNDArrayDescriptor** parameters, const VELTNDArrayDescriptor** gradients,
+                      VELTNDArrayDescriptor** accumulators) {
+  return optimizer_step(function, fields, number_of_parameters, parameters, gradients, accumulators);
+}
+
+int VELTClipByValue(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, float min_value,
+                    float max_value) {
+  const traced_call trace("ClipByValue", "DA ", dest);
+  return dest && src ? clip_by_value(*dest, *src, min_value, max_value) : refuse_null();
+}
+
+int VELTClipByNorm(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, uint32_t axis_flags,
+                   float max_norm) {
+  const traced_call trace("ClipByNorm", "DA ", dest);
+  return dest && src ? clip_by_norm(*dest, *src, axis_flags, max_norm) : refuse_null();
+}
+
+int VELTClipByGlobalNorm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescriptor** src, size_t count, float max_norm,
+                         float global_norm) {
+  const traced_call trace("ClipByGlobalNorm", "DA ", dest);
+  if (count == 0) return 0;
+  if (!dest || !src) return refuse_null();
+  for (size_t i = 0; i < count; ++i)
+    if (!dest[i] || !src[i]) return refuse_null();
+  return clip_by_global_norm(dest, src, count, max_norm, global_norm);
+}
+
+int VELTComputeNorm(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, int norm_type,
+                    uint32_t axis_flags) {
+  const traced_call trace("ComputeNorm", "FWD", dest);
+  return dest && src ? compute_norm(*dest, *src, norm_type, axis_flags) : refuse_null();
+}
+
+int VELTComputeNormBackward(const void* in, const VELTNDArrayDescriptor* in_delta, const void* out,
+                            const VELTNDArrayDescriptor* out_delta, int norm_type, uint32_t axis_flags) {
+  const traced_call trace("ComputeNorm", "BWD", out);
+  return in && in_delta && out && out_delta
+             ? compute_norm_backward(in, *in_delta, out, *out_delta, norm_type, axis_flags)
+             : refuse_null();
+}

@@ -1,0 +1,262 @@
+#include "kernels/simd/each_block.h"
+#include "kernels/simd/math.h"
+#include "kernels/training/losses.h"
+
+namespace velt::VELT_ISA {
+namespace {
+
+// --- Losses of single elements: of input x for label t, and their slopes over x ------------------------------------
+
+struct sigmoid_cross_entropy {
+  lanes kept, spread;
+  explicit sigmoid_cross_entropy(const loss_item& item) : kept(1 - item.parameter), spread(item.parameter * 0.5f) {}
+  lanes loss(lanes x, lanes t) const {
+    return max(x, lanes(0.0f)) - (t * kept + spread) * x + log(exp(-abs(x)) + lanes(1.0f));
+  }
+  lanes slope(lanes x, lanes t) const {
+    const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f));
+    return sigmoid - (t * kept + spread);
+  }
+};
+
+struct square_error {
+  explicit square_error(const loss_item&) {}
+  lanes loss(lanes x, lanes t) const { return (x - t) * (x - t); }
+  lanes slope(lanes x, lanes t) const { return lanes(2.0f) * (x - t); }
+};
+
+struct huber {
+  lanes threshold;
+  bool is_forward;
+  explicit huber(const loss_item& item) : threshold(item.parameter), is_forward(!item.out_delta) {}
+  lanes loss(lanes x, lanes t) const {
+    const lanes d = x - t, size = abs(d);
+    return select(size <= threshold, lanes(0.5f) * d * d, size * threshold - lanes(0.5f) * threshold * threshold);
+  }
+  // A NaN has the slope of a large number: a positive one in forward calls, else one of its own sign.
+  lanes slope(lanes x, lanes t) const {
+    const lanes d = x - t, sign = sign_of(d);
+    return min(abs(d), threshold) | (is_forward ? and_not(is_nan(d), sign) : sign);
+  }
+};
+
+struct log_loss {                               // x is a probability
+  static constexpr float epsilon = 1e-7f;
+  explicit log_loss(const loss_item&) {}
+  lanes loss(lanes x, lanes t) const {
+    const lanes one(1.0f), some(epsilon);
+    return -t * log(x + some) - (one - t) * log(one - x + some);
+  }
+  lanes slope(lanes x, lanes t) const {
+    const lanes one(1.0f), some(epsilon);
+    return (x + some - t) / ((one - x + some) * (x + some));
+  }
+};
+
+struct cosine_distance {                        // 1 less these products
+  explicit cosine_distance(const loss_item&) {}
+  lanes loss(lanes x, lanes t) const { return x * t; }
+  lanes slope(lanes, lanes t) const { return -t; }
+};
+
+struct hinge {
+  explicit hinge(const loss_item&) {}
+  static lanes side(lanes t) { return lanes(2.0f) * t - lanes(1.0f); }
+  lanes loss(lanes x, lanes t) const { return max(lanes(1.0f) - x * side(t), lanes(0.0f)); }
+  lanes slope(lanes x, lanes t) const {
+    const lanes one(1.0f);
+    return select(side(t) == one, (x <= one) & -one, (x >= -one) & one);
+  }
+};
+
+struct absolute_error {
+  explicit absolute_error(const loss_item&) {}
+  lanes loss(lanes x, lanes t) const { return abs(x - t); }
+  lanes slope(lanes x, lanes t) const { return select(x - t >= lanes(0.0f), lanes(1.0f), lanes(-1.0f)); }
+};
+
+// --- Access --------------------------------------------------------------------------------------------------------
+
+// Eight elements from i on, or those that are left.
+template <class E> lanes read(const void* data, size_t i, size_t n) {
+  const auto* const from = static_cast<const typename E::type*>(data) + i;
+  return n >= 8 ? E::load(from) : E::load(partial(from, n).raw);
+}
+template <class E> void write(void* data, size_t i, size_t n, lanes x) {
+  auto* const to = static_cast<typename E::type*>(data) + i;
+  if (n >= 8) return E::store(to, x);
+  partial<typename E::type> last;
+  E::store(last.raw, x);
+  std::memcpy(to, last.raw, n * sizeof(last.raw[0]));
+}
+
+template <class E> lanes repeat(const void* data) { return same<E>(static_cast<const typename E::type*>(data)).value; }
+
+// A weight or a gradient: one for all, or one for each.
+template <class E> class factor {
+ public:
+  factor(const void* data, bool is_one) : data_(data), is_one_(is_one || !data) {
+    one_ = data && is_one ? repeat<E>(data) : lanes(1.0f);
+  }
+  lanes at(size_t i, size_t n) const { return is_one_ ? one_ : read<E>(data_, i, n); }
+
+ private:
+  const void* const data_;
+  const bool is_one_;
+  lanes one_;
+};
+
+template <class E> void write_gradient(const loss_item& item, size_t i, size_t n, lanes slope) {
+  if (item.accumulate) slope = slope + read<E>(item.gradient, i, n);
+  write<E>(item.gradient, i, n, slope);
+}
+
+// Eight sums side by side become one.
+float fold(lanes sums) {
+  float s[8];
+  sums.store(s);
+  return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
+}
+float add_in_order(float sum, lanes x, size_t n) {
+  float each[8];
+  x.store(each);
+  for (size_t k = 0; k < std::min<size_t>(n, 8); ++k) sum += each[k];
+  return sum;
+}
+
+// --- Items ---------------------------------------------------------------------------------------------------------
+
+template <class E, class Loss> float add_elements(const loss_item& item) {
+  constexpr bool is_distance = std::is_same_v<Loss, cosine_distance>;
+  const size_t n = item.classes * item.positions;
+  const Loss function(item);
+  const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
+  lanes sums(0.0f);
+  float sum = is_distance ? 1 : 0;
+  for (size_t i = 0; i < n; i += 8) {
+    const size_t rest = n - i;
+    const lanes x = read<E>(item.x, i, rest), t = read<E>(item.labels, i, rest), w = weights.at(i, rest);
+    if (item.needs_sum) {
+      const lanes loss = function.loss(x, t) * w;
+      if (item.losses) write<E>(item.losses, i, rest, loss);
+      if (item.sums_in_lanes && rest >= 8) sums = sums + loss;
+      else sum = add_in_order(sum, is_distance ? -loss : loss, rest);
+    }
+    if (item.gradient)
+      write_gradient<E>(item, i, rest, function.slope(x, t) * lanes(item.scale) * w * deltas.at(i, rest));
+  }
+  return item.sums_in_lanes ? fold(sums) + sum : sum;
+}
+
+lanes smooth(lanes label, const loss_item& item) {
+  return label * lanes(1 - item.parameter) + lanes(item.parameter / static_cast<float>(item.classes));
+}
+
+// One position, its classes side by side. The loss comes from the logarithm of the sum, and stays finite.
+template <class E> float softmax_row(const loss_item& item) {
+  const size_t n = item.classes;
+  const factor<E> weights(item.weights, item.one_weight), delta(item.out_delta, true);
+  constexpr float lowest = std::numeric_limits<float>::lowest();
+  const auto inside = [&](size_t i) {                       // of the last block
+    alignas(32) static constexpr float numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+    return lanes::load(numbers) < lanes(static_cast<float>(std::min<size_t>(n - i, 8)));
+  };
+  lanes top(lowest);
+  for (size_t i = 0; i < n; i += 8) top = max(select(inside(i), read<E>(item.x, i, n - i), lanes(lowest)), top);
+  float tops[8];
+  top.store(tops);
+  const lanes most(*std::max_element(tops, tops + 8));
+
+  lanes sums(0.0f);
+  for (size_t i = 0; i < n; i += 8) {
+    const lanes e = exp(read<E>(item.x, i, n - i) - most) & inside(i);
+    e.store(item.scratch + i);
+    sums = sums + e;
+  }
+  const lanes sum(fold(sums)), inverse = lanes(1.0f) / sum, logarithm = log(sum),
+                               scale = lanes(item.scale) * delta.at(0, 1);
+  lanes losses(0.0f);
+  for (size_t i = 0; i < n; i += 8) {
+    const size_t rest = n - i;
+    const lanes w = weights.at(i, rest), t = smooth(read<E>(item.labels, i, rest), item);
+    if (item.needs_sum)
+      losses = losses - (((read<E>(item.x, i, rest) - most - logarithm) * (t * w)) & inside(i));
+    if (item.gradient)
+      write_gradient<E>(item, i, rest, (lanes::load(item.scratch + i) * inverse - t) * (scale * w));
+  }
+  const float loss = fold(losses);
+  if (item.losses) write<E>(item.losses, 0, 1, lanes(loss));
+  return loss;
+}
+
+// Eight positions side by side.
+template <class E> float softmax_columns(const loss_item& item) {
+  const size_t n = item.positions;
+  const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
+  float sum = 0;
+  for (size_t i = 0; i < n; i += 8) {
+    const size_t rest = n - i;
+    lanes most(std::numeric_limits<float>::lowest()), total(0.0f), loss(0.0f);
+    for (size_t c = 0; c < item.classes; ++c) most = max(read<E>(item.x, c * n + i, rest), most);
+    for (size_t c = 0; c < item.classes; ++c) {
+      const lanes e = exp(read<E>(item.x, c * n + i, rest) - most);
+      e.store(item.scratch + c * 8);
+      total = total + e;
+    }
+    const lanes inverse = lanes(1.0f) / total, scale = lanes(item.scale) * deltas.at(i, rest);
+    for (size_t c = 0; c < item.classes; ++c) {
+      const size_t at = c * n + i;
+      const lanes p = lanes::load(item.scratch + c * 8) * inverse, w = weights.at(at, rest),
+                  t = smooth(read<E>(item.labels, at, rest), item);
+      if (item.needs_sum) loss = loss - t * w * log(p + lanes(1e-15f));
+      if (item.gradient) write_gradient<E>(item, at, rest, (p - t) * (scale * w));
+    }
+    if (item.losses) write<E>(item.losses, i, rest, loss);
+    sum = add_in_order(sum, loss, rest);
+  }
+  return sum;
+}
+
+template <class E> float softmax_cross_entropy(const loss_item& item) {
+  return (item.positions == 1 ? softmax_row<E> : softmax_columns<E>)(item);
+}
+
+// Of probabilities. What has the label 0 counts nothing, even at a probability of 0.
+template <class E> float categorical_cross_entropy(const loss_item& item) {
+  const size_t n = item.positions;
+  const factor<E> weights(item.weights, item.one_weight), deltas(item.out_delta, item.one_out_delta);
+  float sum = 0;
+  for (size_t i = 0; i < n; i += 8) {
+    const size_t rest = n - i;
+    const lanes scale = lanes(item.scale) * deltas.at(i, rest);
+    lanes loss(0.0f);
+    for (size_t c = 0; c < item.classes; ++c) {
+      const size_t at = c * n + i;
+      const lanes p = read<E>(item.x, at, rest), t = read<E>(item.labels, at, rest), w = weights.at(at, rest),
+                  counts = t != lanes(0.0f);
+      if (item.needs_sum) loss = loss - (t * log(p) * w & counts);
+      if (item.gradient) write_gradient<E>(item, at, rest, -(t * scale * w) / p & counts);
+    }
+    if (item.losses) write<E>(item.losses, i, rest, loss);
+    sum = add_in_order(sum, loss, rest);
+  }
+  return sum;
+}
+
+}  // namespace
+
+template <class E> constexpr std::array<loss_kernel, 11> all_losses = {
+    nullptr,
+    softmax_cross_entropy<E>,
+    add_elements<E, sigmoid_cross_entropy>,
+    add_elements<E, square_error>,
+    add_elements<E, huber>,
+    nullptr,
+    add_elements<E, log_loss>,
+    add_elements<E, cosine_distance>,
+    add_elements<E, hinge>,
+    add_elements<E, absolute_error>,
+    categorical_cross_entropy<E>};
+constinit const loss_kernels loss_table = {all_losses<f32>, all_losses<b16>};
+
+}  // namespace velt::VELT_ISA

@@ -1,0 +1,46 @@
+// The loss of one item of a batch and its gradient.
+#pragma once
+
+#include "foundation/kernel_builds.h"
+
+#include <velt/training.h>
+
+#include <array>
+#include <cstddef>
+
+namespace velt {
+
+// Elements are fp32 or bf16, as the kernel's; everything is computed in fp32. Element c * positions + p belongs to
+// class c at position p.
+struct loss_item {
+  size_t classes, positions;
+  const void *x, *labels;
+  const void* weights;                 // one, or one for each element
+  bool one_weight;
+  const void* out_delta = nullptr;     // null: 1; one, or one for each of the losses
+  bool one_out_delta = true;
+  float parameter = 0;                 // label smoothing; Huber's threshold
+  float scale = 1;                     // of the gradient
+  void* losses = nullptr;              // each of them: per element, or per position for cross entropies of classes
+  void* gradient = nullptr;
+  bool accumulate = false;             // to what the gradient's memory holds
+  bool needs_sum = true;
+  bool sums_in_lanes = false;          // eight sums side by side instead of one in order; cheap losses only
+  float* scratch = nullptr;            // `loss_scratch` floats
+};
+
+// Answers the sum of the losses: for cosine distances 1 less their products. Null for YOLO's.
+using loss_kernel = float (*)(const loss_item&);
+struct loss_kernels { std::array<loss_kernel, 11> fp32, bf16; };     // by VELTLossFunction
+
+// Floats that softmax keeps between its two passes; others need none.
+constexpr size_t loss_scratch(VELTLossFunction function, size_t classes, size_t positions) {
+  return function != VELTLossFunctionSoftmaxCrossEntropy ? 0 : positions == 1 ? (classes + 7) / 8 * 8 : classes * 8;
+}
+
+namespace sse { extern const loss_kernels loss_table; }
+namespace avx { extern const loss_kernels loss_table; }
+namespace avx512 { extern const loss_kernels loss_table; }
+inline constexpr builds loss_table{sse::loss_table, avx::loss_table, avx512::loss_table};
+
+}  // namespace velt

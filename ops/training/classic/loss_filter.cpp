@@ -1,0 +1,197 @@
+#include "ops/training/classic/loss_filter.h"
+
+#include "foundation/filter_text.h"
+#include "foundation/layout.h"
+
+#include <cstddef>
+#include <cstring>
+#include <new>
+
+namespace velt {
+namespace {
+
+bool is_loss_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
+
+bool check_strides(const VELTNDArrayDescriptor& d) {
+  if (d.layout == VELTDataLayoutVector)
+    return d.stride[0] <= 1 || complain("VELT Loss Error: Input must be contiguous. stride0 must be 1 or 0");
+  size_t packed = 1;
+  for (size_t k = 0; k < listed_rank(d.layout) && d.size[k] != 0; ++k) {
+    if (d.stride[k] > packed) return complain("VELT Loss Error: Input tensors must be contiguous.");
+    packed *= d.size[k];
+  }
+  return true;
+}
+
+bool check_yolo(const loss_layer_parameters& layer) {
+  if (layer.o_desc.size[0] != 1)
+    return complain("VELT Yolo loss: Error out width (size[0]) must be 1 as yolo loss is always reduced");
+  if (!layer.anchors) return complain("VELT Loss: Error anchors is NULL");
+  if (layer.grid_rows == 0) return complain("VELT Loss: Error number of grid rows is 0");
+  if (layer.grid_columns == 0) return complain("VELT Loss: Error number of grid columns is 0");
+  if (layer.num_anchors == 0) return complain("VELT Loss: Error number of anchor boxes is 0");
+  if (layer.anchor_box_size <= 5) return complain("VELT Loss: Error anchor box size <= 5");
+  if (layer.object_minimum_iou < 0) return complain("VELT Loss: Error object minimum iou is negative");
+  if (layer.no_object_maximum_iou < 0) return complain("VELT Loss: Error no object maximum iou is negative");
+  const std::optional<size_t> cells = checked_mul(layer.grid_rows, layer.grid_columns),
+                              boxes = cells ? checked_mul(*cells, layer.num_anchors) : cells,
+                              width = boxes ? checked_mul(*boxes, layer.anchor_box_size) : boxes;
+  return (width && layer.i_desc.size[0] == *width) ||
+         complain("VELT Loss: Error input descriptor width (%zu) different from expected width of "
+                  "grid_size*num_anchors*(5+num_+classes) (%zu)",
+                  layer.i_desc.size[0], width.value_or(~size_t{0}));
+}
+
+bool check_layer(const loss_layer_parameters& layer) {
+  if (layer.function < VELTLossFunctionSoftmaxCrossEntropy || layer.function > VELTLossFunctionCategoricalCrossEntropy)
+    return complain("VELT Loss: Error unsupported loss function");
+  if (layer.i_desc.size[0] == 0) return complain("VELT Loss: Error Input width is 0");
+  if (!is_loss_type(layer.i_desc.data_type))
+    return complain("VELT Loss: Error Input must be VELTDataTypeFloat32 or VELTDataTypeBFloat16 type");
+  if (!check_strides(layer.i_desc)) return false;
+  if (layer.reduction > VELTLossReductionNonZeroWeightMean)
+    return complain("VELT Loss: Error unknown reduction function");
+  if (!is_loss_type(layer.o_desc.data_type))
+    return complain("VELT Loss: Error output data type must be VELTDataTypeFloat32 or VELTDataTypeBFloat16");
+  if (layer.reduction != VELTLossReductionNone && layer.o_desc.size[0] != 1)
+    return complain("VELT Loss: Error output size>1 is only allowed with reduction VELTLossReductionNone.");
+  return layer.function != VELTLossFunctionYolo || check_yolo(layer);
+}
+
+// Callers of other losses may end their record before the fields of YOLO's.
+loss_layer_parameters copy_layer(const loss_layer_parameters& layer) {
+  loss_layer_parameters copy{};
+  constexpr size_t common = offsetof(loss_layer_parameters, label_smoothing) + sizeof(float);
+  std::memcpy(&copy, &layer, layer.function == VELTLossFunctionYolo ? sizeof layer : common);
+  for (VELTNDArrayDescriptor* d : {&copy.i_desc, &copy.o_desc})
+    for (size_t k = 0; k < 5; ++k) {
+      if (d->size[k] == 0) d->size[k] = 1;
+      if (d->stride[k] == 0) d->stride[k] = k == 0 ? 1 : d->size[k - 1] * d->stride[k - 1];
+    }
+  return copy;
+}
+
+std::optional<size_t> count_input(const VELTNDArrayDescriptor& d) {
+  std::optional<size_t> width = 1;
+  for (size_t k = 0; k < listed_rank(d.layout) && d.size[k] != 0 && width; ++k) width = checked_mul(*width, d.size[k]);
+  return width;
+}
+
+const loss_filter& as_loss(const filter_record& record) { return static_cast<const loss_filter&>(record); }
+
+void destroy(filter_record* record) {
+  const preallocated_filter_parameters parameters = as_loss(*record).parameters;
+  if (!(parameters.flags & preallocated_memory)) filter_free(&parameters, record);
+}
+
+// How the messages of a call begin, and what they name.
+struct call_texts { const char *who, *in, *width; };
+constexpr call_texts forward_texts = {"VELT Loss", "in pointer", "i_desc.size[0] or Tensor size"},
+                     backward_texts = {"VELT Loss Backward", "in", "i_desc.size[0]"};
+
+// What both calls check first; items are at least `width` elements apart.
+bool check_call(const call_texts& says, const filter_call& call, const void* labels, size_t labels_stride,
+                loss_weights weights, size_t width) {
+  if (call.batch_size == 0) return complain("%s: Error batch_size is 0", says.who);
+  if (!call.in) return complain("%s: Error %s is NULL", says.who, says.in);
+  if (call.batch_size != 1 && call.in_stride < width)
+    return complain("%s: Error in_stride is smaller than %s", says.who, says.width);
+  if (!labels) return complain("%s: Error labels is NULL", says.who);
+  if (labels_stride < width) return complain("%s: Error labels_stride is smaller than %s", says.who, says.width);
+  return weights.count == 0 || weights.data ||
+         complain("%s: Error weights_size>0 but weights pointer is NULL", says.who);
+}
+
+bool check_delta(const char* who, const char* name, const char* illegal, const VELTNDArrayDescriptor& delta) {
+  if (validate_ndarray_descriptor(delta) != 0) return complain("%s: Error %s descriptor is %s", who, name, illegal);
+  return delta.stride[0] <= 1 ||
+         complain("%s: Error %s must be contiguous, such that stride[0] is 0 or 1", who, name);
+}
+
+bool fits_weights(const loss_filter& filter, size_t batch_size, size_t count) {
+  return count <= 1 || count == batch_size || count == batch_size * filter.input_width;
+}
+
+enum class type_pair { fp32, bf16, other };
+type_pair types_of(const loss_layer_parameters& layer) {
+  if (layer.i_desc.data_type != layer.o_desc.data_type) return type_pair::other;
+  return layer.i_desc.data_type == VELTDataTypeFloat32 ? type_pair::fp32 : type_pair::bf16;
+}
+
+}  // namespace
+
+const filter_family loss_family = {
+    .destroy = destroy,
+    .dump = [](const filter_record&, const filter_call&,
+               const char* about) { dump_line("VELT LOSS ", "", about, nullptr); },
+};
+
+loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters) {
+  if (!check_layer(layer)) return nullptr;
+  const loss_layer_parameters copy = copy_layer(layer);
+  const std::optional<size_t> width = count_input(copy.i_desc);
+  if (!width) return refuse_with_errno<loss_filter*>("VELT Loss Error: Input tensors must be contiguous.", nullptr);
+  void* const memory = filter_alloc(parameters, sizeof(loss_filter));
+  if (!memory) return refuse_with_errno<loss_filter*>("VELT Loss: memory allocation failed", nullptr);
+  return new (memory) loss_filter{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
+}
+
+int loss_filter_apply_batch(const loss_filter* filter, const filter_call& call, const void* labels,
+                            size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
+                            size_t in_delta_stride) {
+  if (!filter) return refuse_with_errno("VELT Loss: Error filter is NULL");
+  const loss_layer_parameters& layer = filter->layer;
+  if (!check_call(forward_texts, call, labels, labels_stride, weights, filter->input_width)) return -1;
+  if (weights.count == 0 && weights.data)
+    log_when_dumping("VELT Loss: Warning weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
+  if (!call.out) return refuse_with_errno("VELT Loss: Error out is NULL");
+  if (in_delta && !check_delta("VELT Loss", "in_delta", "ilegal", *in_delta)) return -1;
+  const loss_call given = {call.batch_size, call.in,  call.in_stride, labels,          labels_stride, weights,
+                           call.out,        in_delta, in_delta_stride, nullptr, 0};
+  const type_pair types = types_of(layer);
+  if (layer.function == VELTLossFunctionYolo) {
+    if (weights.count != 0)
+      return refuse_when_dumping(
+          "VELT Loss: Error yolo weight_size value must be 0, use yolo specific weight factors during filter create");
+    return types == type_pair::fp32
+               ? compute_yolo_loss(*filter, given)
+               : refuse_with_errno("VELT Yolo loss: input and output data type must be VELTDataTypeFloat32");
+  }
+  const bool is_softmax = layer.function == VELTLossFunctionSoftmaxCrossEntropy;
+  if (!fits_weights(*filter, call.batch_size, weights.count))
+    return refuse_when_dumping(
+        is_softmax ? "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for softmax"
+                   : "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
+                     "sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
+  if (types == type_pair::other)
+    return refuse_with_errno(is_softmax ? "VELT Loss Error: data type not supported for softmax\n"
+                                        : "VELT Loss Error: data type not supported\n");
+  return compute_losses(*filter, given);
+}
+
+int loss_filter_apply_backward_batch(const loss_filter* filter, const filter_call& call,
+                                     const filter_gradients& gradients, const void* labels, size_t labels_stride,
+                                     loss_weights weights) {
+  constexpr const char* who = backward_texts.who;
+  if (!filter) return refuse_with_errno("VELT Loss Backward: Error filter is NULL");
+  const loss_layer_parameters& layer = filter->layer;
+  if (!check_call(backward_texts, call, labels, labels_stride, weights, layer.i_desc.size[0])) return -1;
+  if (weights.count == 0 && weights.data)
+    log_when_dumping("VELT Loss Warning: weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
+  const bool is_yolo = layer.function == VELTLossFunctionYolo;
+  if (!is_yolo && !fits_weights(*filter, call.batch_size, weights.count))
+    return refuse_when_dumping(
+        "VELT Loss Backward Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
+        "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
+  for (const auto& [name, delta] : {std::pair("in_delta", gradients.in_delta), {"out_delta", gradients.out_delta}}) {
+    if (!delta) return refuse_with_errno(text<64>("%s: Error %s is NULL", who, name).c_str());
+    if (!check_delta(who, name, "illegal", *delta)) return -1;
+  }
+  if (is_yolo) return refuse("VELT Loss: unsupported loss backward function", 0);
+  if (types_of(layer) == type_pair::other) return refuse_with_errno("VELT Loss: data type not supported\n");
+  return compute_losses(*filter, {call.batch_size, call.in, call.in_stride, labels, labels_stride, weights, nullptr,
+                                  gradients.in_delta, gradients.in_delta_stride, gradients.out_delta,
+                                  gradients.out_delta_stride});
+}
+
+}  // namespace velt

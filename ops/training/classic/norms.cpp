@@ -1,0 +1,202 @@
+#include "ops/training/classic/norms.h"
+
+#include "foundation/axis_plan.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "kernels/training/optimizers.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace velt {
+namespace {
+
+const float* at(const view& v, ptrdiff_t offset) { return static_cast<const float*>(v.data) + offset; }
+float* result_at(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
+
+// Descriptors keep their own order of dimensions.
+fastest fastest_of(const view& v) {
+  return v.rank > 1 && v.stride[0] <= v.stride[v.rank - 1] ? fastest::first : fastest::last;
+}
+uint32_t selected(uint32_t axes) { return axes ? axes : ~0u; }
+
+// Sums of runs are fp32, and added up in double.
+template <size_t N> double sum_squares(const loop_nest<N>& members, size_t operand, const float* x) {
+  const auto sum = for_this_processor(optimizer_table).sum_squares;
+  constexpr size_t longest = 2048;
+  double total = 0;
+  for_each_run(members, all_rows(members), [&](const auto& offset, size_t run) {
+    for (size_t done = 0, n; done < run; done += n) {
+      n = std::min(longest, run - done);
+      total += sum(x + offset[operand] + done, n);
+    }
+  });
+  return total;
+}
+
+// Two tensors of one shape, walked together.
+struct tensor_pair {
+  view dest, src;
+
+  // `function` begins the messages.
+  bool load(const char* function, const VELTNDArrayDescriptor& to, const VELTNDArrayDescriptor& from) {
+    if (ndarray_to_canonical(from, src) != 0 || ndarray_to_canonical(to, dest) != 0) return false;
+    if (src.rank != dest.rank)
+      return complain("VELT %s: Error dimensions of input tensor (%zu) and output tensor (%zu) must match", function,
+                      src.rank, dest.rank);
+    if (src.data_type != VELTDataTypeFloat32 || dest.data_type != VELTDataTypeFloat32)
+      return complain("VELT %s: Error only supports fp32", function);
+    return views_equal(src, dest) ||
+           complain("VELT %s: Error sizes and strides of input tensor and output tensor must match", function);
+  }
+
+  // Groups over the dimensions that are not in `axes`; runs within them.
+  axis_plan<2> plan(uint32_t axes) const {
+    axis_plan<2> plan = plan_axes<2>({src, dest}, axes, fastest_of(src));
+    plan.take_rows();
+    return plan;
+  }
+};
+
+void scale(const tensor_pair& t, const axis_plan<2>& plan, const std::array<ptrdiff_t, 2>& group, float factor) {
+  const auto run_scaled = for_this_processor(optimizer_table).scale;
+  for_each_run(plan.members, all_rows(plan.members), [&](const auto& offset, size_t run) {
+    run_scaled(result_at(t.dest, group[1] + offset[1]), at(t.src, group[0] + offset[0]), run, factor);
+  });
+}
+
+int refuse_pair(const char* format, size_t i) {
+  complain(format, i, i);
+  return -1;
+}
+
+float factor_for(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
+
+// The norms' tensor beside the full one: it stands still along the dimensions in `axes`. False when it has other
+// sizes than those that are left.
+bool spread_norms(const char* function, view& norms, const view& full, uint32_t axes) {
+  view result = norms;
+  std::fill_n(result.stride, max_rank, 0);
+  size_t kept = 0, known = 0;
+  for (size_t k = 0; k < full.rank; ++k) {
+    if (axes >> k & 1) continue;
+    if (kept < norms.rank && norms.size[kept] == full.size[k]) ++known, result.stride[k] = norms.stride[kept];
+    ++kept;
+  }
+  if (kept == 0) kept = 1, known = norms.rank == 1 && norms.size[0] == 1;
+  if (kept != norms.rank)
+    return complain("VELT %s: Error non-axis dimensions of input tensor (%zu) and output tensor (%zu) must match",
+                    function, kept, norms.rank);
+  if (known != kept)
+    return complain("VELT %s: Error non-axis sizes of input tensor and output tensor must match", function);
+  result.rank = full.rank;
+  std::copy_n(full.size, full.rank, result.size);
+  norms = result;
+  return true;
+}
+
+// For norms over dimensions of `full`: both as they are walked together.
+bool load_norms(const char* function, const VELTNDArrayDescriptor& full_given, const VELTNDArrayDescriptor& norms_given,
+                uint32_t axes, view& full, view& norms) {
+  if (ndarray_to_canonical(full_given, full) != 0 || ndarray_to_canonical(norms_given, norms) != 0) return false;
+  if (full.data_type != VELTDataTypeFloat32 || norms.data_type != VELTDataTypeFloat32)
+    return complain("VELT %s: Error only supports fp32", function);
+  return spread_norms(function, norms, full, axes);
+}
+
+}  // namespace
+
+int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, float low, float high) {
+  tensor_pair t;
+  if (!t.load("ClipByValue", dest, src)) return -1;
+  const auto clamp = for_this_processor(optimizer_table).clamp;
+  const axis_plan<2> plan = t.plan(~0u);
+  for_each_run(plan.members, all_rows(plan.members), [&](const auto& offset, size_t run) {
+    clamp(result_at(t.dest, offset[1]), at(t.src, offset[0]), run, low, high);
+  });
+  return 0;
+}
+
+int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, uint32_t axes, float max_norm) {
+  tensor_pair t;
+  if (!t.load("ClipByNorm", dest, src)) return -1;
+  const axis_plan<2> plan = t.plan(selected(axes));
+  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
+    const double sum = sum_squares(plan.members, 0, at(t.src, group[0]));
+    scale(t, plan, group, factor_for(max_norm, static_cast<float>(std::sqrt(sum))));
+  });
+  return 0;
+}
+
+int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescriptor** src, size_t count, float max_norm,
+                        float global_norm) {
+  for (size_t i = 0; i < count; ++i) {
+    const VELTNDArrayDescriptor &to = *dest[i], &from = *src[i];
+    const size_t rank = listed_rank(from.layout);
+    if (rank != listed_rank(to.layout))
+      return refuse_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have a different number of dimensions.\n", i);
+    if (from.data_type != VELTDataTypeFloat32 || to.data_type != VELTDataTypeFloat32)
+      return refuse_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] must contain fp32 data.", i);
+    if (!std::equal(from.size, from.size + rank, to.size) || !std::equal(from.stride, from.stride + rank, to.stride))
+      return refuse_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have different sizes or strides.\n", i);
+    if (view seen; ndarray_to_canonical(from, seen) != 0) return -1;
+  }
+  // Both are walked by the strides of the source.
+  const auto pair_at = [&](size_t i) {
+    tensor_pair t;
+    ndarray_to_canonical(*src[i], t.src);
+    t.dest = t.src;
+    t.dest.data = dest[i]->data;
+    return t;
+  };
+  float norm = global_norm;
+  if (norm == 0) {
+    double sum = 0;
+    for (size_t i = 0; i < count; ++i) {
+      const tensor_pair t = pair_at(i);
+      sum += sum_squares(t.plan(~0u).members, 0, at(t.src, 0));
+    }
+    norm = static_cast<float>(std::sqrt(sum));
+  }
+  for (size_t i = 0; i < count; ++i) {
+    const tensor_pair t = pair_at(i);
+    scale(t, t.plan(~0u), {}, factor_for(max_norm, norm));
+  }
+  return 0;
+}
+
+int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, int norm_type, uint32_t axes) {
+  if (norm_type != VELTL2Norm) return refuse_with_errno("VELT ComputeNorm: Error only supports VELTL2Norm");
+  view full, norms;
+  if (!load_norms("ComputeNorm", src, dest, selected(axes), full, norms)) return -1;
+  axis_plan<2> plan = plan_axes<2>({full, norms}, selected(axes), fastest_of(full));
+  plan.take_rows();
+  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
+    *result_at(norms, group[1]) =
+        static_cast<float>(std::sqrt(sum_squares(plan.members, 0, at(full, group[0]))));
+  });
+  return 0;
+}
+
+// x * g / n for each element x, g being the gradient of its norm n. A norm of 0 has no slope.
+int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta, const void* out,
+                          const VELTNDArrayDescriptor& out_delta, int norm_type, uint32_t axes) {
+  if (norm_type != VELTL2Norm) return refuse_with_errno("VELT ComputeNorm Backward: Error only supports VELTL2Norm");
+  view full, norms;
+  if (!load_norms("ComputeNorm Backward", in_delta, out_delta, selected(axes), full, norms)) return -1;
+  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
+  const auto write = in_delta.flags & VELTNDArrayFlagBackpropAccumulate ? kernels.add_scaled : kernels.scale;
+  axis_plan<2> plan = plan_axes<2>({full, norms}, selected(axes), fastest_of(full));
+  plan.take_rows();
+  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
+    const float norm = static_cast<const float*>(out)[group[1]];
+    const float slope = norm == 0 ? 0 : *at(norms, group[1]) / norm;
+    for_each_run(plan.members, all_rows(plan.members), [&](const auto& offset, size_t run) {
+      const ptrdiff_t first = group[0] + offset[0];
+      write(result_at(full, first), static_cast<const float*>(in) + first, run, slope);
+    });
+  });
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,358 @@
+#include "ops/training/classic/optimizer_step.h"
+
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/training/optimizers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+namespace velt {
+namespace {
+
+template <class... T> int refuse_step(const char* format, T... values) {
+  return refuse(text<256>(format, values...).c_str());
+}
+
+// --- Tensors -------------------------------------------------------------------------------------------------
+
+// How messages call the tensors of a parameter.
+struct operand_names {
+  const char *pointer, *shape, *type, *type_subject;
+  const char* bf16 = "Bfloat16";
+};
+constexpr operand_names parameter_names = {"parameter", "", "Parameter", "Parameter"},
+                        gradient_names = {"gradient", "Gradient", "Gradient", "Gradient"},
+                        velocity_names = {"accumulator", "Accumulator", "Accumulator", "Accumulator", "BFloat16"};
+constexpr operand_names moment_names[] = {{"accumulator1", "Accumulator1", "accumulator1", "Accumulator"},
+                                          {"accumulator2", "Accumulator2", "accumulator2", "Accumulator"},
+                                          {"accumulator3", "Accumulator3", "accumulator3", "Accumulator"}};
+constexpr operand_names mean_square_names = {"accumulator_n", "Accumulator", "accumulator_n", "Accumulator"},
+                        mean_gradient_names = {"accumulator_g", "Accumulator", "accumulator_g", "Accumulator"},
+                        momentum_names = {"momentum", "Accumulator", "momentum", "Accumulator"};
+
+constexpr size_t most_operands = 5;              // gradient, parameter and up to three accumulators
+
+bool is_first_major(VELTDataLayout layout) {
+  return layout >> 12 == ((layout >> 16) << 4 | 8) && (layout & 0xfff) == 1;
+}
+
+// Last-major, with every size and stride of the first five dimensions. Strides stay where they are: a first-major
+// tensor is given without them, or with the fastest dimension's first.
+bool normalize(VELTNDArrayDescriptor& d) {
+  constexpr size_t sized = 5;
+  if (is_first_major(d.layout)) {
+    const size_t rank = layout_rank(d.layout);
+    if (rank > sized) return complain("VELT Optimizer Init: Unsupported layout");
+    std::reverse(d.size, d.size + rank);
+    std::fill(d.size + rank, d.size + sized, 1);
+    d.layout -= 1;
+  }
+  for (size_t k = 0; k < sized; ++k) {
+    if (d.stride[k] == 0) d.stride[k] = k == 0 ? 1 : d.size[k - 1] * d.stride[k - 1];
+    if (d.size[k] == 0) d.size[k] = 1;
+  }
+  return true;
+}
+
+bool have_one_shape(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+  const size_t rank = std::max<size_t>(5, descriptor_rank(a.layout));
+  return std::equal(a.size, a.size + rank, b.size) && std::equal(a.stride, a.stride + rank, b.stride);
+}
+
+// Elements of a normalized descriptor; 0 when they don't lie in one run.
+size_t count_packed(const VELTNDArrayDescriptor& d) {
+  const size_t rank = layout_rank(d.layout);
+  const bool is_known = d.layout == VELTDataLayoutVector || d.layout == VELTDataLayoutRowMajorMatrix ||
+                        d.layout == VELTDataLayoutColumnMajorMatrix || d.layout == VELTDataLayoutImageCHW ||
+                        d.layout == VELTDataLayoutConvolutionWeightsOIHW || (d.layout & 0xffff) == 0x8000;
+  if (!is_known || rank == 0 || rank > max_rank) return 0;
+  size_t count = 1;
+  for (size_t k = 0; k < rank; ++k) {
+    if (d.stride[k] != 0 && d.stride[k] != count) return 0;
+    if (__builtin_mul_overflow(count, d.size[k], &count)) return 0;
+  }
+  return count;
+}
+
+int refuse_strides(size_t i) {
+  return refuse_step("VELT Optimizer Apply: Error in parameter %zu: parameter descriptor must be contiguous such that "
+                     "stride[0]=1 and for every N>0 stride[N]=stride[N-1]*size[N-1]",
+                     i);
+}
+
+void* element(const VELTNDArrayDescriptor& d, size_t i) {
+  return static_cast<std::byte*>(d.data) + i * element_bytes(d.data_type);
+}
+
+constexpr size_t scratch_elements = 2048;
+
+// In double over runs: a single running sum in fp32 stands still at 2^24.
+double sum_squares(const VELTNDArrayDescriptor& d, size_t count) {
+  const element_conversion widen(d.data_type, VELTDataTypeFloat32);
+  const auto sum = for_this_processor(optimizer_table).sum_squares;
+  double total = 0;
+  alignas(64) float scratch[scratch_elements];
+  for (size_t done = 0, n; done < count; done += n) {
+    n = std::min(scratch_elements, count - done);
+    const void* run = element(d, done);
+    if (d.data_type != VELTDataTypeFloat32) widen.run(n, run, scratch), run = scratch;
+    total += sum(static_cast<const float*>(run), n);
+  }
+  return total;
+}
+
+// --- Optimizers ----------------------------------------------------------------------------------------------
+
+struct clipping {
+  int32_t kind = VELTOptimizerClippingNone;
+  float max_norm = 0, global_norm = 0;
+};
+
+// The caller's arrays of descriptors.
+struct tensors {
+  size_t count;
+  VELTNDArrayDescriptor** parameters;
+  const VELTNDArrayDescriptor** gradients;
+  VELTNDArrayDescriptor** accumulators;
+};
+
+// What the three families differ in. `step` takes the gradient, then the parameter and its accumulators.
+struct sgd {
+  optimizer_sgd_fields fields;
+  bool has_momentum() const { return fields.momentum != 0; }
+  size_t list(const operand_names** names) const {
+    names[0] = &velocity_names;
+    return has_momentum();
+  }
+  int check(const tensors& t) const {
+    return !has_momentum() || t.accumulators ? 0 : refuse("VELT Optimizer Apply: accumulator array pointer is NULL");
+  }
+  int step(size_t n, float* const* at) const {
+    return has_momentum() ? sgd_momentum_step(fields, n, at[1], at[0], at[2]) : sgd_step(fields, n, at[1], at[0]);
+  }
+  static float clipped(float scale, float max_norm, float norm) { return max_norm * scale / norm; }
+};
+
+struct adam {
+  optimizer_adam_fields fields;
+  bool decoupled, amsgrad;
+  size_t list(const operand_names** names) const {
+    for (size_t i = 0; i < 3; ++i) names[i] = &moment_names[i];
+    return amsgrad ? 3 : 2;
+  }
+  int check(const tensors& t) const {
+    if (fields.time_step < 1)
+      return refuse(
+          "VELT Optimizer Apply: Error time_step is not valid for Adam optimizer. minimal time step value is 1");
+    return t.accumulators ? 0 : refuse("VELT Optimizer Apply: Adam optimizer require accumulators pointer to be valid");
+  }
+  int step(size_t n, float* const* at) const {
+    return adam_step(fields, decoupled, amsgrad, n, at[1], at[0], at[2], at[3], amsgrad ? at[4] : nullptr);
+  }
+  static float clipped(float scale, float max_norm, float norm) { return scale * (max_norm / norm); }
+};
+
+struct rmsprop {
+  optimizer_rmsprop_fields fields;
+  bool has_momentum() const { return fields.momentum != 0; }
+  size_t list(const operand_names** names) const {
+    names[0] = &mean_square_names;
+    names[1] = fields.centered ? &mean_gradient_names : &momentum_names;
+    names[2] = &momentum_names;
+    return size_t{1} + fields.centered + has_momentum();
+  }
+  int check(const tensors& t) const {
+    return t.accumulators ? 0
+                          : refuse("VELT Optimizer Apply: RMSProp optimizer require accumulators pointer to be valid");
+  }
+  int step(size_t n, float* const* at) const {
+    return rmsprop_step(fields, n, at[1], at[0], at[2], fields.centered ? at[3] : nullptr,
+                        has_momentum() ? at[3 + fields.centered] : nullptr);
+  }
+  static float clipped(float scale, float max_norm, float norm) { return scale * (max_norm / norm); }
+};
+
+// --- Steps ---------------------------------------------------------------------------------------------------
+
+template <class Optimizer> class stepper {
+ public:
+  stepper(const Optimizer& optimizer, const tensors& t) : optimizer_(optimizer), t_(t) {
+    count_ = 2 + optimizer.list(names_ + 2);
+  }
+
+  int run(const clipping& how) {
+    const float gradient_scale = optimizer_.fields.gradient_scale;
+    for (size_t i = 0; i < t_.count; ++i) {
+      const size_t count = take(i);
+      if (count == 0) return -1;
+      if (how.kind == VELTOptimizerClippingByNorm) {
+        const auto norm = static_cast<float>(std::sqrt(sum_squares(given_[0], count)));
+        optimizer_.fields.gradient_scale =
+            norm > how.max_norm ? Optimizer::clipped(gradient_scale, how.max_norm, norm) : gradient_scale;
+      }
+      if (const int failure = update(count)) return failure;
+    }
+    return 0;
+  }
+
+ private:
+  // Checks the tensors of a parameter: their length, or 0 after a message.
+  size_t take(size_t i) {
+    const VELTNDArrayDescriptor* pointers[most_operands] = {t_.gradients[i], t_.parameters[i]};
+    for (size_t k = 2; k < count_; ++k) pointers[k] = t_.accumulators[(k - 2) * t_.count + i];
+    constexpr size_t parameter_first[] = {1, 0, 2, 3, 4};
+    const auto each = [&](auto&& check) {
+      return std::all_of(parameter_first, parameter_first + count_, check);
+    };
+    const auto refused = [](const char* format, auto... values) { return refuse_step(format, values...), false; };
+    const bool fits =
+        each([&](size_t k) {
+          return pointers[k] || refused("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
+        }) &&
+        each([&](size_t k) { return normalize(given_[k] = *pointers[k]); }) && each([&](size_t k) {
+          return k == 1 || have_one_shape(given_[1], given_[k]) ||
+                 refused(
+                     "VELT Optimizer Apply: Error in parameter %zu: Parameter and %s descriptors must have the same "
+                     "sizes and strides",
+                     i, names_[k]->shape);
+        }) &&
+        each([&](size_t k) {
+          return is_floating(given_[k].data_type) ||
+                 refused("VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
+                         names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
+        });
+    if (!fits) return 0;
+    const size_t count = count_packed(given_[1]);
+    if (count == 0) refuse_strides(i);
+    return count;
+  }
+
+  // In runs that fit the scratch memory, where something must be widened.
+  int update(size_t count) const {
+    const auto is_narrow = [](const VELTNDArrayDescriptor& d) { return d.data_type != VELTDataTypeFloat32; };
+    const auto narrow = static_cast<size_t>(std::count_if(given_, given_ + count_, is_narrow));
+    const size_t length = narrow == 0 ? count : scratch_elements / narrow / 8 * 8;
+    element_conversion widen[most_operands], shrink[most_operands];
+    for (size_t k = 0; k < count_; ++k) {
+      widen[k] = {given_[k].data_type, VELTDataTypeFloat32};
+      shrink[k] = {VELTDataTypeFloat32, given_[k].data_type};
+    }
+    alignas(64) float scratch[scratch_elements];
+    for (size_t done = 0, n; done < count; done += n) {
+      n = std::min(length, count - done);
+      float *at[most_operands], *next = scratch;
+      for (size_t k = 0; k < count_; ++k) {
+        void* const run = element(given_[k], done);
+        at[k] = is_narrow(given_[k]) ? std::exchange(next, next + length) : static_cast<float*>(run);
+        if (is_narrow(given_[k])) widen[k].run(n, run, at[k]);
+      }
+      if (const int failure = optimizer_.step(n, at)) return failure;
+      for (size_t k = 1; k < count_; ++k)
+        if (is_narrow(given_[k])) shrink[k].run(n, at[k], element(given_[k], done));
+    }
+    return 0;
+  }
+
+  Optimizer optimizer_;
+  const tensors& t_;
+  const operand_names* names_[most_operands] = {&gradient_names, &parameter_names};
+  size_t count_;                                            // tensors of a parameter, its gradient first
+  VELTNDArrayDescriptor given_[most_operands];
+};
+
+// The norm of all gradients together; nothing after a message.
+std::optional<float> find_global_norm(const tensors& t, float given) {
+  if (given != 0) return given;
+  double sum = 0;
+  for (size_t i = 0; i < t.count; ++i) {
+    if (!t.gradients[i]) {
+      refuse_step("VELT Optimizer Apply: gradient pointer number %zu is NULL", i);
+      return {};
+    }
+    VELTNDArrayDescriptor d = *t.gradients[i];
+    if (!normalize(d)) return {};
+    const size_t count = is_floating(d.data_type) ? count_packed(d) : 0;
+    if (count == 0) {
+      refuse_strides(i);
+      return {};
+    }
+    sum += sum_squares(d, count);
+  }
+  return static_cast<float>(std::sqrt(sum));
+}
+
+template <class Optimizer> int clip_globally(Optimizer& optimizer, const clipping& how, const tensors& t) {
+  if (how.kind != VELTOptimizerClippingByGlobalNorm) return 0;
+  const std::optional<float> norm = find_global_norm(t, how.global_norm);
+  if (!norm) return -1;
+  if (*norm > how.max_norm) optimizer.fields.gradient_scale *= how.max_norm / *norm;
+  return 0;
+}
+
+template <class Optimizer> int run(Optimizer optimizer, const clipping& how, const tensors& t) {
+  if (const int failure = optimizer.check(t)) return failure;
+  if (const int failure = clip_globally(optimizer, how, t)) return failure;
+  return stepper<Optimizer>(optimizer, t).run(how);
+}
+
+template <class Fields> clipping clipping_of(const Fields& f) { return {f.clipping_kind, f.max_norm, f.global_norm}; }
+bool clips_values(int32_t kind) { return kind == VELTOptimizerClippingByValue; }
+
+optimizer_sgd_fields without_clipping(const optimizer_sgd_clipping_fields& f) {
+  return {f.learning_rate, f.momentum, f.gradient_scale, f.regularization_scale, clips_values(f.clipping_kind),
+          f.clip_min, f.clip_max, f.nesterov, f.regularization_kind, f.momentum_variant};
+}
+optimizer_adam_fields without_clipping(const optimizer_adam_clipping_fields& f) {
+  return {f.learning_rate, f.beta1, f.beta2, f.time_step, f.epsilon, f.gradient_scale, f.regularization_scale,
+          clips_values(f.clipping_kind), f.clip_min, f.clip_max, f.regularization_kind};
+}
+optimizer_rmsprop_fields without_clipping(const optimizer_rmsprop_clipping_fields& f) {
+  return {f.learning_rate, f.alpha, f.epsilon, f.centered, f.momentum, f.gradient_scale, f.regularization_scale,
+          clips_values(f.clipping_kind), f.clip_min, f.clip_max, f.regularization_kind};
+}
+
+// The norm of all gradients comes before the accumulators' check here; a single gradient is clipped by its own.
+int run_clipped_sgd(const optimizer_sgd_clipping_fields& given, const tensors& t) {
+  sgd optimizer = {without_clipping(given)};
+  clipping how = clipping_of(given);
+  if (how.kind == VELTOptimizerClippingByGlobalNorm && t.count < 2) how.kind = VELTOptimizerClippingByNorm;
+  if (const int failure = clip_globally(optimizer, how, t)) return failure;
+  if (how.kind == VELTOptimizerClippingByGlobalNorm) how.kind = VELTOptimizerClippingNone;
+  return run(optimizer, how, t);
+}
+
+}  // namespace
+
+int optimizer_step(uint32_t function, const void* fields, size_t count, VELTNDArrayDescriptor** parameters,
+                   const VELTNDArrayDescriptor** gradients, VELTNDArrayDescriptor** accumulators) {
+  if (function < VELTOptimizerFunctionSGD || function > VELTOptimizerFunctionAdamWAMSGradWithClipping)
+    return refuse("VELT Optimizer Apply: Error unsupported optimizer function");
+  if (!fields) return refuse("VELT Optimizer Apply: Error OptimizerAlgFields is NULL");
+  if (!parameters) return refuse("VELT Optimizer Apply: parameter array pointer is NULL");
+  if (!gradients) return refuse("VELT Optimizer Apply: gradient array pointer is NULL");
+  const tensors t = {count, parameters, gradients, accumulators};
+  const auto as = [&]<class Fields>(std::type_identity<Fields>) -> const Fields& {
+    return *static_cast<const Fields*>(fields);
+  };
+  const bool clips = function >= VELTOptimizerFunctionSGDWithClipping;
+  const uint32_t plain = clips ? function - 6 : function;
+  if (plain == VELTOptimizerFunctionSGD)
+    return clips ? run_clipped_sgd(as(std::type_identity<optimizer_sgd_clipping_fields>()), t)
+                 : run(sgd{as(std::type_identity<optimizer_sgd_fields>())}, {}, t);
+  if (plain == VELTOptimizerFunctionRMSProp) {
+    if (!clips) return run(rmsprop{as(std::type_identity<optimizer_rmsprop_fields>())}, {}, t);
+    const auto& given = as(std::type_identity<optimizer_rmsprop_clipping_fields>());
+    return run(rmsprop{without_clipping(given)}, clipping_of(given), t);
+  }
+  const bool decoupled = plain == VELTOptimizerFunctionAdamW || plain == VELTOptimizerFunctionAdamWAMSGrad,
+             amsgrad = plain >= VELTOptimizerFunctionAdamAMSGrad;
+  if (!clips) return run(adam{as(std::type_identity<optimizer_adam_fields>()), decoupled, amsgrad}, {}, t);
+  const auto& given = as(std::type_identity<optimizer_adam_clipping_fields>());
+  return run(adam{without_clipping(given), decoupled, amsgrad}, clipping_of(given), t);
+}
+
+}  // namespace velt

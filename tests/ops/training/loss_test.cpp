@@ -1,0 +1,272 @@
+#include "tests/support/messages.h"
+
+#include "foundation/element.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <velt/filter.h>
+#include <velt/training.h>
+
+#include <cmath>
+#include <memory>
+#include <random>
+#include <vector>
+
+namespace velt::test {
+namespace {
+
+using testing::HasSubstr;
+
+struct destroy_filter { void operator()(void* filter) const { VELTFilterDestroy(filter); } };
+using Filter = std::unique_ptr<void, destroy_filter>;
+
+VELTNDArrayDescriptor shaped(std::vector<size_t> sizes, VELTDataType type = VELTDataTypeFloat32) {
+  VELTNDArrayDescriptor d{};
+  d.layout = sizes.size() == 1   ? VELTDataLayoutVector
+             : sizes.size() == 2 ? VELTDataLayout2DLastMajor
+                                 : VELTDataLayoutImageCHW;
+  std::copy(sizes.begin(), sizes.end(), d.size);
+  d.data_type = type;
+  return d;
+}
+
+loss_layer_parameters layer_of(VELTLossFunction function, VELTLossReduction reduction, std::vector<size_t> sizes,
+                               VELTDataType type = VELTDataTypeFloat32) {
+  loss_layer_parameters layer{};
+  layer.function = function;
+  layer.i_desc = shaped(sizes, type);
+  layer.o_desc = shaped({1}, type);
+  layer.reduction = reduction;
+  layer.label_smoothing = function == VELTLossFunctionHuber ? 0.75f : 0.1f;
+  return layer;
+}
+
+constexpr size_t items = 3;
+
+// A batch of items with probabilities, or any numbers, and labels that suit the loss.
+struct Batch {
+  size_t width;
+  std::vector<float> x, labels, weights;
+  Batch(VELTLossFunction function, size_t width, size_t positions, size_t weight_count) : width(width) {
+    std::mt19937 random(7);
+    const bool takes_probabilities =
+        function == VELTLossFunctionLog || function == VELTLossFunctionCategoricalCrossEntropy;
+    std::uniform_real_distribution<float> inputs(takes_probabilities ? 0.2f : -2.0f, takes_probabilities ? 0.8f : 2.0f);
+    for (size_t i = 0; i < items * width; ++i) x.push_back(inputs(random)), labels.push_back(random() % 3 == 0);
+    if (function == VELTLossFunctionSoftmaxCrossEntropy)       // the classes of a position add up to 1
+      for (size_t i = 0; i < items * width; ++i)
+        labels[i] = i % width / positions == i % positions % (width / positions);
+    for (size_t i = 0; i < weight_count; ++i) weights.push_back(0.5f + 0.25f * static_cast<float>(i % 4));
+  }
+};
+
+VELTNDArrayDescriptor with_data(void* data, VELTDataType type = VELTDataTypeFloat32) {
+  VELTNDArrayDescriptor d = shaped({1}, type);
+  d.data = data;
+  return d;
+}
+
+// The slope of the loss over each input; unreduced losses are added up.
+std::vector<float> differences(VELTFilter filter, Batch batch, size_t losses) {
+  std::vector<float> slopes;
+  const auto loss = [&] {
+    std::vector<float> out(losses);
+    EXPECT_EQ(VELTLossFilterApplyBatch(filter, items, batch.x.data(), batch.width, batch.labels.data(), batch.width,
+                                       batch.weights.data(), batch.weights.size(), out.data(), nullptr, 0), 0);
+    double sum = 0;
+    for (const float each : out) sum += each;
+    return sum;
+  };
+  for (float& x : batch.x) {
+    const float before = x, step = 1.0f / 64;
+    x = before + step;
+    const double above = loss();
+    x = before - step;
+    slopes.push_back(static_cast<float>((above - loss()) / (2 * step)));
+    x = before;
+  }
+  return slopes;
+}
+
+TEST(Loss, GradientsEqualDifferences) {
+  const struct { std::vector<size_t> sizes; size_t width, positions; } shapes[] = {{{13}, 13, 1}, {{4, 3, 2}, 24, 12}};
+  for (VELTLossFunction function = 1; function <= 10; ++function) {
+    if (function == VELTLossFunctionYolo) continue;
+    for (const VELTLossReduction reduction : {VELTLossReductionNone, VELTLossReductionSum, VELTLossReductionMean})
+      for (const auto& shape : shapes)
+        for (const size_t weights : {size_t{0}, size_t{1}, items, items * shape.width}) {
+          const loss_layer_parameters layer = layer_of(function, reduction, shape.sizes);
+          const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+          ASSERT_TRUE(filter);
+          const Batch batch(function, shape.width, shape.positions, weights);
+          const bool by_position = function == 1 || (function == 10 && shape.positions > 1);
+          const size_t losses =
+              reduction != VELTLossReductionNone ? 1 : items * (by_position ? shape.positions : shape.width);
+          std::vector<float> expected = differences(filter.get(), batch, losses);
+          // A loss of cosine distance that isn't reduced is the product itself; its gradient is that of the distance.
+          if (function == VELTLossFunctionCosineDistance && reduction == VELTLossReductionNone)
+            for (float& each : expected) each = -each;
+          // Means of softmax add up the positions of an item, but divide the gradient by them.
+          if (function == VELTLossFunctionSoftmaxCrossEntropy && reduction == VELTLossReductionMean)
+            for (float& each : expected) each /= static_cast<float>(shape.positions);
+
+          std::vector<float> forward(batch.x.size(), 1), backward = forward, out(losses), ones(losses, 2);
+          VELTNDArrayDescriptor in_delta = with_data(forward.data());
+          in_delta.flags = VELTNDArrayFlagBackpropAccumulate;
+          ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), items, batch.x.data(), batch.width, batch.labels.data(),
+                                             batch.width, batch.weights.data(), weights, out.data(), &in_delta,
+                                             batch.width), 0);
+          in_delta = with_data(backward.data());
+          const VELTNDArrayDescriptor out_delta = with_data(ones.data());
+          ASSERT_EQ(VELTLossFilterApplyBackwardBatch(filter.get(), items, batch.x.data(), batch.width, &in_delta,
+                                                     batch.width, batch.labels.data(), batch.width,
+                                                     batch.weights.data(), weights, &out_delta, losses / items), 0);
+          // Softmax weighs the gradients of elements, not their losses.
+          const bool has_slope = function != VELTLossFunctionHinge && function != VELTLossFunctionMeanAbsoluteError &&
+                                 (function != VELTLossFunctionSoftmaxCrossEntropy || weights <= items);
+          for (size_t i = 0; i < expected.size(); ++i) {
+            const double slope = has_slope ? expected[i] : forward[i] - 1;
+            ASSERT_NEAR(forward[i] - 1, slope, 4e-3 * (1 + std::abs(slope)))
+                << function << " " << reduction << " " << weights << " " << i;
+            ASSERT_NEAR(backward[i], 2 * (forward[i] - 1), 1e-5) << function << " " << reduction << " " << weights;
+          }
+        }
+  }
+}
+
+// The losses themselves, by hand: x = 0.5 and the label 1, alone.
+TEST(Loss, ValuesOfEachFunction) {
+  const std::pair<VELTLossFunction, double> cases[] = {
+      {VELTLossFunctionSigmoidCrossEntropy, 0.5 - 0.95 * 0.5 + std::log(1 + std::exp(-0.5))},
+      {VELTLossFunctionMeanSquareError, 0.25},   {VELTLossFunctionHuber, 0.125},
+      {VELTLossFunctionLog, -std::log(0.5)},     {VELTLossFunctionCosineDistance, 0.5},
+      {VELTLossFunctionHinge, 0.5},              {VELTLossFunctionMeanAbsoluteError, 0.5},
+      {VELTLossFunctionCategoricalCrossEntropy, -std::log(0.5)}};
+  for (const auto& [function, expected] : cases) {
+    const loss_layer_parameters layer = layer_of(function, VELTLossReductionSum, {1});
+    const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+    const float x = 0.5f, label = 1;
+    float out = 0;
+    ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, &x, 1, &label, 1, nullptr, 0, &out, nullptr, 0), 0);
+    EXPECT_NEAR(out, expected, 1e-6) << function;
+  }
+}
+
+TEST(Loss, ReductionsDivideByWhatTheySay) {
+  const std::vector<float> x = {1, 2, 3, 4}, labels(4), weights = {0, 2, 0, 5};
+  const std::pair<VELTLossReduction, float> cases[] = {{VELTLossReductionSum, 88},
+                                                       {VELTLossReductionWeightedMean, 88.0f / 7},
+                                                       {VELTLossReductionMean, 22},
+                                                       {VELTLossReductionNonZeroWeightMean, 44}};
+  for (const auto& [reduction, expected] : cases)
+    for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeBFloat16}) {
+      const loss_layer_parameters layer = layer_of(VELTLossFunctionMeanSquareError, reduction, {1}, type);
+      const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+      float out = 0;
+      if (type == VELTDataTypeFloat32) {
+        ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 4, x.data(), 1, labels.data(), 1, weights.data(), 4, &out,
+                                           nullptr, 0), 0);
+        EXPECT_FLOAT_EQ(out, expected);
+      } else {
+        std::vector<bf16> narrow[3];
+        for (size_t k = 0; k < 3; ++k)
+          for (const float each : k == 0 ? x : k == 1 ? labels : weights) narrow[k].push_back(to_bf16(each));
+        bf16 result{};
+        ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 4, narrow[0].data(), 1, narrow[1].data(), 1, narrow[2].data(),
+                                           4, &result, nullptr, 0), 0);
+        EXPECT_EQ(result.bits, to_bf16(expected).bits);
+      }
+    }
+}
+
+// Ordinary input gives no NaN: logits far below 0, and probabilities of 0 where the label is 0.
+TEST(Loss, ExtremeInputsStayFinite) {
+  const std::pair<VELTLossFunction, std::vector<float>> cases[] = {
+      {VELTLossFunctionSoftmaxCrossEntropy, {-1000, -1001}}, {VELTLossFunctionCategoricalCrossEntropy, {1, 0}}};
+  for (const auto& [function, x] : cases) {
+    loss_layer_parameters layer = layer_of(function, VELTLossReductionSum, {2});
+    layer.label_smoothing = 0;
+    const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+    const float labels[] = {1, 0};
+    float out = 0, gradient[2], one = 1;
+    const VELTNDArrayDescriptor in_delta = with_data(gradient), out_delta = with_data(&one);
+    ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), 1, x.data(), 2, labels, 2, nullptr, 0, &out, nullptr, 0), 0);
+    ASSERT_EQ(VELTLossFilterApplyBackwardBatch(filter.get(), 1, x.data(), 2, &in_delta, 2, labels, 2, nullptr, 0,
+                                               &out_delta, 1), 0);
+    EXPECT_TRUE(std::isfinite(out) && std::isfinite(gradient[0]) && std::isfinite(gradient[1])) << function;
+  }
+}
+
+loss_layer_parameters yolo(const float* anchors) {
+  loss_layer_parameters layer = layer_of(VELTLossFunctionYolo, VELTLossReductionSum, {2 * 2 * 8});
+  layer.label_smoothing = 0.5f;
+  layer.grid_columns = 2;
+  layer.grid_rows = 1;
+  layer.num_anchors = 2;
+  layer.anchor_box_size = 8;
+  layer.scale_xy = 2, layer.scale_wh = 3, layer.scale_object = 5, layer.scale_no_object = 0.5f;
+  layer.scale_classification = 1.5f;
+  layer.object_minimum_iou = 0.6f, layer.no_object_maximum_iou = 0.4f;
+  layer.anchors = anchors;
+  return layer;
+}
+
+TEST(YoloLoss, GradientsEqualDifferences) {
+  const float anchors[] = {1, 1, 3, 2};
+  const loss_layer_parameters layer = yolo(anchors);
+  const Filter filter(VELTFilterCreateLayerLoss(&layer, nullptr));
+  ASSERT_TRUE(filter);
+  Batch batch(VELTLossFunctionYolo, 32, 1, 0);
+  std::fill(batch.labels.begin(), batch.labels.end(), 0);
+  for (const size_t cell : {size_t{0}, size_t{48}}) {                       // of the first and of the second item
+    const float object[] = {0.3f, 0.6f, 2.7f, 1.9f, 1, 0, 1, 0};
+    std::copy_n(object, 8, &batch.labels[cell]);
+    std::copy_n(object + 4, 4, &batch.labels[cell + 12]);                   // the second anchor fits it
+  }
+  const std::vector<float> expected = differences(filter.get(), batch, 1);
+  std::vector<float> gradient(batch.x.size(), 1);
+  VELTNDArrayDescriptor in_delta = with_data(gradient.data());
+  in_delta.flags = VELTNDArrayFlagBackpropAccumulate;
+  float out = 0;
+  ASSERT_EQ(VELTLossFilterApplyBatch(filter.get(), items, batch.x.data(), 32, batch.labels.data(), 32, nullptr, 0, &out,
+                                     &in_delta, 32), 0);
+  for (size_t i = 0; i < expected.size(); ++i) ASSERT_NEAR(gradient[i] - 1, expected[i], 5e-3) << i;
+}
+
+TEST(Loss, RefusesWhatDoesNotFit) {
+  const float anchors[] = {1, 1, 3, 2};
+  const auto altered = [](loss_layer_parameters layer, auto change) { return change(layer), layer; };
+  const loss_layer_parameters good = layer_of(VELTLossFunctionMeanSquareError, VELTLossReductionSum, {4, 3});
+  using layer = loss_layer_parameters;
+  const std::pair<layer, const char*> layers[] = {
+      {altered(good, [](layer& l) { l.function = 11; }), "unsupported loss function"},
+      {altered(good, [](layer& l) { l.i_desc.size[0] = 0; }), "Input width is 0"},
+      {altered(good, [](layer& l) { l.i_desc.data_type = VELTDataTypeFloat16; }), "Input must be"},
+      {altered(good, [](layer& l) { l.i_desc.stride[1] = 5; }), "Input tensors must be contiguous"},
+      {altered(good, [](layer& l) { l.reduction = 5; }), "unknown reduction function"},
+      {altered(good, [](layer& l) { l.o_desc.size[0] = 2; }), "only allowed with reduction VELTLossReductionNone"},
+      {altered(yolo(anchors), [](layer& l) { l.anchor_box_size = 5; }), "anchor box size <= 5"},
+      {altered(yolo(anchors), [](layer& l) { l.grid_rows = 1ull << 62; }), "different from expected width"}};
+  for (const auto& [given, says] : layers) {
+    LogCapture log;
+    EXPECT_FALSE(VELTFilterCreateLayerLoss(&given, nullptr)) << says;
+    EXPECT_THAT(log.take(), HasSubstr(says));
+  }
+
+  const Filter filter(VELTFilterCreateLayerLoss(&good, nullptr));
+  std::vector<float> x(24), out(1);
+  const struct { size_t items, in_stride, labels_stride, weights; const char* says; } calls[] = {
+      {0, 12, 12, 0, "batch_size is 0"},
+      {2, 11, 12, 0, "in_stride is smaller"},
+      {1, 0, 11, 0, "labels_stride is smaller"},
+      {2, 12, 12, 7, ""}};
+  for (const auto& call : calls) {
+    LogCapture log;
+    EXPECT_EQ(VELTLossFilterApplyBatch(filter.get(), call.items, x.data(), call.in_stride, x.data(), call.labels_stride,
+                                       call.weights ? x.data() : nullptr, call.weights, out.data(), nullptr, 0), -1);
+    EXPECT_THAT(log.take(), HasSubstr(call.says));
+  }
+}
+
+}  // namespace
+}  // namespace velt::test

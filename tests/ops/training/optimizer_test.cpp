@@ -1,0 +1,236 @@
+#include "tests/support/each_build.h"
+#include "tests/support/messages.h"
+
+#include "foundation/element.h"
+#include "kernels/training/optimizers.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cmath>
+#include <vector>
+
+namespace velt::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Pointwise;
+
+template <class T> VELTNDArrayDescriptor vector_of(std::vector<T>& data) {
+  VELTNDArrayDescriptor d{};
+  d.layout = VELTDataLayoutVector;
+  d.size[0] = data.size();
+  d.data = data.data();
+  d.data_type = std::is_same_v<T, float> ? VELTDataTypeFloat32 : VELTDataTypeBFloat16;
+  return d;
+}
+
+TEST(OptimizerKernels, FollowTheirRulesInEveryBuild) {
+  const std::vector<float> gradients = {5, -0.5f, NAN, 2, 0.25f, -8, 1, 0, 3, 0.125f, -1};
+  const size_t n = gradients.size();
+  optimizer_sgd_fields fields{};
+  fields.learning_rate = 0.1f;
+  fields.momentum = 0.9f;
+  fields.gradient_scale = 0.5f;
+  fields.regularization_scale = 0.25f;
+  fields.clip_gradients = true;
+  fields.clip_min = -1;
+  fields.clip_max = 1;
+  for (const optimizer_kernels* kernels : each_build(optimizer_table))
+    for (int32_t variant = 0; variant < 3; ++variant)
+      for (const bool nesterov : {false, true}) {
+        fields.momentum_variant = variant;
+        fields.nesterov = nesterov;
+        fields.regularization_kind = variant;
+        std::vector<float> x(n), v(n), y, velocity;
+        for (size_t i = 0; i < n; ++i) x[i] = i % 3 - 1.0f, v[i] = i * 0.5f;
+        y = x, velocity = v;
+        float* const state[] = {y.data(), velocity.data()};
+        kernels->sgd_momentum(fields, n, gradients.data(), state);
+        for (size_t i = 0; i < n; ++i) {
+          double g = std::isnan(gradients[i]) ? -1 : std::clamp(gradients[i], -1.0f, 1.0f);
+          g *= 0.5;
+          if (variant == 1) g += x[i] >= 0 ? 0.25 : -0.25;
+          if (variant == 2) g += 0.25 * x[i];
+          const bool steps = variant == 0 || (variant == 2 && !nesterov);
+          const double after = variant == 0 ? 0.9 * v[i] - 0.1 * g : steps ? 0.1 * g + 0.9 * v[i] : 0.9 * v[i] + g;
+          const double change = variant == 0 ? (nesterov ? after + (after - v[i]) * 0.9 : after)
+                                : steps      ? -after
+                                             : -0.1 * (nesterov ? after * 0.9 + g : after);
+          ASSERT_NEAR(velocity[i], after, 1e-6) << variant << nesterov << i;
+          ASSERT_NEAR(y[i], x[i] + change, 1e-6) << variant << nesterov << i;
+        }
+      }
+}
+
+// Adam finds a line through points, with tensors of any type.
+template <class T> void fit_a_line(uint32_t function, double tolerance) {
+  std::vector<T> weights(2);
+  std::vector<float> gradients(2);
+  std::array<std::vector<float>, 3> moments;
+  VELTNDArrayDescriptor parameter = vector_of(weights), gradient = vector_of(gradients), accumulators[3];
+  VELTNDArrayDescriptor *parameters[] = {&parameter}, *listed[3];
+  const VELTNDArrayDescriptor* given[] = {&gradient};
+  for (size_t k = 0; k < 3; ++k) {
+    moments[k].resize(2);
+    accumulators[k] = vector_of(moments[k]);
+    listed[k] = &accumulators[k];
+  }
+  optimizer_adam_fields fields{};
+  fields.learning_rate = 0.05f;
+  fields.beta1 = 0.9f;
+  fields.beta2 = 0.999f;
+  fields.epsilon = 1e-8f;
+  fields.gradient_scale = 1;
+  for (int step = 1; step <= 200; ++step) {
+    gradients = {0, 0};
+    for (const float x : {-1.0f, -0.5f, 0.5f, 1.0f}) {
+      const float error = to_float(weights[0]) * x + to_float(weights[1]) - (2 * x - 0.5f);
+      gradients[0] += error * x / 2;
+      gradients[1] += error / 2;
+    }
+    fields.time_step = static_cast<float>(step);
+    ASSERT_EQ(VELTOptimizerStep(function, &fields, 1, parameters, given, listed), 0);
+  }
+  EXPECT_NEAR(to_float(weights[0]), 2, tolerance);
+  EXPECT_NEAR(to_float(weights[1]), -0.5, tolerance);
+}
+
+TEST(OptimizerStep, AdamFitsALine) {
+  for (const uint32_t function : {VELTOptimizerFunctionAdam, VELTOptimizerFunctionAdamAMSGrad}) {
+    fit_a_line<float>(function, 0.02);
+    fit_a_line<bf16>(function, 0.1);
+  }
+}
+
+TEST(OptimizerStep, ClipsByNorms) {
+  std::vector<float> x[2] = {{0, 0}, {0}}, g[2] = {{3, 4}, {12}};
+  VELTNDArrayDescriptor parameters[] = {vector_of(x[0]), vector_of(x[1])},
+                        gradients[] = {vector_of(g[0]), vector_of(g[1])};
+  VELTNDArrayDescriptor* updated[] = {&parameters[0], &parameters[1]};
+  const VELTNDArrayDescriptor* given[] = {&gradients[0], &gradients[1]};
+  const auto step = [&](int32_t kind, float global_norm) {
+    x[0] = {0, 0}, x[1] = {0};
+    optimizer_sgd_clipping_fields fields{};
+    fields.learning_rate = 1;
+    fields.gradient_scale = 1;
+    fields.clipping_kind = kind;
+    fields.max_norm = 6.5f;
+    fields.global_norm = global_norm;
+    EXPECT_EQ(VELTOptimizerStep(VELTOptimizerFunctionSGDWithClipping, &fields, 2, updated, given, nullptr), 0);
+    return std::vector<float>{x[0][0], x[0][1], x[1][0]};
+  };
+  using testing::FloatEq;
+  using testing::ElementsAre;
+  EXPECT_THAT(step(VELTOptimizerClippingByNorm, 0), ElementsAre(FloatEq(-3), FloatEq(-4), FloatEq(-6.5f)));
+  EXPECT_THAT(step(VELTOptimizerClippingByGlobalNorm, 0), ElementsAre(FloatEq(-1.5f), FloatEq(-2), FloatEq(-6)));
+  EXPECT_THAT(step(VELTOptimizerClippingByGlobalNorm, 26), ElementsAre(FloatEq(-0.75f), FloatEq(-1), FloatEq(-3)));
+}
+
+// A steady gradient: the mean square less the squared mean must not go below 0.
+TEST(OptimizerStep, CentredRMSPropStaysFinite) {
+  optimizer_rmsprop_fields fields{};
+  fields.learning_rate = 0.01f;
+  fields.alpha = 0.9f;
+  fields.epsilon = 1e-4f;
+  fields.centered = true;
+  fields.gradient_scale = 1;
+  float x = 0, g = 0.1f, square = 0, mean = 0;
+  for (int step = 0; step < 500; ++step) ASSERT_EQ(rmsprop_step(fields, 1, &x, &g, &square, &mean, nullptr), 0);
+  EXPECT_TRUE(std::isfinite(x)) << x;
+}
+
+TEST(OptimizerStep, RefusesWhatDoesNotFit) {
+  std::vector<float> x = {1, 2, 3}, g = {1, 1, 1}, shorter = {1, 1};
+  VELTNDArrayDescriptor parameter = vector_of(x), gradient = vector_of(g), other = vector_of(shorter), whole = gradient,
+                        apart = parameter;
+  whole.data_type = VELTDataTypeInt32;
+  apart.stride[0] = 2;
+  const VELTNDArrayDescriptor apart_gradient = apart;
+  optimizer_sgd_fields sgd{};
+  sgd.learning_rate = 1;
+  sgd.gradient_scale = 1;
+  optimizer_adam_fields adam{};
+  adam.learning_rate = 1;
+  adam.time_step = 0.5f;
+  const struct {
+    uint32_t function;
+    const void* fields;
+    VELTNDArrayDescriptor* x;
+    const VELTNDArrayDescriptor* g;
+    const char* says;
+  } cases[] = {
+      {0, &sgd, &parameter, &gradient, "unsupported optimizer function"},
+      {13, &sgd, &parameter, &gradient, "unsupported optimizer function"},
+      {1, nullptr, &parameter, &gradient, "OptimizerAlgFields is NULL"},
+      {1, &sgd, nullptr, &gradient, "parameter pointer number 0 is NULL"},
+      {1, &sgd, &parameter, nullptr, "gradient pointer number 0 is NULL"},
+      {1, &sgd, &parameter, &other, "Parameter and Gradient descriptors must have the same sizes and strides"},
+      {1, &sgd, &parameter, &whole, "Gradient 0: Gradient data type is not Float32 / Float16 / Bfloat16"},
+      {1, &sgd, &apart, &apart_gradient, "parameter descriptor must be contiguous"},
+      {2, &adam, &parameter, &gradient, "time_step is not valid"},
+      {3, &sgd, &parameter, &gradient, "RMSProp optimizer require accumulators"},
+  };
+  for (const auto& each : cases) {
+    LogCapture log;
+    VELTNDArrayDescriptor* parameters[] = {each.x};
+    const VELTNDArrayDescriptor* gradients[] = {each.g};
+    EXPECT_EQ(VELTOptimizerStep(each.function, each.fields, 1, parameters, gradients, nullptr), -1) << each.says;
+    EXPECT_THAT(log.take(), HasSubstr(each.says));
+    EXPECT_EQ(x, (std::vector<float>{1, 2, 3}));
+  }
+}
+
+TEST(Norms, BoundSlicesAndSets) {
+  std::vector<float> x = {3, 4, 3, 4}, y(4);
+  VELTNDArrayDescriptor src = vector_of(x), dest = vector_of(y);
+  for (VELTNDArrayDescriptor* each : {&src, &dest})
+    each->layout = VELTDataLayout2DLastMajor, each->size[0] = each->size[1] = 2;
+  const auto near = [](std::vector<float> expected) { return Pointwise(testing::FloatNear(1e-6f), expected); };
+  ASSERT_EQ(VELTClipByNorm(&dest, &src, 1, 1), 0);
+  EXPECT_THAT(y, near({0.6f, 0.8f, 0.6f, 0.8f}));
+  ASSERT_EQ(VELTClipByNorm(&dest, &src, 2, 1), 0);
+  EXPECT_THAT(y, near({0.70710678f, 0.70710678f, 0.70710678f, 0.70710678f}));
+  ASSERT_EQ(VELTClipByValue(&dest, &src, -1, 3.5f), 0);
+  EXPECT_THAT(y, near({3, 3.5f, 3, 3.5f}));
+
+  std::vector<float> three = {3}, four = {4}, out[2] = {{0}, {0}};
+  VELTNDArrayDescriptor sources[] = {vector_of(three), vector_of(four)},
+                        results[] = {vector_of(out[0]), vector_of(out[1])};
+  const VELTNDArrayDescriptor* from[] = {&sources[0], &sources[1]};
+  VELTNDArrayDescriptor* to[] = {&results[0], &results[1]};
+  ASSERT_EQ(VELTClipByGlobalNorm(to, from, 2, 2.5f, 0), 0);
+  EXPECT_FLOAT_EQ(out[0][0], 1.5f);
+  EXPECT_FLOAT_EQ(out[1][0], 2);
+}
+
+TEST(Norms, HaveGradients) {
+  std::vector<float> x = {3, 4, 0, 0, 6, 8}, norms(3), slopes = {1, 1, 2}, deltas = {1, 1, 1, 1, 1, 1};
+  VELTNDArrayDescriptor in = vector_of(x), out = vector_of(norms), out_delta = vector_of(slopes),
+                        in_delta = vector_of(deltas);
+  for (VELTNDArrayDescriptor* each : {&in, &in_delta}) {
+    each->layout = VELTDataLayout2DLastMajor;
+    each->size[0] = 2, each->size[1] = 3;
+  }
+  ASSERT_EQ(VELTComputeNorm(&out, &in, VELTL2Norm, 1), 0);
+  EXPECT_EQ(norms, (std::vector<float>{5, 0, 10}));
+  in_delta.flags = VELTNDArrayFlagBackpropAccumulate;
+  ASSERT_EQ(VELTComputeNormBackward(x.data(), &in_delta, norms.data(), &out_delta, VELTL2Norm, 1), 0);
+  EXPECT_THAT(deltas, Pointwise(testing::FloatNear(1e-6f), std::vector<float>{1.6f, 1.8f, 1, 1, 2.2f, 2.6f}));
+  LogCapture log;
+  EXPECT_EQ(VELTComputeNorm(&out, &in, VELTL2Norm, 2), -1);
+  EXPECT_THAT(log.take(), HasSubstr("non-axis sizes of input tensor and output tensor must match"));
+}
+
+// A running fp32 sum would not notice the ones behind a large square.
+TEST(Norms, SmallElementsCountBesideLargeOnes) {
+  std::vector<float> x(1'000'001, 1.0f), norm(1);
+  x[0] = 8192;
+  VELTNDArrayDescriptor src = vector_of(x), dest = vector_of(norm);
+  ASSERT_EQ(VELTComputeNorm(&dest, &src, VELTL2Norm, 0), 0);
+  EXPECT_NEAR(norm[0], std::sqrt(8192.0 * 8192 + 1e6), 0.01);
+}
+
+}  // namespace
+}  // namespace velt::test
