@@ -77,8 +77,6 @@ decltype(VELTFilterCreateLayerDepthwiseConvolution) VELTFilterCreateLayerDepthwi
 decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerPooling) VELTFilterCreateLayerPooling [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreatePoolingLayer) VELTFilterCreatePoolingLayer [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerLoss) VELTFilterCreateLayerLoss [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerDropout) VELTFilterCreateLayerDropout [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerPadding) VELTFilterCreateLayerPadding [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerResize) VELTFilterCreateLayerResize [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];
@@ -86,29 +84,12 @@ decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseF
     [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerEmbedding) VELTFilterCreateLayerEmbedding [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerSparseEmbedding) VELTFilterCreateLayerSparseEmbedding [[gnu::alias("no_filter")]];
-decltype(VELTCreateRandomGenerator) VELTCreateRandomGenerator [[gnu::alias("no_filter")]];
-decltype(VELTCreateRandomGeneratorWithSeed) VELTCreateRandomGeneratorWithSeed [[gnu::alias("no_filter")]];
 decltype(VELTCreateNearestNeighbors) VELTCreateNearestNeighbors [[gnu::alias("no_filter")]];
 
 decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("no_call")]];
 decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsifySparseCOO [[gnu::alias("no_call")]];
 
-decltype(VELTLossFilterApplyBatch) VELTLossFilterApplyBatch [[gnu::alias("no_call")]];
-decltype(VELTLossFilterApplyBackwardBatch) VELTLossFilterApplyBackwardBatch [[gnu::alias("no_call")]];
-decltype(VELTOptimizerStep) VELTOptimizerStep [[gnu::alias("no_call")]];
-decltype(VELTClipByValue) VELTClipByValue [[gnu::alias("no_call")]];
-decltype(VELTClipByNorm) VELTClipByNorm [[gnu::alias("no_call")]];
-decltype(VELTClipByGlobalNorm) VELTClipByGlobalNorm [[gnu::alias("no_call")]];
-decltype(VELTComputeNorm) VELTComputeNorm [[gnu::alias("no_call")]];
-decltype(VELTComputeNormBackward) VELTComputeNormBackward [[gnu::alias("no_call")]];
 
-decltype(VELTRandomGeneratorGetState) VELTRandomGeneratorGetState [[gnu::alias("no_call")]];
-decltype(VELTRandomGeneratorSetState) VELTRandomGeneratorSetState [[gnu::alias("no_call")]];
-decltype(VELTRandomFillUniformFloat) VELTRandomFillUniformFloat [[gnu::alias("no_call")]];
-decltype(VELTRandomFillUniformInt) VELTRandomFillUniformInt [[gnu::alias("no_call")]];
-decltype(VELTRandomFillNormalFloat) VELTRandomFillNormalFloat [[gnu::alias("no_call")]];
-decltype(VELTRandomFillCategoricalFloat) VELTRandomFillCategoricalFloat [[gnu::alias("no_call")]];
-decltype(VELTGumbelMax) VELTGumbelMax [[gnu::alias("no_call")]];
 
 decltype(VELTTile) VELTTile [[gnu::alias("no_call")]];
 decltype(VELTTileBackward) VELTTileBackward [[gnu::alias("no_call")]];
@@ -144,9 +125,6 @@ decltype(VELTNearestNeighborsLoad) VELTNearestNeighborsLoad [[gnu::alias("no_cal
 decltype(VELTNearestNeighborsGetInfo) VELTNearestNeighborsGetInfo [[gnu::alias("no_call")]];
 
 decltype(VELTComputeLSTMTrainingCacheCapacity) VELTComputeLSTMTrainingCacheCapacity [[gnu::alias("no_size")]];
-decltype(VELTRandomGeneratorStateSize) VELTRandomGeneratorStateSize [[gnu::alias("no_size")]];
-decltype(VELTDestroyRandomGenerator) VELTDestroyRandomGenerator [[gnu::alias("nothing")]];
-decltype(VELTInitGumbel) VELTInitGumbel [[gnu::alias("nothing")]];
 decltype(VELTDestroyNearestNeighbors) VELTDestroyNearestNeighbors [[gnu::alias("nothing")]];
 
 }  // extern "C"

@@ -8,7 +8,9 @@
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
+#include "ops/random/classic/dropout_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
+#include "ops/training/classic/loss_filter.h"
 
 namespace velt {
 namespace {
@@ -30,7 +32,7 @@ constexpr filter_row rows[] = {
     /* 11 */ {"SparseFullyConnected"},
     /* 12 */ {"Convolution"},
     /* 13 */ {"SparseConvolution"},
-    /* 14 */ {"Loss", nullptr, "VELT Apply: Loss filter apply must be called with VELTLossFilterApplyBatch"},
+    /* 14 */ {"Loss", &loss_family, "VELT Apply: Loss filter apply must be called with VELTLossFilterApplyBatch"},
     /* 15 */ {"Batchnorm", &normalization_family,
                "VELT Apply: Batchnorm filter apply must be called with VELTNormalizationFilterApplyBatch"},
     /* 16 */ {"Instancenorm", &normalization_family,
@@ -40,7 +42,7 @@ constexpr filter_row rows[] = {
     /* 18 */ {"Groupnorm", &normalization_family,
                "VELT Apply: Group Norm filter apply must be called with VELTNormalizationFilterApplyBatch"},
     /* 19 */ {"Fused{Compute,Normalization}", &fused_normalization_family, fused},
-    /* 20 */ {"Dropout"},
+    /* 20 */ {"Dropout", &dropout_family},
     /* 21 */ {"Contraction", &contraction_family},
     /* 22 */ {"Resize"},
     /* 23 */ {"LSTM"},

@@ -23,6 +23,7 @@ extern const std::span<const kernel_row>
     matmul_kernels,
     matvec_kernels,
     normalization_kernels,
+    random_kernel_rows,
     reduction_kernels,
     sorting_kernels;
 
@@ -157,8 +158,6 @@ constexpr kernel_row names_only[] = {
     {0x1f58, "KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8"},
     {0x1fa8, "KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8"},
     {0x1fd8, "KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8"},
-    // Random
-    {0x2000, "KERNEL_RANDOM"},
     // Block depalettization
     {0x2100, "KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC"},
     {0x2101, "KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC"},
@@ -318,6 +317,7 @@ const std::span<const kernel_row> tables[] = {
     matmul_kernels,
     matvec_kernels,
     normalization_kernels,
+    random_kernel_rows,
     reduction_kernels,
     sorting_kernels,
 };

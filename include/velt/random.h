@@ -1,5 +1,5 @@
-/* Random numbers, dropout and Gumbel noise. The layers are not built yet: every function refuses, and the records
-   get their fields with them. */
+/* Random numbers, dropout and Gumbel noise. The same seed gives the same numbers on every processor and for any number
+   of threads. */
 #ifndef VELT_RANDOM_H
 #define VELT_RANDOM_H
 
@@ -9,11 +9,20 @@
 extern "C" {
 #endif
 
-typedef struct dropout_layer_parameters dropout_layer_parameters;
+typedef struct dropout_layer_parameters {
+  VELTNDArrayDescriptor i_desc, o_desc; /* of one item: fp32, fp16 or bf16, the same for both */
+  float rate;                           /* elements become 0 with this probability; the others grow by 1 / (1 - rate) */
+  uint32_t seed;
+  uint8_t shared_axes_mask;             /* bit k: what differs only along dimension k shares its fate */
+} dropout_layer_parameters;
 
 /* A generator. Calls with the same one wait for each other. */
 typedef void* VELTRandomGenerator;
 typedef uint32_t VELTRandomGeneratorMethod;
+enum {
+  VELTRandomGeneratorMethodKeystream = 0, /* AES-128 in counter mode */
+  VELTRandomGeneratorMethodPCG32 = 1000
+};
 VELT_API VELTRandomGenerator VELTCreateRandomGenerator(VELTRandomGeneratorMethod method,
                                                        const filter_parameters* parameters);
 VELT_API VELTRandomGenerator VELTCreateRandomGeneratorWithSeed(VELTRandomGeneratorMethod method, uint64_t seed,
@@ -23,21 +32,27 @@ VELT_API size_t VELTRandomGeneratorStateSize(VELTRandomGenerator generator);
 VELT_API int VELTRandomGeneratorGetState(VELTRandomGenerator generator, size_t size, void* state);
 VELT_API int VELTRandomGeneratorSetState(VELTRandomGenerator generator, size_t size, const void* state);
 
+/* Fills answer -1, with nothing written and nothing drawn, for a range or a type that they don't take. Integers lie
+   below `high`, and below the largest value of their type. */
 VELT_API int VELTRandomFillUniformFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float low,
                                         float high);
 VELT_API int VELTRandomFillUniformInt(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, int64_t low,
                                       int64_t high);
 VELT_API int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float mean,
                                        float standard_deviation);
+/* Rows of choices, from rows of probabilities or logits that need not add up to 1. */
 VELT_API int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
-                                            const VELTNDArrayDescriptor* probabilities, bool log_probabilities);
+                                            const VELTNDArrayDescriptor* probabilities, bool are_logits);
 
 VELT_API VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer,
                                                  const filter_parameters* parameters);
 
-/* Adds Gumbel noise to K values and writes S choices. The noise buffer and its counter may be null. */
+/* Adds Gumbel noise to K values and writes S times which of them became the largest; K where none is a number. The
+   first `noise_size` numbers, a power of two from 16 on, are kept in `noise` and used again. `counter` begins at 0 and
+   says how many are there. Both may be null. */
 VELT_API int VELTGumbelMax(float* output, size_t S, const float* input, size_t K, float* noise, uint64_t* counter,
                            float alpha, float beta, size_t noise_size);
+/* The source of this noise is the process's own. */
 VELT_API void VELTInitGumbel(uint64_t seed);
 
 #ifdef __cplusplus

@@ -15,6 +15,7 @@ ReaderRows fill_readers();
 ReaderRows matrix_readers();
 ReaderRows movement_readers();
 ReaderRows normalization_readers();
+ReaderRows random_readers();
 ReaderRows reduction_readers();
 ReaderRows slice_readers();
 ReaderRows sorting_readers();

@@ -18,6 +18,7 @@ ReaderRows (*const families[])() = {
     matrix_readers,
     movement_readers,
     normalization_readers,
+    random_readers,
     reduction_readers,
     slice_readers,
     sorting_readers,

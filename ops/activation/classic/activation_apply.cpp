@@ -2,6 +2,7 @@
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "kernels/activation/activation.h"
+#include "kernels/random/gumbel.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/activation/classic/softmax_sets.h"
 
@@ -159,6 +160,29 @@ size_t single_run(const activation_filter& filter, const filter_call& call) {
 
 }  // namespace
 
+// Vectors of noise, or of choices from a vector of logarithms.
+static int apply_gumbel(const activation_layer_parameters& layer, const filter_call& call) {
+  const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
+  if (listed_rank(out.layout) != 1 || in.data_type != VELTDataTypeFloat32 || out.data_type != VELTDataTypeFloat32)
+    return refuse("VELT Activation Apply: activation function not supported");
+  const VELTActivation& activation = layer.activation;
+  const size_t n = out.size[0];
+  auto* const results = static_cast<float*>(call.out);
+  if (activation.function == VELTActivationFunctionGumbel && call.out_stride == n) {
+    fill_gumbel_noise(results, n * call.batch_size, activation.alpha, activation.beta);
+    return 0;
+  }
+  for (size_t b = 0; b < call.batch_size; ++b) {
+    float* const result = results + b * call.out_stride;
+    if (activation.function == VELTActivationFunctionGumbel)
+      fill_gumbel_noise(result, n, activation.alpha, activation.beta);
+    else
+      gumbel_max_rows(result, n, static_cast<const float*>(call.in) + b * call.in_stride, in.size[0], {},
+                      activation.alpha, activation.beta);
+  }
+  return 0;
+}
+
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call) {
   if (!call.in || !call.out) return refuse("VELT Activation: invalid argument");
   if (call.batch_size == 0) return 0;
@@ -175,7 +199,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
         "VELT Activation: in-place activation layer is allowed only for output types with the same or smaller "
         "storage size");
   const VELTActivationFunction function = layer.activation.function;
-  if (is_gumbel(function)) return refuse("VELT Activation Apply: activation function not supported");
+  if (is_gumbel(function)) return apply_gumbel(layer, call);
   if (is_integer_function(function)) {
     apply_bias_and_activation(VELTDataTypeFloat32, call.out, call.in, layer.activation, 0, 0);  // sends the message
     return -1;

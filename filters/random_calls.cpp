@@ -1,0 +1,76 @@
+// Random generators, and the dropout layer's creator.
+#include "foundation/message.h"
+#include "kernels/random/gumbel.h"
+#include "ops/random/classic/dropout_filter.h"
+#include "ops/random/generator.h"
+
+#include <bit>
+#include <random>
+
+using namespace velt;
+
+namespace {
+
+random_generator* as_generator(VELTRandomGenerator generator) { return static_cast<random_generator*>(generator); }
+
+int refuse_null() { return refuse("Generators and descriptors must not be NULL"); }
+
+}  // namespace
+
+VELTRandomGenerator VELTCreateRandomGenerator(VELTRandomGeneratorMethod method, const filter_parameters* parameters) {
+  std::random_device secure;
+  return create_random_generator(method, uint64_t{secure()} << 32 | secure(), parameters);
+}
+VELTRandomGenerator VELTCreateRandomGeneratorWithSeed(VELTRandomGeneratorMethod method, uint64_t seed,
+                                                      const filter_parameters* parameters) {
+  return create_random_generator(method, seed, parameters);
+}
+void VELTDestroyRandomGenerator(VELTRandomGenerator generator) { destroy_random_generator(as_generator(generator)); }
+
+size_t VELTRandomGeneratorStateSize(VELTRandomGenerator generator) {
+  return generator ? as_generator(generator)->stream.state_size() : 0;
+}
+int VELTRandomGeneratorGetState(VELTRandomGenerator generator, size_t size, void* state) {
+  return generator && state ? get_random_state(*as_generator(generator), size, state) : -1;
+}
+int VELTRandomGeneratorSetState(VELTRandomGenerator generator, size_t size, const void* state) {
+  return generator && state ? set_random_state(*as_generator(generator), size, state) : -1;
+}
+
+int VELTRandomFillUniformFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float low, float high) {
+  return generator && out
+             ? random_fill_float(*as_generator(generator), *out, {random_distribution::uniform, low, high})
+             : refuse_null();
+}
+int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float mean,
+                              float standard_deviation) {
+  return generator && out ? random_fill_float(*as_generator(generator), *out,
+                                              {random_distribution::normal, mean, standard_deviation})
+                          : refuse_null();
+}
+int VELTRandomFillUniformInt(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, int64_t low,
+                             int64_t high) {
+  return generator && out ? random_fill_uniform_int(*as_generator(generator), *out, low, high) : refuse_null();
+}
+int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
+                                   const VELTNDArrayDescriptor* probabilities, bool are_logits) {
+  return generator && out && probabilities
+             ? random_fill_categorical(*as_generator(generator), *out, *probabilities, are_logits)
+             : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer, const filter_parameters* parameters) {
+  return create_dropout_filter(layer, parameters);
+}
+
+int VELTGumbelMax(float* output, size_t S, const float* input, size_t K, float* noise, uint64_t* counter, float alpha,
+                  float beta, size_t noise_size) {
+  if (!noise || !counter) return gumbel_max_rows(output, S, input, K, {}, alpha, beta), 0;
+  if (noise_size < 16 || !std::has_single_bit(noise_size))
+    return refuse(text<256>("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",
+                            noise_size)
+                      .c_str());
+  gumbel_max_rows(output, S, input, K, {noise, counter, noise_size}, alpha, beta);
+  return 0;
+}
+void VELTInitGumbel(uint64_t seed) { seed_gumbel_state(seed); }

@@ -1,0 +1,96 @@
+#include "kernels/random/values.h"
+#include "kernels/simd/each_block.h"
+#include "kernels/simd/math.h"
+
+#include <algorithm>
+
+namespace velt::VELT_ISA {
+namespace {
+
+void draw_pcg32(uint64_t* states, uint32_t* words, size_t groups) {
+  constexpr uint64_t sixteen_steps = 0x8d5e2ddc895abe41, sixteen_increments = 0x329cb23ce0f7aa50;
+  uint64_t now[16];
+  std::copy_n(states, 16, now);
+  for (; groups-- > 0; words += 16)
+    for (int i = 0; i < 16; ++i) {
+      const auto mixed = static_cast<uint32_t>(now[i] >> 45 ^ now[i] >> 27), turn = static_cast<uint32_t>(now[i] >> 59);
+      words[i] = mixed >> turn | mixed << (-turn & 31);
+      now[i] = now[i] * sixteen_steps + sixteen_increments;
+    }
+  std::copy_n(now, 16, states);
+}
+
+// Words as floats, rounded once: both halves are exact.
+struct word_floats {
+  using type = uint32_t;
+  static lanes load(const uint32_t* p) {
+    const int_lanes words = int_lanes::load(reinterpret_cast<const int32_t*>(p));
+    return to_lanes(shift_right_logical(words, 16)) * lanes(65536.0f) + to_lanes(words & int_lanes(0xffff));
+  }
+};
+struct word_bits {
+  using type = uint32_t;
+  static int_lanes load(const uint32_t* p) { return int_lanes::load(reinterpret_cast<const int32_t*>(p)); }
+};
+
+void uniform(const uint32_t* words, size_t n, float low, float scale, float* out) {
+  each_block<f32>(out, n, [&](lanes w) { return w * lanes(scale) + lanes(low); }, run<word_floats>{words});
+}
+
+void bernoulli(const uint32_t* words, size_t n, float probability, float* out) {
+  each_block<f32>(out, n, [&](lanes w) { return (w * lanes(0x1p-32f) < lanes(probability)) & lanes(1.0f); },
+                  run<word_floats>{words});
+}
+
+void drop(const uint32_t* words, size_t n, uint32_t threshold, float scale, float* x) {
+  // Signed comparison, with the highest bits turned.
+  const int_lanes top(std::numeric_limits<int32_t>::min()), limit(static_cast<int32_t>(threshold ^ 0x80000000u));
+  each_block<f32>(x, n, [&](int_lanes w, lanes v) { return and_not(from_bits((w ^ top) < limit), v * lanes(scale)); },
+                  run<word_bits>{words}, run<f32>{x});
+}
+
+// Up to sixteen pairs.
+template <class Logarithm>
+void transform_pairs(const uint32_t* words, size_t pairs, float mean, float deviation, float* out,
+                     Logarithm logarithm) {
+  alignas(64) uint32_t radii[16] = {}, angles[16] = {};
+  alignas(64) float first[16], second[16];
+  for (size_t i = 0; i < pairs; ++i) radii[i] = words[2 * i], angles[i] = words[2 * i + 1];
+  for (size_t i = 0; i < pairs; i += 8) {
+    const lanes a = word_floats::load(radii + i) * lanes(0x1p-32f),
+                turns = word_floats::load(angles + i) * lanes(0x1p-31f);
+    // The smallest logarithm stands for that of 0.
+    const lanes radius = sqrt(select(a == lanes(0.0f), lanes(-88.0296936f), logarithm(a)) * lanes(-2.0f));
+    const lanes whole = nearest(turns), rest = turns - whole;              // whole: 0, 1 or 2 half turns
+    const lanes sign = (whole == lanes(1.0f)) & lanes(-0.0f);
+    const auto value = [&](lanes of_angle) { return radius * (of_angle ^ sign) * lanes(deviation) + lanes(mean); };
+    value(sin_pi(lanes(0.5f) - abs(rest))).store(first + i);
+    value(sin_pi(rest)).store(second + i);
+  }
+  for (size_t i = 0; i < pairs; ++i) out[2 * i] = first[i], out[2 * i + 1] = second[i];
+}
+
+// Blocks of 32 have a logarithm of their own.
+void normal(const uint32_t* words, size_t n, float mean, float deviation, float* out) {
+  for (; n >= 32; n -= 32, words += 32, out += 32)
+    transform_pairs(words, 16, mean, deviation, out, [](lanes a) { return log_core(a); });
+  float last[32];
+  transform_pairs(words, (n + 1) / 2, mean, deviation, last, [](lanes a) { return log_ieee(a); });
+  std::copy_n(last, n, out);
+}
+
+// A logarithm of anything: 0 gives -88.03, and a sign counts as an exponent that is 256 lower.
+lanes gumbel_log(lanes x) { return log_core(x) - (has_sign(x) & lanes(256 * 0.6931472f)); }
+
+void gumbel(const uint32_t* words, size_t n, float alpha, float beta, float* out) {
+  each_block<f32>(out, n, [&](int_lanes w) {
+    const lanes u = to_lanes(w & int_lanes(0x7fffffff)) * lanes(0x1p-31f) * lanes(alpha) + lanes(beta);
+    return -gumbel_log(lanes(beta) - gumbel_log(u));
+  }, run<word_bits>{words});
+}
+
+}  // namespace
+
+constinit const random_kernels random_table = {draw_pcg32, uniform, bernoulli, drop, normal, gumbel};
+
+}  // namespace velt::VELT_ISA

@@ -1,0 +1,63 @@
+// Streams of random 32-bit words. A stream is a plain value: a copy goes on from the same place, and any place is
+// reached without drawing what lies before it.
+#pragma once
+
+#include "kernels/random/aes.h"
+
+#include <velt/random.h>
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// PCG32 as sixteen states in a row: word n comes from state n, and a state is read before it takes its step.
+struct pcg32_stream {
+  uint64_t states[16];
+
+  explicit pcg32_stream(uint64_t seed = 0);
+  void draw(uint32_t* words, size_t count);
+  void skip(uint64_t count);
+};
+
+// AES-128 in counter mode, the seed twice being the key. Words are read from a block of 8192 bytes that begins at
+// cipher block `counter`; `position` counts its bytes that are gone.
+struct keystream {
+  uint64_t key[2];
+  uint64_t counter = 0, reserved = 0, position = 0;
+
+  static constexpr uint64_t block = 8192;
+
+  explicit keystream(uint64_t seed = 0) : key{seed, seed} {}
+  void draw(const aes128& cipher, uint32_t* words, size_t count);       // `cipher` has this key
+  void skip(uint64_t count);
+};
+static_assert(sizeof(pcg32_stream) == 128 && sizeof(keystream) == 40);      // as callers keep them
+
+// Either of them.
+class random_stream {
+ public:
+  random_stream(VELTRandomGeneratorMethod method, uint64_t seed)
+      : uses_pcg32_(method == VELTRandomGeneratorMethodPCG32),
+        pcg32_(seed),
+        keystream_(seed),
+        cipher_(keystream_.key) {}
+
+  void draw(uint32_t* words, size_t count) {
+    if (uses_pcg32_) pcg32_.draw(words, count);
+    else keystream_.draw(cipher_, words, count);
+  }
+  void skip(uint64_t count) { uses_pcg32_ ? pcg32_.skip(count) : keystream_.skip(count); }
+
+  size_t state_size() const { return uses_pcg32_ ? sizeof pcg32_ : sizeof keystream_; }
+  void get_state(void* state) const;
+  bool set_state(const void* state);           // false for one that no stream has
+
+ private:
+  bool uses_pcg32_;                            // the other one stands still
+  pcg32_stream pcg32_;
+  keystream keystream_;
+  aes128 cipher_;
+};
+
+}  // namespace velt

@@ -1,0 +1,29 @@
+// What random words become.
+#pragma once
+
+#include "foundation/kernel_builds.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+struct random_kernels {
+  void (*draw_pcg32)(uint64_t* states, uint32_t* words, size_t groups);        // sixteen words in each
+
+  // One word for each value.
+  void (*uniform)(const uint32_t* words, size_t n, float low, float scale, float* out);      // word * scale + low
+  void (*bernoulli)(const uint32_t* words, size_t n, float probability, float* out);         // 1 or 0
+  void (*drop)(const uint32_t* words, size_t n, uint32_t threshold, float scale, float* x);  // 0 below it, or x * scale
+  // Two words for two values: a radius and an angle. An odd last value has two of its own.
+  void (*normal)(const uint32_t* words, size_t n, float mean, float deviation, float* out);
+  // -log(beta - log(u * alpha + beta)), u being the lower 31 bits of a word as a number up to 1.
+  void (*gumbel)(const uint32_t* words, size_t n, float alpha, float beta, float* out);
+};
+
+namespace sse { extern const random_kernels random_table; }
+namespace avx { extern const random_kernels random_table; }
+namespace avx512 { extern const random_kernels random_table; }
+inline constexpr builds random_table{sse::random_table, avx::random_table, avx512::random_table};
+
+}  // namespace velt

@@ -1,0 +1,310 @@
+#include "ops/random/classic/dropout_filter.h"
+
+#include "foundation/element.h"
+#include "foundation/filter_text.h"
+#include "foundation/layout.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/random/values.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <new>
+
+namespace velt {
+namespace {
+
+constexpr size_t most_rank = 7;                // a batch takes one more dimension
+
+bool check_layer(const dropout_layer_parameters& layer) {
+  if (!(layer.rate >= 0 && layer.rate <= 1)) return complain("VELT Dropout: rate must be in the range [0.0, 1.0].");
+  if (!is_floating(layer.i_desc.data_type)) return complain("VELT Dropout: Unsupported input data type");
+  return layer.o_desc.data_type == layer.i_desc.data_type ||
+         complain("VELT Dropout: Input and Output data types must be the same");
+}
+
+bool load_views(const dropout_layer_parameters& layer, view& input, view& output) {
+  if (ndarray_to_canonical(layer.i_desc, input) != 0)
+    return complain("VELT Dropout: Error input descriptor is invalid");
+  if (ndarray_to_canonical(layer.o_desc, output) != 0)
+    return complain("VELT Dropout: Error output descriptor is invalid");
+  constexpr const char* other_shape = "VELT Dropout: Input and output descriptors must have the same shape.";
+  if (input.rank != output.rank) return complain(other_shape);
+  if (input.rank > most_rank)
+    return complain("VELT Dropout: Tensors with dimension greater than %u are not supported.", unsigned{most_rank});
+  return std::equal(input.size, input.size + input.rank, output.size) || complain(other_shape);
+}
+
+// Elements in the order of their words: by ascending stride of the input where both layouts are alike.
+void order(dropout_filter& filter) {
+  const size_t rank = filter.input.rank;
+  size_t by_stride[max_rank];
+  for (size_t k = 0; k < rank; ++k) by_stride[k] = k;
+  std::stable_sort(by_stride, by_stride + rank,
+                   [&](size_t a, size_t b) { return filter.input.stride[a] < filter.input.stride[b]; });
+  const view input = filter.input, output = filter.output;
+  const uint32_t shared = std::exchange(filter.shared, 0);
+  for (size_t k = 0; k < rank; ++k) {
+    const size_t from = by_stride[k];
+    filter.input.size[k] = filter.output.size[k] = input.size[from];
+    filter.input.stride[k] = input.stride[from];
+    filter.output.stride[k] = output.stride[from];
+    filter.shared |= (shared >> from & 1) << k;
+  }
+}
+
+// --- Passes --------------------------------------------------------------------------------------------------
+
+// Elements of one type, from a tensor into another of the same sizes.
+class dropout_pass {
+ public:
+  dropout_pass(const dropout_filter& filter, const view& to, const view& from, bool accumulate)
+      : to_(to),
+        from_(from),
+        accumulate_(accumulate),
+        threads_(thread_count_of(filter.parameters)),
+        threshold_(static_cast<uint32_t>(static_cast<double>(filter.rate) * 4294967295.0)),
+        drops_all_(filter.rate == 1),
+        scale_(filter.scale),
+        widen_(from.data_type, VELTDataTypeFloat32),
+        narrow_(VELTDataTypeFloat32, to.data_type) {
+    for (size_t k = 0; k < to.rank; ++k)
+      (filter.shared >> k & 1 ? shared_ : free_).add(to.size[k], {to.stride[k], from.stride[k]});
+    drop_units(free_);
+    drop_units(shared_);
+    merge(free_);
+    merge(shared_);
+    if (shared_.rank == 0) take_line(free_);
+    else take_line(shared_);
+    rounds_each_ = narrow_.source_size() != narrow_.destination_size() && line_[0] == 1 && line_[1] == 1;
+    if (rounds_each_) scale_ = round(scale_);
+  }
+
+  // One word for each element, or for each position whose elements share it.
+  void run(pcg32_stream& stream) const {
+    if (free_.run == 0 || shared_.run == 0) return;
+    const size_t rows = free_.rows(), words = rows * free_.run;
+    const size_t elements = words * shared_.rows() * shared_.run;
+    constexpr size_t usual_piece = 16384;
+    const size_t pieces = std::clamp<size_t>(elements / usual_piece, 1, 4 * threads_);
+    // Rows are cut where there are too few of them.
+    const size_t parts = shared_.rank == 0 && rows < pieces ? (pieces + rows - 1) / rows : 1;
+    const size_t together = parts > 1 ? 1 : (rows + pieces - 1) / pieces;
+    parallel_apply((rows + together - 1) / together * parts, threads_, [&](size_t i, size_t) {
+      const size_t row = i / parts * together, begin = free_.run * (i % parts) / parts,
+                   end = free_.run * (i % parts + 1) / parts;
+      pcg32_stream own = stream;
+      own.skip(row * free_.run + begin);
+      for_each_run(free_, {row, std::min(rows, row + together)}, [&](const auto& at, size_t) {
+        if (shared_.rank == 0 && shared_.run == 1) return decide_each(own, at, begin, end - begin);
+        decide_once(own, at);
+      });
+    });
+    stream.skip(words);
+  }
+
+ private:
+  static constexpr size_t most = 1024;
+
+  // The innermost dimension becomes a line of any strides.
+  void take_line(loop_nest<2>& nest) {
+    if (nest.rank == 0) return;
+    line_ = {nest.stride[0][0], nest.stride[1][0]};
+    nest.run *= nest.size[0];
+    nest.remove(0);
+  }
+
+  float round(float x) const {
+    return to_.data_type == VELTDataTypeFloat16 ? to_float(to_half(x)) : to_float(to_bf16(x));
+  }
+
+  void decide_each(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& at, size_t begin, size_t count) const {
+    uint32_t words[most];
+    for (size_t done = 0, n; done < count; done += n) {
+      n = std::min(most, count - done);
+      stream.draw(words, n);
+      write(at, begin + done, n, [&](float* x) {
+        if (drops_all_) std::fill_n(x, n, 0.0f);
+        else for_this_processor(random_table).drop(words, n, threshold_, scale_, x);
+      });
+    }
+  }
+
+  void decide_once(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& position) const {
+    uint32_t word;
+    stream.draw(&word, 1);
+    const bool drops = drops_all_ || word < threshold_;
+    if (drops && accumulate_) return;
+    for_each_run(shared_, all_rows(shared_), [&](const auto& at, size_t run) {
+      for (size_t done = 0, n; done < run; done += n) {
+        n = std::min(most, run - done);
+        write({position[0] + at[0], position[1] + at[1]}, done, n, [&](float* x) {
+          for (size_t i = 0; i < n; ++i) x[i] = drops ? 0 : x[i] * scale_;
+        });
+      }
+    });
+  }
+
+  // Some elements of a line go through `change` as fp32.
+  template <class F> void write(const std::array<ptrdiff_t, 2>& at, size_t first, size_t n, const F& change) const {
+    const auto place = [&](const view& v, size_t i) {
+      return static_cast<std::byte*>(v.data) +
+             (at[i] + static_cast<ptrdiff_t>(first) * line_[i]) * static_cast<ptrdiff_t>(element_bytes(v.data_type));
+    };
+    const auto read = [&](const view& v, size_t i, float* x) {
+      if (line_[i] == 1) return widen_.run(n, place(v, i), x);
+      widen_.tile(1, n, place(v, i), static_cast<size_t>(line_[i]), x, n);
+    };
+    float x[most], sum[most];
+    read(from_, 1, x);
+    change(x);
+    if (accumulate_) {
+      read(to_, 0, sum);
+      for (size_t i = 0; i < n; ++i) x[i] = sum[i] + (rounds_each_ ? round(x[i]) : x[i]);
+    }
+    if (line_[0] == 1) narrow_.run(n, x, place(to_, 0));
+    else narrow_.tile(n, 1, x, n, place(to_, 0), static_cast<size_t>(line_[0]));
+  }
+
+  const view &to_, &from_;
+  const bool accumulate_;
+  const size_t threads_;
+  const uint32_t threshold_;
+  const bool drops_all_;
+  float scale_;
+  const element_conversion widen_, narrow_;
+  loop_nest<2> free_, shared_;                 // what has words of its own, and what lies behind one
+  std::array<ptrdiff_t, 2> line_{1, 1};        // strides inside a run
+  bool rounds_each_ = false;                   // 16-bit elements side by side: products are rounded before sums
+};
+
+view with_batch(view tensor, void* data, size_t batch_size, size_t stride) {
+  tensor.data = data;
+  if (batch_size < 2) return tensor;
+  tensor.size[tensor.rank] = batch_size;
+  tensor.stride[tensor.rank++] = static_cast<ptrdiff_t>(stride);
+  return tensor;
+}
+
+bool check_strides(size_t batch_size, size_t in_stride, size_t out_stride) {
+  if (batch_size > 1 && in_stride == 0) return complain("VELT Dropout: batch_size>1 and in_stride is 0");
+  return batch_size < 2 || out_stride != 0 || complain("VELT Dropout: batch_size>1 and out_stride is 0");
+}
+
+// Whether a gradient lies as the layer's tensor does; `ordered` has its dimensions by stride.
+bool lies_as(const VELTNDArrayDescriptor& delta, const view& ordered) {
+  view given;
+  if (ndarray_to_canonical(delta, given) != 0 || given.rank != ordered.rank) return false;
+  std::pair<ptrdiff_t, size_t> a[max_rank], b[max_rank];
+  for (size_t k = 0; k < given.rank; ++k) {
+    a[k] = {given.stride[k], given.size[k]};
+    b[k] = {ordered.stride[k], ordered.size[k]};
+  }
+  return std::is_permutation(a, a + given.rank, b);
+}
+
+dropout_filter& as_dropout(const filter_record& record) {
+  return const_cast<dropout_filter&>(static_cast<const dropout_filter&>(record));
+}
+
+details_text describe(const dropout_filter& filter) {
+  const size_t* const size = filter.input.size;
+  return details_text("{ .control = %d, .size { %zu, %zu, %zu, %zu }, .rate = %f, .gain = %f } ",
+                      static_cast<int>(filter.shared), size[0], size[1], size[2], size[3],
+                      static_cast<double>(filter.rate), static_cast<double>(filter.scale));
+}
+
+VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget target) {
+  VELTNDArrayDescriptor pointer{};
+  if (target != VELTPointerTargetDropoutRate)
+    return refuse(text<64>("Unsupported target %d", static_cast<int>(target)).c_str(), pointer);
+  pointer.layout = VELTDataLayoutVector;
+  pointer.size[0] = 1;
+  pointer.data = &as_dropout(record).rate;
+  pointer.data_type = VELTDataTypeFloat32;
+  return pointer;
+}
+
+}  // namespace
+
+const filter_family dropout_family = {
+    .apply = [](const filter_record& f, const filter_call& call) { return dropout_filter_apply(as_dropout(f), call); },
+    .backward =
+        [](const filter_record& f, const filter_call& call, const filter_gradients& g) {
+          return dropout_filter_apply_backward(as_dropout(f), call.batch_size, g);
+        },
+    .destroy =
+        [](filter_record* f) {
+          const preallocated_filter_parameters parameters = as_dropout(*f).parameters;
+          filter_free(&parameters, f);
+        },
+    .state_size = [](const filter_record&) { return sizeof(dropout_filter::streams); },
+    .get_state =
+        [](const filter_record& f, void* state) {
+          std::memcpy(state, &as_dropout(f).state, sizeof(dropout_filter::streams));
+          return 0;
+        },
+    .set_state =
+        [](filter_record& f, const void* state) {
+          std::memcpy(&as_dropout(f).state, state, sizeof(dropout_filter::streams));
+          return 0;
+        },
+    .pointer = get_pointer,
+    .dump =
+        [](const filter_record& f, const filter_call&, const char* about) {
+          dump_line("VELT DROPOUT ", describe(as_dropout(f)).c_str(), about, &as_dropout(f).parameters);
+        },
+    .summarize = [](const filter_record& f,
+                    text<200>& summary) { summary.append("%s", describe(as_dropout(f)).c_str()); },
+};
+
+dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, const filter_parameters* parameters) {
+  if (!layer) return refuse_with_errno<dropout_filter*>("VELT Dropout: Error layer_params is NULL", nullptr);
+  view input, output;
+  if (!check_layer(*layer) || !load_views(*layer, input, output)) return nullptr;
+  void* const memory = filter_alloc(parameters, sizeof(dropout_filter));
+  if (!memory) return refuse_with_errno<dropout_filter*>("VELT Dropout: Error memory allocation failed", nullptr);
+  const pcg32_stream seeded(layer->seed);
+  auto* const filter = new (memory) dropout_filter{{filter_type::dropout}, layer->rate, 1 / (1 - layer->rate),
+                                                   layer->shared_axes_mask & ((1u << input.rank) - 1), input, output,
+                                                   {seeded, seeded}, copy_filter_parameters(parameters)};
+  if (layer->i_desc.layout == layer->o_desc.layout) order(*filter);
+  return filter;
+}
+
+int dropout_filter_apply(dropout_filter& filter, const filter_call& call) {
+  if (!call.in) return refuse_with_errno("VELT Dropout: input pointer is NULL");
+  if (!call.out) return refuse_with_errno("VELT Dropout: output pointer is NULL");
+  if (!check_strides(call.batch_size, call.in_stride, call.out_stride)) return -1;
+  if (call.in == call.out && filter.rate == 0) return 0;
+  const view to = with_batch(filter.output, call.out, call.batch_size, call.out_stride),
+             from = with_batch(filter.input, const_cast<void*>(call.in), call.batch_size, call.in_stride);
+  dropout_pass(filter, to, from, false).run(filter.state.forward);
+  return 0;
+}
+
+int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, const filter_gradients& g) {
+  if (!g.in_delta) return refuse_with_errno("VELT Dropout: input pointer is NULL");
+  if (!g.out_delta) return refuse_with_errno("VELT Dropout: output pointer is NULL");
+  if (!check_strides(batch_size, g.in_delta_stride, g.out_delta_stride)) return -1;
+  if (filter.rate == 0 && g.in_delta->data == g.out_delta->data) return 0;
+  if (!lies_as(*g.in_delta, filter.input))
+    return refuse_with_errno("VELT Dropout: input_delta layout, shape and stride must match layer_params->i_desc");
+  if (!lies_as(*g.out_delta, filter.output))
+    return refuse_with_errno("VELT Dropout: output_delta layout, shape and stride must match layer_params->o_desc");
+  if (!is_floating(g.in_delta->data_type) || g.in_delta->data_type != g.out_delta->data_type)
+    return refuse_with_errno("VELT Dropout: Input and Output data types must be the same");
+  view to = with_batch(filter.input, g.in_delta->data, batch_size, g.in_delta_stride),
+       from = with_batch(filter.output, g.out_delta->data, batch_size, g.out_delta_stride);
+  to.data_type = from.data_type = g.in_delta->data_type;
+  dropout_pass(filter, to, from, accumulates(g.in_delta)).run(filter.state.backward);
+  return 0;
+}
+
+void dropout_advance_state(dropout_filter& filter, uint64_t draws) {
+  filter.state.forward.skip(draws);
+  filter.state.backward.skip(draws);
+}
+
+}  // namespace velt

@@ -1,0 +1,38 @@
+#include "ops/random/generator.h"
+
+#include "foundation/message.h"
+
+#include <new>
+
+namespace velt {
+
+random_generator* create_random_generator(VELTRandomGeneratorMethod method, uint64_t seed,
+                                          const filter_parameters* parameters) {
+  const auto refused = [](const char* message) { return refuse_with_errno<random_generator*>(message, nullptr); };
+  if (method != VELTRandomGeneratorMethodKeystream && method != VELTRandomGeneratorMethodPCG32)
+    return refused(text<100>("VELT Random Generator Create: Unsupported method %u.", method).c_str());
+  void* const memory = filter_alloc(parameters, sizeof(random_generator));
+  if (!memory) return refused("VELT Random Generator Create: Failed to allocate memory");
+  return new (memory) random_generator{random_stream(method, seed), copy_filter_parameters(parameters), {}};
+}
+
+void destroy_random_generator(random_generator* generator) {
+  if (!generator) return;
+  const preallocated_filter_parameters parameters = generator->parameters;
+  generator->~random_generator();
+  filter_free(&parameters, generator);
+}
+
+int get_random_state(random_generator& generator, size_t size, void* state) {
+  const std::lock_guard held(generator.lock);
+  if (size < generator.stream.state_size()) return -1;
+  generator.stream.get_state(state);
+  return 0;
+}
+
+int set_random_state(random_generator& generator, size_t size, const void* state) {
+  const std::lock_guard held(generator.lock);
+  return size >= generator.stream.state_size() && generator.stream.set_state(state) ? 0 : -1;
+}
+
+}  // namespace velt

@@ -1,0 +1,104 @@
+// The kernel that draws random numbers.
+#include "foundation/config.h"
+#include "graph/runtime/shape_routines.h"
+#include "ops/random/generator.h"
+#include "ops/random/records.h"
+#include "platform/qef/shape_rules.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+constexpr size_t parameters_of(random_distribution kind) {
+  return kind == random_distribution::categorical ? 0 : kind == random_distribution::bernoulli ? 1 : 2;
+}
+
+// Rows along dimension 0, as choices want them.
+view reversed(view tensor) {
+  std::reverse(tensor.size, tensor.size + tensor.rank);
+  std::reverse(tensor.stride, tensor.stride + tensor.rank);
+  return tensor;
+}
+
+int execute_random_op(const OpCall& call) {
+  const auto& record = op_params<random_op_params>(call);
+  const view out = make_tensor_view(call.context, call.output());
+  if (element_count(out) == 0) return 0;
+  if (!out.data) return -1;
+  const size_t inputs = call.input_count();
+  const auto kind = static_cast<random_distribution>(record.distribution);
+  int64_t seed = record.seed;
+  if (record.has_seed_input && !read_ints(call.context, call.input(inputs - 1), {&seed, 1})) return -1;
+  random_stream stream(VELTRandomGeneratorMethodKeystream, static_cast<uint32_t>(seed));
+  if (kind == random_distribution::categorical) {
+    const view rows = make_tensor_view(call.context, call.input());
+    if (!rows.data || rows.rank != out.rank || !std::equal(out.size, out.size + out.rank - 1, rows.size) ||
+        out.stride[out.rank - 1] != 1 || rows.stride[rows.rank - 1] != 1)
+      return -1;
+    return fill_choices(stream, reversed(out), reversed(rows), record.are_logits, {});
+  }
+  float_distribution how = {kind, record.first, record.second, true};
+  if (record.has_seed_input) {
+    const size_t count = parameters_of(kind);
+    for (size_t i = 0; i < count; ++i) {
+      const std::optional<float> given =
+          get_tensor_scalar_as_float(call.context, call.input(inputs - 1 - count + i));
+      if (!given) return -1;
+      (i == 0 ? how.first : how.second) = *given;
+    }
+  }
+  return fill_floats(stream, out, record.single_thread ? 1 : thread_count_for(0), how);
+}
+
+// Like the tensor, or as many as the vector says; rows of choices from rows of probabilities.
+int deduce_random_shape(const ShapeCall& call) {
+  const auto& record = op_params<random_op_params>(call);
+  const auto kind = static_cast<random_distribution>(record.distribution);
+  if (kind == random_distribution::categorical) {
+    QEF::shape result;
+    const std::string complaint = QEF::shape_rules::random_categorical(input_sizes(call), record.size, result);
+    return write_sizes(call, complaint, result);
+  }
+  const size_t parameters = record.has_seed_input ? parameters_of(kind) + 1 : 0;
+  if (call.op.input_count == parameters) return 0;
+  if (record.is_shaped_like) return write_sizes(call, {}, input_sizes(call));
+  if (!call.has_values(0)) return leave_open(call);
+  int64_t sizes[max_rank];
+  const auto count = static_cast<size_t>(call.output().rank);
+  if (!call.ints(0, std::span(sizes).first(count))) return -1;
+  QEF::shape result;
+  for (size_t k = 0; k < count; ++k)
+    if (sizes[k] < 0 || !result.add(sizes[k])) return call.fail(8, "random op: sizes must not be negative");
+  return write_sizes(call, {}, result);
+}
+
+}  // namespace
+
+static bool verify(const random_op_params& record, const Operands& operands) {
+  const auto kind = static_cast<random_distribution>(record.distribution);
+  const auto is = [&](const IR::SerializedTensor& tensor, VELTDataType type) {
+    return get_tensor_data_type(operands.graph, tensor) == type;
+  };
+  if (kind > random_distribution::bernoulli || record.is_shaped_like > 1 || record.has_seed_input > 1) return false;
+  const bool is_categorical = kind == random_distribution::categorical;
+  const size_t parameters = record.has_seed_input ? parameters_of(kind) + 1 : 0, inputs = operands.inputs(),
+               least = parameters + record.is_shaped_like + is_categorical;
+  if (inputs < least || inputs > least + 1 || operands.output().rank > max_rank) return false;
+  if (record.has_seed_input && !is(operands.input(inputs - 1), VELTDataTypeInt32)) return false;
+  return !is_categorical || (operands.output().rank > 0 && record.size > 0 &&
+                             operands.input().rank == operands.output().rank &&
+                             is(operands.input(), get_tensor_data_type(operands.graph, operands.output())));
+}
+
+namespace {
+
+constexpr kernel_row rows[] = {
+    kernel<random_op_params>(KERNEL_RANDOM, "KERNEL_RANDOM", 1, 0, execute_random_op, deduce_random_shape)};
+
+}  // namespace
+
+extern const std::span<const kernel_row> random_kernel_rows;
+const std::span<const kernel_row> random_kernel_rows = rows;
+
+}  // namespace velt

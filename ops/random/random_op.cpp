@@ -1,0 +1,140 @@
+#include "ops/random/random_op.h"
+
+#include "foundation/element.h"
+#include "graph/compiler/rewrite.h"
+#include "ops/data_movement/fill/fill_op.h"
+#include "ops/data_movement/shape_op.h"
+#include "ops/random/generator.h"
+#include "ops/random/records.h"
+
+#include <algorithm>
+#include <array>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+constexpr std::array<const char*, 5> names = {"random_categorical", "random_uniform", "random_normal",
+                                              "random_bernoulli", "undefined"};
+
+bool is_drawn_type(VELTDataType type) { return is_floating(type); }
+
+}  // namespace
+
+random::random(const std::string& name)
+    : drawn(static_cast<distribution>(std::ranges::find(names.begin(), names.end() - 1, name) - names.begin())) {}
+
+std::string random::to_string() const {
+  const std::string of = drawn == distribution::categorical ? std::string(input("input")->name()) : "";
+  return output("output")->name() + " = " + names[static_cast<size_t>(drawn)] + "(" + of + ")";
+}
+
+int random::validate() {
+  const VELTDataType type = output("output")->data_type;
+  if (!is_drawn_type(type))
+    return refuse(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands"), -1;
+  // Of a parameter's values: those that nothing can be drawn from, and those where nothing is left to chance.
+  const auto judge = [&](bool is_invalid, bool is_constant, const char* name, const char* wants) {
+    if (is_invalid)
+      return refuse(*this, unsupported, std::string(name) + " random op requires valid " + wants), -1;
+    if (is_constant)
+      refuse(*this, MessageLevel::warning, std::string(name) + " random op could be replaced by a constant");
+    return 0;
+  };
+  switch (drawn) {
+    case distribution::categorical:
+      if (input("input")->data_type == type) return 0;
+      return refuse(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands"), -1;
+    case distribution::uniform: return judge(low > high, low == high, "uniform", "interval");
+    case distribution::normal: return judge(stddev < 0, stddev == 0, "normal", "stddev");
+    case distribution::bernoulli:
+      return judge(prob < 0 || prob > 1, prob == 0 || prob == 1, "bernoulli", "probability");
+    case distribution::undefined: break;
+  }
+  return 0;
+}
+
+// A fill refuses parameters that its type cannot hold.
+void random::set_precision(VELTDataType type) {
+  for (float* each : {&low, &high, &mean, &stddev, &prob})
+    *each = type == VELTDataTypeFloat16    ? to_float(to_half(*each))
+            : type == VELTDataTypeBFloat16 ? to_float(to_bf16(*each))
+                                           : *each;
+}
+
+TensorSet random::shape_input_names() const {
+  Tensor* shape = find_input("shape");
+  return shape ? TensorSet{shape} : TensorSet{};
+}
+
+// --- Rewrites ------------------------------------------------------------------------------------------------------
+
+bool random::is_constant() const {
+  return !has_seed_input() && ((drawn == distribution::normal && stddev == 0) ||
+                               (drawn == distribution::uniform && low == high));
+}
+
+Operation* random::shape_from_shape_op() const {
+  Tensor* sizes = find_input("shape");
+  return sizes ? dynamic_cast<shape*>(owner->sole_producer_of(sizes)) : nullptr;
+}
+
+void random::replace_with_fill() {
+  const model_number value(drawn == distribution::uniform ? low : mean);
+  Tensor* const result = output("output");
+  const auto install = [&](auto made) {
+    made->value = value;
+    made->location = location;
+    replace(std::move(made), "output", result);
+  };
+  if (Tensor* like = find_input("shaped_like")) {
+    auto made = std::make_unique<fill_like>();
+    made->set_input("input", like);
+    return install(std::move(made));
+  }
+  auto made = std::make_unique<fill>();
+  if (Tensor* sizes = find_input("shape")) made->set_input("shape", sizes);
+  else made->shape.assign(result->shape.begin(), result->shape.end());
+  install(std::move(made));
+}
+
+bool random::apply_fusion() {
+  if (const Operation* shaped = shape_from_shape_op()) {
+    remove_input("shape");
+    set_input("shaped_like", shaped->input("input"));
+    return true;
+  }
+  if (!is_constant()) return false;
+  replace_with_fill();
+  return true;
+}
+
+// --- The serialized form -------------------------------------------------------------------------------------------
+
+int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  struct row { random_distribution code; std::array<const char*, 2> parameters; float first, second; };
+  const row rows[] = {{random_distribution::categorical, {}, 0, 0},
+                      {random_distribution::uniform, {"low", "high"}, low, high},
+                      {random_distribution::normal, {"mean", "stddev"}, mean, stddev},
+                      {random_distribution::bernoulli, {"prob"}, prob, 0}};
+  if (drawn == distribution::undefined) return refuse(*this, unsupported, "VELT Graph unsupported random op type"), -1;
+  const row& mine = rows[static_cast<size_t>(drawn)];
+  random_op_params record{};
+  record.distribution = static_cast<uint8_t>(mine.code);
+  record.single_thread = is_single_threaded(*this);
+  record.is_shaped_like = find_input("shaped_like") != nullptr;
+  record.has_seed_input = has_seed_input();
+  if (drawn == distribution::categorical) record.are_logits = logits, record.size = size;
+  else if (!record.has_seed_input) record.first = mine.first, record.second = mine.second;
+  if (!record.has_seed_input) record.seed = static_cast<uint32_t>(seed);
+
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_RANDOM, {"output"}, {});
+  call.set_parameters(record);
+  const auto add = [&](const char* name) {
+    if (const Tensor* given = name ? find_input(name) : nullptr) call.inputs.push_back(tensors.at(given));
+  };
+  for (const char* name : {"input", "shaped_like", "shape", mine.parameters[0], mine.parameters[1], "seed"}) add(name);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
