@@ -18,7 +18,7 @@ using namespace bench;
 // [rows, channels, positions]; parameters have a value per channel, or per position when there are no channels.
 struct layer {
   size_t rows, channels, positions;
-  memory x{count() * 4}, y{count() * 4}, gamma{parameters() * 4}, beta{parameters() * 4}, mean{parameters() * 4},
+  memory x{count() * 4}, y{count() * 4}, gamma{2 * parameters() * 4}, beta{parameters() * 4}, mean{parameters() * 4},
       inverse{parameters() * 4};
 
   explicit layer(const benchmark::State& state)
@@ -26,8 +26,10 @@ struct layer {
         positions(static_cast<size_t>(state.range(2))) {
     auto* values = reinterpret_cast<float*>(x.data());
     for (size_t i = 0; i < count(); ++i) values[i] = static_cast<float>(i * 7919 % 1000) * 0.01f;
-    for (memory* each : {&gamma, &beta, &mean, &inverse})
-      std::fill_n(reinterpret_cast<float*>(each->data()), parameters(), 1.5f);
+    // The other library finds beta behind gamma.
+    for (const auto& [each, n] :
+         {std::pair(&gamma, 2), std::pair(&beta, 1), std::pair(&mean, 1), std::pair(&inverse, 1)})
+      std::fill_n(reinterpret_cast<float*>(each->data()), n * parameters(), 1.5f);
   }
   size_t count() const { return rows * channels * positions; }
   size_t parameters() const { return channels == 1 ? positions : channels; }
@@ -103,13 +105,12 @@ void run_dnnl(benchmark::State& state, dnnl::memory::dims sizes, dnnl::normaliza
   dnnl::stream stream(engine);
   const auto tag = sizes.size() == 2 ? dnnl::memory::format_tag::ab : dnnl::memory::format_tag::abcd;
   const dnnl::memory::desc shape(sizes, dnnl::memory::data_type::f32, tag);
-  flags |= dnnl::normalization_flags::use_scale | dnnl::normalization_flags::use_shift;
+  flags |= dnnl::normalization_flags::use_scale_shift;
   const typename Forward::primitive_desc description({dnnl::prop_kind::forward_inference, shape, 1e-5f, flags}, engine);
   std::unordered_map<int, dnnl::memory> arguments{
       {DNNL_ARG_SRC, given(shape, engine, data.x)},
       {DNNL_ARG_DST, given(shape, engine, data.y)},
-      {DNNL_ARG_SCALE, given(description.weights_desc(), engine, data.gamma)},
-      {DNNL_ARG_SHIFT, given(description.weights_desc(), engine, data.beta)}};
+      {DNNL_ARG_SCALE_SHIFT, given(description.weights_desc(), engine, data.gamma)}};
   if (sizes.size() == 4) {
     arguments.emplace(DNNL_ARG_MEAN, given(description.mean_desc(), engine, data.mean));
     arguments.emplace(DNNL_ARG_VARIANCE, given(description.variance_desc(), engine, data.inverse));
