@@ -23,6 +23,7 @@ extern const std::span<const kernel_row>
     matmul_kernels,
     matvec_kernels,
     normalization_kernels,
+    pad_kernels,
     random_kernel_rows,
     reduction_kernels,
     sorting_kernels;
@@ -68,9 +69,6 @@ constexpr kernel_row names_only[] = {
     {0x601, "KERNEL_CONV_TRANS_VECTOR"},
     {0x602, "KERNEL_CONV_TRANS_3D_EXPAND_INPUT"},
     // Activation
-    // Padding
-    {0xa00, "KERNEL_PAD_GENERIC"},
-    {0xa01, "KERNEL_PAD_DYNAMIC_GENERIC"},
     // Matrix multiply, matrix-vector and einsum
     {0xb30, "KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
     // Gumbel-max
@@ -94,7 +92,6 @@ constexpr kernel_row names_only[] = {
     {0x1102, "KERNEL_AFFINE"},
     // Softmax
     // Tile
-    {0x1300, "KERNEL_TILE_GENERIC"},
     // Recurrent
     {0x1400, "KERNEL_RNN"},
     {0x1401, "KERNEL_LSTM"},
@@ -317,6 +314,7 @@ const std::span<const kernel_row> tables[] = {
     matmul_kernels,
     matvec_kernels,
     normalization_kernels,
+    pad_kernels,
     random_kernel_rows,
     reduction_kernels,
     sorting_kernels,

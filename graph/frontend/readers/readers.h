@@ -17,6 +17,7 @@ ReaderRows movement_readers();
 ReaderRows normalization_readers();
 ReaderRows random_readers();
 ReaderRows reduction_readers();
+ReaderRows pad_readers();
 ReaderRows slice_readers();
 ReaderRows sorting_readers();
 ReaderRows state_readers();

@@ -20,6 +20,7 @@ ReaderRows (*const families[])() = {
     normalization_readers,
     random_readers,
     reduction_readers,
+    pad_readers,
     slice_readers,
     sorting_readers,
     state_readers,

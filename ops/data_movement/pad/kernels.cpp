@@ -1,0 +1,26 @@
+// Kernels that pad, repeat and rearrange tensors, or keep a band of them.
+#include "graph/ir/kernel_row.h"
+#include "ops/data_movement/pad/pad_exec.h"
+#include "ops/data_movement/pad/records.h"
+
+namespace velt {
+namespace {
+
+constexpr kernel_row pad_record(uint32_t id, const char* name) {
+  return kernel<velt_graph_pad_params>(id, name, 1, 1, execute_pad_op, deduce_pad_shape);
+}
+
+constexpr kernel_row rows[] = {
+    pad_record(KERNEL_PAD_GENERIC, "KERNEL_PAD_GENERIC"),
+    pad_record(KERNEL_PAD_DYNAMIC_GENERIC, "KERNEL_PAD_DYNAMIC_GENERIC"),
+    pad_record(KERNEL_PAD_REPLICATE, nullptr),
+    kernel<velt_graph_tile_params>(KERNEL_TILE_GENERIC, "KERNEL_TILE_GENERIC", 1, 1, execute_tile_op,
+                                   deduce_tile_shape),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> pad_kernels;
+const std::span<const kernel_row> pad_kernels = rows;
+
+}  // namespace velt
