@@ -20,6 +20,7 @@ extern const std::span<const kernel_row>
     feed_forward_kernels,
     fill_kernels,
     grouped_matmul_kernels,
+    indexed_kernels,
     matmul_kernels,
     matvec_kernels,
     normalization_kernels,
@@ -83,15 +84,11 @@ constexpr kernel_row names_only[] = {
     {0xe91, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2"},
     {0xe92, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3"},
     // Relational
-    // Gather and scatter
-    {0x1000, "KERNEL_GATHER"},
-    {0x1001, "KERNEL_SCATTER"},
     // Resize and resample
     {0x1100, "KERNEL_RESIZE"},
     {0x1101, "KERNEL_RESAMPLE"},
     {0x1102, "KERNEL_AFFINE"},
     // Softmax
-    // Tile
     // Recurrent
     {0x1400, "KERNEL_RNN"},
     {0x1401, "KERNEL_LSTM"},
@@ -104,7 +101,6 @@ constexpr kernel_row names_only[] = {
     {0x1409, "KERNEL_RNN_MERGED_WEIGHTS_SME"},
     {0x140a, "KERNEL_LSTM_MERGED_WEIGHTS_SME"},
     // Miscellaneous and affine dequantization
-    {0x1506, "KERNEL_MISC_BAND_PART"},
     {0x1507, "KERNEL_MISC_LIST_LENGTH"},
     {0x1580, "KERNEL_AFFINE_DEQUANTIZE"},
     {0x1581, "KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK"},
@@ -115,8 +111,6 @@ constexpr kernel_row names_only[] = {
     {0x1602, "KERNEL_L2POOL"},
     {0x1603, "KERNEL_3D_MAXPOOL"},
     {0x1604, "KERNEL_3D_AVGPOOL"},
-    // Shuffle
-    {0x1700, "KERNEL_SHUFFLE_GENERIC"},
     // Range
     // Crop-resize
     {0x1900, "KERNEL_CROP_RESIZE"},
@@ -311,6 +305,7 @@ const std::span<const kernel_row> tables[] = {
     feed_forward_kernels,
     fill_kernels,
     grouped_matmul_kernels,
+    indexed_kernels,
     matmul_kernels,
     matvec_kernels,
     normalization_kernels,

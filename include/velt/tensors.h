@@ -32,7 +32,15 @@ VELT_API int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescript
 VELT_API int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDescriptor* out_delta);
 
 typedef uint32_t VELTScatterMode;
-enum { VELTScatterModeAdd = 6, VELTScatterModeUpdate = 15 };
+enum {
+  VELTScatterModeAdd = 6,
+  VELTScatterModeSub,
+  VELTScatterModeMul,
+  VELTScatterModeDiv,
+  VELTScatterModeMax,
+  VELTScatterModeMin,
+  VELTScatterModeUpdate = 15
+};
 VELT_API int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                         const VELTNDArrayDescriptor* out, const filter_parameters* parameters);
 VELT_API int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,

@@ -3,6 +3,7 @@
 #include "graph/frontend/readers/readers.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/pad/pad_op.h"
+#include "ops/data_movement/pad/shuffle_op.h"
 #include "ops/data_movement/slice_op.h"
 
 #include <algorithm>
@@ -79,10 +80,47 @@ int parse_tile(ParserSubgraphContext& context, const QEF::IROperation& source, c
   return (once ? copy : repeat)(context, source, names);
 }
 
+// --- Images ---
+
+// The parser has checked the numbers; sizes that are known say all that shuffled channels need.
+void read_shuffle(Reading<op::shuffle>& reading) {
+  const Tensor& x = reading.input("input", "x");
+  Tensor& result = reading.output("output");
+  if (!reading->has_border() && !result.has_dynamic_shape()) return;
+  const char* factors = reading->mode == pixel_shuffle     ? "upscale_factor"
+                        : reading->mode == pixel_unshuffle ? "downscale_factor"
+                        : reading->has_border()            ? "block_shape"
+                                                           : "block_size";
+  const std::vector<int64_t> given = reading.ints(factors);
+  if (given.empty() || given.size() > reading->factors.size()) reading.fail("Invalid scaling factor value");
+  std::ranges::copy(given, reading->factors.begin());
+  if (!reading->has_border()) return;
+
+  const bool gathers = reading->mode == space_to_batch;
+  const Tensor& images = gathers ? x : result;
+  const std::vector<int64_t> amounts = reading.ints(gathers ? "paddings" : "crops");
+  reading->paddings.assign(4, 0);
+  reading->paddings.insert(reading->paddings.end(), amounts.begin(), amounts.end());
+  size_list sizes = images.shape;
+  for (size_t k = 2; k < sizes.size(); ++k)
+    if (sizes[k] >= 0) sizes[k] += reading->paddings[2 * k] + reading->paddings[2 * k + 1];
+  auto padded = std::make_unique<Tensor>("_anon_padded(of:" + images.name() + ")");
+  padded->data_type = x.data_type;
+  padded->set_shape(std::move(sizes));
+  reading->set_output("padded", reading.context.add_tensor(std::move(padded)));
+}
+
 }  // namespace
 
 ReaderRows pad_readers() {
-  return {{"pad", reads<op::pad>(read_amounts, read_border)}, {"tile", parse_tile}};
+  ReaderRows rows = {{"pad", reads<op::pad>(read_amounts, read_border)},
+                     {"tile", parse_tile},
+                     {"band_part", reads<op::band_part>(in("input", "x"), number(&op::band_part::lower, "lower", -1),
+                                                        number(&op::band_part::upper, "upper", -1), out())}};
+  add_rows(rows,
+           {"pixel_shuffle", "pixel_unshuffle", "depth_to_space", "space_to_depth", "batch_to_space", "space_to_batch"},
+           reads<op::shuffle>(read_shuffle));
+  return rows;
 }
 
 }  // namespace velt::graph_compiler

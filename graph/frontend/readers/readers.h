@@ -12,6 +12,7 @@ ReaderRows control_readers();
 ReaderRows convolution_readers();
 ReaderRows einsum_readers();
 ReaderRows fill_readers();
+ReaderRows indexed_readers();
 ReaderRows matrix_readers();
 ReaderRows movement_readers();
 ReaderRows normalization_readers();

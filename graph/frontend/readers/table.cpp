@@ -15,6 +15,7 @@ ReaderRows (*const families[])() = {
     convolution_readers,
     einsum_readers,
     fill_readers,
+    indexed_readers,
     matrix_readers,
     movement_readers,
     normalization_readers,

@@ -1,7 +1,9 @@
 // Kernels that pad, repeat and rearrange tensors, or keep a band of them.
 #include "graph/ir/kernel_row.h"
+#include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/pad/pad_exec.h"
 #include "ops/data_movement/pad/records.h"
+#include "ops/data_movement/pad/shuffle_exec.h"
 
 namespace velt {
 namespace {
@@ -16,6 +18,10 @@ constexpr kernel_row rows[] = {
     pad_record(KERNEL_PAD_REPLICATE, nullptr),
     kernel<velt_graph_tile_params>(KERNEL_TILE_GENERIC, "KERNEL_TILE_GENERIC", 1, 1, execute_tile_op,
                                    deduce_tile_shape),
+    kernel<velt_graph_shuffle_params>(KERNEL_SHUFFLE_GENERIC, "KERNEL_SHUFFLE_GENERIC", 1, 1, execute_shuffle_op,
+                                      deduce_shuffle_shape),
+    kernel<velt_graph_band_part_params>(KERNEL_MISC_BAND_PART, "KERNEL_MISC_BAND_PART", 1, 1, execute_band_part_op,
+                                        deduce_same_shape),
 };
 
 }  // namespace

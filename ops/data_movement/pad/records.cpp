@@ -2,6 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/message.h"
+#include "ops/data_movement/pad/shuffle.h"
 
 namespace velt {
 
@@ -71,5 +72,22 @@ void log_padding(const velt_graph_pad_params& record) {
 }
 
 bool verify(const velt_graph_tile_params&, const Operands&) { return true; }
+
+bool verify(const velt_graph_shuffle_params& record, const Operands& operands) {
+  return record.mode <= space_to_depth || (record.mode <= space_to_batch && operands.inputs() >= 2);
+}
+
+std::string shuffled_shape(uint32_t mode, const QEF::shape& from, std::span<const uint64_t> factors,
+                           std::span<const int64_t> amounts, QEF::shape& result) {
+  namespace rules = QEF::shape_rules;
+  const auto factor = static_cast<int64_t>(factors[0]);
+  if (mode == pixel_shuffle || mode == depth_to_space) return rules::depth_to_space(from, factor, result);
+  if (mode == pixel_unshuffle || mode == space_to_depth) return rules::space_to_depth(from, factor, result);
+  if (from.rank < 3 || from.rank > 5) return "batches need images of 1 to 3 dimensions";
+  const QEF::ints blocks(factors.data(), from.rank - size_t{2}), border(amounts.subspan(4));
+  return (mode == batch_to_space ? rules::batch_to_space : rules::space_to_batch)(from, blocks, border, result);
+}
+
+bool verify(const velt_graph_band_part_params&, const Operands&) { return true; }
 
 }  // namespace velt

@@ -3,6 +3,7 @@
 
 #include "graph/ir/kernel_row.h"
 #include "ops/data_movement/pad/grow.h"
+#include "platform/qef/shape_rules.h"
 
 #include <array>
 
@@ -60,5 +61,28 @@ void log_padding(const velt_graph_pad_params& record);     // one line for the p
 struct velt_graph_tile_params { int32_t reps[8]; };        // of no use when a second input has them
 static_assert(sizeof(velt_graph_tile_params) == 32);
 bool verify(const velt_graph_tile_params& record, const Operands& operands);
+
+// --- Images and matrices ---
+
+// Readers take the mode, the factors and the border from here, sizes and strides from their tensors.
+struct velt_graph_shuffle_params {
+  VELTDataType type;
+  uint32_t mode;                                 // a ShuffleType
+  uint64_t rank;
+  uint64_t input_size[8], output_size[8], input_stride[8], output_stride[8];
+  uint64_t factors[3];                           // of dimensions 2 to 4; of channels the first one, or 0
+  velt_graph_pad_params pad_params;
+  uint8_t single_thread, padding[7];
+};
+static_assert(sizeof(velt_graph_shuffle_params) == 1120 && offsetof(velt_graph_shuffle_params, pad_params) == 296);
+bool verify(const velt_graph_shuffle_params& record, const Operands& operands);
+
+// The shape of a shuffled tensor; a complaint when factors or amounts don't fit.
+std::string shuffled_shape(uint32_t mode, const QEF::shape& from, std::span<const uint64_t> factors,
+                           std::span<const int64_t> amounts, QEF::shape& result);
+
+struct velt_graph_band_part_params { int32_t lower, upper; };
+static_assert(sizeof(velt_graph_band_part_params) == 8);
+bool verify(const velt_graph_band_part_params& record, const Operands& operands);
 
 }  // namespace velt

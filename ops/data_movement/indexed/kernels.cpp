@@ -1,0 +1,40 @@
+// Kernels that move by index.
+#include "ops/data_movement/indexed/indexed_exec.h"
+#include "ops/data_movement/indexed/records.h"
+
+namespace velt {
+namespace {
+
+// Whether the indices stand behind the record or are an input.
+template <class Record> bool has_indices(const Record& record, const Operands& operands, size_t other_inputs) {
+  if (!record.has_inline_indices()) return operands.inputs() > other_inputs;
+  const uint64_t count = record.inline_count();
+  return operands.inputs() >= other_inputs && (record.scalar_indices != 1 || count > 0) &&
+         operands.op.param_size >= sizeof record + count * sizeof(int32_t);
+}
+
+}  // namespace
+
+// Axes and shapes are compared when the operation runs.
+bool verify(const velt_graph_gather_params& record, const Operands& operands) {
+  return record.kind >= 1 && record.kind <= 9 && has_indices(record, operands, 1);
+}
+
+bool verify(const velt_graph_scatter_params& record, const Operands& operands) {
+  const uint32_t form = record.kind_and_mode >> 24;
+  return (form == 1 || form == 2 || form == 4) && record.rule() <= 2 && has_indices(record, operands, 2);
+}
+
+namespace {
+
+constexpr kernel_row rows[] = {
+    kernel<velt_graph_gather_params>(KERNEL_GATHER, "KERNEL_GATHER", 1, 1, execute_gather_op, deduce_gather_shape),
+    kernel<velt_graph_scatter_params>(KERNEL_SCATTER, "KERNEL_SCATTER", 1, 2, execute_scatter_op, deduce_scatter_shape),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> indexed_kernels;
+const std::span<const kernel_row> indexed_kernels = rows;
+
+}  // namespace velt

@@ -1,0 +1,87 @@
+#include "ops/data_movement/indexed/updater.h"
+
+#include "foundation/element.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace velt {
+namespace {
+
+template <class T> T divide(int a, int b) {
+  using limits = std::numeric_limits<T>;
+  return b == 0 ? (a > 0 ? limits::max() : limits::min()) : static_cast<T>(a / b);
+}
+
+// What is narrower than an int is computed as one and cut to its width.
+template <std::integral T, VELTScatterMode Mode> void combine(void* to, const void* from, size_t count) {
+  T* const target = static_cast<T*>(to);
+  const T* const source = static_cast<const T*>(from);
+  for (size_t i = 0; i < count; ++i) {
+    const int a = target[i], b = source[i];
+    if constexpr (Mode == VELTScatterModeAdd) target[i] = static_cast<T>(a + b);
+    else if constexpr (Mode == VELTScatterModeSub) target[i] = static_cast<T>(a - b);
+    else if constexpr (Mode == VELTScatterModeMul) target[i] = static_cast<T>(static_cast<unsigned>(a) * unsigned(b));
+    else if constexpr (Mode == VELTScatterModeDiv) target[i] = divide<T>(a, b);
+    else if constexpr (Mode == VELTScatterModeMax) target[i] = static_cast<T>(std::max(a, b));
+    else target[i] = static_cast<T>(std::min(a, b));
+  }
+}
+
+template <std::integral T> element_updater narrow_updater(VELTScatterMode mode) {
+  constexpr element_updater::function functions[] = {
+      combine<T, VELTScatterModeAdd>, combine<T, VELTScatterModeSub>, combine<T, VELTScatterModeMul>,
+      combine<T, VELTScatterModeDiv>, combine<T, VELTScatterModeMax>, combine<T, VELTScatterModeMin>};
+  return element_updater(functions[mode - VELTScatterModeAdd]);
+}
+
+struct combining_mover final : slice_mover {
+  const element_updater& update;
+  const loop_nest<2> slice;
+  std::byte* const to;
+  const std::byte* const from;
+  const ptrdiff_t element;
+
+  combining_mover(const element_updater& update, const loop_nest<2>& slice, const indexed_tensors& tensors)
+      : update(update), slice(slice), to(static_cast<std::byte*>(tensors.indexed.data)),
+        from(static_cast<const std::byte*>(tensors.packed.data)),
+        element(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))) {}
+
+  void move(std::span<const index_place> places) const override {
+    for (const index_place& place : places)
+      for_each_run(slice, all_rows(slice), [&](const auto& offset, size_t run) {
+        update(to + (place[indexed_side] + offset[0]) * element, from + (place[packed_side] + offset[1]) * element,
+               run);
+      });
+  }
+};
+
+}  // namespace
+
+element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
+  if (mode < VELTScatterModeAdd || mode > VELTScatterModeMin) return {};
+  constexpr VELTArithmeticFunctionCode codes[] = {0, 1, 2, 3, 30, 29};           // from add to min
+  switch (type) {
+    case VELTDataTypeFloat32:
+    case VELTDataTypeFloat16:
+    case VELTDataTypeBFloat16:
+    case VELTDataTypeInt32:
+      return element_updater(get_binary_arithmetic_kernel(type, codes[mode - VELTScatterModeAdd]));
+    case VELTDataTypeInt8: return narrow_updater<int8_t>(mode);
+    case VELTDataTypeInt16: return narrow_updater<int16_t>(mode);
+    case VELTDataTypeUInt8: return narrow_updater<uint8_t>(mode);
+    case VELTDataTypeUInt16: return narrow_updater<uint16_t>(mode);
+    default: return {};
+  }
+}
+
+int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode) {
+  if (mode == VELTScatterModeUpdate) return copy_indexed(access, tensors, rule, indexed_side);
+  const element_updater update = get_vector_updater(tensors.indexed.data_type, mode);
+  if (!update || tensors.packed.data_type != tensors.indexed.data_type) return -1;
+  const loop_nest<2> slice = plan_slice(access, indexed_side);
+  if (slice.rows() == 0 || access.positions.rows() == 0) return 0;
+  return for_each_index(access, tensors.indices, rule, combining_mover(update, slice, tensors));
+}
+
+}  // namespace velt

@@ -1,0 +1,99 @@
+#include "ops/data_movement/pad/shuffle_op.h"
+
+#include "graph/compiler/shape_check.h"
+#include "graph/compiler/subgraph.h"
+#include "ops/data_movement/pad/large_record.h"
+#include "ops/data_movement/pad/records.h"
+#include "ops/data_movement/static_copy.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+constexpr named_code modes[] = {{"pixel_shuffle", pixel_shuffle},   {"pixel_unshuffle", pixel_unshuffle},
+                                {"depth_to_space", depth_to_space}, {"space_to_depth", space_to_depth},
+                                {"batch_to_space", batch_to_space}, {"space_to_batch", space_to_batch}};
+
+}  // namespace
+
+// --- shuffle -------------------------------------------------------------------------------------------------------
+
+shuffle::shuffle(std::string_view name) : mode(code_of_name(modes, name)) {}
+
+std::string shuffle::to_string() const {
+  return output("output")->name() + " = shuffle(" + input("input")->name() + ")";
+}
+
+int shuffle::validate() {
+  const Tensor *from = input("input"), *to = output("output");
+  const size_t rank = from->rank();
+  if (mode <= space_to_depth && rank != 4)
+    return refuse(*this, unsupported, "Only input tensors of rank 4 are supported.");
+  if (has_border() && (rank < 3 || rank > 5))
+    return refuse(*this, unsupported, "Only input tensors of rank 3, 4 or 5 are supported.");
+  if (mode > space_to_batch) return refuse(*this, error, "undefined shuffling op.");
+  if (!is_floating(to->data_type)) return refuse(*this, unsupported, "shuffle only supports fp16 and fp32 operands");
+  if (from->data_type != to->data_type)
+    return refuse(*this, unsupported, "shuffle requires input and output types to match");
+  if (!has_border() && factors[0] == 0) return 0;        // the parser has found the sizes
+  QEF::shape result;
+  const std::string verdict = shuffled_shape(mode, *shape_of(*from), factors, paddings, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor *from = input("input"), *to = output("output");
+  velt_graph_shuffle_params record{};
+  record.type = from->data_type;
+  record.mode = mode;
+  record.rank = from->rank();
+  record.single_thread = is_single_threaded(*this);
+  std::ranges::copy(factors, record.factors);
+  for (size_t k = 0; k < from->rank(); ++k) {
+    record.input_size[k] = static_cast<uint64_t>(from->shape[k]);
+    record.output_size[k] = static_cast<uint64_t>(to->shape[k]);
+    record.input_stride[k] = static_cast<uint64_t>(from->strides[k]);
+    record.output_stride[k] = static_cast<uint64_t>(to->strides[k]);
+  }
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
+  if (has_border()) {
+    const Tensor* padded = output("padded");
+    std::vector<pad_amount> amounts;
+    for (size_t k = 0; k < from->rank(); ++k)
+      amounts.push_back({static_cast<uint64_t>(paddings[2 * k]), static_cast<uint64_t>(paddings[2 * k + 1])});
+    record.pad_params = pad_make_params(pad_constant, 0, view_of(*padded), view_of(*from), amounts,
+                                        !from->has_dynamic_shape() && !padded->has_dynamic_shape());
+    call.inputs.push_back(tensors.at(padded));
+  }
+  set_large_record(call, record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- band_part -----------------------------------------------------------------------------------------------------
+
+std::string band_part::to_string() const {
+  return output("output")->name() + "= band_part(from=" + input("input")->name() + ", lower=" + std::to_string(lower) +
+         ", upper=" + std::to_string(upper) + ")";
+}
+
+int band_part::validate() {
+  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16,
+                                           VELTDataTypeInt32, VELTDataTypeBoolean};
+  const Tensor *from = input("input"), *to = output("output");
+  if (std::ranges::count(types, to->data_type) == 0 || from->data_type != to->data_type)
+    return refuse(*this, unsupported, "band_part only supports fp32, fp16, bool and bf16 inputs.");
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes) return refuse(*this, error, "band_part: more than 8 dimensions");
+  QEF::shape result;
+  const std::string verdict = QEF::shape_rules::band_part(*sizes, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+int band_part::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  return emit(builder, *this, tensors, KERNEL_MISC_BAND_PART, velt_graph_band_part_params{lower, upper}, {"output"},
+              {"input"});
+}
+
+}  // namespace velt::graph_compiler::op

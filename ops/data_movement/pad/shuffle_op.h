@@ -1,0 +1,35 @@
+// Images that change between channels, pixels and batches, and matrices that keep a band.
+#pragma once
+
+#include "graph/compiler/operation.h"
+#include "ops/data_movement/pad/shuffle.h"
+
+#include <array>
+
+namespace velt::graph_compiler::op {
+
+class shuffle : public Operation {
+ public:
+  explicit shuffle(std::string_view name);       // one of those in ShuffleType
+
+  uint32_t mode;                                 // a ShuffleType
+  std::array<uint64_t, 3> factors{};             // of the channels, when their sizes don't say it; of each dimension
+  std::vector<int64_t> paddings;                 // of batches: before and after each dimension
+
+  bool has_border() const { return mode == batch_to_space || mode == space_to_batch; }
+
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+class band_part : public Operation {
+ public:
+  int32_t lower = -1, upper = -1;                // diagonals that stay on each side of the main one; -1: all
+
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+}  // namespace velt::graph_compiler::op
