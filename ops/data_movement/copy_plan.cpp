@@ -216,8 +216,9 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
   constexpr size_t short_run = 64;               // bytes
   // A conversion in place must not change the order.
   if (shared > 1 || nest.rank == 0 || nest.run * std::max(from_size, to_size) > short_run || to == from) {
+    constexpr size_t least_streamed = size_t{1} << 16;  // bytes: the ends of shorter runs cost more than it saves
     const bool streams = leaves_caches(rows * nest.run * to_size, split.parallel ? threads : 1) && to != from &&
-                         !conversion.accumulates();
+                         nest.run * to_size >= least_streamed && !conversion.accumulates();
     return run_pieces(run_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
       const std::byte* const source = at(from, offset[1], from_size);
       std::byte* const destination = at(to, offset[0], to_size);
