@@ -101,7 +101,6 @@ constexpr kernel_row names_only[] = {
     {0x1409, "KERNEL_RNN_MERGED_WEIGHTS_SME"},
     {0x140a, "KERNEL_LSTM_MERGED_WEIGHTS_SME"},
     // Miscellaneous and affine dequantization
-    {0x1507, "KERNEL_MISC_LIST_LENGTH"},
     {0x1580, "KERNEL_AFFINE_DEQUANTIZE"},
     {0x1581, "KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK"},
     {0x1582, "KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK"},

@@ -13,6 +13,7 @@ ReaderRows convolution_readers();
 ReaderRows einsum_readers();
 ReaderRows fill_readers();
 ReaderRows indexed_readers();
+ReaderRows list_readers();
 ReaderRows matrix_readers();
 ReaderRows movement_readers();
 ReaderRows normalization_readers();

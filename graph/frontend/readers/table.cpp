@@ -16,6 +16,7 @@ ReaderRows (*const families[])() = {
     einsum_readers,
     fill_readers,
     indexed_readers,
+    list_readers,
     matrix_readers,
     movement_readers,
     normalization_readers,

@@ -150,4 +150,12 @@ int deduce_scatter_shape(const ShapeCall& call) {
   return write_sizes(call, {}, result);
 }
 
+int execute_list_length_op(const OpCall& call) {
+  const view length = make_tensor_view(call.context, call.output());
+  if (!length.data || length.data_type != VELTDataTypeInt32 || element_count(length) == 0 || call.input().rank == 0)
+    return -1;
+  *static_cast<int32_t*>(length.data) = static_cast<int32_t>(get_tensor_sizes(call.context, call.input())[0]);
+  return 0;
+}
+
 }  // namespace velt

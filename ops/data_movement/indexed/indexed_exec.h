@@ -9,5 +9,6 @@ int execute_gather_op(const OpCall& call);
 int deduce_gather_shape(const ShapeCall& call);
 int execute_scatter_op(const OpCall& call);
 int deduce_scatter_shape(const ShapeCall& call);
+int execute_list_length_op(const OpCall& call);
 
 }  // namespace velt

@@ -30,6 +30,7 @@ namespace {
 constexpr kernel_row rows[] = {
     kernel<velt_graph_gather_params>(KERNEL_GATHER, "KERNEL_GATHER", 1, 1, execute_gather_op, deduce_gather_shape),
     kernel<velt_graph_scatter_params>(KERNEL_SCATTER, "KERNEL_SCATTER", 1, 2, execute_scatter_op, deduce_scatter_shape),
+    plain_kernel(KERNEL_MISC_LIST_LENGTH, "KERNEL_MISC_LIST_LENGTH", 1, 1, execute_list_length_op),
 };
 
 }  // namespace

@@ -1,0 +1,163 @@
+#include "ops/data_movement/indexed/list_op.h"
+
+#include "graph/compiler/subgraph.h"
+#include "ops/data_movement/fill/records.h"
+#include "ops/data_movement/indexed/records.h"
+
+#include <velt/tensors.h>
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+constexpr VELTDataType element_types[] = {VELTDataTypeBoolean, VELTDataTypeInt32, VELTDataTypeFloat32,
+                                          VELTDataTypeFloat16};
+bool is_element_type(VELTDataType type) { return std::ranges::count(element_types, type) != 0; }
+
+TensorSet bound_inputs(const Operation& op, std::initializer_list<const char*> names) {
+  TensorSet tensors;
+  for (const char* name : names)
+    if (Tensor* tensor = op.find_input(name)) tensors.insert(tensor);
+  return tensors;
+}
+
+}  // namespace
+
+// --- make_list -----------------------------------------------------------------------------------------------------
+
+std::string make_list::to_string() const {
+  const Tensor *length = find_input("init_length"), *sizes = find_input("elem_shape"), *to = output("output");
+  std::string list;
+  for (const int32_t size : elem_shape) list += (list.empty() ? "" : ", ") + std::to_string(size);
+  const std::string type =
+      is_element_type(to->data_type) ? std::string(element_name(to->data_type)) : "UNSUPPORTED DTYPE";
+  return to->name() + " = make_list( init_length=" +
+         (length ? std::string(length->name()) : std::to_string(init_length)) + ", elem_shape=" +
+         (sizes ? std::string(sizes->name()) : "[" + list + "]") + ", dtype=" + type + ")";
+}
+
+int make_list::validate() {
+  const Tensor *sizes = find_input("elem_shape"), *to = output("output");
+  if (to->rank() > 8 || elem_shape.size() > 7)
+    return refuse(*this, error, "make_list op does not support output tensors with rank > 8");
+  if (!is_element_type(to->data_type)) return refuse(*this, error, "Unsupported dtype");
+  if (!find_input("init_length") && init_length < 1)
+    return refuse(*this, error, "init_length is non-positive: needs to be positive");
+  if (sizes)
+    return sizes->has_dynamic_shape()
+               ? refuse(*this, error,
+                        "make_list op does not support dynamic rank output (indicated by elem_shape argument with "
+                        "non-constant size)")
+               : 0;
+  if (elem_shape.size() + 1 != to->rank())
+    return refuse(*this, error, "elem_shape does not match expected output dimension for make_list op");
+  for (size_t i = 0; i < elem_shape.size(); ++i) {
+    if (elem_shape[i] < 1)
+      return refuse(*this, error, "elem_shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
+    if (to->shape[i + 1] >= 0 && to->shape[i + 1] != elem_shape[i])
+      return refuse(*this, error,
+                    "shape of output at dimension " + std::to_string(i + 1) + " is " +
+                        std::to_string(to->shape[i + 1]) + " but expected shape[" + std::to_string(i) + "] = " +
+                        std::to_string(elem_shape[i]));
+  }
+  return 0;
+}
+
+TensorSet make_list::shape_input_names() const { return bound_inputs(*this, {"init_length", "elem_shape"}); }
+
+int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  velt_graph_fill_params record{};
+  record.init_length_from_input = find_input("init_length") != nullptr;
+  record.elem_shape_from_input = find_input("elem_shape") != nullptr;
+  if (!record.init_length_from_input) record.init_length = init_length;
+  if (!record.elem_shape_from_input) std::ranges::copy(elem_shape, record.elem_shape);
+  record.is_list = 1;
+  record.value_type = output("output")->data_type;
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_FILL, {"output"}, {});
+  for (const char* name : {"init_length", "elem_shape"})
+    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
+  call.set_parameters(record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- Access --------------------------------------------------------------------------------------------------------
+
+list_access::list_access(std::string_view name) : is_single(name == "list_read" || name == "list_write") {}
+
+int list_access::check_types(VELTDataType type) const {
+  const std::string name(kind);
+  if (!is_element_type(type))
+    return refuse(*this, unsupported,
+                  name + (is_single ? " only supports int32, bool, fp16, and fp32 inputs and outputs"
+                                    : " op only supports bool, int32, fp32, fp16"));
+  const Tensor* places = find_input(index_name());
+  if (places && places->data_type != VELTDataTypeInt32)
+    return refuse(*this, unsupported, name + " only supports int32 " + index_name());
+  return 0;
+}
+
+template <class Record>
+int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+                             const Record& record) const {
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"ls"});
+  for (const char* name : {index_name(), "value"})
+    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
+  call.set_parameters(record);
+  for (const std::byte each : std::as_bytes(std::span(indices))) call.parameters.push_back(each);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+int list_read::validate() {
+  const VELTDataType type = output("output")->data_type;
+  if (input("ls")->data_type != type)
+    return refuse(*this, unsupported, std::string(kind) + " requires input type to match output type");
+  return check_types(type);
+}
+
+int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  velt_graph_gather_params record{};
+  record.kind = 1;
+  record.list_form = 1;
+  record.index_from_input = find_input(index_name()) != nullptr;
+  record.scalar_indices = is_single;
+  record.batch_dims = static_cast<int32_t>(indices.size());
+  return emit_access(builder, tensors, KERNEL_GATHER, record);
+}
+
+int list_write::validate() {
+  const VELTDataType type = output("output")->data_type;
+  if (input("ls")->data_type != type || input("value")->data_type != type)
+    return refuse(*this, unsupported, std::string(kind) + " requires input and value type to match output type");
+  return check_types(type);
+}
+
+TensorSet list_write::shape_input_names() const { return bound_inputs(*this, {index_name()}); }
+
+int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  velt_graph_scatter_params record{};
+  record.kind_and_mode = scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate);
+  record.list_form = 1;
+  record.is_list_write = is_single;
+  record.index_from_input = find_input(index_name()) != nullptr;
+  record.scalar_indices = is_single;
+  record.count = static_cast<uint32_t>(indices.size());
+  return emit_access(builder, tensors, KERNEL_SCATTER, record);
+}
+
+// --- list_length ---------------------------------------------------------------------------------------------------
+
+int list_length::validate() {
+  return output("output")->data_type == VELTDataTypeInt32
+             ? 0
+             : refuse(*this, unsupported, "list_length op only supports int32 type");
+}
+
+int list_length::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  builder.add_operation(make_call(*this, tensors, KERNEL_MISC_LIST_LENGTH, {"output"}, {"ls"}));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
