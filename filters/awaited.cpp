@@ -77,7 +77,6 @@ decltype(VELTFilterCreateLayerDepthwiseConvolution) VELTFilterCreateLayerDepthwi
 decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerPooling) VELTFilterCreateLayerPooling [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreatePoolingLayer) VELTFilterCreatePoolingLayer [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerPadding) VELTFilterCreateLayerPadding [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerResize) VELTFilterCreateLayerResize [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseFullyConnected
@@ -91,14 +90,6 @@ decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsify
 
 
 
-decltype(VELTTile) VELTTile [[gnu::alias("no_call")]];
-decltype(VELTTileBackward) VELTTileBackward [[gnu::alias("no_call")]];
-decltype(VELTGather) VELTGather [[gnu::alias("no_call")]];
-decltype(VELTScatter) VELTScatter [[gnu::alias("no_call")]];
-decltype(VELTGatherND) VELTGatherND [[gnu::alias("no_call")]];
-decltype(VELTScatterND) VELTScatterND [[gnu::alias("no_call")]];
-decltype(VELTShuffle) VELTShuffle [[gnu::alias("no_call")]];
-decltype(VELTBandPart) VELTBandPart [[gnu::alias("no_call")]];
 
 decltype(VELTCropResize) VELTCropResize [[gnu::alias("no_call")]];
 decltype(VELTCropResizeBackward) VELTCropResizeBackward [[gnu::alias("no_call")]];

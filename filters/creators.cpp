@@ -4,6 +4,7 @@
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/permute_filter.h"
+#include "ops/data_movement/classic/padding_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
@@ -81,4 +82,8 @@ VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer, c
 VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* layer,
                                           const filter_parameters* parameters) {
   return layer ? reduction_filter_create(*layer, parameters) : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, const filter_parameters* parameters) {
+  return padding_filter_create(layer, parameters);
 }

@@ -6,6 +6,9 @@
 #include "ops/arithmetic/classic/compare_tensors.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
+#include "ops/data_movement/classic/gather_scatter.h"
+#include "ops/data_movement/classic/rearrange.h"
+#include "ops/data_movement/classic/tile.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
 #include "ops/sorting/classic/top_k.h"
@@ -142,6 +145,52 @@ int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTND
 }
 
 // --- Tensors -------------------------------------------------------------------------------------------------
+
+namespace {
+
+template <class... Rest> bool all_given(const Rest*... descriptors) {
+  return (descriptors && ...) || refuse("descriptors must not be NULL", false);
+}
+
+}  // namespace
+
+int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  return all_given(in, out) ? tile_direct_apply(*in, *out) : -1;
+}
+
+int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDescriptor* out_delta) {
+  return all_given(in_delta, out_delta) ? tile_backward_direct_apply(*in_delta, *out_delta) : -1;
+}
+
+int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
+               const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  return all_given(in, indices, out) ? gather_direct_apply(axis, *in, *indices, *out) : -1002;
+}
+
+int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
+                const VELTNDArrayDescriptor* indices, const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  return all_given(in, indices, out) ? scatter_direct_apply(axis, mode, *in, *indices, *out) : -1002;
+}
+
+int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
+                 const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  return all_given(in, indices, out) ? gather_nd_direct_apply(*in, *indices, *out) : -1002;
+}
+
+int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
+                  const VELTNDArrayDescriptor* out, const filter_parameters*) {
+  return all_given(in, indices, out) ? scatter_nd_direct_apply(mode, *in, *indices, *out) : -1002;
+}
+
+int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
+                const filter_parameters*) {
+  return all_given(in, out) ? shuffle_direct_apply(type, *in, *out) : -1;
+}
+
+int VELTBandPart(int lower, int upper, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
+                 const filter_parameters*) {
+  return all_given(in, out) ? band_part_direct_apply(lower, upper, *in, *out) : -1;
+}
 
 size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor) {
   return descriptor ? ndarray_data_size(*descriptor) : refuse<size_t>("descriptor must not be NULL");

@@ -6,6 +6,7 @@
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
+#include "ops/data_movement/classic/padding_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/random/classic/dropout_filter.h"
@@ -51,7 +52,7 @@ constexpr filter_row rows[] = {
     /* 26 */ {"MultiheadAttention"},
     /* 27 */ {"Convolution"},
     /* 28 */ {"Reduction", &reduction_family},
-    /* 29 */ {"Padding"},
+    /* 29 */ {"Padding", &padding_family},
     /* 30 */ {"Convolution", &padded_convolution_family},
     /* 31 */ {"FullyConnected", &fully_connected_family},
     /* 32 */ {"Embedding"},

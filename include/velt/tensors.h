@@ -1,5 +1,4 @@
-/* Tensors permuted, padded, repeated, gathered and scattered. Only permutations are built yet: all other functions
-   refuse, and their records get their fields with them. */
+/* Tensors permuted, padded, repeated, gathered and scattered. */
 #ifndef VELT_TENSORS_H
 #define VELT_TENSORS_H
 
@@ -23,10 +22,21 @@ VELT_API int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch
                                                  const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                                  const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride);
 
-typedef struct padding_layer_parameters padding_layer_parameters;
+/* What a border holds, for a row a b c with two elements on either side: a constant; c b a b c b a; b a a b c c b. */
+typedef uint32_t VELTPaddingMode;
+enum { VELTPaddingModeConstant, VELTPaddingModeReflect, VELTPaddingModeSymmetric };
+
+typedef struct {
+  VELTNDArrayDescriptor i_desc;
+  VELTNDArrayDescriptor o_desc;
+  uint64_t padding_size[8][2]; /* before and after each dimension */
+  VELTPaddingMode padding_mode;
+  uint32_t padding_value;      /* the bits of an element */
+} padding_layer_parameters;
 VELT_API VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer,
                                                  const filter_parameters* parameters);
 
+/* Repeats the input until it fills the output. The gradient of an element is the sum of its copies' ones. */
 VELT_API int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                       const filter_parameters* parameters);
 VELT_API int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDescriptor* out_delta);
@@ -41,6 +51,10 @@ enum {
   VELTScatterModeMin,
   VELTScatterModeUpdate = 15
 };
+/* Indices name places along the axis of the tensor that is read from (gather) or written to (scatter): whole slices, or
+   single elements when there is an index for each. The ND functions take tuples, in the last dimension of the indices.
+   0; -1001 for a mode other than add and update, -1002 to -1004 for tensors, shapes and types that don't fit, -1005 for
+   an index outside. */
 VELT_API int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                         const VELTNDArrayDescriptor* out, const filter_parameters* parameters);
 VELT_API int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
@@ -51,7 +65,14 @@ VELT_API int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDesc
 VELT_API int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                            const VELTNDArrayDescriptor* out, const filter_parameters* parameters);
 
+/* Channels become blocks of pixels, in the order (c, y, x) or (y, x, c), and back. */
 typedef uint32_t VELTShuffleType;
+enum {
+  VELTShuffleTypePixelShuffle,
+  VELTShuffleTypePixelUnshuffle,
+  VELTShuffleTypeDepthToSpace,
+  VELTShuffleTypeSpaceToDepth
+};
 VELT_API int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                          const filter_parameters* parameters);
 

@@ -128,7 +128,7 @@ static void missing_families(void) {
   float x = 1, y = 2;
   const VELTNDArrayDescriptor in = vector(1, &x), out = vector(1, &y);
   if (VELTFilterCreateLayerPooling(NULL, NULL)) ++failures;
-  expect_status("tile", VELTTile(&in, &out, NULL), -1);
+  expect_status("clip", VELTClipByValue(&out, &in, 0, 0.5f), -1);
   expect("untouched output", &y, (const float[]){2}, 1);
 }
 

@@ -20,6 +20,7 @@ ReaderRows normalization_readers();
 ReaderRows random_readers();
 ReaderRows reduction_readers();
 ReaderRows pad_readers();
+ReaderRows reduction_readers();
 ReaderRows slice_readers();
 ReaderRows sorting_readers();
 ReaderRows state_readers();

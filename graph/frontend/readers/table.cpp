@@ -23,6 +23,7 @@ ReaderRows (*const families[])() = {
     random_readers,
     reduction_readers,
     pad_readers,
+    reduction_readers,
     slice_readers,
     sorting_readers,
     state_readers,

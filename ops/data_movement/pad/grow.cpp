@@ -20,13 +20,34 @@ short_list<size_t, max_rank> innermost_first(const view& tensor) {
   return order;
 }
 
-// Copies between parts of equal sizes, several times along one more dimension.
-int copy(const view& to, const view& from, const axis& repeated = {}) {
+// Between parts of equal sizes, several times along one more dimension.
+loop_nest<2> plan_between(const view& to, const view& from, const axis& repeated = {}) {
   std::array<axis, max_rank + 1> axes;
   for (size_t k = 0; k < to.rank; ++k) axes[k] = {to.size[k], to.stride[k], from.stride[k]};
   axes[to.rank] = repeated;
-  const loop_nest<2> nest = plan_copy(std::span(axes).first(to.rank + 1));
-  return run_copy(nest, true, to.data, to.data_type, from.data, from.data_type);
+  return plan_copy(std::span(axes).first(to.rank + 1));
+}
+int copy(const view& to, const view& from, const axis& repeated = {}) {
+  return run_copy(plan_between(to, from, repeated), true, to.data, to.data_type, from.data, from.data_type);
+}
+
+// Calls f(border, inside) for what lies before and behind the inner part along dimension k, and for as many elements
+// inside that the border mirrors or repeats; ends with the first answer that is not 0.
+template <class F>
+int for_each_border(const view& inner, size_t k, const pad_amount& amount, uint32_t mode, F&& f) {
+  const ptrdiff_t stride = inner.stride[k], size = static_cast<ptrdiff_t>(inner.size[k]),
+                  before = static_cast<ptrdiff_t>(amount.before);
+  const auto visit = [&](ptrdiff_t at, uint64_t count, ptrdiff_t source) {
+    view border = inner, inside = inner;
+    border.size[k] = inside.size[k] = count;
+    advance(border, at * stride);
+    advance(inside, source * stride);
+    inside.stride[k] = mode == pad_replicate ? 0 : -stride;
+    return count == 0 ? 0 : f(border, inside);
+  };
+  const ptrdiff_t edge = mode == pad_reflect;    // a reflection leaves out the outermost element
+  const int result = visit(-before, amount.before, mode == pad_replicate ? 0 : before - 1 + edge);
+  return result ? result : visit(size, amount.after, size - 1 - edge);
 }
 
 bool fits(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode) {
@@ -39,11 +60,26 @@ bool fits(const view& to, const view& from, std::span<const pad_amount> amounts,
   return true;
 }
 
-}  // namespace
+// The whole padding of tensors that fit each other.
+int pad_part(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode, const void* value) {
+  // Outermost dimensions without a border are cut, so that the centre is still in the cache when its border comes.
+  constexpr size_t cached = size_t{1} << 19;
+  const size_t bytes = element_count(to) * element_bytes(to.data_type);
+  const auto order = innermost_first(to);
+  for (size_t i = order.size(); i-- > 0 && bytes > cached;) {
+    const size_t k = order[i], size = to.size[k], pieces = std::min(size, bytes / cached + 1);
+    if (pieces < 2 || amounts[k] != pad_amount{}) continue;
+    for (size_t piece = 0; piece < pieces; ++piece) {
+      const size_t first = size * piece / pieces;
+      view part = to, source = from;
+      part.size[k] = source.size[k] = size * (piece + 1) / pieces - first;
+      advance(part, static_cast<ptrdiff_t>(first) * to.stride[k]);
+      if (from.data) advance(source, static_cast<ptrdiff_t>(first) * from.stride[k]);
+      if (const int failure = pad_part(part, source, amounts, mode, value)) return failure;
+    }
+    return 0;
+  }
 
-int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode,
-               const void* value) {
-  if (!fits(to, from, amounts, mode)) return -1;
   view done = to;                                // what is written so far: the centre first
   for (size_t k = 0; k < to.rank; ++k) {
     done.size[k] = from.size[k];
@@ -51,29 +87,43 @@ int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amo
   }
   if (const int failure = copy(done, from)) return failure;
 
-  for (const size_t k : innermost_first(to)) {
-    // `count` elements from position `at` on, counted from the first one that is written; those of a mirror or a copied
-    // edge begin at `source`.
-    const auto write = [&](ptrdiff_t at, uint64_t count, ptrdiff_t source) {
-      view part = done, like = done;
-      part.size[k] = count;
-      advance(part, at * to.stride[k]);
-      if (mode == pad_constant) {
-        std::ranges::fill(like.stride, 0);
-        like.data = const_cast<void*>(value);
-      } else {
-        advance(like, source * to.stride[k]);
-        like.stride[k] = mode == pad_replicate ? 0 : -to.stride[k];
-      }
-      return copy(part, like);
-    };
-    const auto size = static_cast<ptrdiff_t>(from.size[k]), before = static_cast<ptrdiff_t>(amounts[k].before);
-    const ptrdiff_t edge = mode == pad_reflect;  // a reflection leaves out the outermost element
-    if (write(-before, amounts[k].before, mode == pad_replicate ? 0 : before - 1 + edge) != 0 ||
-        write(size, amounts[k].after, size - 1 - edge) != 0)
-      return -1;
-    advance(done, -before * to.stride[k]);
+  for (const size_t k : order) {
+    const int result = for_each_border(done, k, amounts[k], mode, [&](const view& border, view& inside) {
+      if (mode == pad_constant) std::ranges::fill(inside.stride, 0), inside.data = const_cast<void*>(value);
+      return copy(border, inside);
+    });
+    if (result != 0) return result;
+    advance(done, -static_cast<ptrdiff_t>(amounts[k].before) * to.stride[k]);
     done.size[k] = to.size[k];
+  }
+  return 0;
+}
+
+}  // namespace
+
+int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode,
+               const void* value) {
+  if (!fits(to, from, amounts, mode)) return -1;
+  return element_count(to) == 0 ? 0 : pad_part(to, from, amounts, mode, value);
+}
+
+int fold_border(const view& whole, std::span<const pad_amount> amounts, uint32_t mode) {
+  copy_terms terms;
+  terms.accumulate = true;
+  const element_conversion sum(whole.data_type, whole.data_type, terms);
+  if (!sum) return -1;
+  view inner = whole;
+  const auto order = innermost_first(whole);
+  for (size_t i = order.size(); i-- > 0;) {
+    const size_t k = order[i];
+    inner.size[k] -= amounts[k].before + amounts[k].after;
+    advance(inner, static_cast<ptrdiff_t>(amounts[k].before) * whole.stride[k]);
+    for_each_border(inner, k, amounts[k], mode, [&](view& border, view& inside) {
+      if (inside.stride[k] < 0)                  // sums are written forwards
+        for (view* side : {&border, &inside}) advance(*side, reverse(*side, 1u << k));
+      run_copy(plan_between(inside, border), 1, inside.data, border.data, sum);
+      return 0;
+    });
   }
   return 0;
 }

@@ -1,0 +1,192 @@
+#include "ops/data_movement/classic/padding_filter.h"
+
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/memory.h"
+#include "ops/copy/classic/copy_filter.h"
+#include "ops/data_movement/arrange.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+view view_of(const pad_tensor_view& tensor, const void* data) {
+  view result;
+  result.rank = tensor.ndim;
+  result.data_type = tensor.type;
+  result.data = const_cast<void*>(data);
+  std::ranges::copy(tensor.size, result.size);
+  std::ranges::copy(tensor.stride, result.stride);
+  return result;
+}
+
+using border = std::array<pad_amount, max_rank>;
+border border_of(const velt_graph_pad_params& params) {
+  border result;
+  for (size_t k = 0; k < params.input.ndim; ++k) result[k] = {params.lpad[k], params.rpad[k]};
+  return result;
+}
+
+const padding_filter& as_padding(const filter_record& filter) { return static_cast<const padding_filter&>(filter); }
+
+// --- Creation
+// ----------------------------------------------------------------------------------------------------------
+
+bool check_layer(const padding_layer_parameters& layer) {
+  constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector,     VELTDataLayout1DLastMajor,
+                                        VELTDataLayoutColumnMajorMatrix, VELTDataLayout2DLastMajor,
+                                        VELTDataLayoutImageCHW,   VELTDataLayout3DLastMajor,
+                                        VELTDataLayoutConvolutionWeightsOIHW, VELTDataLayout4DLastMajor};
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
+  const size_t rank = in.layout == 0 ? max_rank : layout_rank(in.layout);
+  if (rank > 4) return complain("VELT Padding Create: Padding is not supported beyond 4-D tensors.");
+  if (layer.padding_mode > pad_symmetric) return complain("VELT Padding Create: Undefined padding mode.");
+  if (std::ranges::count(layouts, in.layout) == 0) return complain("VELT Padding Create: Unsupported data layout.");
+  if ((out.layout == 0 ? max_rank : layout_rank(out.layout)) != rank)
+    return complain("VELT Padding Create: input and output desciptors have differing numbers of dimensions.");
+  const auto amount = [&](size_t d) { return pad_amount{layer.padding_size[d][0], layer.padding_size[d][1]}; };
+  for (size_t d = 0; d < rank; ++d)
+    if (!can_pad(layer.padding_mode, in.size[d], amount(d)))
+      return complain("VELT Padding Create: Input dimension is too small for the padding size.");
+  for (size_t d = 0; d < rank; ++d) {
+    const auto added = checked_add(amount(d).before, amount(d).after);
+    const auto size = added ? checked_add(*added, uint64_t{in.size[d]}) : added;
+    if (size != out.size[d] || *added > UINT32_MAX)
+      return complain("VELT Padding Create: Input size + padding sizes doesn't match output size in dimension %zu.", d);
+  }
+  if (validate_ndarray_descriptor(in) != 0) return complain("VELT Padding Create: input descriptor is illegal");
+  if (validate_ndarray_descriptor(out) != 0) return complain("VELT Padding Create: output descriptor is illegal");
+  const auto is_taken = [](VELTDataType type) { return type < 0x40021 && with_type(type, [](auto) {}); };
+  if (!is_taken(in.data_type) || !is_taken(out.data_type))
+    return complain("VELT Padding Create: Unsupported data type.");
+  return in.data_type == out.data_type || complain("VELT Padding Create: I/O data type mismatch.");
+}
+
+}  // namespace
+
+padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters) {
+  if (!layer) return refuse_with_errno<padding_filter*>("VELT Padding Create: layer_params is NULL", nullptr);
+  view in, out;
+  if (!check_layer(*layer) || ndarray_to_last_major(layer->i_desc, in) != 0 ||
+      ndarray_to_last_major(layer->o_desc, out) != 0)
+    return nullptr;
+  void* const place = filter_alloc(parameters, sizeof(padding_filter));
+  if (!place)
+    return refuse_with_errno<padding_filter*>("VELT Padding Create: memory allocation failed", nullptr);
+  auto* const filter = new (place) padding_filter{};
+  filter->type = filter_type::padding;
+  if (parameters) filter->parameters = *parameters;
+  border amounts;
+  for (size_t k = 0; k < in.rank; ++k) amounts[k] = {layer->padding_size[k][0], layer->padding_size[k][1]};
+  // The record's maker takes the slowest dimension first.
+  for (view* tensor : {&in, &out}) {
+    std::reverse(tensor->size, tensor->size + tensor->rank);
+    std::reverse(tensor->stride, tensor->stride + tensor->rank);
+  }
+  std::reverse(amounts.begin(), amounts.begin() + in.rank);
+  filter->params = pad_make_params(layer->padding_mode, layer->padding_value, out, in,
+                                   std::span(amounts).first(in.rank), true);
+  return filter;
+}
+
+// --- Calls
+// -------------------------------------------------------------------------------------------------------------
+
+namespace {
+
+int apply(const filter_record& record, const filter_call& call) {
+  const velt_graph_pad_params& params = as_padding(record).params;
+  if (!call.in) return refuse_with_errno("VELT Padding Apply: input pointer is NULL");
+  if (call.batch_size > 1 && call.in_stride == 0)
+    return refuse_with_errno("VELT Padding Apply: batch_size > 1 and in_stride is 0");
+  if (call.batch_size > 1 && call.out_stride == 0)
+    return refuse_with_errno("VELT Padding Apply: batch_size > 1 and out_stride is 0");
+  view in = view_of(params.input, call.in), out = view_of(params.output, call.out);
+  const border amounts = border_of(params);
+  // Elements of 8 bytes are integers.
+  const auto value = static_cast<int64_t>(static_cast<int32_t>(params.constant_value));
+  for (size_t i = 0; i < call.batch_size; ++i) {
+    if (pad_tensor(out, in, std::span(amounts).first(in.rank), params.mode, &value) != 0) return -1;
+    advance(in, static_cast<ptrdiff_t>(call.in_stride));
+    advance(out, static_cast<ptrdiff_t>(call.out_stride));
+  }
+  return 0;
+}
+
+bool has_sizes(const view& tensor, const pad_tensor_view& wanted) {
+  return tensor.rank == wanted.ndim && std::equal(tensor.size, tensor.size + tensor.rank, wanted.size);
+}
+
+view packed_like(const view& tensor, VELTDataType type, void* data) {
+  view result = tensor;
+  result.data_type = type;
+  result.data = data;
+  ptrdiff_t stride = 1;
+  for (size_t k = 0; k < tensor.rank; stride *= static_cast<ptrdiff_t>(tensor.size[k++])) result.stride[k] = stride;
+  return result;
+}
+
+int copy(const view& to, const view& from, bool accumulate) {
+  const auto nest = plan_copy(to, from);
+  copy_terms terms;
+  terms.accumulate = accumulate;
+  const element_conversion conversion(from.data_type, to.data_type, terms);
+  if (!nest || !conversion) return -1;
+  run_copy(*nest, 1, to.data, from.data, conversion);
+  return 0;
+}
+
+// What the border has taken from inside goes back there; then the inner part is the gradient.
+int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
+  const padding_filter& filter = as_padding(record);
+  const velt_graph_pad_params& params = filter.params;
+  const auto refuse_call = [](const char* reason) {
+    return refuse_with_errno(text<128>("VELT Padding Apply Backward: %s", reason).c_str());
+  };
+  if (!g.in_delta) return refuse_call("input descriptor is NULL");
+  if (!g.in_delta->data) return refuse_call("input data pointer is NULL");
+  if (call.batch_size > 1 && g.in_delta_stride == 0) return refuse_call("batch_size>1 and in_stride is 0");
+  if (call.batch_size > 1 && g.out_delta_stride == 0) return refuse_call("batch_size>1 and out_delta_stride is 0");
+  view in, out;
+  if (ndarray_to_last_major(*g.in_delta, in) != 0 || ndarray_to_last_major(*g.out_delta, out) != 0 ||
+      !has_sizes(in, params.input) || !has_sizes(out, params.output))
+    return refuse_call("the gradients' sizes are not those of the layer");
+
+  const border amounts = border_of(params);
+  const bool folds = params.mode != pad_constant;
+  const bool is_wide = is_half(in.data_type) && !keeps_narrow_sums(filter.parameters);
+  const VELTDataType type = is_wide ? code_of<float> : out.data_type;
+  const call_memory memory(filter.parameters, folds ? element_count(out) : 0, element_bytes(type));
+  if (folds && !memory.data) return -1;
+  for (size_t i = 0; i < call.batch_size; ++i) {
+    view sums = out;
+    if (folds) {
+      sums = packed_like(out, type, memory.data);
+      if (copy(sums, out, false) != 0 || fold_border(sums, std::span(amounts).first(out.rank), params.mode) != 0)
+        return -1;
+    }
+    for (size_t k = 0; k < in.rank; ++k) {
+      advance(sums, static_cast<ptrdiff_t>(amounts[k].before) * sums.stride[k]);
+      sums.size[k] = in.size[k];
+    }
+    if (copy(in, sums, accumulates(g.in_delta)) != 0) return -1;
+    advance(in, static_cast<ptrdiff_t>(g.in_delta_stride));
+    advance(out, static_cast<ptrdiff_t>(g.out_delta_stride));
+  }
+  return 0;
+}
+
+}  // namespace
+
+const filter_family padding_family = {.apply = apply,
+                                      .backward = backward,
+                                      .destroy =
+                                          [](filter_record* record) {
+                                            const filter_parameters parameters = as_padding(*record).parameters;
+                                            filter_free(&parameters, record);
+                                          },
+                                      .dump = [](const filter_record& record, const filter_call&,
+                                                 const char*) { log_padding(as_padding(record).params); }};
+
+}  // namespace velt

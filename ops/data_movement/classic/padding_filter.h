@@ -1,0 +1,23 @@
+// The padding layer: a border round tensors of up to four dimensions.
+#pragma once
+
+#include "foundation/filter.h"
+#include "ops/data_movement/pad/records.h"
+
+#include <velt/tensors.h>
+
+namespace velt {
+
+// The record of its padding lists the layer's dimensions as the descriptors do.
+struct padding_filter : filter_record {
+  velt_graph_pad_params params;
+  filter_parameters parameters;
+};
+static_assert(sizeof(padding_filter) == 8 + sizeof(velt_graph_pad_params) + sizeof(filter_parameters));
+
+extern const filter_family padding_family;
+
+// Null after a message when the tensors don't fit.
+padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters);
+
+}  // namespace velt

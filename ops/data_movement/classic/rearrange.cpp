@@ -1,0 +1,73 @@
+#include "ops/data_movement/classic/rearrange.h"
+
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "ops/data_movement/pad/band_part.h"
+#include "ops/data_movement/pad/shuffle.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+// The view with its dimensions the other way round.
+view reversed(view tensor) {
+  std::reverse(tensor.size, tensor.size + tensor.rank);
+  std::reverse(tensor.stride, tensor.stride + tensor.rank);
+  return tensor;
+}
+
+// The sizes before the first 0.
+size_t count_sizes(const VELTNDArrayDescriptor& tensor) {
+  return static_cast<size_t>(std::ranges::find(tensor.size, 0u) - tensor.size);
+}
+
+}  // namespace
+
+int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
+  if (type == batch_to_space || type == space_to_batch)
+    return refuse_with_errno("VELT Shuffle: This entry point is not supported for batch_to_space or space_to_batch.");
+  if (in.data_type != out.data_type)
+    return refuse_with_errno("VELT Shuffle: input and output data type do not match");
+  if (!in.data || !out.data) return refuse_with_errno("VELT Shuffle: input or output data is NULL");
+  const size_t rank = count_sizes(in);
+  if (rank != count_sizes(out)) return refuse_with_errno("VELT Shuffle: input and output rank mismatch.");
+  if (rank < 3 || rank > 5)
+    return refuse_with_errno("VELT Shuffle: Only input ranks between 3 and 5 are supported.");
+  if (in.layout != out.layout) return refuse_with_errno("VELT Shuffle: input/output layout mismatch.");
+  if (in.layout == VELTDataLayout3DLastMajor)
+    return refuse_with_errno("VELT Shuffle: input/output layouts should correspond to either VELTDataLayout3D- "
+                             "LastMajor or FirstMajor.");
+  constexpr VELTDataLayout layouts[] = {VELTDataLayout3DFirstMajor, VELTDataLayout4DLastMajor,
+                                        VELTDataLayout4DFirstMajor, VELTDataLayout5DLastMajor,
+                                        VELTDataLayout5DFirstMajor};
+  view from, to;
+  if (std::ranges::count(layouts, in.layout) == 0 || ndarray_to_last_major(in, from) != 0 ||
+      ndarray_to_last_major(out, to) != 0 || from.rank != rank)
+    return refuse_with_errno("VELT Shuffle: unsupported data layout for shuffling op.");
+  if (type > space_to_batch) return -1;
+  const bool to_space = type == pixel_shuffle || type == depth_to_space;
+  return shuffle_channels(type, reversed(to), reversed(from), false) == 0
+             ? 0
+             : refuse_with_errno(to_space ? "VELT Shuffle: input and output sizes are not valid"
+                                          : "VELT Shuffle: input and output sizes do not match");
+}
+
+int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
+  view from, to;
+  if (validate_ndarray_descriptor(in) != 0 || !in.data || ndarray_to_canonical(in, from) != 0)
+    return refuse_with_errno("VELT Band Part: illegal input descriptor.");
+  if (validate_ndarray_descriptor(out) != 0 || !out.data || ndarray_to_canonical(out, to) != 0)
+    return refuse_with_errno("VELT Band Part: illegal output descriptor.");
+  if (in.data_type != out.data_type || in.layout != out.layout || from.rank < 2 || get_data_size(in.data_type) == 0)
+    return refuse_with_errno("VELT Band Part: input and output data type or dimension do not match or the dimension is "
+                             "less than two.");
+  if (!std::equal(from.size, from.size + from.rank, to.size))
+    return refuse_with_errno("VELT Band Part: input and output sizes do not match.");
+  // Columns are the first dimension, but for layouts that list the last one first.
+  const bool rows_first = in.layout & 1;
+  keep_band(lower, upper, rows_first ? to : reversed(to), rows_first ? from : reversed(from));
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,86 @@
+#include "ops/data_movement/classic/tile.h"
+
+#include "foundation/element.h"
+#include "foundation/filter.h"
+#include "foundation/layout.h"
+#include "ops/data_movement/pad/grow.h"
+
+#include <algorithm>
+#include <array>
+
+namespace velt {
+namespace {
+
+struct tiled_tensors {
+  view in, out;
+  std::array<int64_t, max_rank> reps{};
+};
+
+bool check(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out, tiled_tensors& tensors) {
+  if (validate_ndarray_descriptor(in) != 0 || validate_ndarray_descriptor(out) != 0 ||
+      ndarray_to_canonical(in, tensors.in) != 0 || ndarray_to_canonical(out, tensors.out) != 0 || !in.data ||
+      !out.data)
+    return complain("VELT Tile: descriptor is illegal");
+  if (in.data_type != out.data_type) return complain("VELT Tile: data type check failed\n");
+  const view &from = tensors.in, &to = tensors.out;
+  bool fits = from.rank == to.rank;
+  for (size_t k = 0; fits && k < from.rank; ++k) {
+    fits = to.size[k] % from.size[k] == 0;
+    tensors.reps[k] = static_cast<int64_t>(to.size[k] / from.size[k]);
+  }
+  return fits || complain("VELT Tile: output tensor size is not a multiple of input\n");
+}
+
+// Sums over all repetitions, the first dimension's fastest, for a few neighbours at once.
+template <class T> void sum_copies(const tiled_tensors& tensors, bool accumulate) {
+  const auto& [in, out, reps] = tensors;
+  T* const target = static_cast<T*>(in.data);
+  const T* const source = static_cast<const T*>(out.data);
+  loop_nest<2> lines;
+  loop_nest<1> copies;
+  for (size_t k = 0; k < in.rank; ++k) {
+    if (k != 0) lines.add(in.size[k], {in.stride[k], out.stride[k]});
+    copies.add(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
+  }
+  const size_t length = in.rank == 0 ? 1 : in.size[0];
+  std::array<float, 256> sums;
+  for_each_run(lines, all_rows(lines), [&](const auto& offset, size_t) {
+    for (size_t first = 0; first < length; first += sums.size()) {
+      const size_t count = std::min(sums.size(), length - first);
+      const auto at = static_cast<ptrdiff_t>(first);
+      T* const to = target + offset[0] + at * in.stride[0];
+      const T* const from = source + offset[1] + at * out.stride[0];
+      for (size_t i = 0; i < count; ++i)
+        sums[i] = accumulate ? to_float(to[static_cast<ptrdiff_t>(i) * in.stride[0]]) : 0;
+      for_each_run(copies, all_rows(copies), [&](const auto& copy, size_t) {
+        for (size_t i = 0; i < count; ++i)
+          sums[i] += to_float(from[copy[0] + static_cast<ptrdiff_t>(i) * out.stride[0]]);
+      });
+      for (size_t i = 0; i < count; ++i) to[static_cast<ptrdiff_t>(i) * in.stride[0]] = from_float<T>(sums[i]);
+    }
+  });
+}
+
+}  // namespace
+
+int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
+  tiled_tensors tensors;
+  if (!check(in, out, tensors)) return -1;
+  if (get_data_size(in.data_type) == 0) return refuse_with_errno("VELT Tile: data type check failed\n");
+  return tile_tensor(tensors.out, tensors.in, std::span(tensors.reps).first(tensors.in.rank));
+}
+
+int tile_backward_direct_apply(const VELTNDArrayDescriptor& in_delta, const VELTNDArrayDescriptor& out_delta) {
+  tiled_tensors tensors;
+  if (!check(in_delta, out_delta, tensors)) return -1;
+  const bool accumulate = accumulates(&in_delta);
+  switch (in_delta.data_type) {
+    case VELTDataTypeFloat32: return sum_copies<float>(tensors, accumulate), 0;
+    case VELTDataTypeFloat16: return sum_copies<half>(tensors, accumulate), 0;
+    case VELTDataTypeBFloat16: return sum_copies<bf16>(tensors, accumulate), 0;
+    default:
+      return refuse_with_errno(text<64>("VELT Tile: type %u not supported\n", in_delta.data_type).c_str());
+  }
+}
+
+}  // namespace velt

@@ -1,0 +1,146 @@
+#include "ops/data_movement/indexed/updater.h"
+
+#include "tests/support/any_tensor.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <vector>
+
+namespace velt {
+namespace {
+
+using test::any_tensor, test::for_each_index;
+using index = test::tensor_index;
+
+// Sizes of the packed tensor and of the indices, and which element of the indexed one an element of it belongs to.
+enum form { slices, elements, tuples };
+struct layout { form kind; size_t axis, batch; std::vector<size_t> indexed, indices, packed; };
+
+layout any_layout(std::mt19937& random) {
+  layout l{form(random() % 3), 0, 0, std::vector<size_t>(1 + random() % 4), {}, {}};
+  for (size_t& size : l.indexed) size = 1 + random() % 5;
+  l.axis = random() % l.indexed.size();
+  if (l.kind == elements) {
+    l.indices = l.indexed;
+    l.indices[l.axis] = random() % 30;
+    l.packed = l.indices;
+    return l;
+  }
+  l.batch = random() % (l.axis + 1);
+  l.indices.assign(l.indexed.begin(), l.indexed.begin() + static_cast<ptrdiff_t>(l.batch));
+  for (size_t more = random() % 3; more-- > 0;) l.indices.push_back(random() % 8);
+  const auto add = [&](const std::vector<size_t>& from, size_t first, size_t last) {
+    for (; first < last; ++first) l.packed.push_back(from[first]);
+  };
+  if (l.kind == slices) {
+    add(l.indexed, 0, l.axis);
+    add(l.indices, l.batch, l.indices.size());
+    add(l.indexed, l.axis + 1, l.indexed.size());
+  } else {
+    l.packed = l.indices;
+    l.indices.push_back(l.axis - l.batch + 1);               // components up to the axis
+    add(l.indexed, l.axis + 1, l.indexed.size());
+  }
+  return l;
+}
+
+size_t resolved(int16_t value, size_t size) {
+  const int64_t position = value < 0 ? value + int64_t(size) : value;
+  return position >= 0 && position < int64_t(size) ? size_t(position) : 0;
+}
+
+index place_of(const layout& l, any_tensor<int16_t>& indices, const index& packed) {
+  index at = packed, place = packed;
+  if (l.kind == elements) {
+    place[l.axis] = resolved(indices.at(at), l.indexed[l.axis]);
+    return place;
+  }
+  const size_t inner = l.indices.size() - l.batch;
+  if (l.kind == slices) {
+    for (size_t k = l.batch; k < l.indices.size(); ++k) at[k] = packed[l.axis + k - l.batch];
+    place[l.axis] = resolved(indices.at(at), l.indexed[l.axis]);
+    for (size_t k = l.axis + 1; k < l.indexed.size(); ++k) place[k] = packed[k - 1 + inner];
+    return place;
+  }
+  const size_t last = l.indices.size() - 1;
+  for (size_t c = 0; c < l.indices[last]; ++c) {
+    at[last] = c;
+    place[l.batch + c] = resolved(indices.at(at), l.indexed[l.batch + c]);
+  }
+  for (size_t k = l.axis + 1; k < l.indexed.size(); ++k) place[k] = packed[last + k - l.axis - 1];
+  return place;
+}
+
+TEST(IndexedCopy, MovesWhatTheIndicesName) {
+  std::mt19937 random(1);
+  for (int run = 0; run < 5000; ++run) {
+    const layout l = any_layout(random);
+    any_tensor<float> indexed(random, l.indexed), packed(random, l.packed);
+    any_tensor<int16_t> indices(random, l.indices);
+    for (int16_t& value : indices.data) value = static_cast<int16_t>(random() % 14 - 7);
+    const indexed_tensors tensors{indexed.shape, indices.shape, packed.shape};
+    const auto access = l.kind == slices     ? access_slices(tensors, l.axis, l.batch)
+                        : l.kind == elements ? access_elements(tensors, l.axis)
+                                             : access_tuples(tensors, l.batch);
+    ASSERT_TRUE(access);
+    auto gathered = packed, scattered = indexed;
+    for_each_index(packed.shape, [&](const index& i) { gathered.at(i) = indexed.at(place_of(l, indices, i)); });
+    ASSERT_EQ(copy_indexed(*access, tensors, index_rule::wrap_or_first, packed_side), 0);
+    ASSERT_EQ(packed.data, gathered.data) << "form " << l.kind << " of " << testing::PrintToString(l.indexed) << " by "
+                                          << testing::PrintToString(l.indices) << " at " << l.axis;
+    const bool adds = random() % 2;
+    for_each_index(packed.shape, [&](const index& i) {
+      float& element = scattered.at(place_of(l, indices, i));
+      element = packed.at(i) + (adds ? element : 0);
+    });
+    ASSERT_EQ(scatter(*access, tensors, index_rule::wrap_or_first, adds ? VELTScatterModeAdd : VELTScatterModeUpdate),
+              0);
+    ASSERT_EQ(indexed.data, scattered.data) << "form " << l.kind;
+  }
+}
+
+TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {
+  std::mt19937 random(1);
+  const struct { index_rule rule; int16_t index; size_t size; int answer; float found;
+  } cases[] = {{index_rule::reject, 3, 3, -1005, 9},          {index_rule::reject, -1, 3, -1005, 9},
+               {index_rule::first, -1, 3, 0, 1},              {index_rule::wrap_or_first, -1, 3, 0, 3},
+               {index_rule::wrap_or_first, -4, 3, 0, 1},      {index_rule::wrap_or_reject, -3, 3, 0, 1},
+               {index_rule::wrap_or_reject, -4, 3, -1005, 9}, {index_rule::wrap_or_first, 0, 0, -1005, 9}};
+  for (const auto& [rule, index, size, answer, found] : cases) {
+    any_tensor<float> indexed(random, {size}), packed(random, {2});
+    any_tensor<int16_t> indices(random, {2});
+    indices.data[0] = 0;
+    indices.data[1] = index;
+    packed.data[0] = packed.data[1] = 9;
+    const indexed_tensors tensors{indexed.shape, indices.shape, packed.shape};
+    EXPECT_EQ(copy_indexed(*access_slices(tensors, 0, 0), tensors, rule, packed_side), answer);
+    EXPECT_EQ(packed.data[0], size ? 1 : 9) << "what comes before stays";
+    EXPECT_EQ(packed.data[1], found) << index;
+  }
+}
+
+template <class T> void expect_combined(VELTScatterMode mode, T a, T b, T result) {
+  std::vector<T> to(37, a), from(37, b);
+  get_vector_updater(code_of<T>, mode)(to.data(), from.data(), to.size());
+  EXPECT_EQ(to, std::vector<T>(37, result)) << "mode " << mode << " of " << double(a) << " and " << double(b);
+}
+
+TEST(IndexedCopy, CombinesElements) {
+  expect_combined<int8_t>(VELTScatterModeAdd, 100, 100, -56);
+  expect_combined<uint8_t>(VELTScatterModeSub, 0, 1, 255);
+  expect_combined<int16_t>(VELTScatterModeMul, 256, 256, 0);
+  expect_combined<uint16_t>(VELTScatterModeMul, 65535, 65535, 1);
+  expect_combined<int8_t>(VELTScatterModeDiv, -7, 2, -3);
+  expect_combined<int16_t>(VELTScatterModeDiv, -32768, -1, -32768);
+  expect_combined<int16_t>(VELTScatterModeDiv, 5, 0, 32767);
+  expect_combined<int32_t>(VELTScatterModeDiv, -5, 0, INT32_MIN);
+  expect_combined<uint16_t>(VELTScatterModeMax, 65535, 1, 65535);
+  expect_combined<int8_t>(VELTScatterModeMin, -1, 1, -1);
+  expect_combined<float>(VELTScatterModeSub, 5, 2, 3);
+  EXPECT_FALSE(get_vector_updater(VELTDataTypeInt64, VELTScatterModeAdd));
+  EXPECT_FALSE(get_vector_updater(VELTDataTypeFloat32, 12));
+}
+
+}  // namespace
+}  // namespace velt
