@@ -1,0 +1,58 @@
+// Maxima, averages and roots of summed squares over the windows that slide over an image.
+//
+//   const pooling pool = {.function = pool_function::maximum, .rows = {6, 3, 3, 2, 1, 1}, .columns = {6, 3, 3, 2, 1, 1}};
+//   const pool_planes planes(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {.line = 6}, {.line = 3});
+//   planes.run(image, maxima);                           // once for every channel
+//
+// Only elements inside the input count. The first of the largest elements is the maximum; a NaN never is, and a window
+// without elements has -infinity. Sums are taken in fp32 and rounded once.
+#pragma once
+
+#include "kernels/pooling/pooling_kernels.h"
+
+#include <velt/types.h>
+
+#include <vector>
+
+namespace velt {
+
+// What averages are divided by: the elements of the whole window; those inside the input, and by none of them when there
+// are none; the same, where a window without elements has 0; or by nothing, which leaves the sum.
+enum class pool_divisor : uint8_t { window, inside, inside_or_one, none };
+
+struct pooling {
+  pool_function function = pool_function::maximum;
+  pool_divisor divisor = pool_divisor::window;
+  pool_order order = pool_order::lines;                // of sums, where no faster order is listed for the windows
+  window_axis depth = {}, rows = {}, columns = {};
+};
+
+// Distances between neighbouring elements of a plane.
+struct pool_strides { ptrdiff_t depth = 0, line = 0, column = 1; };
+
+class pool_planes {
+ public:
+  // From fp32, fp16 or bf16 to the same type or to fp32, but not from bf16 to bf16.
+  pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out);
+  // A channel of an image. Any thread may call it.
+  void run(const void* in, void* out) const;
+
+ private:
+  enum class method : uint8_t { scan, by_lines, whole_plane };
+  struct columns { int64_t first, count; window_axis::taps taps; pool_order order; };      // of outputs
+
+  method choose() const;
+  void plan_columns();
+  void scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const;
+  void average_plane(const std::byte* in, std::byte* out) const;
+
+  pooling pool_;
+  VELTDataType from_, to_;
+  pool_strides in_, out_;
+  const pool_functions* functions_;
+  method method_;
+  std::vector<columns> columns_;
+  std::vector<float> column_factors_, row_factors_;
+};
+
+}  // namespace velt

@@ -1,0 +1,59 @@
+// The loops behind `pooling.h`. Distances count elements; lines lie along the innermost dimension.
+#pragma once
+
+#include "foundation/kernel_builds.h"
+#include "foundation/window.h"
+
+#include <cstddef>
+
+namespace velt {
+
+enum class pool_function : uint8_t { maximum, average, l2 };       // the order of the tables
+
+// The order in which sums take the elements of a window: line by line; column by column, each from the first line to
+// the last and innermost through the depth; or (0 + 1) + (2 + 3) for windows of four elements in a line.
+enum class pool_order : uint8_t { lines, columns, pairs };
+
+// Neighbouring outputs whose windows have the same elements inside the input.
+struct pool_scan {
+  struct part { int64_t count = 1; ptrdiff_t distance = 0; };
+  const void* in;                        // the first element of the first window
+  part depth, lines, taps;
+  ptrdiff_t step;                        // from window to window
+  void* out;
+  size_t count;
+  ptrdiff_t out_distance;
+  // Sums are multiplied by the factor, then divided by the divisor.
+  float factor, divisor;
+  pool_order order;
+};
+
+// A plane whose windows are reduced along each line first. Windows and steps are those of the kernel, pads are narrower
+// than a window, and there are 8 columns of outputs at least.
+struct pool_plane {
+  const void* in;
+  void* out;
+  ptrdiff_t in_line, out_line;
+  const window_axis &rows, &columns;
+  // What sums along a line, and then sums of these, are multiplied by: a number for each column and row of outputs.
+  const float *column_factors, *row_factors;
+};
+
+struct pool_kernels {
+  void (*scan)(const pool_scan&);
+  void (*by_lines[3][2])(const pool_plane&);           // [window - 2][step - 1]
+};
+
+struct pool_functions {
+  pool_kernels of[3];                                  // [function]
+  float (*sum)(const void* elements, size_t n);
+};
+// From fp32 and from fp16 to the same type, from fp16 and from bf16 to fp32.
+struct pool_table { pool_functions types[4]; };
+
+namespace sse { extern const pool_table pool_kernels_of; }
+namespace avx { extern const pool_table pool_kernels_of; }
+namespace avx512 { extern const pool_table pool_kernels_of; }
+inline constexpr builds pool_kernels_of{sse::pool_kernels_of, avx::pool_kernels_of, avx512::pool_kernels_of};
+
+}  // namespace velt

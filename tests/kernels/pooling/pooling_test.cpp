@@ -1,0 +1,102 @@
+#include "kernels/pooling/pooling.h"
+#include "tests/support/elements.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace velt::test {
+namespace {
+
+// The window of one output, element by element in the stated order.
+struct plain_pool {
+  const pooling& pool;
+  elements& in;
+  size_t height, width;                                // of the memory behind a plane
+
+  double at(int64_t d, int64_t r, int64_t c) const {
+    double best = -std::numeric_limits<double>::infinity(), sum = 0;
+    int64_t inside = 0;
+    const window_axis *axes[] = {&pool.depth, &pool.rows, &pool.columns};
+    for (int64_t i = 0; i < pool.depth.window; ++i)
+      for (int64_t j = 0; j < pool.rows.window; ++j)
+        for (int64_t k = 0; k < pool.columns.window; ++k) {
+          const int64_t place[] = {d * axes[0]->step - axes[0]->before + i * axes[0]->dilation,
+                                   r * axes[1]->step - axes[1]->before + j * axes[1]->dilation,
+                                   c * axes[2]->step - axes[2]->before + k * axes[2]->dilation};
+          if (place[0] < 0 || place[0] >= axes[0]->in || place[1] < 0 || place[1] >= axes[1]->in || place[2] < 0 ||
+              place[2] >= axes[2]->in)
+            continue;
+          const double x = in[(static_cast<size_t>(place[0]) * height + static_cast<size_t>(place[1])) * width +
+                              static_cast<size_t>(place[2])];
+          if (x > best) best = x;
+          sum += pool.function == pool_function::l2 ? x * x : x;
+          ++inside;
+        }
+    if (pool.function == pool_function::maximum) return best;
+    if (pool.function == pool_function::l2) return std::sqrt(sum);
+    const int64_t whole = pool.depth.window * pool.rows.window * pool.columns.window;
+    return sum / static_cast<double>(pool.divisor == pool_divisor::window ? whole : inside);
+  }
+};
+
+class shapes {
+ public:
+  explicit shapes(unsigned seed) : random_(seed) {}
+  int64_t upto(int64_t n) { return 1 + static_cast<int64_t>(random_() % static_cast<uint64_t>(n)); }
+  // Pads may be wider than the window, and the last windows may reach far behind the input.
+  window_axis axis(int64_t longest) {
+    window_axis axis{.in = upto(longest), .window = upto(5), .step = upto(4), .dilation = upto(8) == 1 ? 2 : 1};
+    axis.before = upto(4) == 1 ? upto(6) - 1 : upto(axis.window) - 1;
+    const int64_t after = upto(4) == 1 ? upto(6) - 1 : axis.before;
+    axis.out = std::max<int64_t>(1, (axis.in + axis.before + after - reach(axis)) / axis.step + 1);
+    return axis;
+  }
+  float number() { return static_cast<float>(random_() % 2001) * 0.01f - 10; }
+
+ private:
+  std::mt19937 random_;
+};
+
+// All methods, functions and types against the plain window. No element beside the outputs changes.
+TEST(Pooling, EqualsPlainWindows) {
+  shapes random(1);
+  for (int round = 0; round < 4000; ++round) {
+    pooling pool{.function = static_cast<pool_function>(round % 3),
+                 .divisor = round % 2 ? pool_divisor::window : pool_divisor::inside};
+    pool.columns = random.axis(70), pool.rows = random.axis(8);
+    if (round % 5 == 0) pool.depth = random.axis(4);
+    if (round % 3 == 1) {
+      pool.rows.window = pool.columns.window, pool.rows.step = pool.columns.step, pool.rows.before = pool.columns.before;
+      pool.rows.out = (pool.rows.in + 2 * pool.rows.before) / pool.rows.step + 1;
+    }
+    if (round % 7 == 0) pool.columns.out = pool.rows.out = 1, pool.rows.window = pool.rows.in, pool.rows.before = pool.columns.before = 0;
+    const size_t type = static_cast<size_t>(round / 4 % 2), gap = round % 2 ? 0 : 3;
+    const auto height = static_cast<size_t>(pool.rows.in), width = static_cast<size_t>(pool.columns.in) + gap;
+    std::vector<float> values(static_cast<size_t>(pool.depth.in) * height * width);
+    for (float& x : values) x = random.number();
+    elements in(type, values);
+    // Memory that ends with the last element, for the sanitizers.
+    const size_t out_width = static_cast<size_t>(pool.columns.out) + gap, out_height = static_cast<size_t>(pool.rows.out);
+    elements out(type, std::vector<float>(static_cast<size_t>(pool.depth.out) * out_height * out_width, 7));
+    const VELTDataType code = floating_types[type];
+    pool_planes(pool, code, code, {ptrdiff_t(height * width), ptrdiff_t(width), 1},
+                {ptrdiff_t(out_height * out_width), ptrdiff_t(out_width), 1})
+        .run(in.data(), out.data());
+    const plain_pool plain{pool, in, height, width};
+    for (size_t i = 0, at = 0; i < static_cast<size_t>(pool.depth.out); ++i)
+      for (size_t j = 0; j < out_height; ++j)
+        for (size_t k = 0; k < out_width; ++k, ++at) {
+          const double wanted =
+              k < out_width - gap ? plain.at(int64_t(i), int64_t(j), int64_t(k)) : 7;
+          if (std::isnan(wanted) && std::isnan(out[at])) continue;
+          if (std::isinf(wanted)) { ASSERT_EQ(out[at], wanted) << round; continue; }
+          ASSERT_NEAR(out[at], wanted, (type ? 1e-3 : 1e-5) * (1 + std::abs(wanted)))
+              << "round " << round << " at " << i << ' ' << j << ' ' << k << " window " << pool.columns.window << " step "
+              << pool.columns.step << " before " << pool.columns.before << " in " << pool.columns.in;
+        }
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
