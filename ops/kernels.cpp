@@ -25,6 +25,7 @@ extern const std::span<const kernel_row>
     matvec_kernels,
     normalization_kernels,
     pad_kernels,
+    pooling_kernels,
     random_kernel_rows,
     reduction_kernels,
     sorting_kernels;
@@ -104,12 +105,6 @@ constexpr kernel_row names_only[] = {
     {0x1580, "KERNEL_AFFINE_DEQUANTIZE"},
     {0x1581, "KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK"},
     {0x1582, "KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK"},
-    // Pooling
-    {0x1600, "KERNEL_MAXPOOL"},
-    {0x1601, "KERNEL_AVGPOOL"},
-    {0x1602, "KERNEL_L2POOL"},
-    {0x1603, "KERNEL_3D_MAXPOOL"},
-    {0x1604, "KERNEL_3D_AVGPOOL"},
     // Range
     // Crop-resize
     {0x1900, "KERNEL_CROP_RESIZE"},
@@ -309,6 +304,7 @@ const std::span<const kernel_row> tables[] = {
     matvec_kernels,
     normalization_kernels,
     pad_kernels,
+    pooling_kernels,
     random_kernel_rows,
     reduction_kernels,
     sorting_kernels,

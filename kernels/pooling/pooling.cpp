@@ -2,13 +2,15 @@
 
 #include "foundation/element.h"
 
+#include <algorithm>
+
 namespace velt {
 namespace {
 
+constexpr bool has_pads(const window_axis& axis) { return axis.before != 0 || padding_after(axis) != 0; }
 constexpr bool has_narrow_pads(const window_axis& axis) {
   return axis.before < axis.window && padding_after(axis) < axis.window;
 }
-constexpr bool has_pads(const window_axis& axis) { return axis.before != 0 || padding_after(axis) != 0; }
 
 size_t types_index(VELTDataType from, VELTDataType to) {
   if (from == VELTDataTypeFloat32) return 0;
@@ -16,15 +18,24 @@ size_t types_index(VELTDataType from, VELTDataType to) {
   return to == VELTDataTypeFloat16 ? 1 : 2;
 }
 
-// One number for each output along an axis: what divides the sum of its elements, as a factor.
-std::vector<float> factors_along(const window_axis& axis, pool_divisor divisor) {
-  std::vector<float> factors(static_cast<size_t>(axis.out), 1.0f);
-  if (divisor == pool_divisor::none || axis.window == 1) return factors;
-  for (size_t o = 0; o < factors.size(); ++o) {
-    const int64_t inside = taps_inside(axis, static_cast<int64_t>(o)).count;
-    factors[o] = 1.0f / static_cast<float>(divisor == pool_divisor::window ? axis.window : inside);
+// What the elements of a window along an axis count for, of which `inside` lie inside the input.
+float counted(const window_axis& axis, int64_t inside, pool_divisor divisor) {
+  switch (divisor) {
+    case pool_divisor::window: return static_cast<float>(axis.window);
+    case pool_divisor::inside: return static_cast<float>(inside);
+    case pool_divisor::inside_or_one: return static_cast<float>(std::max<int64_t>(1, inside));
+    default: return 1;
   }
-  return factors;
+}
+
+// The same for each output, or what sums are multiplied by instead.
+std::vector<float> count_along(const window_axis& axis, pool_divisor divisor, bool as_factors) {
+  std::vector<float> counts(static_cast<size_t>(axis.out));
+  for (size_t o = 0; o < counts.size(); ++o) {
+    counts[o] = counted(axis, taps_inside(axis, static_cast<int64_t>(o)).count, divisor);
+    if (as_factors) counts[o] = 1.0f / counts[o];
+  }
+  return counts;
 }
 
 }  // namespace
@@ -32,10 +43,18 @@ std::vector<float> factors_along(const window_axis& axis, pool_divisor divisor) 
 pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out)
     : pool_(pool), from_(from), to_(to), in_(in), out_(out),
       functions_(&for_this_processor(pool_kernels_of).types[types_index(from, to)]), method_(choose()) {
-  if (method_ == method::scan) plan_columns();
-  if (method_ != method::by_lines || pool.function != pool_function::average) return;
-  column_factors_ = factors_along(pool.columns, pool.divisor);
-  row_factors_ = factors_along(pool.rows, pool.divisor);
+  if (pool.function != pool_function::average) return;
+  if (method_ == method::by_lines) {
+    column_factors_ = count_along(pool.columns, pool.divisor, true);
+    row_factors_ = count_along(pool.rows, pool.divisor, true);
+  } else if (method_ == method::scan) {
+    column_divisors_ = count_along(pool.columns, divisor_when_scanned(), false);
+  }
+}
+
+// A whole window is one factor for all.
+pool_divisor pool_planes::divisor_when_scanned() const {
+  return pool_.divisor == pool_divisor::window ? pool_divisor::none : pool_.divisor;
 }
 
 // Which shapes are reduced line by line shows in the last bits of their sums.
@@ -46,8 +65,8 @@ pool_planes::method pool_planes::choose() const {
   if (!plain) return method::scan;
   const bool row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0;
   const bool square = rows.window == columns.window && rows.step == columns.step;
-  if ((row || square) && columns.out >= 8 && columns.window >= 2 && columns.window <= 4 && columns.step <= 2 &&
-      has_narrow_pads(rows) && has_narrow_pads(columns))
+  if ((row || square) && (columns.out >= 8 || pool_.function == pool_function::maximum) && columns.window >= 2 &&
+      columns.window <= 4 && columns.step <= 2 && has_narrow_pads(rows) && has_narrow_pads(columns))
     return method::by_lines;
   if (pool_.function == pool_function::average && rows.out == 1 && columns.out == 1 && rows.window == rows.in &&
       columns.window <= columns.in && !has_pads(rows) && !has_pads(columns))
@@ -55,27 +74,12 @@ pool_planes::method pool_planes::choose() const {
   return method::scan;
 }
 
-// Outputs whose windows have the same elements inside the input go side by side: nearly all.
-void pool_planes::plan_columns() {
-  const window_axis &axis = pool_.columns, &rows = pool_.rows;
-  const bool in_fours = axis.window == 4 && axis.step == 4 && axis.out >= 4 && rows.window == 1 && rows.step == 1 &&
-                        (rows.in != 1 || axis.out < 8) && has_narrow_pads(axis) && rows.before == 0;
-  for (int64_t o = 0; o < axis.out; ++o) {
-    const window_axis::taps taps = taps_inside(axis, o);
-    const bool paired = in_fours && taps.count == 4 && o != axis.out - 1;
-    const pool_order order = paired ? pool_order::pairs : pool_.order;
-    columns* const last = columns_.empty() ? nullptr : &columns_.back();
-    if (last && last->order == order && last->taps.first == taps.first && last->taps.count == taps.count) ++last->count;
-    else columns_.push_back({o, 1, taps, order});
-  }
-}
-
 void pool_planes::run(const void* in, void* out) const {
   const auto* const from = static_cast<const std::byte*>(in);
   auto* const to = static_cast<std::byte*>(out);
   if (method_ == method::whole_plane) return average_plane(from, to);
   if (method_ == method::by_lines) {
-    const auto& kernels = functions_->of[static_cast<size_t>(pool_.function)];
+    const pool_kernels& kernels = functions_->of[static_cast<size_t>(pool_.function)];
     return kernels.by_lines[pool_.columns.window - 2][pool_.columns.step - 1](
         {in, out, in_.line, out_.line, pool_.rows, pool_.columns, column_factors_.data(), row_factors_.data()});
   }
@@ -84,27 +88,27 @@ void pool_planes::run(const void* in, void* out) const {
 }
 
 void pool_planes::scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const {
-  const auto in_bytes = static_cast<ptrdiff_t>(element_bytes(from_)), out_bytes = static_cast<ptrdiff_t>(element_bytes(to_));
-  const window_axis::taps deep = taps_inside(pool_.depth, depth), lines = taps_inside(pool_.rows, row);
-  in += (deep.place * in_.depth + lines.place * in_.line) * in_bytes;
-  out += (depth * out_.depth + row * out_.line) * out_bytes;
-  const int64_t whole = pool_.depth.window * pool_.rows.window * pool_.columns.window;
-  for (const columns& part : columns_) {
-    const int64_t inside = deep.count * lines.count * part.taps.count;
-    pool_scan scan{.in = in + part.taps.place * in_.column * in_bytes,
-                   .depth = {deep.count, pool_.depth.dilation * in_.depth},
-                   .lines = {lines.count, pool_.rows.dilation * in_.line},
-                   .taps = {part.taps.count, pool_.columns.dilation * in_.column},
-                   .step = pool_.columns.step * in_.column,
-                   .out = out + part.first * out_.column * out_bytes,
-                   .count = static_cast<size_t>(part.count),
-                   .out_distance = out_.column,
-                   .factor = 1, .divisor = 1, .order = lines.count ? part.order : pool_order::lines};
-    if (pool_.divisor == pool_divisor::window) scan.factor = 1.0f / static_cast<float>(whole);
-    else if (pool_.divisor == pool_divisor::inside) scan.divisor = static_cast<float>(inside);
-    else if (pool_.divisor == pool_divisor::inside_or_one) scan.divisor = static_cast<float>(std::max<int64_t>(1, inside));
-    functions_->of[static_cast<size_t>(pool_.function)].scan(scan);
-  }
+  const window_axis &rows = pool_.rows, &columns = pool_.columns;
+  const window_axis::taps deep = taps_inside(pool_.depth, depth), lines = taps_inside(rows, row);
+  const auto bytes = [](VELTDataType type) { return static_cast<ptrdiff_t>(element_bytes(type)); };
+  const pool_divisor divisor = divisor_when_scanned();
+  const bool in_fours = columns.window == 4 && columns.step == 4 && columns.out >= 4 && rows.window == 1 &&
+                        rows.step == 1 && (rows.in != 1 || columns.out < 8) && lines.count == 1 && deep.count == 1 &&
+                        pool_.function != pool_function::maximum;
+  functions_->of[static_cast<size_t>(pool_.function)].scan(
+      {.in = in + (deep.place * in_.depth + lines.place * in_.line) * bytes(from_),
+       .depth = {deep.count, pool_.depth.dilation * in_.depth},
+       .lines = {lines.count, rows.dilation * in_.line},
+       .out = out + (depth * out_.depth + row * out_.line) * bytes(to_),
+       .in_column = in_.column,
+       .out_column = out_.column,
+       .columns = columns,
+       .factor = pool_.divisor == pool_divisor::window
+                     ? 1.0f / static_cast<float>(pool_.depth.window * rows.window * columns.window)
+                     : 1.0f,
+       .divisor = counted(pool_.depth, deep.count, divisor) * counted(rows, lines.count, divisor),
+       .column_divisors = column_divisors_.data(),
+       .order = in_fours ? pool_order::pairs : pool_.order});
 }
 
 void pool_planes::average_plane(const std::byte* in, std::byte* out) const {

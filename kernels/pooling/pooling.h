@@ -39,10 +39,8 @@ class pool_planes {
 
  private:
   enum class method : uint8_t { scan, by_lines, whole_plane };
-  struct columns { int64_t first, count; window_axis::taps taps; pool_order order; };      // of outputs
-
   method choose() const;
-  void plan_columns();
+  pool_divisor divisor_when_scanned() const;
   void scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const;
   void average_plane(const std::byte* in, std::byte* out) const;
 
@@ -51,8 +49,7 @@ class pool_planes {
   pool_strides in_, out_;
   const pool_functions* functions_;
   method method_;
-  std::vector<columns> columns_;
-  std::vector<float> column_factors_, row_factors_;
+  std::vector<float> column_factors_, row_factors_, column_divisors_;
 };
 
 }  // namespace velt

@@ -1,9 +1,9 @@
 #include "kernels/pooling/pooling_kernels.h"
 
-#include "kernels/simd/parted.h"
+#include "foundation/loop_nest.h"
+#include "kernels/simd/bounded.h"
 #include "kernels/simd/row_sum.h"
 
-#include <cstring>
 #include <limits>
 
 namespace velt::VELT_ISA {
@@ -43,110 +43,157 @@ template <class Pool, int K, class V> V join_all(const V (&x)[K]) {
   return result;
 }
 
-// --- Any window, eight outputs at a time ---------------------------------------------------------------------------
+// --- Any window ----------------------------------------------------------------------------------------------------
 
-template <class E> lanes load_windows(const typename E::type* p, ptrdiff_t step, size_t n) {
-  if (n == 8 && step == 1) return E::load(p);
-  typename E::type raw[8] = {};
-  for (size_t i = 0; i < n; ++i) raw[i] = p[static_cast<ptrdiff_t>(i) * step];
-  return E::load(raw);
+using block = twice<lanes>;
+
+// The elements at places at, at + step, ... of a line.
+template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t step) {
+  if (step == 1) return row.template load<V>(at);
+  V even, odd;
+  part(row.template load<V>(at), row.template load<V>(at + int64_t{lanes_of<V>}), even, odd);
+  return even;
+}
+inline float first_lane(block x) {
+  float all[lanes_of<block>];
+  x.store(all);
+  return all[0];
 }
 
-template <class Pool, class In> lanes scan_windows(const pool_scan& s, const typename In::type* first, size_t n) {
-  const auto element = [&](const typename In::type* p) { return Pool::element(load_windows<In>(p, s.step, n)); };
-  if (s.order == pool_order::pairs) {
-    lanes x[4];
-    for (int k = 0; k < 4; ++k) x[k] = element(first + k * s.taps.distance);
-    return join_all<Pool>(x);
+// The windows of neighbouring outputs; load(line, tap) answers an element of each.
+template <class Pool, class T, class Load> block scan_windows(const pool_line& p, range taps, const Load& load) {
+  const auto element = [&](int64_t depth, int64_t line, size_t tap) {
+    return Pool::element(
+        load(static_cast<const T*>(p.in) + depth * p.depth.distance + line * p.lines.distance, static_cast<int64_t>(tap)));
+  };
+  if (p.order == pool_order::pairs)
+    return (element(0, 0, 0) + element(0, 0, 1)) + (element(0, 0, 2) + element(0, 0, 3));
+  block result(Pool::start);
+  const auto join = [&](int64_t line, size_t tap) {
+    for (int64_t depth = 0; depth < p.depth.count; ++depth) result = Pool::join(result, element(depth, line, tap));
+  };
+  if (p.order == pool_order::lines) {
+    for (int64_t line = 0; line < p.lines.count; ++line)
+      for (size_t tap = taps.begin; tap < taps.end; ++tap) join(line, tap);
+  } else {
+    for (size_t tap = taps.begin; tap < taps.end; ++tap)
+      for (int64_t line = 0; line < p.lines.count; ++line) join(line, tap);
   }
-  lanes result(Pool::start);
-  const bool by_line = s.order == pool_order::lines;
-  const pool_scan::part outer = by_line ? s.lines : s.taps, middle = by_line ? s.taps : s.lines;
-  for (int64_t i = 0; i < outer.count; ++i)
-    for (int64_t j = 0; j < middle.count; ++j)
-      for (int64_t k = 0; k < s.depth.count; ++k)
-        result = Pool::join(result, element(first + i * outer.distance + j * middle.distance + k * s.depth.distance));
   return result;
 }
 
-template <class Pool, class In, class Out> void scan(const pool_scan& s) {
-  const auto* const in = static_cast<const typename In::type*>(s.in);
-  auto* const out = static_cast<typename Out::type*>(s.out);
-  for (size_t i = 0; i < s.count; i += 8) {
-    const size_t n = std::min<size_t>(8, s.count - i);
-    lanes x = scan_windows<Pool, In>(s, in + static_cast<ptrdiff_t>(i) * s.step, n);
-    x = Pool::end(Pool::scaled(x, lanes(s.factor)));
-    if constexpr (Pool::scales) x = x / lanes(s.divisor);
-    if (n == 8 && s.out_distance == 1) {
-      Out::store(out + i, x);
+// Those of as many outputs as a block has, from `first` on. Taps that reach nothing under any of them are left out.
+template <class Pool, class In> block scan_block(const pool_line& p, int64_t first) {
+  using T = typename In::type;
+  const window_axis& columns = p.columns;
+  const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first), begin = first * columns.step - columns.before;
+  const int64_t end = std::max<int64_t>(0, std::min(columns.window, (columns.in - begin - 1) / columns.dilation + 1));
+  const int64_t before_last = std::max<int64_t>(0, -begin - (n - 1) * columns.step);
+  const range taps{static_cast<size_t>((before_last + columns.dilation - 1) / columns.dilation), static_cast<size_t>(end)};
+  const auto scan_rows = [&]<class Row>(Row row) {
+    return scan_windows<Pool, T>(p, taps, [&](const T* line, int64_t tap) {
+      row.data = line;
+      return load_apart<block>(row, begin + tap * columns.dilation, columns.step);
+    });
+  };
+  if (begin >= 0 && begin + reach(columns) - 1 + columns.step * int64_t{lanes_of<block>} <= columns.in)
+    return scan_rows(endless_row<In>{});
+  return scan_rows(bounded_row<In>{nullptr, columns.in, Pool::start, begin});
+}
+
+// The same, one by one, for elements that lie too far from each other.
+template <class Pool, class In> block scan_singly(const pool_line& p, int64_t first) {
+  using T = typename In::type;
+  float results[lanes_of<block>] = {};
+  for (int64_t i = 0; i < std::min<int64_t>(lanes_of<block>, p.columns.out - first); ++i) {
+    const window_axis::taps taps = taps_inside(p.columns, first + i);
+    const auto load = [&](const T* line, int64_t tap) {
+      const int64_t place = taps.place + tap * p.columns.dilation;
+      return block(tap < taps.count ? to_float(line[place * p.in_column]) : Pool::start);
+    };
+    results[i] = first_lane(scan_windows<Pool, T>(p, {0, static_cast<size_t>(taps.count)}, load));
+  }
+  return block::load(results);
+}
+
+template <class Pool, class In, class Out> void scan(const pool_line& p) {
+  auto* const out = static_cast<typename Out::type*>(p.out);
+  const bool singly = p.in_column != 1 || p.columns.step > 2;
+  for (int64_t i = 0; i < p.columns.out; i += lanes_of<block>) {
+    block x = singly ? scan_singly<Pool, In>(p, i) : scan_block<Pool, In>(p, i);
+    const int64_t n = std::min<int64_t>(lanes_of<block>, p.columns.out - i);
+    if constexpr (Pool::scales)
+      x = x * block(p.factor) / (bounded_row<f32>{p.column_divisors + i, n, 1}.load<block>(0) * block(p.divisor));
+    if (p.out_column == 1) {
+      store_first<Out>(out + i, Pool::end(x), n);
       continue;
     }
-    partial<typename Out::type> results;
-    Out::store(results.raw, x);
-    for (size_t k = 0; k < n; ++k) out[static_cast<ptrdiff_t>(i + k) * s.out_distance] = results.raw[k];
+    typename Out::type raw[lanes_of<block>];
+    store_blocks<Out>(raw, Pool::end(x));
+    for (int64_t k = 0; k < n; ++k) out[(i + k) * p.out_column] = raw[k];
   }
 }
 
 // --- Small windows: each line of the input is reduced once, and the last results stay in registers -------------------
 
-template <int K, int S, class V, class E> void load_taps(const typename E::type* p, V (&x)[K]) {
+template <int K, int S, class V, class Row> void load_taps(const Row& row, int64_t at, V (&x)[K]) {
   if constexpr (S == 1) {
-    for (int k = 0; k < K; ++k) x[k] = load_blocks<V>(run<E>{p}, static_cast<size_t>(k));
+#pragma GCC unroll 4
+    for (int k = 0; k < K; ++k) x[k] = row.template load<V>(at + k);
   } else {
-    // Nothing is read behind the last window.
-    load_parted<E>(p, x[0], x[1]);
-    V unused;
-    if constexpr (K == 3) load_parted<E>(p + 1, unused, x[2]);
-    if constexpr (K == 4) load_parted<E>(p + 2, x[2], x[3]);
+    constexpr int64_t n = lanes_of<V>;
+    part(row.template load<V>(at), row.template load<V>(at + n), x[0], x[1]);
+    V more[2];
+    if constexpr (K > 2) part(row.template load<V>(at + 2), row.template load<V>(at + 2 + n), more[0], more[1]);
+    for (int k = 2; k < K; ++k) x[k] = more[k - 2];
   }
 }
 
 // As many columns of outputs as V has lanes, from `first` on.
-template <class Pool, int K, int S, class V, class In, class Out> void strip(const pool_plane& p, int64_t first) {
-  using T = typename In::type;
-  constexpr int64_t span = S * (int64_t{lanes_of<V>} - 1) + K;           // elements of a line under these windows
-  const int64_t begin = first * S - p.columns.before;
-  const int64_t skipped = std::max<int64_t>(0, -begin), end = std::min(span, p.columns.in - begin);
-  const bool inside = skipped == 0 && end == span;
-  T padded[span];
-  std::fill_n(padded, span, from_float<T>(Pool::start));
-
-  const V column_factors = Pool::scales ? V::load(p.column_factors + first) : V(1.0f);
+template <class Pool, int K, int S, class V, class In, class Out, class Row>
+void strip(const pool_plane& p, int64_t first, Row row) {
+  const int64_t begin = first * S - p.columns.before, width = p.columns.out - first;
+  const V column_factors =
+      Pool::scales ? bounded_row<f32>{p.column_factors + first, width, 1}.template load<V>(0) : V(1.0f);
   const auto reduce_line = [&](int64_t line) {
     if (line < 0 || line >= p.rows.in) return V(Pool::start);
-    const T* from = static_cast<const T*>(p.in) + line * p.in_line + begin;
-    if (!inside) {
-      std::memcpy(padded + skipped, from + skipped, static_cast<size_t>(end - skipped) * sizeof(T));
-      from = padded;
-    }
+    row.data = static_cast<const typename In::type*>(p.in) + line * p.in_line;
     V x[K];
-    load_taps<K, S, V, In>(from, x);
+    load_taps<K, S>(row, begin, x);
     for (V& element : x) element = Pool::element(element);
     return Pool::scaled(join_all<Pool>(x), column_factors);
   };
 
   V kept[K];
+#pragma GCC unroll 4
   for (int k = S; k < K; ++k) kept[k] = reduce_line(k - S - p.rows.before);
   auto* out = static_cast<typename Out::type*>(p.out) + first;
+  // Strips read and write a line here and there, which the processor doesn't foresee. Most often the next plane lies right
+  // behind this one: it is fetched in the meantime, a part with every strip.
+  const int64_t part = first / int64_t{lanes_of<V>} * p.rows.out;
+  const auto* next_in = static_cast<const typename In::type*>(p.in) + p.rows.in * p.in_line + part * lanes_of<V> * S * S;
+  const auto* next_out = static_cast<const typename Out::type*>(p.out) + p.rows.out * p.out_line + part * lanes_of<V>;
   for (int64_t o = 0; o < p.rows.out; ++o, out += p.out_line) {
+    for (int i = 0; i < S * S; ++i, next_in += lanes_of<V>) __builtin_prefetch(next_in, 0, 2);
+    __builtin_prefetch(next_out, 1, 2);
+    next_out += lanes_of<V>;
+#pragma GCC unroll 4
     for (int k = 0; k < K - S; ++k) kept[k] = kept[k + S];
+#pragma GCC unroll 4
     for (int k = K - S; k < K; ++k) kept[k] = reduce_line(o * S - p.rows.before + k);
-    store_blocks<Out>(out, Pool::end(Pool::scaled(join_all<Pool>(kept), V(Pool::scales ? p.row_factors[o] : 1.0f))));
+    const V x = Pool::scaled(join_all<Pool>(kept), V(Pool::scales ? p.row_factors[o] : 1.0f));
+    store_first<Out>(out, Pool::end(x), width);
   }
 }
 
 template <class Pool, int K, int S, class In, class Out> void by_lines(const pool_plane& p) {
-  using wide = twice<twice<lanes>>;
-  const auto each_strip = [&]<class V>(std::type_identity<V>) {
-    constexpr int64_t width = lanes_of<V>;
-    if (p.columns.out < width) return false;
-    // The last strip may cover columns a second time.
-    for (int64_t first = 0; first < p.columns.out; first += width)
-      strip<Pool, K, S, V, In, Out>(p, std::min(first, p.columns.out - width));
-    return true;
-  };
-  each_strip(std::type_identity<wide>{}) || each_strip(std::type_identity<twice<lanes>>{}) ||
-      each_strip(std::type_identity<lanes>{});
+  constexpr int64_t n = lanes_of<block>, span = S == 1 ? n + K - 1 : 2 * n + (K > 2 ? 2 : 0);
+  const window_axis& columns = p.columns;
+  for (int64_t first = 0; first < columns.out; first += n) {
+    const int64_t begin = first * S - columns.before;
+    if (begin >= 0 && begin + span <= columns.in) strip<Pool, K, S, block, In, Out>(p, first, endless_row<In>{});
+    else strip<Pool, K, S, block, In, Out>(p, first, bounded_row<In>{nullptr, columns.in, Pool::start, begin});
+  }
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {

@@ -14,22 +14,22 @@ enum class pool_function : uint8_t { maximum, average, l2 };       // the order 
 // the last and innermost through the depth; or (0 + 1) + (2 + 3) for windows of four elements in a line.
 enum class pool_order : uint8_t { lines, columns, pairs };
 
-// Neighbouring outputs whose windows have the same elements inside the input.
-struct pool_scan {
+// One line of outputs.
+struct pool_line {
   struct part { int64_t count = 1; ptrdiff_t distance = 0; };
-  const void* in;                        // the first element of the first window
-  part depth, lines, taps;
-  ptrdiff_t step;                        // from window to window
+  const void* in;                        // the first line of the input that the windows reach
+  part depth, lines;                     // all that they reach
   void* out;
-  size_t count;
-  ptrdiff_t out_distance;
-  // Sums are multiplied by the factor, then divided by the divisor.
+  ptrdiff_t in_column, out_column;       // distances along a line
+  const window_axis& columns;
+  // Sums are multiplied by the factor, then divided by the divisor and by one of these numbers for each output.
   float factor, divisor;
+  const float* column_divisors;
   pool_order order;
 };
 
-// A plane whose windows are reduced along each line first. Windows and steps are those of the kernel, pads are narrower
-// than a window, and there are 8 columns of outputs at least.
+// A plane whose windows are reduced along each line first. Windows are those of the kernel, in both directions; lines
+// have no gaps.
 struct pool_plane {
   const void* in;
   void* out;
@@ -40,10 +40,9 @@ struct pool_plane {
 };
 
 struct pool_kernels {
-  void (*scan)(const pool_scan&);
+  void (*scan)(const pool_line&);
   void (*by_lines[3][2])(const pool_plane&);           // [window - 2][step - 1]
 };
-
 struct pool_functions {
   pool_kernels of[3];                                  // [function]
   float (*sum)(const void* elements, size_t n);

@@ -21,6 +21,7 @@ ReaderRows random_readers();
 ReaderRows reduction_readers();
 ReaderRows pad_readers();
 ReaderRows reduction_readers();
+ReaderRows pooling_readers();
 ReaderRows slice_readers();
 ReaderRows sorting_readers();
 ReaderRows state_readers();

@@ -1,0 +1,69 @@
+// Loads from a row whose ends are known, or known to be far. Both rows are read in the same way.
+#pragma once
+
+#include "kernels/simd/each_block.h"
+
+#include <algorithm>
+
+namespace velt::VELT_ISA {
+
+// Every load lies inside.
+template <class E> struct endless_row {
+  const typename E::type* data;
+  template <class V> V load(int64_t at) const { return load_blocks<V>(run<E>{data + at}, 0); }
+};
+
+// Loads may reach over the ends. What lies outside is not touched: its lanes get a number of the caller's. Loads that
+// begin up to 48 elements behind `near` are the fastest.
+template <class E> struct bounded_row {
+  using T = typename E::type;
+  const T* data;
+  int64_t size;
+  float outside;
+  int64_t near = 0;
+  uint64_t inside = places_inside(near);         // a bit for each place from there on
+
+  // The elements from place `at` on, which may be negative: as many as V has lanes.
+  template <class V> V load(int64_t at) const {
+    constexpr int64_t n = lanes_of<V>;
+#ifdef __AVX512F__
+    if constexpr (std::is_same_v<V, lane_pair>) {
+      const bool is_near = static_cast<uint64_t>(at - near) <= 48;
+      const auto lanes_inside = static_cast<__mmask16>(is_near ? inside >> (at - near) : places_inside(at));
+      const __m512 others = _mm512_set1_ps(outside);
+      if constexpr (std::is_same_v<E, f32>) {
+        return _mm512_mask_loadu_ps(others, lanes_inside, data + at);
+      } else {
+        const __m256i raw = _mm256_maskz_loadu_epi16(lanes_inside, data + at);
+        const lane_pair x(E::widen({_mm256_castsi256_si128(raw)}), E::widen({_mm256_extracti128_si256(raw, 1)}));
+        return _mm512_mask_mov_ps(others, lanes_inside, x.v);
+      }
+    }
+#endif
+    const int64_t first = std::clamp<int64_t>(-at, 0, n), end = std::clamp<int64_t>(size - at, first, n);
+    T raw[n];
+    std::fill_n(raw, n, from_float<T>(outside));
+    std::copy(data + at + first, data + at + end, raw + first);
+    return load_blocks<V>(run<E>{raw}, 0);
+  }
+
+ private:
+  uint64_t places_inside(int64_t at) const {
+    const auto below = [](int64_t place) { return place <= 0 ? 0 : place >= 64 ? ~uint64_t{0} : (uint64_t{1} << place) - 1; };
+    return below(size - at) & ~below(-at);
+  }
+};
+
+// The first n lanes of x.
+template <class Out, class V> void store_first(typename Out::type* out, const V& x, int64_t n) {
+  if (n >= int64_t{lanes_of<V>}) return store_blocks<Out>(out, x);
+#ifdef __AVX512F__
+  if constexpr (std::is_same_v<V, lane_pair> && std::is_same_v<Out, f32>)
+    return _mm512_mask_storeu_ps(out, static_cast<__mmask16>((1u << n) - 1), x.v);
+#endif
+  typename Out::type raw[lanes_of<V>];
+  store_blocks<Out>(raw, x);
+  std::copy_n(raw, n, out);
+}
+
+}  // namespace velt::VELT_ISA

@@ -1,0 +1,90 @@
+#include "ops/pooling/pooling_op.h"
+
+#include "graph/compiler/rewrite.h"
+#include "graph/compiler/shape_check.h"
+#include "graph/ir/options.h"
+#include "ops/pooling/records.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+template <size_t N> std::string list(const uint64_t (&values)[N], size_t count) {
+  std::string text = "[";
+  for (size_t i = 0; i < count; ++i) text += (i ? ", " : "") + std::to_string(values[i]);
+  return text + "]";
+}
+
+}  // namespace
+
+max_pool::max_pool() : base_pool([]() -> const traits& {
+  static constexpr traits row{"max_pool", KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL};
+  return row;
+}()) {}
+avg_pool::avg_pool() : base_pool([]() -> const traits& {
+  static constexpr traits row{"avg_pool", KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL};
+  return row;
+}()) {}
+l2_pool::l2_pool() : base_pool([]() -> const traits& {
+  static constexpr traits row{"l2_pool", KERNEL_L2POOL, KERNEL_L2POOL};
+  return row;
+}()) {}
+
+std::string base_pool::to_string() const {
+  return output("output")->name() + " = " + traits_.name + "(" + input("input")->name() +
+         ", kernel_size=" + list(kernel_sizes, 2) + ", kernel_stride=" + list(strides, 2) + ", pad=" + list(pads, 4) + ")";
+}
+
+int base_pool::validate() {
+  const Tensor *from = input("input"), *to = output("output");
+  const VELTDataType type = to->data_type;
+  if (from->data_type != type || (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32))
+    return refuse(*this, unsupported, "pool op only supports fp32, fp16");
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes || sizes->rank < 3 || sizes->rank > 5) return refuse(*this, error, "pool op needs 3 to 5 dimensions");
+  const size_t spatial = sizes->rank - size_t{2};
+  QEF::shape result = shape_of(*to).value_or(QEF::shape{});
+  const std::string verdict =
+      QEF::shape_rules::pool(*sizes, {kernel_sizes, spatial}, {strides, spatial}, pad_mode ? "same" : "custom",
+                             {pads, 2 * spatial}, ceil_mode, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+bool base_pool::keeps_pad_mode() const {
+  const size_list& sizes = input("input")->shape;
+  return std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
+}
+
+int base_pool::finalize_kernel(TargetUnit) {
+  const Tensor *from = input("input"), *to = output("output");
+  if (from->rank() != 4) return 0;
+  const bool is_open = from->has_dynamic_shape() || to->has_dynamic_shape();
+  const int64_t bytes = is_open ? IR::dynamic_size
+                                : pool_scratch_bytes(to->data_type, to->shape[3], {kernel_sizes[0], kernel_sizes[1]},
+                                                     {strides[0], strides[1]});
+  if (bytes) set_output("scratch", add_scratch(*owner, "scratch(for:" + to->name() + ")", bytes));
+  return 0;
+}
+
+template <size_t N>
+int base_pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel) const {
+  pool_params<N> record{};
+  std::copy_n(kernel_sizes, N, record.window);
+  std::copy_n(strides, N, record.step);
+  std::copy_n(pads, 2 * N, record.pads);
+  record.ceil_mode = ceil_mode;
+  record.include_padding = include_padding_flag();
+  record.pad_mode = keeps_pad_mode() ? pad_mode : 0;
+  record.single_thread = is_single_threaded(*this);
+  record.minimum_compute_type = compute_type;
+  if (find_output("scratch")) return emit(builder, *this, tensors, kernel, record, {"output", "scratch"}, {"input"});
+  return emit(builder, *this, tensors, kernel, record, {"output"}, {"input"});
+}
+
+int base_pool::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  if (input("input")->rank() > 4) return emit_pool<3>(builder, tensors, traits_.kernel_3d);
+  return emit_pool<2>(builder, tensors, traits_.kernel);
+}
+
+}  // namespace velt::graph_compiler::op
