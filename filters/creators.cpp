@@ -7,7 +7,9 @@
 #include "ops/data_movement/classic/padding_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
+#include "ops/pooling/classic/pooling_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
+#include "ops/resize/classic/resize_filter.h"
 
 using namespace velt;
 
@@ -82,6 +84,17 @@ VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer, c
 VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* layer,
                                           const filter_parameters* parameters) {
   return layer ? reduction_filter_create(*layer, parameters) : refuse_null();
+VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer, const filter_parameters* parameters) {
+  return pooling_filter_create(layer, parameters);
+}
+
+VELTFilter VELTFilterCreatePoolingLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,
+                                        const legacy_pooling_parameters* layer, const filter_parameters* parameters) {
+  return in && out && layer ? pooling_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerResize(const resize_layer_parameters* layer, const filter_parameters* parameters) {
+  return layer ? resize_filter_create(*layer, parameters) : refuse_null();
 }
 
 VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, const filter_parameters* parameters) {

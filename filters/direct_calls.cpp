@@ -11,6 +11,7 @@
 #include "ops/data_movement/classic/tile.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
+#include "ops/resize/classic/resize_filter.h"
 #include "ops/sorting/classic/top_k.h"
 
 #include <velt/copy.h>
@@ -57,6 +58,13 @@ void dump_copy(const copy_operands& operands, const filter_parameters* parameter
                              describe("-I", operands.source).c_str());
   dump_line("VELT Copy ", details.c_str(), "", parameters);
 }
+
+// --- Images --------------------------------------------------------------------------------------------------
+
+constexpr direct_function affine_function = {"AffineGridSample", "Fused{Affine Grid, Grid Sample}", [](const void*) {
+                                               return summary_text("<No summary info id %u>",
+                                                                   static_cast<uint32_t>(filter_type::affine_grid_sample));
+                                             }};
 
 // The same memory may also hold two matrices of different shapes.
 bool is_one_tensor(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
@@ -142,6 +150,31 @@ int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTND
                           size_t output_batch_stride) {
   return in_top_k_direct_apply(K, axis, batch_size, input, input_batch_stride, test_indices, test_indices_batch_stride,
                                output, output_batch_stride);
+}
+
+int VELTCropResize(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in,
+                   const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out) {
+  if (!crop || !in || !regions || !out) return refuse("VELT Crop Resize: arguments must not be NULL");
+  return crop_resize_forward(*crop, *in, *regions, *out);
+}
+
+int VELTCropResizeBackward(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in_delta,
+                           const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out_delta) {
+  if (!crop || !in_delta || !regions || !out_delta) return refuse("VELT Crop Resize: arguments must not be NULL");
+  return crop_resize_backward(*crop, *in_delta, *regions, *out_delta);
+}
+
+int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VELTNDArrayDescriptor* in,
+                         const VELTNDArrayDescriptor* transform, const VELTNDArrayDescriptor* out,
+                         const filter_parameters* parameters) {
+  if (!sampling || !in || !transform || !out) return refuse("VELT Affine Resize: arguments must not be NULL");
+  if (get_global_config().parameter_dumps) {
+    const details_text details("%s%s%s", describe("-I", *in).c_str(), describe("-T", *transform).c_str(),
+                               describe("-O", *out).c_str());
+    dump_line("VELT AFFINE GRID SAMPLE ", details.c_str(), "", parameters);
+  }
+  const traced_call trace(affine_function, sampling);
+  return affine_grid_sample(*sampling, *in, *transform, *out);
 }
 
 // --- Tensors -------------------------------------------------------------------------------------------------

@@ -9,8 +9,10 @@
 #include "ops/data_movement/classic/padding_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
+#include "ops/pooling/classic/pooling_filter.h"
 #include "ops/random/classic/dropout_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
+#include "ops/resize/classic/resize_filter.h"
 #include "ops/training/classic/loss_filter.h"
 
 namespace velt {
@@ -22,7 +24,7 @@ constexpr filter_row rows[] = {
     {"Unknown"},
     /*  1 */ {"Convolution"},
     /*  2 */ {"FullyConnected", &fully_connected_family},
-    /*  3 */ {"Pooling"},
+    /*  3 */ {"Pooling", &pooling_family},
     /*  4 */ {"Convolution"},
     /*  5 */ {"Convolution"},
     /*  6 */ {"Activation", &activation_family},
@@ -45,7 +47,7 @@ constexpr filter_row rows[] = {
     /* 19 */ {"Fused{Compute,Normalization}", &fused_normalization_family, fused},
     /* 20 */ {"Dropout", &dropout_family},
     /* 21 */ {"Contraction", &contraction_family},
-    /* 22 */ {"Resize"},
+    /* 22 */ {"Resize", &resize_family},
     /* 23 */ {"LSTM"},
     /* 24 */ {"Arithmetic", &arithmetic_family},
     /* 25 */ {"Copysum", &copysum_family},

@@ -6,6 +6,7 @@
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
+#include "ops/pooling/classic/pooling_filter.h"
 
 #include <velt/tensors.h>
 
@@ -210,4 +211,58 @@ int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
   const traced_call trace("Permute", &record, "BWD", batch_size);
   return apply_copysum_backward(static_cast<const copysum_filter&>(record), batch_size, in_delta, in_delta_stride,
                                 out_delta, out_delta_stride);
+}
+
+// --- Pools ---------------------------------------------------------------------------------------------------
+
+int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
+                                  size_t out_stride, VELTDataType indices_data_type, void* indices,
+                                  size_t indices_stride) {
+  if (!filter) return -1;
+  if (as_record(filter)->type != filter_type::pooling)
+    return refuse_with_errno("VELT Pooling: Error wrong filter type, filter is not pooling");
+  if (batch_size != 0 && !can_address(batch_size, {in_stride, out_stride, indices_stride}))
+    return refuse("VELT Apply: invalid batch size");
+  const auto& layer = static_cast<const pooling_filter&>(*as_record(filter));
+  const filter_call call{batch_size, in, in_stride, out, out_stride};
+  dump_call(layer, call);
+  const traced_call trace("Pooling", &layer, "FWD", batch_size);
+  return pooling_filter_apply_batch(layer, call, {indices_data_type, indices, indices_stride});
+}
+
+int VELTPoolingFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
+                                size_t out_stride, void* indices, size_t indices_stride) {
+  return VELTPoolingFilterApplyBatchEx(filter, batch_size, in, in_stride, out, out_stride, VELTDataTypeUInt64, indices,
+                                       indices_stride);
+}
+
+int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
+                                          const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
+                                          const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,
+                                          size_t out_delta_stride, VELTNDArrayDescriptor* bias_delta,
+                                          VELTDataType indices_data_type, const void* indices, size_t indices_stride) {
+  if (batch_size == 0) return 0;
+  if (!filter) return refuse("filter is NULL");
+  if (!out_delta) return refuse("out_delta is NULL");
+  if (!out_delta->data) return refuse("out_delta->data is NULL");
+  if (as_record(filter)->type != filter_type::pooling) return -1;
+  if (!can_address(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride, indices_stride}))
+    return refuse("VELT Apply: invalid batch size");
+  const auto& layer = static_cast<const pooling_filter&>(*as_record(filter));
+  const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
+  const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, nullptr, bias_delta};
+  dump_call(layer, call, gradients);
+  const traced_call trace("Pooling", &layer, "BWD", batch_size);
+  const pool_places places{indices_data_type, const_cast<void*>(indices), indices_stride};
+  return pooling_filter_apply_backward_batch(layer, call, gradients, places, bias_delta);
+}
+
+int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
+                                        const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
+                                        size_t out_stride, const VELTNDArrayDescriptor* out_delta,
+                                        size_t out_delta_stride, VELTNDArrayDescriptor* bias_delta, const void* indices,
+                                        size_t indices_stride) {
+  return VELTPoolingFilterApplyBackwardBatchEx(filter, batch_size, in, in_stride, in_delta, in_delta_stride, out,
+                                               out_stride, out_delta, out_delta_stride, bias_delta, VELTDataTypeUInt64,
+                                               indices, indices_stride);
 }

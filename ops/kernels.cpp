@@ -28,6 +28,7 @@ extern const std::span<const kernel_row>
     pooling_kernels,
     random_kernel_rows,
     reduction_kernels,
+    resize_kernels,
     sorting_kernels;
 
 namespace {
@@ -85,10 +86,6 @@ constexpr kernel_row names_only[] = {
     {0xe91, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2"},
     {0xe92, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3"},
     // Relational
-    // Resize and resample
-    {0x1100, "KERNEL_RESIZE"},
-    {0x1101, "KERNEL_RESAMPLE"},
-    {0x1102, "KERNEL_AFFINE"},
     // Softmax
     // Recurrent
     {0x1400, "KERNEL_RNN"},
@@ -105,9 +102,6 @@ constexpr kernel_row names_only[] = {
     {0x1580, "KERNEL_AFFINE_DEQUANTIZE"},
     {0x1581, "KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK"},
     {0x1582, "KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK"},
-    // Range
-    // Crop-resize
-    {0x1900, "KERNEL_CROP_RESIZE"},
     // Sparse matrix-vector
     {0x1a00, "KERNEL_SPARSE_MATVEC_GENERIC"},
     // Reverse
@@ -307,6 +301,7 @@ const std::span<const kernel_row> tables[] = {
     pooling_kernels,
     random_kernel_rows,
     reduction_kernels,
+    resize_kernels,
     sorting_kernels,
 };
 

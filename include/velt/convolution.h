@@ -21,7 +21,19 @@ typedef struct conv_layer_parameters {
   uint64_t groups;
   uint64_t pad[4];                         /* left, right, top, bottom: where the sides differ */
 } conv_layer_parameters;
-typedef struct image_stack_descriptor image_stack_descriptor;
+/* Images of the first generation: rows and planes may lie apart. */
+typedef struct image_stack_descriptor {
+  uint64_t width, height, channels;
+  uint64_t row_stride, image_stride;       /* in elements */
+  VELTDataType data_type;
+  float data_scale, data_bias;
+} image_stack_descriptor;
+typedef struct legacy_layer_data {
+  const void* data;
+  VELTDataType data_type;
+  float data_scale, data_bias;
+  const void* data_table;                  /* of indexed types */
+} legacy_layer_data;
 typedef struct legacy_convolution_parameters legacy_convolution_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer,

@@ -2,6 +2,7 @@
 
 #include "foundation/loop_nest.h"
 #include "kernels/simd/bounded.h"
+#include "kernels/simd/parted.h"
 #include "kernels/simd/row_sum.h"
 
 #include <limits>

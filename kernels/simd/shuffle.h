@@ -1,7 +1,7 @@
 // Movements and sums across lanes: what products and transpositions need beside the plain arithmetic.
 #pragma once
 
-#include "kernels/simd/twice.h"
+#include "kernels/simd/lanes.h"
 
 namespace velt::VELT_ISA {
 
@@ -19,12 +19,6 @@ inline lanes upper_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v,
 
 // Neighbours added within each half: a01 a23 b01 b23.
 inline lanes add_neighbours(lanes a, lanes b) { return _mm256_hadd_ps(a.v, b.v); }
-
-// Every second float of a and then of b: a0 a2 a4 a6 b0 b2 b4 b6, and the others.
-inline void part(lanes a, lanes b, lanes& even, lanes& odd) {
-  const lanes low = lower_halves(a, b), high = upper_halves(a, b);
-  even = _mm256_shuffle_ps(low.v, high.v, 0x88), odd = _mm256_shuffle_ps(low.v, high.v, 0xdd);
-}
 
 // Rows become columns.
 inline void transpose(lanes (&r)[8]) {
@@ -57,12 +51,6 @@ inline lanes upper_halves(lanes a, lanes b) { return {a.hi, b.hi}; }
 // Neighbours added within each half: a01 a23 b01 b23.
 inline lanes add_neighbours(lanes a, lanes b) { return {_mm_hadd_ps(a.lo, b.lo), _mm_hadd_ps(a.hi, b.hi)}; }
 
-// Every second float of a and then of b: a0 a2 a4 a6 b0 b2 b4 b6, and the others.
-inline void part(lanes a, lanes b, lanes& even, lanes& odd) {
-  even = {_mm_shuffle_ps(a.lo, a.hi, 0x88), _mm_shuffle_ps(b.lo, b.hi, 0x88)};
-  odd = {_mm_shuffle_ps(a.lo, a.hi, 0xdd), _mm_shuffle_ps(b.lo, b.hi, 0xdd)};
-}
-
 // Rows become columns.
 inline void transpose(lanes (&r)[8]) {
   _MM_TRANSPOSE4_PS(r[0].lo, r[1].lo, r[2].lo, r[3].lo);
@@ -76,20 +64,6 @@ inline void transpose(lanes (&r)[8]) {
   }
 }
 
-#endif
-
-template <class V> inline void part(twice<V> a, twice<V> b, twice<V>& even, twice<V>& odd) {
-  V evens[2], odds[2];
-  part(a.lower(), a.upper(), evens[0], odds[0]);
-  part(b.lower(), b.upper(), evens[1], odds[1]);
-  even = {evens[0], evens[1]}, odd = {odds[0], odds[1]};
-}
-#ifdef __AVX512F__
-inline void part(lane_pair a, lane_pair b, lane_pair& even, lane_pair& odd) {
-  const __m512i places = _mm512_set_epi32(30, 28, 26, 24, 22, 20, 18, 16, 14, 12, 10, 8, 6, 4, 2, 0);
-  even = _mm512_permutex2var_ps(a.v, places, b.v);
-  odd = _mm512_permutex2var_ps(a.v, _mm512_add_epi32(places, _mm512_set1_epi32(1)), b.v);
-}
 #endif
 
 }  // namespace velt::VELT_ISA

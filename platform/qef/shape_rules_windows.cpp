@@ -253,11 +253,11 @@ problem crop_resize(const shape& x, const shape* roi, const shape* boxes, const 
     result = {r[0], r[2] < 0 ? shape::unknown : r[2] == 5 ? 1 : x[0], x[1], target_height, target_width};
     return {};
   }
-  if (!boxes || !box_indices) return "roi, or boxes and box_indices, are needed";
+  if (!boxes) return "roi or boxes are needed";
   if (boxes->rank != 2 || !may_equal((*boxes)[1], 4)) return wrong_rank("boxes", *boxes, "[n, 4]");
-  if (box_indices->rank != 1 || !may_equal((*box_indices)[0], (*boxes)[0]))
+  if (box_indices && (box_indices->rank != 1 || !may_equal((*box_indices)[0], (*boxes)[0])))
     return wrong_rank("box_indices", *box_indices, "[" + print((*boxes)[0]) + "]");
-  result = {common((*boxes)[0], (*box_indices)[0]), x[1], target_height, target_width};
+  result = {box_indices ? common((*boxes)[0], (*box_indices)[0]) : (*boxes)[0], x[1], target_height, target_width};
   return {};
 }
 

@@ -22,6 +22,7 @@ ReaderRows reduction_readers();
 ReaderRows pad_readers();
 ReaderRows reduction_readers();
 ReaderRows pooling_readers();
+ReaderRows sampling_readers();
 ReaderRows slice_readers();
 ReaderRows sorting_readers();
 ReaderRows state_readers();

@@ -24,6 +24,8 @@ ReaderRows (*const families[])() = {
     reduction_readers,
     pad_readers,
     reduction_readers,
+    pooling_readers,
+    sampling_readers,
     slice_readers,
     sorting_readers,
     state_readers,
@@ -35,10 +37,6 @@ ReaderTable make_op_reader_table() {
   ReaderTable table;
   for (const auto family : families)
     for (ReaderRow& row : family()) {
-  for (ReaderRows rows : {activation_readers(), arithmetic_readers(), constant_readers(), control_readers(),
-                          einsum_readers(), matrix_readers(), movement_readers(), pooling_readers(),
-                          slice_readers(), sorting_readers(), state_readers()})
-    for (ReaderRow& row : rows) {
       [[maybe_unused]] const bool added = table.emplace(std::move(row.name), std::move(row.reader)).second;
       assert(added);
     }

@@ -1,0 +1,58 @@
+// The loops behind `resize.h` and `pixels.h`.
+#pragma once
+
+#include "foundation/kernel_builds.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// Rows of floats are read in blocks: what lies behind them, up to `slack` elements, has to be there and is not used.
+inline constexpr size_t resize_slack = 32;
+constexpr size_t resize_room(size_t n) { return (n + 15) / 16 * 16 + resize_slack; }
+
+// A place in an image: its four neighbours' offsets in a plane, -1 where there is none, and how far it lies from the
+// first column and row.
+struct sample_pixel {
+  int64_t upper_left, upper_right, lower_left, lower_right;
+  float x, y;
+};
+
+// How four neighbours are blended, and what is rounded to 16-bit types on the way.
+enum class pixel_blend : uint8_t {
+  sums,                                  // (1 - x) a + x b for the upper and the lower two, then the same with y; nothing
+  steps,                                 // a + x (b - a), in the same order; nothing
+  products,                              // the four with their two weights each, in order; weights, for bf16 every step
+  size
+};
+
+// Neighbouring pixels of one plane.
+struct sample_row {
+  const sample_pixel* pixels;
+  size_t count;
+  const void* plane;
+  void* out;
+  ptrdiff_t out_distance;
+  float padding;                         // where there is no element
+};
+
+struct sampling_kernels {
+  void (*blend[static_cast<size_t>(pixel_blend::size)])(const sample_row&);
+  void (*copy)(const sample_row&);       // the upper left neighbours as they are
+  // out[i] = (1 - weight) * upper[i] + weight * lower[i]; a weight of 0 leaves the lower row alone.
+  void (*join)(const float* upper, const float* lower, float weight, size_t n, void* out);
+};
+struct sampling_table {
+  sampling_kernels types[3];             // fp32, fp16, bf16
+  // out[i] = (1 - weights[i]) * row[places[i]] + weights[i] * row[places[i] + 1]; places ascend.
+  void (*stretch)(const float* row, const int32_t* places, const float* weights, size_t n, float* out);
+};
+
+namespace sse { extern const sampling_table sampling_kernels_of; }
+namespace avx { extern const sampling_table sampling_kernels_of; }
+namespace avx512 { extern const sampling_table sampling_kernels_of; }
+inline constexpr builds sampling_kernels_of{sse::sampling_kernels_of, avx::sampling_kernels_of,
+                                            avx512::sampling_kernels_of};
+
+}  // namespace velt

@@ -1,0 +1,36 @@
+// Neighbours taken apart, for what looks at every second element of a row.
+#pragma once
+
+#include "kernels/simd/shuffle.h"
+#include "kernels/simd/twice.h"
+
+namespace velt::VELT_ISA {
+
+// Every second float of a and then of b: a0 a2 a4 a6 b0 b2 b4 b6, and the others.
+#ifdef __AVX__
+inline void part(lanes a, lanes b, lanes& even, lanes& odd) {
+  const lanes low = lower_halves(a, b), high = upper_halves(a, b);
+  even = _mm256_shuffle_ps(low.v, high.v, 0x88), odd = _mm256_shuffle_ps(low.v, high.v, 0xdd);
+}
+#else
+inline void part(lanes a, lanes b, lanes& even, lanes& odd) {
+  even = {_mm_shuffle_ps(a.lo, a.hi, 0x88), _mm_shuffle_ps(b.lo, b.hi, 0x88)};
+  odd = {_mm_shuffle_ps(a.lo, a.hi, 0xdd), _mm_shuffle_ps(b.lo, b.hi, 0xdd)};
+}
+#endif
+
+template <class V> inline void part(twice<V> a, twice<V> b, twice<V>& even, twice<V>& odd) {
+  V evens[2], odds[2];
+  part(a.lower(), a.upper(), evens[0], odds[0]);
+  part(b.lower(), b.upper(), evens[1], odds[1]);
+  even = {evens[0], evens[1]}, odd = {odds[0], odds[1]};
+}
+#ifdef __AVX512F__
+inline void part(lane_pair a, lane_pair b, lane_pair& even, lane_pair& odd) {
+  const __m512i places = _mm512_set_epi32(30, 28, 26, 24, 22, 20, 18, 16, 14, 12, 10, 8, 6, 4, 2, 0);
+  even = _mm512_permutex2var_ps(a.v, places, b.v);
+  odd = _mm512_permutex2var_ps(a.v, _mm512_add_epi32(places, _mm512_set1_epi32(1)), b.v);
+}
+#endif
+
+}  // namespace velt::VELT_ISA

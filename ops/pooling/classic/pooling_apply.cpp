@@ -1,0 +1,188 @@
+// The forward pass. A plane is pooled into rows of floats, which take factors, bias and activation and are rounded once.
+#include "foundation/element.h"
+#include "foundation/view.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/pooling/pooling.h"
+#include "ops/pooling/classic/plane_workers.h"
+#include "ops/pooling/classic/pooling_filter.h"
+
+#include <cmath>
+#include <cstring>
+#include <optional>
+
+namespace velt {
+namespace {
+
+template <class F> void with_floating_type(VELTDataType type, F&& f) {
+  if (type == VELTDataTypeFloat32) f(std::type_identity<float>{});
+  else if (type == VELTDataTypeFloat16) f(std::type_identity<half>{});
+  else f(std::type_identity<bf16>{});
+}
+template <class F> void with_place_type(VELTDataType type, F&& f) {
+  if (type == VELTDataTypeUInt32) f(std::type_identity<uint32_t>{});
+  else f(std::type_identity<uint64_t>{});
+}
+
+// One plane of the output on its way: rows of floats, in the output itself where they can be.
+struct plane_rows {
+  float* data;
+  ptrdiff_t distance;
+  float* operator[](int64_t row) const { return data + row * distance; }
+};
+
+class forward_pass {
+ public:
+  forward_pass(const pooling_filter& filter, const filter_call& call, const pool_places& places)
+      : f_(filter), call_(call), places_(places), in_(filter.layer.i_desc), out_(filter.layer.o_desc) {
+    function_ = filter.layer.pooling_function;
+    if (function_ == VELTPoolingFunctionAvgE && !filter.has_padding()) function_ = VELTPoolingFunctionAvgI;
+    const bool keeps_places = function_ == VELTPoolingFunctionMax || function_ == VELTPoolingFunctionUnMax;
+    if (!keeps_places) places_ = {};
+    if (function_ != VELTPoolingFunctionUnMax && !places_.data) pool_.emplace(describe(), in_.data_type, VELTDataTypeFloat32,
+                                                                              strides(in_), strides_of_rows());
+  }
+
+  // 0, or -1 after a message.
+  int check() const {
+    if (function_ == VELTPoolingFunctionUnMax && !places_.data) return refuse("VELT Pooling UnMax: indices array is NULL");
+    const bool known = places_.type == VELTDataTypeUInt32 || places_.type == VELTDataTypeUInt64;
+    return places_.data && !known ? refuse("VELT Pooling: case not implemented") : 0;
+  }
+
+  size_t bytes_per_worker() const { return writes_in_place() ? 0 : out_.size[0] * out_.size[1] * sizeof(float); }
+  // What callers have measured for layers that don't allocate.
+  std::optional<size_t> claim() const {
+    const auto rows = checked_mul<size_t>(f_.layer.kernel_height + 4, f_.padded_width + 32);
+    const auto plane = checked_mul<size_t>(out_.stride[1], out_.size[1]);
+    const bool whole = is_softmax(f_.layer.activation.function) && in_.data_type != VELTDataTypeFloat32;
+    if (!rows || !plane) return std::nullopt;
+    return checked_mul(whole ? std::max(*rows, *plane) : *rows, sizeof(float));
+  }
+
+  void run(size_t plane, float* memory) const {
+    const size_t item = plane / out_.size[2], channel = plane % out_.size[2];
+    const auto* in = static_cast<const std::byte*>(call_.in) + (item * call_.in_stride + channel * in_.stride[2]) * element_bytes(in_.data_type);
+    auto* out = static_cast<std::byte*>(call_.out) + (item * call_.out_stride + channel * out_.stride[2]) * element_bytes(out_.data_type);
+    const bool unmax = function_ == VELTPoolingFunctionUnMax;
+    const size_t at = item * places_.stride + channel * (unmax ? in_ : out_).stride[2];
+    const plane_rows rows = writes_in_place() ? plane_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
+                                              : plane_rows{memory, ptrdiff_t(out_.size[0])};
+    if (pool_) pool_->run(in, rows.data);
+    else if (unmax) put_back(in, at, rows);
+    else find_places(in, at, rows);
+    for (int64_t row = 0; row < f_.rows.out; ++row) finish(rows[row], row, channel, out);
+  }
+
+ private:
+  bool writes_in_place() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
+  static pool_strides strides(const VELTNDArrayDescriptor& d) { return {0, ptrdiff_t(d.stride[1]), ptrdiff_t(d.stride[0])}; }
+  pool_strides strides_of_rows() const {
+    return writes_in_place() ? strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
+  }
+
+  // Wide windows divide by what they cover, small ones by factors that `finish` applies.
+  bool is_wide() const { return f_.columns.window > 16 || f_.rows.window > 16; }
+  pooling describe() const {
+    pooling pool;
+    pool.rows = f_.rows, pool.columns = f_.columns;
+    if (function_ == VELTPoolingFunctionMax) return pool;
+    const bool excludes = function_ == VELTPoolingFunctionAvgE;
+    pool.function = function_ == VELTPoolingFunctionL2 ? pool_function::l2 : pool_function::average;
+    pool.divisor = excludes || is_wide() ? pool_divisor::inside_or_one : pool_divisor::none;
+    pool.order = excludes ? pool_order::lines : pool_order::columns;
+    return pool;
+  }
+
+  // The first of the largest elements and its distance from the plane's first one; 0 where there is none.
+  void find_places(const std::byte* in, size_t at, const plane_rows& rows) const {
+    with_floating_type(in_.data_type, [&]<class T>(std::type_identity<T>) {
+      with_place_type(places_.type, [&]<class Place>(std::type_identity<Place>) {
+        for (int64_t y = 0; y < f_.rows.out; ++y)
+          for (int64_t x = 0; x < f_.columns.out; ++x) {
+            const window_axis::taps lines = taps_inside(f_.rows, y), taps = taps_inside(f_.columns, x);
+            float best = -std::numeric_limits<float>::infinity();
+            size_t place = 0;
+            for (int64_t i = 0; i < lines.count; ++i)
+              for (int64_t k = 0; k < taps.count; ++k) {
+                const size_t here = size_t(lines.place + i * f_.rows.dilation) * in_.stride[1] +
+                                    size_t(taps.place + k * f_.columns.dilation) * in_.stride[0];
+                const float value = to_float(reinterpret_cast<const T*>(in)[here]);
+                if (value > best) best = value, place = here;
+              }
+            rows[y][x] = best;
+            static_cast<Place*>(places_.data)[at + size_t(y) * out_.stride[1] + size_t(x) * out_.stride[0]] = Place(place);
+          }
+      });
+    });
+  }
+
+  // Places outside the output are left out; later elements win.
+  void put_back(const std::byte* in, size_t at, const plane_rows& rows) const {
+    for (int64_t y = 0; y < f_.rows.out; ++y) std::fill_n(rows[y], out_.size[0], 0.0f);
+    with_floating_type(in_.data_type, [&]<class T>(std::type_identity<T>) {
+      with_place_type(places_.type, [&]<class Place>(std::type_identity<Place>) {
+        for (size_t y = 0; y < in_.size[1]; ++y)
+          for (size_t x = 0; x < in_.size[0]; ++x) {
+            const size_t here = y * in_.stride[1] + x * in_.stride[0];
+            const uint64_t place = static_cast<const Place*>(places_.data)[at + here];
+            const uint64_t row = place / out_.stride[1], rest = place % out_.stride[1];
+            if (row < out_.size[1] && rest % out_.stride[0] == 0 && rest / out_.stride[0] < out_.size[0])
+              rows[int64_t(row)][rest / out_.stride[0]] = to_float(reinterpret_cast<const T*>(in)[here]);
+          }
+      });
+    });
+  }
+
+  // Factors, bias and activation; then the row goes to its place.
+  void finish(float* row, int64_t y, size_t channel, std::byte* out) const {
+    const size_t n = out_.size[0];
+    const VELTActivation& activation = f_.layer.activation;
+    if (function_ == VELTPoolingFunctionAvgI && !is_wide())
+      for (size_t x = 0; x < n; ++x) row[x] *= f_.average_factor(y, int64_t(x));
+    if (is_softmax(activation.function)) {
+      apply_activation_to_rows(VELTDataTypeFloat32, row, activation, n, 1, n, 0);
+    } else if (f_.bias || activation.function != VELTActivationFunctionIdentity) {
+      float bias = f_.bias ? f_.bias[channel] : 0;
+      // Elements that are moved as they are meet a bias of their own type.
+      if (function_ == VELTPoolingFunctionMax || function_ == VELTPoolingFunctionUnMax)
+        with_floating_type(out_.data_type, [&]<class T>(std::type_identity<T>) { bias = to_float(from_float<T>(bias)); });
+      apply_bias_and_activation(VELTDataTypeFloat32, row, row, activation, n, bias);
+    }
+    if (writes_in_place()) return;
+    with_floating_type(out_.data_type, [&]<class T>(std::type_identity<T>) {
+      T* const to = reinterpret_cast<T*>(out) + size_t(y) * out_.stride[1];
+      if (out_.stride[0] == 1) convert_elements(n, VELTDataTypeFloat32, row, out_.data_type, to);
+      else for (size_t x = 0; x < n; ++x) to[x * out_.stride[0]] = from_float<T>(row[x]);
+    });
+  }
+
+  const pooling_filter& f_;
+  const filter_call& call_;
+  pool_places places_;
+  const VELTNDArrayDescriptor &in_, &out_;
+  VELTPoolingFunction function_;
+  std::optional<pool_planes> pool_;
+};
+
+}  // namespace
+
+int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_places& places) {
+  if (!call.in) return refuse("VELT Pooling Filter: input is NULL");
+  if (!call.out) return refuse("VELT Pooling Filter: output is NULL");
+  if (call.batch_size == 0) return refuse_when_dumping("VELT Pooling Filter Warning: Batch size is 0, nothing to do", 0);
+  if (!check_pool_stride(call.batch_size, call.in_stride, filter.layer.i_desc, "input") ||
+      !check_pool_stride(call.batch_size, call.out_stride, filter.layer.o_desc, "output"))
+    return -1;
+  const forward_pass pass(filter, call, places);
+  if (const int status = pass.check()) return status;
+  const plane_workers workers(filter.parameters, pass.bytes_per_worker(), pass.claim());
+  if (workers.only_measures()) return 0;
+  if (workers.failed()) return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
+  const auto &in = filter.layer.i_desc.size, &out = filter.layer.o_desc.size;
+  workers.run(call.batch_size * filter.channels(), std::max(in[0] * in[1], out[0] * out[1]),
+              [&](size_t plane, float* memory) { pass.run(plane, memory); });
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,286 @@
+// Gradients. Each plane of the input's gradient is summed in floats; in bf16 every sum is rounded, unless the layer asks
+// for wide ones.
+#include "foundation/element.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "ops/pooling/classic/plane_workers.h"
+#include "ops/pooling/classic/pooling_filter.h"
+
+#include <cmath>
+#include <limits>
+#include <optional>
+
+namespace velt {
+namespace {
+
+bool is_delta_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
+
+float load(VELTDataType type, const void* data, size_t i) {
+  if (type == VELTDataTypeFloat32) return static_cast<const float*>(data)[i];
+  if (type == VELTDataTypeFloat16) return to_float(static_cast<const half*>(data)[i]);
+  return to_float(static_cast<const bf16*>(data)[i]);
+}
+void store(VELTDataType type, void* data, size_t i, float x) {
+  if (type == VELTDataTypeFloat32) static_cast<float*>(data)[i] = x;
+  else static_cast<bf16*>(data)[i] = to_bf16(x);
+}
+
+// The planes of a batch, element by element.
+struct image_batch {
+  const VELTNDArrayDescriptor& shape;
+  VELTDataType type;
+  const void* data;
+  size_t item_stride;
+  size_t start(size_t item, size_t channel) const { return item * item_stride + channel * shape.stride[2]; }
+  size_t place(int64_t y, int64_t x) const { return size_t(y) * shape.stride[1] + size_t(x) * shape.stride[0]; }
+};
+
+// Adds to a packed plane of the input.
+struct delta_plane {
+  float* data;
+  int64_t width;
+  bool rounds;
+  void add(int64_t y, int64_t x, float more) const {
+    float& sum = data[y * width + x];
+    sum += more;
+    if (rounds) sum = to_float(to_bf16(sum));
+  }
+};
+
+class backward_pass {
+ public:
+  backward_pass(const pooling_filter& filter, const filter_call& call, const image_batch& out_delta, const pool_places& places)
+      : f_(filter), in_{filter.layer.i_desc, filter.layer.i_desc.data_type, call.in, call.in_stride}, out_delta_(out_delta),
+        places_(places) {}
+
+  void run(size_t item, size_t channel, const delta_plane& plane) const {
+    const VELTPoolingFunction function = f_.layer.pooling_function;
+    if (function == VELTPoolingFunctionUnMax) return take_back(item, channel, plane);
+    for (int64_t y = 0; y < f_.rows.out; ++y)
+      for (int64_t x = 0; x < f_.columns.out; ++x) {
+        const float g = load(out_delta_.type, out_delta_.data, out_delta_.start(item, channel) + out_delta_.place(y, x));
+        const window w{taps_inside(f_.rows, y), taps_inside(f_.columns, x)};
+        if (function == VELTPoolingFunctionMax) give_to_maximum(item, channel, y, x, w, g, plane);
+        else if (function == VELTPoolingFunctionL2) give_by_share(item, channel, w, g, plane);
+        else if (w.rows.count > 0 && w.columns.count > 0)
+          each_element(w, [&](int64_t row, int64_t column) { plane.add(row, column, g * average(y, x, w)); });
+      }
+  }
+
+ private:
+  struct window { window_axis::taps rows, columns; };
+
+  template <class F> void each_element(const window& w, F&& f) const {
+    for (int64_t i = 0; i < w.rows.count; ++i)
+      for (int64_t k = 0; k < w.columns.count; ++k)
+        f(w.rows.place + i * f_.rows.dilation, w.columns.place + k * f_.columns.dilation);
+  }
+
+  // What the forward pass has multiplied the sum by.
+  float average(int64_t y, int64_t x, const window& w) const {
+    const bool excludes = f_.layer.pooling_function == VELTPoolingFunctionAvgE && f_.has_padding();
+    if (excludes || f_.columns.window > 16 || f_.rows.window > 16)
+      return 1.0f / static_cast<float>(w.rows.count * w.columns.count);
+    return f_.average_factor(y, x);
+  }
+
+  void give_to_maximum(size_t item, size_t channel, int64_t y, int64_t x, const window& w, float g, const delta_plane& plane) const {
+    if (places_.data) {
+      const VELTNDArrayDescriptor& out = f_.layer.o_desc;
+      const size_t here = size_t(y) * out.stride[1] + size_t(x) * out.stride[0];
+      return give_to_place(read_place(item * places_.stride + channel * out.stride[2] + here), g, plane);
+    }
+    float best = out_delta_.type == VELTDataTypeFloat32 ? std::numeric_limits<float>::lowest()
+                                                        : -std::numeric_limits<float>::infinity();
+    int64_t row = -1, column = -1;
+    each_element(w, [&](int64_t i, int64_t k) {
+      const float value = load(in_.type, in_.data, in_.start(item, channel) + in_.place(i, k));
+      if (value > best) best = value, row = i, column = k;
+    });
+    if (row >= 0) plane.add(row, column, g);
+  }
+
+  void give_by_share(size_t item, size_t channel, const window& w, float g, const delta_plane& plane) const {
+    const auto value = [&](int64_t i, int64_t k) { return load(in_.type, in_.data, in_.start(item, channel) + in_.place(i, k)); };
+    float squares = 0;
+    each_element(w, [&](int64_t i, int64_t k) { squares += value(i, k) * value(i, k); });
+    if (squares == 0) return;
+    const float norm = std::sqrt(squares);
+    each_element(w, [&](int64_t i, int64_t k) { plane.add(i, k, value(i, k) * g / norm); });
+  }
+
+  // Places outside the plane are left out.
+  void give_to_place(uint64_t place, float g, const delta_plane& plane) const {
+    const VELTNDArrayDescriptor& in = in_.shape;
+    const uint64_t row = place / in.stride[1], rest = place % in.stride[1];
+    if (row < in.size[1] && rest % in.stride[0] == 0 && rest / in.stride[0] < in.size[0])
+      plane.add(int64_t(row), int64_t(rest / in.stride[0]), g);
+  }
+  void take_back(size_t item, size_t channel, const delta_plane& plane) const {
+    const VELTNDArrayDescriptor& out = f_.layer.o_desc;
+    for (int64_t y = 0; y < f_.rows.in; ++y)
+      for (int64_t x = 0; x < f_.columns.in; ++x) {
+        const uint64_t place = read_place(item * places_.stride + channel * in_.shape.stride[2] + in_.place(y, x));
+        const uint64_t row = place / out.stride[1], rest = place % out.stride[1];
+        if (row >= out.size[1] || rest % out.stride[0] != 0 || rest / out.stride[0] >= out.size[0]) continue;
+        const size_t from = out_delta_.start(item, channel) + out_delta_.place(int64_t(row), int64_t(rest / out.stride[0]));
+        plane.add(y, x, load(out_delta_.type, out_delta_.data, from));
+      }
+  }
+  uint64_t read_place(size_t i) const {
+    return places_.type == VELTDataTypeUInt32 ? static_cast<const uint32_t*>(places_.data)[i]
+                                              : static_cast<const uint64_t*>(places_.data)[i];
+  }
+
+  const pooling_filter& f_;
+  image_batch in_;
+  const image_batch& out_delta_;
+  const pool_places& places_;
+};
+
+// --- The activation, undone row by row -------------------------------------------------------------------------------
+
+int undo_activation(const pooling_filter& filter, const filter_call& call, const image_batch& given, float* packed) {
+  const VELTNDArrayDescriptor& shape = filter.layer.o_desc;
+  const image_batch out{shape, shape.data_type, call.out, call.out_stride};
+  const size_t n = shape.size[0];
+  const call_memory memory(filter.parameters, 2 * n, sizeof(float));
+  if (!memory.data) return -1;
+  float *const y = static_cast<float*>(memory.data), *const g = y + n;
+  for (size_t item = 0; item < call.batch_size; ++item)
+    for (size_t channel = 0; channel < shape.size[2]; ++channel)
+      for (size_t row = 0; row < shape.size[1]; ++row, packed += n) {
+        for (size_t x = 0; x < n; ++x) {
+          const size_t place = out.place(int64_t(row), int64_t(x));
+          y[x] = load(out.type, out.data, out.start(item, channel) + place);
+          g[x] = load(given.type, given.data, given.start(item, channel) + place);
+        }
+        activation_backward_operands operands;
+        operands.out = y, operands.out_delta = g, operands.in_delta = packed;
+        apply_activation_backward(filter.layer.activation, operands, n);
+      }
+  return 0;
+}
+
+// --- The bias --------------------------------------------------------------------------------------------------------
+
+// The sum of a packed plane: eight sums of four neighbours side by side, whose order is part of the result.
+float add_plane(float sum, const float* x, size_t n) {
+  float p[8][4] = {}, a[4], b[4];
+  size_t i = 0;
+  for (; n - i >= 32; i += 32)
+    for (size_t k = 0; k < 8; ++k)
+      for (size_t j = 0; j < 4; ++j) p[k][j] += x[i + 4 * k + j];
+  for (size_t j = 0; j < 4; ++j) {
+    a[j] = ((p[2][j] + p[0][j]) + p[4][j]) + p[6][j];
+    b[j] = ((p[3][j] + p[1][j]) + p[5][j]) + p[7][j];
+  }
+  for (; n - i >= 8; i += 8)
+    for (size_t j = 0; j < 4; ++j) a[j] += x[i + j], b[j] += x[i + 4 + j];
+  sum += ((a[0] + b[0]) + (a[2] + b[2])) + ((a[1] + b[1]) + (a[3] + b[3]));
+  for (; i < n; ++i) sum += x[i];
+  return sum;
+}
+
+void sum_bias(const image_batch& delta, size_t batch_size, float* plane, VELTNDArrayDescriptor& bias) {
+  const size_t width = delta.shape.size[0], height = delta.shape.size[1], channels = delta.shape.size[2];
+  const size_t step = std::max<size_t>(1, bias.stride[0]);
+  for (size_t c = 0; c < channels; ++c) {
+    float sum = 0;
+    for (size_t item = 0; item < batch_size; ++item) {
+      for (size_t y = 0; y < height; ++y)
+        for (size_t x = 0; x < width; ++x)
+          plane[y * width + x] = load(delta.type, delta.data, delta.start(item, c) + delta.place(int64_t(y), int64_t(x)));
+      sum = add_plane(sum, plane, width * height);
+    }
+    store(bias.data_type, bias.data, c * step, accumulates(&bias) ? load(bias.data_type, bias.data, c * step) + sum : sum);
+  }
+  bias.size[0] = channels, bias.size[1] = bias.size[2] = bias.size[3] = 0;
+}
+
+// --- Checks ----------------------------------------------------------------------------------------------------------
+
+int check_deltas(const VELTNDArrayDescriptor* out, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* bias) {
+  if (!out) return refuse("VELT Pooling Backward: cannot run backward without output delta");
+  if (!is_delta_type(out->data_type)) return refuse("VELT Pooling Backward: only float32 bfloat16 output delta are supported");
+  if (in && !is_delta_type(in->data_type)) return refuse("VELT Pooling Backward: only float32 bfloat16 input delta are supported");
+  if (bias && !is_delta_type(bias->data_type)) return refuse("VELT Pooling Backward: only float32 bfloat16 bias delta are supported");
+  if (in && in->data_type != out->data_type) return refuse("VELT Pooling Backward: input and output delta have different types");
+  if (!out->data || (in && !in->data) || (bias && !bias->data)) return refuse("VELT Pooling Backward: a delta has no data");
+  return 0;
+}
+
+int check_activation(const pooling_filter& filter, const void* out) {
+  if (!out) return refuse("VELT Pooling Backward: invalid argument");
+  if (activation_backward_needs_input(filter.layer.activation, false))
+    return refuse("VELT Pooling Backward: Fusion of compute with activation is unsupported for given activation function");
+  return 0;
+}
+
+int check_places(VELTPoolingFunction function, const pool_places& places, const void* in) {
+  const bool known = places.type == VELTDataTypeUInt32 || places.type == VELTDataTypeUInt64;
+  if (function == VELTPoolingFunctionUnMax && !places.data)
+    return refuse(known ? "VELT Pooling UnMax: indices array is NULL" : "VELT Pooling: case not implemented");
+  const bool has_places = function == VELTPoolingFunctionUnMax || (function == VELTPoolingFunctionMax && places.data);
+  if (has_places && !known) return refuse("VELT Pooling: case not implemented");
+  const bool reads_input = function == VELTPoolingFunctionL2 || (function == VELTPoolingFunctionMax && !places.data);
+  return reads_input && !in ? refuse("VELT Pooling Backward: the input is needed") : 0;
+}
+
+}  // namespace
+
+int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call, const filter_gradients& gradients,
+                                        const pool_places& places, VELTNDArrayDescriptor* bias_delta) {
+  if (call.batch_size == 0) return 0;
+  const VELTNDArrayDescriptor *const out_delta = gradients.out_delta, *const in_delta = gradients.in_delta;
+  if (const int status = check_deltas(out_delta, in_delta, bias_delta)) return status;
+  if (!in_delta && !bias_delta) return 0;
+  const pooling_layer_parameters& layer = filter.layer;
+  if (!check_pool_stride(call.batch_size, call.in_stride, layer.i_desc, "input") ||
+      !check_pool_stride(call.batch_size, call.out_stride, layer.o_desc, "output"))
+    return -1;
+  const bool has_activation = layer.activation.function != VELTActivationFunctionIdentity;
+  if (const int status = has_activation ? check_activation(filter, call.out) : 0) return status;
+  if (const int status = in_delta ? check_places(layer.pooling_function, places, call.in) : 0) return status;
+
+  // From here on the gradient is that of what came before the activation.
+  VELTNDArrayDescriptor packed = layer.o_desc;
+  packed.stride[0] = 1, packed.stride[1] = packed.size[0], packed.stride[2] = packed.size[0] * packed.size[1];
+  const size_t item = packed.stride[2] * packed.size[2];
+  image_batch delta{layer.o_desc, out_delta->data_type, out_delta->data, gradients.out_delta_stride};
+  std::optional<call_memory> undone;
+  if (has_activation) {
+    undone.emplace(filter.parameters, checked_mul(call.batch_size, item), sizeof(float));
+    if (!undone->data) return refuse("VELT Pooling Backward: failed to allocate memory");
+    if (undo_activation(filter, call, delta, static_cast<float*>(undone->data)) != 0)
+      return refuse("VELT Pooling Backward: failed to apply activation backward");
+  }
+  const image_batch before = has_activation ? image_batch{packed, VELTDataTypeFloat32, undone->data, item} : delta;
+
+  const size_t width = layer.i_desc.size[0], plane = width * layer.i_desc.size[1];
+  const size_t floats = std::max(plane, packed.stride[2]);
+  const plane_workers workers(filter.parameters, floats * sizeof(float), floats * sizeof(float));
+  if (workers.only_measures()) return 0;
+  if (workers.failed()) return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
+  if (in_delta) {
+    const backward_pass pass(filter, call, before, places);
+    const image_batch to{layer.i_desc, in_delta->data_type, in_delta->data, gradients.in_delta_stride};
+    const bool rounds = to.type == VELTDataTypeBFloat16 && !keeps_narrow_sums(filter.parameters);
+    workers.run(call.batch_size * filter.channels(), plane, [&](size_t i, float* memory) {
+      const size_t image = i / filter.channels(), channel = i % filter.channels(), start = to.start(image, channel);
+      const auto each = [&](auto&& f) {
+        for (int64_t y = 0; y < filter.rows.in; ++y)
+          for (int64_t x = 0; x < filter.columns.in; ++x) f(memory[size_t(y) * width + size_t(x)], start + to.place(y, x));
+      };
+      const bool adds = accumulates(in_delta);
+      each([&](float& sum, size_t place) { sum = adds ? load(to.type, to.data, place) : 0; });
+      pass.run(image, channel, {memory, int64_t(width), rounds});
+      each([&](float& sum, size_t place) { store(to.type, in_delta->data, place, sum); });
+    });
+  }
+  if (bias_delta)
+    workers.run(1, 0, [&](size_t, float* memory) { sum_bias(before, call.batch_size, memory, *bias_delta); });
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,47 @@
+// The classic pooling layer: maxima with their places, averages and L2 norms of images in planes, and their gradients.
+#pragma once
+
+#include "foundation/filter.h"
+#include "foundation/memory.h"
+#include "foundation/window.h"
+
+#include <velt/pooling.h>
+
+namespace velt {
+
+// Calls change nothing here, so one filter may run on many threads.
+struct pooling_filter : filter_record {
+  preallocated_filter_parameters parameters;
+  pooling_layer_parameters layer;        // with strides, steps and dilations filled in
+  window_axis rows, columns;
+  uint64_t padded_width, padded_height;  // of the input with all its padding
+  float* bias;                           // one for each channel, or null
+
+  size_t channels() const { return layer.o_desc.size[2]; }
+  size_t threads() const { return thread_count_of(parameters); }
+  bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
+  // What sums of an average that counts padding are multiplied by. The last windows may reach behind the padding: they
+  // divide by what they cover.
+  float average_factor(int64_t row, int64_t column) const;
+};
+
+extern const filter_family pooling_family;
+
+// The place of each maximum: of 32 or 64 bits, unsigned.
+struct pool_places { VELTDataType type = 0; void* data = nullptr; size_t stride = 0; };
+
+// Null, with a message, for a layer that is not sound, and silently where an arena only measures.
+pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, const filter_parameters* parameters);
+pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
+                                          const legacy_pooling_parameters& layer, const filter_parameters* parameters);
+
+// 0; -1, with a message and nothing written.
+int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_places& places);
+int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
+                                        const filter_gradients& gradients, const pool_places& places,
+                                        VELTNDArrayDescriptor* bias_delta);
+
+// Whether items of a batch lie so far from each other that their planes fit between them; false after a message.
+bool check_pool_stride(size_t batch_size, size_t stride, const VELTNDArrayDescriptor& image, const char* what);
+
+}  // namespace velt

@@ -1,0 +1,245 @@
+#include "ops/resize/classic/resize_filter.h"
+
+#include "foundation/element.h"
+#include "foundation/filter_text.h"
+#include "foundation/layout.h"
+#include "foundation/loop_nest.h"
+#include "kernels/sampling/resize.h"
+
+#include <algorithm>
+#include <new>
+#include <vector>
+
+namespace velt {
+namespace {
+
+bool check_layer(const resize_layer_parameters& layer, resize_filter& filter) {
+  if (filter.input.rank != filter.output.rank)
+    return complain("VELT Resize: Input and output have different number of dimensions\n");
+  int up = 0, down = 0;
+  for (size_t k = 0; k < filter.input.rank; ++k) {
+    const size_t from = filter.input.size[k], to = filter.output.size[k];
+    if (from == 0 || to == 0 || from >= size_t{1} << 31 || to >= size_t{1} << 31)
+      return complain("VELT Resize: a dimension is empty or too large\n");
+    up += to > from, down += to < from;
+  }
+  if (up && down)
+    return complain("VELT Resize: resize must be in same direction for all direction (request %d downsample and %d upsample)\n",
+                    down, up);
+  filter.direction = up - down;
+  if (layer.method != 0 && layer.method != 1)
+    return complain("VELT Resize: Unsupported interpolation method %d\n", int(layer.method));
+  if (layer.method == 1 && up + down > 2)
+    return complain("VELT Resize: Linear interpolation requires resize in at most two dimensions, but %d dimensions are resized\n",
+                    up + down);
+  return true;
+}
+
+const resize_filter& as_resize(const filter_record& record) { return static_cast<const resize_filter&>(record); }
+
+void destroy(filter_record* record) {
+  const preallocated_filter_parameters parameters = static_cast<resize_filter*>(record)->parameters;
+  filter_free(&parameters, record);
+}
+
+int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
+  if (g.bias_delta) return refuse("Resize filter has no bias: bias_delta must be NULL.");
+  if (g.weights_delta) return refuse("Resize filter has no weights: weights_delta must be NULL.");
+  if (!g.in_delta || !g.in_delta->data)
+    return refuse("Resize filter: backward pass requires in_delta and in_delta->data to be non-NULL.");
+  return resize_filter_apply_backward_batch(as_resize(record), call.batch_size, g);
+}
+
+void dump(const filter_record& record, const filter_call&, const char* about) {
+  const resize_filter& f = as_resize(record);
+  const details_text details("-I %s-O %s-M %d %s", describe_record(f.input).c_str(), describe_record(f.output).c_str(),
+                             f.method, f.align_corners ? "-AC " : "");
+  dump_line("VELT RESIZE PARAMETERS: ", details.c_str(), about, &f.parameters);
+}
+
+// --- What both passes walk -------------------------------------------------------------------------------------------
+
+// The resized dimensions, where their outputs come from, and all other dimensions. Two at the most are resized here:
+// `columns` is the first one.
+struct resize_plan {
+  axis_taps columns, rows;
+  size_t column, row;                    // dimensions; the rank stands for one that isn't there
+  loop_nest<2> others;                   // output, input
+};
+
+axis_taps taps_along(const resize_filter& f, size_t k) {
+  if (k == f.input.rank) return taps_at(1, 1, 1, 0, f.method == 0);
+  const auto in = static_cast<int64_t>(f.input.size[k]), out = static_cast<int64_t>(f.output.size[k]);
+  const bool aligned = f.align_corners && f.method == 1;
+  const double ratio = !aligned   ? static_cast<double>(in) / static_cast<double>(out)
+                       : out == 1 ? 0
+                                  : static_cast<double>(in - 1) / static_cast<double>(out - 1);
+  const float scale = static_cast<float>(ratio);
+  return taps_at(in, out, scale, aligned || f.method == 0 ? 0 : 0.5f * scale - 0.5f, f.method == 0);
+}
+
+// With the strides of `out` and `in`, which have the filter's sizes.
+resize_plan make_plan(const resize_filter& f, const view& out, const view& in, size_t column, size_t row) {
+  resize_plan plan{taps_along(f, column), taps_along(f, row), column, row, {}};
+  for (size_t k = 0; k < out.rank; ++k)
+    if (k != column && k != row) plan.others.add(out.size[k], {out.stride[k], in.stride[k]});
+  return plan;
+}
+
+// The resized dimensions in their order; those of the same size follow, so that a copy is one as well.
+std::vector<size_t> resized_dimensions(const resize_filter& f) {
+  std::vector<size_t> found;
+  for (size_t k = 0; k < f.input.rank; ++k)
+    if (f.input.size[k] != f.output.size[k]) found.push_back(k);
+  return found;
+}
+
+ptrdiff_t stride_of(const view& v, size_t k) { return k < v.rank ? v.stride[k] : 0; }
+
+int refuse_shape(const resize_filter& f) {
+  if (f.direction >= 0) return 0;
+  if (f.direction == -1 && f.input.rank > 2) return refuse_with_errno("Downsampling not supported for dimension > 2.");
+  if (f.direction < -1 && f.input.rank != 2)
+    return refuse_with_errno("VELT Resize: downsampling has no support for 3 or more dimensions.\n");
+  return 0;
+}
+
+// Nearest neighbours along any number of dimensions: f(output offset, input offset) for every element.
+template <class F> void for_each_nearest(const resize_filter& f, const view& out, const view& in, F&& each) {
+  std::vector<axis_taps> taps;
+  for (size_t k = 0; k < out.rank; ++k) taps.push_back(taps_along(f, k));
+  size_t index[max_rank] = {};
+  for (size_t left = element_count(out); left > 0; --left) {
+    ptrdiff_t to = 0, from = 0;
+    for (size_t k = 0; k < out.rank; ++k) {
+      to += static_cast<ptrdiff_t>(index[k]) * out.stride[k];
+      from += taps[k].places[index[k]] * in.stride[k];
+    }
+    each(to, from);
+    for (size_t k = 0; k < out.rank && ++index[k] == out.size[k]; ++k) index[k] = 0;
+  }
+}
+
+}  // namespace
+
+const filter_family resize_family = {
+    .apply = [](const filter_record& f, const filter_call& call) { return resize_filter_apply_batch(as_resize(f), call); },
+    .backward = backward,
+    .destroy = destroy,
+    .dump = dump,
+};
+
+resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters) {
+  const VELTDataType type = layer.i_desc.data_type;
+  if (type != layer.o_desc.data_type || (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16))
+    return refuse_with_errno<resize_filter*>("VELT Resize: Unsupported data type\n", nullptr);
+  resize_filter made{};
+  made.type = filter_type::resize;
+  made.method = layer.method;
+  made.align_corners = layer.align_corners;
+  made.parameters = copy_filter_parameters(parameters);
+  if (ndarray_to_canonical(layer.i_desc, made.input) != 0 || ndarray_to_canonical(layer.o_desc, made.output) != 0 ||
+      !check_layer(layer, made))
+    return nullptr;
+  void* const memory = filter_alloc(parameters, sizeof(resize_filter));
+  return memory ? new (memory) resize_filter(made) : nullptr;
+}
+
+int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
+  if (!call.in) return refuse_with_errno("VELT Resize: input is NULL\n");
+  if (const int status = refuse_shape(f)) return status;
+  const size_t bytes = element_bytes(f.input.data_type);
+  const std::vector<size_t> resized = resized_dimensions(f);
+  const auto item = [&](auto* data, size_t stride, size_t i) { return data + i * stride * bytes; };
+  const auto *in = static_cast<const std::byte*>(call.in);
+  auto* out = static_cast<std::byte*>(call.out);
+  if (resized.size() > 2) {
+    for (size_t i = 0; i < call.batch_size; ++i)
+      for_each_nearest(f, f.output, f.input, [&](ptrdiff_t to, ptrdiff_t from) {
+        std::copy_n(item(in, call.in_stride, i) + from * ptrdiff_t(bytes), bytes, item(out, call.out_stride, i) + to * ptrdiff_t(bytes));
+      });
+    return 0;
+  }
+  // A dimension that keeps its size may serve as rows or columns.
+  size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : f.input.rank;
+  if (resized.size() < 2)
+    for (size_t k = f.input.rank; k-- > 0;)
+      if (k != column) row = k;
+  const resize_plan plan = make_plan(f, f.output, f.input, column, row);
+  const image_resize resize(plan.rows, plan.columns, f.input.data_type);
+  std::vector<float> work(resize.work_size());
+  for (size_t i = 0; i < call.batch_size; ++i)
+    for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
+      resize.run(item(in, call.in_stride, i) + offset[1] * ptrdiff_t(bytes),
+                 {stride_of(f.input, row), stride_of(f.input, column)},
+                 item(out, call.out_stride, i) + offset[0] * ptrdiff_t(bytes),
+                 {stride_of(f.output, row), stride_of(f.output, column)}, work.data());
+    });
+  return 0;
+}
+
+// --- Gradients: every output gives its share to the elements that it was made of ---------------------------------------
+
+namespace {
+
+bool check_delta(const view& delta, const view& tensor, const char* what, const char* of) {
+  if (delta.rank != tensor.rank)
+    return complain("VELT Resize: %s_delta has %zu dimensions but must match %s that has %zu\n", what, delta.rank, of,
+                    tensor.rank);
+  for (size_t k = 0; k < tensor.rank; ++k)
+    if (delta.size[k] != tensor.size[k])
+      return complain("VELT Resize: %s_delta size[%zu]=%zu but must match %s size[%zu]=%zu\n", what, k, delta.size[k], of, k,
+                      tensor.size[k]);
+  return true;
+}
+
+template <class T> void scatter(const resize_filter& f, const view& out, const view& in, const T* g, T* delta) {
+  const auto add = [&](ptrdiff_t place, float more) { delta[place] = from_float<T>(to_float(delta[place]) + more); };
+  const auto round = [](float x) { return to_float(from_float<T>(x)); };
+  const std::vector<size_t> resized = resized_dimensions(f);
+  if (f.method == 0)
+    return for_each_nearest(f, out, in, [&](ptrdiff_t to, ptrdiff_t from) { add(from, to_float(g[to])); });
+  const size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
+  const resize_plan plan = make_plan(f, out, in, column, row);
+  const auto next = [](const axis_taps& taps, size_t i) { return std::min<int64_t>(taps.places[i] + 1, taps.in - 1); };
+  for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
+    for (size_t j = 0; j < plan.rows.out; ++j)
+      for (size_t i = 0; i < plan.columns.out; ++i) {
+        const float x = to_float(g[offset[0] + ptrdiff_t(j) * stride_of(out, row) + ptrdiff_t(i) * stride_of(out, column)]);
+        const float right = round(plan.columns.weights[i]), left = round(1 - right), down = round(plan.rows.weights[j]),
+                    up = round(1 - down);
+        const auto place = [&](int64_t y, int64_t z) { return offset[1] + y * stride_of(in, row) + z * stride_of(in, column); };
+        const int64_t y0 = plan.rows.places[j], y1 = next(plan.rows, j), x0 = plan.columns.places[i], x1 = next(plan.columns, i);
+        add(place(y0, x0), up * (left * x));
+        if (down != 0) add(place(y1, x0), down * (left * x));
+        if (right == 0) continue;
+        add(place(y0, x1), up * (right * x));
+        if (down != 0) add(place(y1, x1), down * (right * x));
+      }
+  });
+}
+
+}  // namespace
+
+int resize_filter_apply_backward_batch(const resize_filter& f, size_t batch_size, const filter_gradients& g) {
+  view in, out;
+  if (ndarray_to_canonical(*g.in_delta, in) != 0 || ndarray_to_canonical(*g.out_delta, out) != 0) return -1;
+  if (!check_delta(in, f.input, "input", "input") || !check_delta(out, f.output, "output", "output")) return -1;
+  if (const int status = refuse_shape(f)) return status;
+  const auto run = [&]<class T>(std::type_identity<T>) {
+    for (size_t i = 0; i < batch_size; ++i) {
+      T* const delta = static_cast<T*>(in.data) + i * g.in_delta_stride;
+      if (!accumulates(g.in_delta)) {
+        view cleared = in;
+        cleared.data_type = f.input.data_type;
+        canonical_zero_fill(cleared, delta);
+      }
+      scatter<T>(f, out, in, static_cast<const T*>(out.data) + i * g.out_delta_stride, delta);
+    }
+  };
+  if (f.input.data_type == VELTDataTypeFloat32) run(std::type_identity<float>{});
+  else run(std::type_identity<half>{});
+  return 0;
+}
+
+}  // namespace velt

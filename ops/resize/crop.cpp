@@ -1,0 +1,157 @@
+#include "ops/resize/crop.h"
+
+#include "foundation/element_access.h"
+#include "foundation/message.h"
+#include "kernels/conversion/conversion.h"
+
+#include <cmath>
+
+namespace velt {
+
+crop_box make_crop_box(const crop_resize_parameters& crop, const float (&a)[4], int64_t height, int64_t width) {
+  const bool by_centre = crop.box_coordinate_mode >= 2, x_first = crop.box_coordinate_mode % 2;
+  const auto side = [&](size_t i, int64_t n, float& start, float& end) {
+    start = by_centre ? a[i] - a[i + 2] * 0.5f : a[i];
+    end = by_centre ? a[i] + a[i + 2] * 0.5f : a[i + 2];
+    const float scale =
+        crop.normalized_coordinates & 1 ? crop.spatial_scale * static_cast<float>(n - 1) : crop.spatial_scale;
+    start *= scale, end *= scale;
+  };
+  crop_box box{};
+  side(x_first, height, box.y_start, box.y_end);
+  side(!x_first, width, box.x_start, box.x_end);
+  return box;
+}
+
+std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
+                                      int64_t width) {
+  std::vector<crop_box> result(boxes.size[0]);
+  const size_t given = boxes.size[1], bytes = element_bytes(boxes.data_type);
+  for (size_t k = 0; k < result.size(); ++k) {
+    float values[5] = {};
+    for (size_t i = 0; i < given; ++i) {
+      const ptrdiff_t place = static_cast<ptrdiff_t>(k) * boxes.stride[0] + static_cast<ptrdiff_t>(i) * boxes.stride[1];
+      convert_elements(1, boxes.data_type, static_cast<const std::byte*>(boxes.data) + place * static_cast<ptrdiff_t>(bytes),
+                       VELTDataTypeFloat32, values + 5 - given + i);
+    }
+    result[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
+    // What is no number above -1 names an image that doesn't exist.
+    result[k].item = values[0] > -1 && values[0] < 0x1p62f ? static_cast<uint64_t>(std::max(values[0], 0.0f)) : ~uint64_t{0};
+  }
+  return result;
+}
+
+bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, crop_positions& positions) {
+  const auto count = static_cast<int64_t>(positions.size());
+  const double s = start, e = end, n = static_cast<double>(in), m = static_cast<double>(count);
+  double first = s, step = 0;
+  switch (mode) {
+    case 0: if (count > 1) step = ((m - n) / m + e - s) / (m - 1); break;
+    case 1: if (count == 1) first = (s + e) * 0.5; [[fallthrough]];
+    case 3: if (count > 1) step = (e - s) / (m - 1); break;
+    case 2:
+      for (int64_t i = 0; i < count; ++i)
+        positions[static_cast<size_t>(i)] = static_cast<float>(std::fma(static_cast<double>(i) + 0.5, n / m, -0.5));
+      return true;
+    case 4:
+      step = std::max(e - s, 1.0) / m;
+      first = std::fma(step, 0.5, s);
+      break;
+    default: return false;
+  }
+  for (int64_t i = 0; i < count; ++i)
+    positions[static_cast<size_t>(i)] = static_cast<float>(std::fma(static_cast<double>(i), step, first));
+  return true;
+}
+
+namespace {
+
+struct crop_shape {
+  size_t first;                          // dimension of the channels in `out`
+  int64_t images;                        // that every box has in `out`
+};
+
+bool find_shape(const view& in, const view& out, size_t boxes, bool has_items, crop_shape& shape) {
+  if (in.rank != 4 || (out.rank != 4 && out.rank != 5)) return false;
+  shape.first = out.rank - 3;
+  shape.images = has_items ? 1 : static_cast<int64_t>(in.size[0]);
+  const bool counts = out.rank == 4 ? has_items : out.size[1] == static_cast<size_t>(shape.images);
+  return counts && out.size[0] == boxes && out.size[shape.first] == in.size[1];
+}
+
+// Calls f(image, part, ys, xs) for every pair of an image in `in` and a part of `out`.
+template <class F>
+int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items, const view& in,
+                  const view& out, F&& f) {
+  crop_shape shape;
+  if (!find_shape(in, out, boxes.size(), has_items, shape)) return -1;
+  crop_positions ys(out.size[shape.first + 1]), xs(out.size[shape.first + 2]);
+  for (size_t k = 0; k < boxes.size(); ++k) {
+    const crop_box& box = boxes[k];
+    if (!crop_sample_positions(crop.sampling_mode, box.y_start, box.y_end, static_cast<int64_t>(in.size[2]), ys) ||
+        !crop_sample_positions(crop.sampling_mode, box.x_start, box.x_end, static_cast<int64_t>(in.size[3]), xs))
+      return refuse_with_errno("VELT Crop Resize: sampling mode not supported");
+    for (size_t i = 0; i < static_cast<size_t>(shape.images); ++i) {
+      const uint64_t item = has_items ? box.item : i;
+      if (item >= in.size[0]) continue;
+      const ptrdiff_t part = static_cast<ptrdiff_t>(k) * out.stride[0] +
+                             (out.rank == 5 ? static_cast<ptrdiff_t>(i) * out.stride[1] : 0);
+      f(image_planes(in, 1, static_cast<ptrdiff_t>(item) * in.stride[0]), image_planes(out, shape.first, part), ys, xs);
+    }
+  }
+  return 0;
+}
+
+// Places up to the last element are inside; a NaN is not.
+bool is_inside(float place, int64_t n) { return place >= 0 && place + 1 <= static_cast<float>(n); }
+
+sample_pixel crop_pixel(const image_planes& image, float y, float x) {
+  if (!is_inside(y, image.height) || !is_inside(x, image.width)) return {-1, -1, -1, -1, 0, 0};
+  return pixel_at(image, pixel_padding::border, false, x, y);
+}
+
+}  // namespace
+
+int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items, const view& in,
+                const view& out) {
+  std::vector<sample_pixel> pixels;
+  return for_each_crop(crop, boxes, has_items, in, out,
+                       [&](const image_planes& image, const image_planes& part, const auto& ys, const auto& xs) {
+    pixels.resize(xs.size());
+    for (size_t row = 0; row < ys.size(); ++row) {
+      for (size_t k = 0; k < xs.size(); ++k) pixels[k] = crop_pixel(image, ys[row], xs[k]);
+      sample_row_of(part, static_cast<int64_t>(row), image, pixels.data(), {pixel_blend::products, false, crop.pad_value});
+    }
+  });
+}
+
+int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items,
+                         const view& in_delta, const view& out_delta) {
+  return for_each_crop(crop, boxes, has_items, in_delta, out_delta,
+                       [&](const image_planes& image, const image_planes& part, const auto& ys, const auto& xs) {
+    with_type(image.type, [&]<class T>(std::type_identity<T>) {
+      if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>) {
+        const auto round = [](float x) { return to_float(from_float<T>(x)); };
+        const auto step = [&](float x) { return std::is_same_v<T, bf16> ? round(x) : x; };
+        for (size_t row = 0; row < ys.size(); ++row)
+          for (size_t k = 0; k < xs.size(); ++k) {
+            const sample_pixel pixel = crop_pixel(image, ys[row], xs[k]);
+            if (pixel.upper_left < 0) continue;
+            const float right = round(pixel.x), left = round(1 - right), down = round(pixel.y), up = round(1 - down);
+            const struct { int64_t place; float y, x; } shares[] = {{pixel.upper_left, up, left}, {pixel.upper_right, up, right},
+                                                                   {pixel.lower_left, down, left}, {pixel.lower_right, down, right}};
+            for (size_t c = 0; c < image.channels; ++c) {
+              const auto channel = static_cast<ptrdiff_t>(c);
+              const float g = to_float(reinterpret_cast<const T*>(part.data)[channel * part.channel + ptrdiff_t(row) * part.row +
+                                                                             ptrdiff_t(k) * part.column]);
+              T* const plane = reinterpret_cast<T*>(image.data) + channel * image.channel;
+              for (const auto& share : shares)
+                plane[share.place] = from_float<T>(to_float(plane[share.place]) + step(step(g * share.y) * share.x));
+            }
+          }
+      }
+    });
+  });
+}
+
+}  // namespace velt

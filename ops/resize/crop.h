@@ -1,0 +1,39 @@
+// Boxes cut out of images and brought to one size: what the operator and the classic functions share.
+#pragma once
+
+#include "foundation/view.h"
+#include "kernels/sampling/pixels.h"
+
+#include <velt/sampling.h>
+
+#include <vector>
+
+namespace velt {
+
+// In pixels of the image; `item` is the image's number, if the box has one.
+struct crop_box {
+  float y_start, y_end, x_start, x_end;
+  uint64_t item;
+};
+
+// A box from its four coordinates; an unknown mode has to be refused before.
+crop_box make_crop_box(const crop_resize_parameters& crop, const float (&coordinates)[4], int64_t height, int64_t width);
+
+// `boxes` [N, 4] or [N, 5], where the item comes first and is cut to a whole number; any floating type or uint16.
+std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height, int64_t width);
+
+// Where each row or column of the result lies in an image of `in` elements; false for an unknown sampling mode.
+using crop_positions = std::vector<float>;
+bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, crop_positions& positions);
+
+// `in` [B, C, H, W]; `out` [N, C, h, w], or [N, B, C, h, w] where boxes name no item, [N, 1, C, h, w] where they do.
+// Boxes of images that don't exist leave their part of `out` alone. 0, or -1 when sizes don't fit or the sampling mode is
+// not known.
+int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items, const view& in,
+                const view& out);
+
+// Adds what `out_delta` says of the pixels to `in_delta`, in the same way.
+int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items,
+                         const view& in_delta, const view& out_delta);
+
+}  // namespace velt

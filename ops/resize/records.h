@@ -1,0 +1,78 @@
+// The parameter records of operations that resize and sample images in the serialized graph.
+#pragma once
+
+#include "graph/ir/kernel_row.h"
+
+#include <velt/sampling.h>
+
+namespace velt {
+
+enum SamplingKernel : uint32_t {
+  KERNEL_RESIZE = 0x1100,
+  KERNEL_RESAMPLE,
+  KERNEL_AFFINE,
+  KERNEL_CROP_RESIZE = 0x1900
+};
+
+struct velt_graph_resize_params {
+  uint32_t interpolation_mode;           // 0 nearest, 1 linear
+  uint32_t sampling_mode;                // `corners`
+  double scale_factor_height, scale_factor_width;                  // -1: the sizes are given
+  int32_t target_size_height, target_size_width;                   // -1: an input says it; 0: as before
+};
+static_assert(sizeof(velt_graph_resize_params) == 32);
+
+// How places are written, and what happens outside the image.
+struct sampling_rules {
+  int32_t sampling_mode;                 // 0 bilinear, 1 nearest
+  int32_t padding_mode;                  // `pixel_padding`
+  int32_t coordinates_mode;              // 0 in pixels, 1 from -1 to 1, 2 from 0 to 1
+  uint8_t align_corners, allow_parallel, reserved[2];
+  float padding_value;
+};
+
+struct velt_graph_resample_params {
+  int32_t coordinates_format;            // 0: x first, 1: y first
+  int32_t coordinates_type;              // 1: relative to the pixel's own place
+  sampling_rules rules;
+};
+static_assert(sizeof(velt_graph_resample_params) == 28);
+
+struct velt_graph_affine_params {
+  int32_t output_height, output_width;
+  sampling_rules rules;
+};
+static_assert(sizeof(velt_graph_affine_params) == 28);
+
+// Words that nothing reads make equal operations equal records.
+struct velt_graph_crop_resize_params {
+  crop_resize_parameters crop;
+  uint32_t one, zeros[6], sampling_mode;
+  uint64_t target_height, target_width;
+  uint8_t single_thread, reserved[7];
+};
+static_assert(sizeof(velt_graph_crop_resize_params) == 80);
+
+bool verify(const velt_graph_resize_params& record, const Operands& operands);
+bool verify(const velt_graph_resample_params& record, const Operands& operands);
+bool verify(const velt_graph_affine_params& record, const Operands& operands);
+bool verify(const velt_graph_crop_resize_params& record, const Operands& operands);
+
+// Bytes to work in that graphs set aside: for the places of one image, and for a padded copy of all of them (1: none).
+constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
+  if (height < 0 || width < 0) return IR::dynamic_size;
+  const auto pixels = checked_mul(height, width), bytes = pixels ? checked_mul(*pixels, int64_t{mode == 1 ? 16 : 48}) : pixels;
+  return bytes.value_or(INT64_MAX);
+}
+constexpr int64_t padded_copy_bytes(const int64_t* sizes) {
+  int64_t bytes = 2;
+  for (size_t k = 0; k < 4; ++k) {
+    if (sizes[k] < 0) return IR::dynamic_size;
+    const auto more = checked_mul(bytes, sizes[k] + (k > 1));
+    if (!more) return 1;
+    bytes = *more;
+  }
+  return bytes < 0xa0000 ? bytes : 1;
+}
+
+}  // namespace velt

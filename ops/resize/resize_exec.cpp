@@ -1,0 +1,186 @@
+#include "ops/resize/resize_exec.h"
+
+#include "foundation/loop_nest.h"
+#include "foundation/work_split.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/sampling/pixels.h"
+#include "kernels/sampling/resize.h"
+#include "ops/resize/crop.h"
+#include "ops/resize/records.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+std::byte* element_at(const view& v, ptrdiff_t offset) {
+  return static_cast<std::byte*>(v.data) + offset * static_cast<ptrdiff_t>(element_bytes(v.data_type));
+}
+
+}  // namespace
+
+int execute_resize_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_resize_params>(call);
+  view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
+  if (!out.data || !in.data) return -1;
+  // An image that is one element deep behind its columns: these count.
+  const size_t last = in.rank - 1;
+  if (in.rank >= 3 && in.stride[last - 1] == 1 && out.stride[last - 1] == 1 && in.size[last] == 1 && out.size[last] == 1)
+    --in.rank, --out.rank;
+  if (!std::equal(in.size, in.size + in.rank - 2, out.size)) return -1;
+  if (element_count(out) == 0) return 0;
+  if (element_count(in) == 0) return -1;
+
+  const size_t row = in.rank - 2, column = in.rank - 1;
+  const auto mode = static_cast<corners>(record.sampling_mode);
+  const bool grows = in.stride[column] == 1 && out.stride[column] == 1 && in.size[row] <= out.size[row] &&
+                     in.size[column] <= out.size[column];
+  const auto taps = [&](size_t axis) {
+    const auto from = static_cast<int64_t>(in.size[axis]), to = static_cast<int64_t>(out.size[axis]);
+    return record.interpolation_mode ? linear_taps(mode, from, to, grows) : nearest_taps(mode, from, to);
+  };
+  const image_resize resize(taps(row), taps(column), in.data_type);
+  std::vector<float> work(resize.work_size());
+  loop_nest<2> planes;
+  for (size_t k = row; k-- > 0;) planes.add(in.size[k], {out.stride[k], in.stride[k]});
+  for_each_run(planes, all_rows(planes), [&](const auto& offset, size_t) {
+    resize.run(element_at(in, offset[1]), {in.stride[row], in.stride[column]}, element_at(out, offset[0]),
+               {out.stride[row], out.stride[column]}, work.data());
+  });
+  return 0;
+}
+
+// --- Images sampled at given places ----------------------------------------------------------------------------------
+
+namespace {
+
+// How coordinates become places in an image: place = (coordinate + offset) * scale + half.
+struct coordinate_rule {
+  float height = 1, width = 1, offset = 0, half = 0;
+  coordinate_rule(const sampling_rules& rules, int64_t rows, int64_t columns) : half(rules.align_corners ? 0 : -0.5f) {
+    if (rules.coordinates_mode != 1 && rules.coordinates_mode != 2) return;
+    const float part = rules.coordinates_mode == 1 ? 0.5f : 1;
+    offset = rules.coordinates_mode == 1 ? 1 : 0;
+    height = static_cast<float>(rows - rules.align_corners) * part;
+    width = static_cast<float>(columns - rules.align_corners) * part;
+  }
+};
+
+// Fills rows of `out`, image by image. place(image, row, xs, ys) gives the places in the input.
+template <class Place>
+void sample_images(const view& out, const view& in, const sampling_rules& rules, bool single_thread, Place&& place) {
+  const size_t rows = out.size[2], columns = out.size[3];
+  const bool nearest = rules.sampling_mode == 1;
+  const auto padding = static_cast<pixel_padding>(rules.padding_mode);
+  const size_t images = out.size[0];
+  for_each_piece(split_groups(images * rows, 1, columns * out.size[1], single_thread), 1, 0,
+                 [&](range part, size_t, size_t) {
+    std::vector<sample_pixel> pixels(columns);
+    std::vector<float> xs(columns), ys(columns);
+    for (size_t i = part.begin; i < part.end; ++i) {
+      const size_t image = i / rows, row = i % rows;
+      const image_planes from(in, 1, static_cast<ptrdiff_t>(image) * in.stride[0]),
+          to(out, 1, static_cast<ptrdiff_t>(image) * out.stride[0]);
+      place(image, row, xs.data(), ys.data());
+      for (size_t k = 0; k < columns; ++k) pixels[k] = pixel_at(from, padding, nearest, xs[k], ys[k]);
+      sample_row_of(to, static_cast<int64_t>(row), from, pixels.data(), {pixel_blend::sums, nearest, rules.padding_value});
+    }
+  });
+}
+
+bool have_memory(const OpCall& call) {
+  for (size_t i = 1; i < call.output_count(); ++i)
+    if (get_tensor_sizes(call.context, call.output(i))[0] != 0 && !call.data(i)) return false;
+  return true;
+}
+
+}  // namespace
+
+int execute_resample_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_resample_params>(call);
+  const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input(0)),
+             grid = make_tensor_view(call.context, call.input(1));
+  if (!out.data || !in.data || !grid.data || !have_memory(call)) return -1;
+  if (in.size[0] != out.size[0] || in.size[1] != out.size[1] || grid.size[0] != out.size[0] ||
+      grid.size[1] != out.size[2] || grid.size[2] != out.size[3] || grid.size[3] != 2)
+    return -1;
+  if (element_count(out) == 0) return 0;
+  const coordinate_rule rule(record.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
+  const size_t columns = out.size[3];
+  const auto read = [&](ptrdiff_t offset, float* to) {
+    if (grid.stride[2] == 1) {
+      convert_elements(columns, grid.data_type, element_at(grid, offset), VELTDataTypeFloat32, to);
+      return;
+    }
+    for (size_t k = 0; k < columns; ++k, offset += grid.stride[2])
+      convert_elements(1, grid.data_type, element_at(grid, offset), VELTDataTypeFloat32, to + k);
+  };
+  const bool y_first = record.coordinates_format != 0, is_relative = record.coordinates_type == 1;
+  sample_images(out, in, record.rules, !record.rules.allow_parallel, [&](size_t image, size_t row, float* xs, float* ys) {
+    const ptrdiff_t offset =
+        static_cast<ptrdiff_t>(image) * grid.stride[0] + static_cast<ptrdiff_t>(row) * grid.stride[1];
+    read(offset, y_first ? ys : xs);
+    read(offset + grid.stride[3], y_first ? xs : ys);
+    for (size_t k = 0; k < columns; ++k) {
+      if (is_relative) xs[k] += static_cast<float>(k), ys[k] += static_cast<float>(row);
+      xs[k] = (xs[k] + rule.offset) * rule.width + rule.half;
+      ys[k] = (ys[k] + rule.offset) * rule.height + rule.half;
+    }
+  });
+  return 0;
+}
+
+int execute_affine_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_affine_params>(call);
+  const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input(0)),
+             transform = make_tensor_view(call.context, call.input(1));
+  if (!out.data || !in.data || !transform.data || !have_memory(call)) return -1;
+  if (in.size[0] != out.size[0] || in.size[1] != out.size[1] || transform.size[0] == 0 || transform.size[1] != 6) return -1;
+  if (element_count(out) == 0) return 0;
+  const coordinate_rule rule(record.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3])),
+      grid(record.rules, static_cast<int64_t>(out.size[2]), static_cast<int64_t>(out.size[3]));
+  // A single aligned row or column lies in the middle.
+  const auto normalized = [&](size_t i, float size) {
+    return size == 0 ? 0 : (static_cast<float>(i) - rule.half) / size - rule.offset;
+  };
+  sample_images(out, in, record.rules, true, [&](size_t image, size_t row, float* xs, float* ys) {
+    float t[6];
+    const ptrdiff_t offset = transform.size[0] == in.size[0] ? static_cast<ptrdiff_t>(image) * transform.stride[0] : 0;
+    for (size_t i = 0; i < 6; ++i)
+      convert_elements(1, transform.data_type, element_at(transform, offset + static_cast<ptrdiff_t>(i) * transform.stride[1]),
+                       VELTDataTypeFloat32, t + i);
+    const float y = normalized(row, grid.height);
+    for (size_t k = 0; k < out.size[3]; ++k) {
+      const float x = normalized(k, grid.width);
+      xs[k] = (((t[0] * x) + t[1] * y) + t[2] + rule.offset) * rule.width + rule.half;
+      ys[k] = (((t[3] * x) + t[4] * y) + t[5] + rule.offset) * rule.height + rule.half;
+    }
+  });
+  return 0;
+}
+
+// --- Boxes -----------------------------------------------------------------------------------------------------------
+
+int execute_crop_resize_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_crop_resize_params>(call);
+  const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input(0));
+  view regions = make_tensor_view(call.context, call.input(1));
+  if (!out.data || !in.data || !regions.data) return -1;
+  const bool by_region = regions.rank == 5;
+  if (by_region) {
+    if (regions.size[1] != 1 || regions.size[3] != 1 || regions.size[4] != 1) return -1;
+    regions.rank = 2, regions.size[1] = regions.size[2], regions.stride[1] = regions.stride[2];
+  }
+  if (regions.size[1] != 4 && !(by_region && regions.size[1] == 5)) return -1;
+  std::vector<crop_box> boxes =
+      read_crop_boxes(record.crop, regions, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
+  if (!by_region) {
+    std::vector<int64_t> items(boxes.size());
+    for (size_t k = 0; k < items.size(); ++k) items[k] = static_cast<int64_t>(k);
+    if (call.input_count() > 2 && !read_ints(call.context, call.input(2), items)) return -1;
+    for (size_t k = 0; k < items.size(); ++k) boxes[k].item = static_cast<uint64_t>(items[k]);
+  }
+  return crop_images(record.crop, boxes, !by_region || regions.size[1] == 5, in, out);
+}
+
+}  // namespace velt

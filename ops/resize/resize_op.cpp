@@ -1,0 +1,196 @@
+#include "ops/resize/resize_op.h"
+
+#include "graph/compiler/rewrite.h"
+#include "graph/compiler/shape_check.h"
+#include "graph/ir/options.h"
+#include "platform/log.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+namespace rules = QEF::shape_rules;
+
+constexpr named_code mode_codes[] = {{"upsample_nearest_neighbor", resize::upsample_nearest},
+                                     {"upsample_bilinear", resize::upsample_bilinear},
+                                     {"resize_nearest_neighbor", resize::resize_nearest},
+                                     {"resize_bilinear", resize::resize_bilinear},
+                                     {"resize", resize::by_shape}};
+constexpr const char* mode_names[] = {"UPSAMPLE_NEAREST_NEIGHBOR", "UPSAMPLE_BILINEAR", "RESIZE_NEAREST_NEIGHBOR",
+                                      "RESIZE_BILINEAR", ""};
+
+bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
+  return std::ranges::find(types, type) != types.end();
+}
+bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_type); }
+
+}  // namespace
+
+// --- resize --------------------------------------------------------------------------------------------------------
+
+resize::resize(const std::string& canonical_name) : resize_mode(code_of_name(mode_codes, canonical_name, by_shape)) {}
+
+std::string resize::to_string() const {
+  return output("output")->name() + " = " + mode_names[std::min<uint32_t>(resize_mode, by_shape)] + "(" +
+         input("input")->name() + ", target_size_height = " + std::to_string(target_size_height) +
+         ", target_size_width = " + std::to_string(target_size_width) + ")";
+}
+
+int resize::validate() {
+  const Tensor *from = input("input"), *to = output("output");
+  if (!is_one_of(to->data_type, {VELTDataTypeFloat32, VELTDataTypeFloat16}))
+    return refuse(*this, unsupported, "resize op only supports fp32, fp16");
+  if (from->data_type != to->data_type) return refuse(*this, unsupported, "resize: input and output have different types");
+  if (resize_mode >= by_shape) return refuse(*this, unsupported, "resize: the interpolation is not known");
+  const std::optional<QEF::shape> sizes = shape_of(*from);
+  if (!sizes) return refuse(*this, error, "resize: more than 8 dimensions");
+  QEF::shape result;
+  std::string verdict;
+  if (const Tensor* shape = find_input("shape")) {
+    const size_t count = shape->rank() == 1 && shape->shape[0] >= 0 ? static_cast<size_t>(shape->shape[0]) : 8;
+    verdict = rules::resize(*sizes, QEF::ints::only_count(count), resized_dims, result);
+  } else if (resize_mode <= upsample_bilinear) {
+    verdict = rules::upsample(*sizes, scale_factor_height, scale_factor_width, result);
+  } else {
+    verdict = rules::resize_to(*sizes, target_size_height, target_size_width, result);
+  }
+  return check_shape(*this, verdict, result, *to);
+}
+
+TensorSet resize::shape_input_names() const {
+  Tensor* shape = find_input("shape");
+  return shape ? TensorSet{shape} : TensorSet{};
+}
+
+int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  velt_graph_resize_params record{resize_mode % 2, sampling_mode, -1, -1, -1, -1};
+  const bool by_input = find_input("shape");
+  if (resize_mode <= upsample_bilinear) {
+    record.scale_factor_height = scale_factor_height, record.scale_factor_width = scale_factor_width;
+  } else {
+    record.target_size_height = by_input ? (resized_dims >= 2 ? -1 : 0) : target_size_height;
+    record.target_size_width = by_input ? (resized_dims >= 1 ? -1 : 0) : target_size_width;
+  }
+  if (by_input) return emit(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input", "shape"});
+  return emit(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input"});
+}
+
+// --- resample ------------------------------------------------------------------------------------------------------
+
+std::string resample::to_string() const {
+  return output("output")->name() + "= resample(x=" + input("input")->name() +
+         ", coordinates=" + input("coordinates")->name() + ")";
+}
+
+int resample::validate() {
+  const Tensor *from = input("input"), *to = output("output"), *places = input("coordinates");
+  if (from->data_type != to->data_type || !has_floating_type(*from))
+    return refuse(*this, unsupported, "resample op only supports bf16, fp32, fp16");
+  if (!has_floating_type(*places) &&
+      !is_one_of(places->data_type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
+                                     VELTDataTypeUInt16}))
+    return refuse(*this, unsupported, "resample op only supports uint8, int32, int8, bf16, int16, uint16, fp32, fp16");
+  const std::optional<QEF::shape> sizes = shape_of(*from), grid = shape_of(*places);
+  if (!sizes || !grid) return refuse(*this, error, "resample: more than 8 dimensions");
+  QEF::shape result;
+  const std::string verdict = rules::resample(*sizes, *grid, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+int resample::finalize_kernel(TargetUnit) {
+  const Tensor *from = input("input"), *places = input("coordinates");
+  const std::string name = "scratch(for:" + output("output")->name();
+  const int64_t bytes = sampling_scratch_bytes(record.rules.sampling_mode, places->shape[1], places->shape[2]);
+  const int64_t sizes[] = {from->shape[0], from->shape[1], from->shape[2], from->shape[3]};
+  set_output("scratch", add_scratch(*owner, name + ")", bytes));
+  set_output("input_scratch", add_scratch(*owner, name + "_2)", padded_copy_bytes(sizes)));
+  return 0;
+}
+
+int resample::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  record.rules.allow_parallel = !is_single_threaded(*this);
+  return emit(builder, *this, tensors, KERNEL_RESAMPLE, record, {"output", "scratch", "input_scratch"},
+              {"input", "coordinates"});
+}
+
+// --- affine --------------------------------------------------------------------------------------------------------
+
+std::string affine::to_string() const {
+  return output("output")->name() + "= affine(x=" + input("input")->name() +
+         ", transform_matrix=" + input("transform_matrix")->name() + ")";
+}
+
+int affine::validate() {
+  const Tensor *from = input("input"), *to = output("output"), *transform = input("transform_matrix");
+  if (from->data_type != to->data_type || transform->data_type != to->data_type || !has_floating_type(*to))
+    return refuse(*this, unsupported, "affine op only supports bf16, fp32, fp16");
+  const std::optional<QEF::shape> sizes = shape_of(*from), matrix = shape_of(*transform);
+  if (!sizes || !matrix) return refuse(*this, error, "affine: more than 8 dimensions");
+  QEF::shape result;
+  const std::string verdict = rules::affine(*sizes, *matrix, record.output_height, record.output_width, result);
+  return check_shape(*this, verdict, result, *to);
+}
+
+int affine::finalize_kernel(TargetUnit) {
+  const Tensor* to = output("output");
+  const int64_t bytes = sampling_scratch_bytes(record.rules.sampling_mode, to->shape[2], to->shape[3]);
+  set_output("scratch", add_scratch(*owner, "scratch(for:" + to->name() + ")", bytes));
+  return 0;
+}
+
+int affine::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  return emit(builder, *this, tensors, KERNEL_AFFINE, record, {"output", "scratch"}, {"input", "transform_matrix"});
+}
+
+// --- crop_resize ---------------------------------------------------------------------------------------------------
+
+std::string crop_resize::to_string() const {
+  const Tensor* indices = find_input("box_indices");
+  return output("output")->name() + " = crop_resize(" + input("input")->name() + ", " + input("boxes")->name() +
+         (indices ? ", " + indices->name() : "") + ")";
+}
+
+int crop_resize::validate() {
+  const Tensor *from = input("input"), *to = output("output"), *boxes = input("boxes"), *indices = find_input("box_indices");
+  const auto fail = [&](uint32_t level, const char* text) { return refuse(*this, level, text), -1; };
+  const VELTDataType type = from->data_type;
+  const bool supported = is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeFloat32});
+  if (from->rank() != 4) return fail(unsupported, "Input ranks other than 4 not supported.");
+  if (boxes->rank() == 5) {
+    if (boxes->data_type != type || to->data_type != type)
+      return fail(error, "Mismatching data types for inputs, outputs and roi.");
+    if (!supported) return fail(unsupported, "Operation only supports fp16 and fp32 data types.");
+    if (to->rank() != 5) return fail(unsupported, "Output ranks different than 5 unsupported.");
+  } else {
+    if (to->data_type != type || !supported) return fail(error, "Mismatching data types for inputs, outputs.");
+    if (!is_one_of(boxes->data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeUInt16}))
+      return fail(unsupported, "Operation only supports fp16, fp32, uint16 data types for boxes.");
+    if (boxes->rank() != 2) return fail(unsupported, "Boxes ranks different than 2 unsupported.");
+    if (to->rank() != 4) return fail(unsupported, "Output ranks different than 4 unsupported.");
+    if (indices && !is_one_of(indices->data_type, {VELTDataTypeInt32, VELTDataTypeUInt16}))
+      return fail(unsupported, "Operation only supports int32, uint16 data types for box indices.");
+    if (indices && indices->rank() != 1) return fail(unsupported, "Box indices ranks different than 1 unsupported.");
+  }
+  if (target_height < 0 || target_width < 0) return 0;             // refused when its record is written
+  const QEF::shape sizes = *shape_of(*from), cut = *shape_of(*boxes), chosen = indices ? *shape_of(*indices) : QEF::shape{};
+  QEF::shape result;
+  const bool by_region = boxes->rank() == 5;
+  const std::string verdict = rules::crop_resize(sizes, by_region ? &cut : nullptr, by_region ? nullptr : &cut,
+                                                 indices ? &chosen : nullptr, target_height, target_width, result);
+  return check_shape(*this, verdict, result, *to) ? -1 : 0;
+}
+
+int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  if (target_height < 0 || target_width < 0) {
+    platform::log("VELT Graph Compile: target_height or target_width invalid.");
+    return -1;
+  }
+  const velt_graph_crop_resize_params record{crop, 1, {}, crop.sampling_mode, uint64_t(target_height),
+                                             uint64_t(target_width), is_single_threaded(*this), {}};
+  if (find_input("box_indices"))
+    return emit(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes", "box_indices"});
+  return emit(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"}, {"input", "boxes"});
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,147 @@
+// Classic pools: places of maxima, layouts with gaps, and gradients.
+#include "foundation/element.h"
+#include "tests/support/messages.h"
+
+#include <gmock/gmock.h>
+#include <velt/velt.h>
+
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <random>
+#include <vector>
+
+namespace velt::test {
+namespace {
+
+VELTNDArrayDescriptor image(size_t width, size_t height, size_t channels, VELTDataType type = VELTDataTypeFloat32) {
+  VELTNDArrayDescriptor d{};
+  d.layout = VELTDataLayoutImageCHW, d.data_type = type;
+  d.size[0] = width, d.size[1] = height, d.size[2] = channels;
+  return d;
+}
+VELTNDArrayDescriptor with(VELTNDArrayDescriptor d, void* data) { return d.data = data, d; }
+
+pooling_layer_parameters layer(VELTPoolingFunction function, size_t in, size_t out, size_t channels, size_t window, size_t step,
+                               size_t padding = 0) {
+  pooling_layer_parameters l{};
+  l.i_desc = image(in, in, channels), l.o_desc = image(out, out, channels);
+  l.pooling_function = function;
+  l.kernel_width = l.kernel_height = window, l.stride_x = l.stride_y = step, l.padding_x = l.padding_y = padding;
+  return l;
+}
+
+TEST(ClassicPooling, PutsMaximaBack) {
+  const std::vector<float> x{1, 5, 5, 2, 0, 3, -1, -2, 7, 4, 4, 8, 6, 9, 1, 0};
+  std::vector<float> maxima(4), back(16, 9);
+  std::vector<uint32_t> places(4);
+  const auto max = layer(VELTPoolingFunctionMax, 4, 2, 1, 2, 2), unmax = layer(VELTPoolingFunctionUnMax, 2, 4, 1, 2, 2);
+  const VELTFilter down = VELTFilterCreateLayerPooling(&max, nullptr), up = VELTFilterCreateLayerPooling(&unmax, nullptr);
+  ASSERT_EQ(VELTPoolingFilterApplyBatchEx(down, 1, x.data(), 0, maxima.data(), 0, VELTDataTypeUInt32, places.data(), 0), 0);
+  EXPECT_EQ(maxima, (std::vector<float>{5, 5, 9, 8}));
+  EXPECT_EQ(places, (std::vector<uint32_t>{1, 2, 13, 11}));
+  places[3] = 1000;                                   // nowhere
+  ASSERT_EQ(VELTPoolingFilterApplyBatchEx(up, 1, maxima.data(), 0, back.data(), 0, VELTDataTypeUInt32, places.data(), 0), 0);
+  EXPECT_EQ(back, (std::vector<float>{0, 5, 5, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9, 0, 0}));
+  LogCapture log;
+  EXPECT_EQ(VELTFilterApply(up, maxima.data(), back.data()), -1);
+  EXPECT_EQ(log.take(), "VELT Pooling UnMax: indices array is NULL");
+  VELTFilterDestroy(down);
+  VELTFilterDestroy(up);
+}
+
+// The last windows reach behind the image: averages divide by what they cover. Bias and activation follow; elements
+// between those of the result stay as they are.
+TEST(ClassicPooling, AveragesWithGapsAndActivation) {
+  for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16}) {
+    auto l = layer(VELTPoolingFunctionAvgI, 5, 3, 1, 2, 2);
+    l.i_desc.data_type = l.o_desc.data_type = type;
+    l.o_desc.stride[0] = 2, l.o_desc.stride[1] = 7, l.o_desc.stride[2] = 21;
+    float bias = -4;
+    l.bias.layout = VELTDataLayoutVector, l.bias.size[0] = 1, l.bias.data_type = VELTDataTypeFloat32, l.bias.data = &bias;
+    l.activation.function = VELTActivationFunctionReLU;
+    std::vector<unsigned char> x(25 * 4), y(21 * 4, 0);
+    const size_t bytes = element_bytes(type);
+    const auto put = [&](size_t i, float value) {
+      const uint32_t bits = type == VELTDataTypeFloat32 ? std::bit_cast<uint32_t>(value)
+                            : bytes == 2 && type == VELTDataTypeFloat16 ? to_half(value).bits : to_bf16(value).bits;
+      std::memcpy(&x[i * bytes], &bits, bytes);
+    };
+    for (size_t i = 0; i < 25; ++i) put(i, static_cast<float>(i % 5 + i / 5));
+    const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+    ASSERT_EQ(VELTFilterApply(filter, x.data(), y.data()), 0);
+    const float expected[3][3] = {{0, 0, 0.5f}, {0, 1, 2.5f}, {0.5f, 2.5f, 4}};
+    for (size_t i = 0; i < 21; ++i) {
+      uint32_t bits = 0;
+      std::memcpy(&bits, &y[i * bytes], bytes);
+      const float found = type == VELTDataTypeFloat32   ? std::bit_cast<float>(bits)
+                          : type == VELTDataTypeFloat16 ? to_float(half{uint16_t(bits)})
+                                                        : to_float(bf16{uint16_t(bits)});
+      EXPECT_EQ(found, i % 7 % 2 == 0 && i % 7 < 6 ? expected[i / 7][i % 7 / 2] : 0) << i;
+    }
+    VELTFilterDestroy(filter);
+  }
+}
+
+// Gradients against differences, with a fused activation, on 33 channels and 2 threads.
+TEST(ClassicPooling, GradientsAreSlopes) {
+  constexpr size_t channels = 33, in = 5, batch = 2;
+  std::mt19937 random(3);
+  const auto number = [&] { return static_cast<float>(random() % 1000) * 0.004f - 2; };
+  for (const VELTPoolingFunction function : {VELTPoolingFunctionMax, VELTPoolingFunctionAvgI, VELTPoolingFunctionAvgE, VELTPoolingFunctionL2}) {
+    auto l = layer(function, in, 3, channels, 3, 2, 1);
+    l.activation.function = VELTActivationFunctionTanh;
+    filter_parameters two{};
+    two.thread_count = 2;
+    const VELTFilter filter = VELTFilterCreateLayerPooling(&l, &two);
+    const size_t from = in * in * channels, to = 9 * channels;
+    std::vector<float> x(batch * from), y(batch * to), g(batch * to), delta(batch * from, 7), bias(channels);
+    for (float& v : x) v = number();
+    for (float& v : g) v = number();
+    ASSERT_EQ(VELTFilterApplyBatch(filter, batch, x.data(), from, y.data(), to), 0);
+    auto dx = with(l.i_desc, delta.data()), dy = with(l.o_desc, g.data());
+    VELTNDArrayDescriptor db{};
+    db.layout = VELTDataLayoutVector, db.data_type = VELTDataTypeFloat32, db.data = bias.data();
+    ASSERT_EQ(VELTPoolingFilterApplyBackwardBatch(filter, batch, x.data(), from, &dx, from, y.data(), to, &dy, to, &db, nullptr, 0), 0);
+    EXPECT_EQ(db.size[0], channels);
+    double last_bias = 0;
+    for (size_t i = 0; i < 9; ++i)
+      for (size_t b = 0; b < batch; ++b) {
+        const size_t at = b * to + 32 * 9 + i;
+        last_bias += double(g[at]) * (1 - double(y[at]) * double(y[at]));
+      }
+    EXPECT_NEAR(bias[32], last_bias, 1e-3);
+    std::vector<float> up(y.size()), down(y.size());
+    for (size_t i = 0; i < x.size(); i += 97) {
+      const float old = x[i];
+      x[i] = old + 0.002f, VELTFilterApplyBatch(filter, batch, x.data(), from, up.data(), to);
+      x[i] = old - 0.002f, VELTFilterApplyBatch(filter, batch, x.data(), from, down.data(), to);
+      x[i] = old;
+      double slope = 0;
+      for (size_t k = 0; k < y.size(); ++k) slope += double(g[k]) * (double(up[k]) - double(down[k])) / 0.004;
+      EXPECT_NEAR(delta[i], slope, 0.02 * (1 + std::abs(slope))) << "function " << function << " at " << i;
+    }
+    VELTFilterDestroy(filter);
+  }
+}
+
+TEST(ClassicPooling, RefusesWhatDoesNotFit) {
+  LogCapture log;
+  const auto refuses = [&](const char* message, auto&& change) {
+    auto l = layer(VELTPoolingFunctionMax, 4, 2, 3, 2, 2);
+    change(l);
+    EXPECT_EQ(VELTFilterCreateLayerPooling(&l, nullptr), nullptr);
+    EXPECT_THAT(log.take(), testing::HasSubstr(message));
+  };
+  float bias[2] = {};
+  refuses("channel counts", [](auto& l) { l.o_desc.size[2] = 2; });
+  refuses("invalid kernel dimensions", [](auto& l) { l.kernel_width = 0; });
+  refuses("is larger than input", [](auto& l) { l.o_desc.size[0] = 3; });
+  refuses("wraparound", [](auto& l) { l.stride_x = ~uint64_t{0}; });
+  refuses("fewer values", [&](auto& l) {
+    l.bias.layout = VELTDataLayoutVector, l.bias.data_type = VELTDataTypeFloat32, l.bias.size[0] = 2, l.bias.data = bias;
+  });
+}
+
+}  // namespace
+}  // namespace velt::test
