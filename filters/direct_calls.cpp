@@ -61,10 +61,10 @@ void dump_copy(const copy_operands& operands, const filter_parameters* parameter
 
 // --- Images --------------------------------------------------------------------------------------------------
 
-constexpr direct_function affine_function = {"AffineGridSample", "Fused{Affine Grid, Grid Sample}", [](const void*) {
-                                               return summary_text("<No summary info id %u>",
-                                                                   static_cast<uint32_t>(filter_type::affine_grid_sample));
-                                             }};
+constexpr direct_function affine_function = {
+    "AffineGridSample", "Fused{Affine Grid, Grid Sample}", [](const void*) {
+      return summary_text("<No summary info id %u>", static_cast<uint32_t>(filter_type::affine_grid_sample));
+    }};
 
 // The same memory may also hold two matrices of different shapes.
 bool is_one_tensor(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {

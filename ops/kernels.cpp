@@ -71,7 +71,6 @@ constexpr kernel_row names_only[] = {
     // Transposed convolution, second range
     {0x601, "KERNEL_CONV_TRANS_VECTOR"},
     {0x602, "KERNEL_CONV_TRANS_3D_EXPAND_INPUT"},
-    // Activation
     // Matrix multiply, matrix-vector and einsum
     {0xb30, "KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
     // Gumbel-max
@@ -85,8 +84,6 @@ constexpr kernel_row names_only[] = {
     {0xe90, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD"},
     {0xe91, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2"},
     {0xe92, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3"},
-    // Relational
-    // Softmax
     // Recurrent
     {0x1400, "KERNEL_RNN"},
     {0x1401, "KERNEL_LSTM"},
@@ -104,7 +101,6 @@ constexpr kernel_row names_only[] = {
     {0x1582, "KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK"},
     // Sparse matrix-vector
     {0x1a00, "KERNEL_SPARSE_MATVEC_GENERIC"},
-    // Reverse
     // Fused blocks
     {0x1d02, "KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2"},
     {0x1d03, "KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3"},
@@ -149,8 +145,6 @@ constexpr kernel_row names_only[] = {
     {0x2214, "KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT"},
     // Generic dequantization
     {0x2300, "KERNEL_DEQUANTIZE_GENERIC"},
-    // Scaled dot-product attention
-    // Shape deduction
     // Convolution kernel pool, first range
     {0x10000, "KERNEL_CONV_KERNELPOOL_HERON_12WIDTH_NET_FP32_xGROUPS_DS_1_IMULTIPLE_O12_1_128_K3_1"},
     {0x10001, "KERNEL_CONV_KERNELPOOL_HERON_12WIDTH_NET_FP32_xGROUPS_DS_2_IMULTIPLE_O12_1_128_K3_1"},
@@ -247,7 +241,6 @@ constexpr kernel_row names_only[] = {
     {0x2000c, "KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL2_VXA3_BF16"},
     {0x2000d, "KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL3_VXA3_BF16"},
     {0x2000e, "KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16"},
-    // Arithmetic variants, first range
     // Arithmetic variants, second range
     {0x1000000, "KERNEL_ARITHMETIC_VADD_FP32_VXA2"},
     {0x1000001, "KERNEL_ARITHMETIC_VADD_FP32_VXA3"},

@@ -24,7 +24,7 @@ typedef struct crop_resize_parameters {
   float spatial_scale;                     /* multiplies all coordinates */
   float pad_value;                         /* for places outside the image */
   uint32_t sampling_mode;                  /* 0 default, 1 aligned, 2 unaligned, 3 strictly aligned, 4 offset corners */
-  uint32_t box_coordinate_mode;            /* 0: y1 x1 y2 x2, 1: x1 y1 x2 y2, 2: centre y, x, height, width, 3: x first */
+  uint32_t box_coordinate_mode;            /* 0: y1 x1 y2 x2, 2: centre y x, height, width; 1, 3: the same, x first */
   uint32_t method;                         /* 1: linear */
 } crop_resize_parameters;
 

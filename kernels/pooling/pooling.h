@@ -1,7 +1,7 @@
 // Maxima, averages and roots of summed squares over the windows that slide over an image.
 //
-//   const pooling pool = {.function = pool_function::maximum, .rows = {6, 3, 3, 2, 1, 1}, .columns = {6, 3, 3, 2, 1, 1}};
-//   const pool_planes planes(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {.line = 6}, {.line = 3});
+//   const pooling pool = {.function = pool_function::maximum, .rows = {6, 3, 3, 2, 1, 1}, .columns = {6, 3, 3, 2, 1,
+//   1}}; const pool_planes planes(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {.line = 6}, {.line = 3});
 //   planes.run(image, maxima);                           // once for every channel
 //
 // Only elements inside the input count. The first of the largest elements is the maximum; a NaN never is, and a window
@@ -16,8 +16,8 @@
 
 namespace velt {
 
-// What averages are divided by: the elements of the whole window; those inside the input, and by none of them when there
-// are none; the same, where a window without elements has 0; or by nothing, which leaves the sum.
+// What averages are divided by: the elements of the whole window; those inside the input, and by none of them when
+// there are none; the same, where a window without elements has 0; or by nothing, which leaves the sum.
 enum class pool_divisor : uint8_t { window, inside, inside_or_one, none };
 
 struct pooling {

@@ -64,8 +64,8 @@ inline float first_lane(block x) {
 // The windows of neighbouring outputs; load(line, tap) answers an element of each.
 template <class Pool, class T, class Load> block scan_windows(const pool_line& p, range taps, const Load& load) {
   const auto element = [&](int64_t depth, int64_t line, size_t tap) {
-    return Pool::element(
-        load(static_cast<const T*>(p.in) + depth * p.depth.distance + line * p.lines.distance, static_cast<int64_t>(tap)));
+    return Pool::element(load(static_cast<const T*>(p.in) + depth * p.depth.distance + line * p.lines.distance,
+                              static_cast<int64_t>(tap)));
   };
   if (p.order == pool_order::pairs)
     return (element(0, 0, 0) + element(0, 0, 1)) + (element(0, 0, 2) + element(0, 0, 3));
@@ -87,10 +87,12 @@ template <class Pool, class T, class Load> block scan_windows(const pool_line& p
 template <class Pool, class In> block scan_block(const pool_line& p, int64_t first) {
   using T = typename In::type;
   const window_axis& columns = p.columns;
-  const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first), begin = first * columns.step - columns.before;
+  const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first),
+                begin = first * columns.step - columns.before;
   const int64_t end = std::max<int64_t>(0, std::min(columns.window, (columns.in - begin - 1) / columns.dilation + 1));
   const int64_t before_last = std::max<int64_t>(0, -begin - (n - 1) * columns.step);
-  const range taps{static_cast<size_t>((before_last + columns.dilation - 1) / columns.dilation), static_cast<size_t>(end)};
+  const range taps{static_cast<size_t>((before_last + columns.dilation - 1) / columns.dilation),
+                   static_cast<size_t>(end)};
   const auto scan_rows = [&]<class Row>(Row row) {
     return scan_windows<Pool, T>(p, taps, [&](const T* line, int64_t tap) {
       row.data = line;
@@ -169,10 +171,11 @@ void strip(const pool_plane& p, int64_t first, Row row) {
 #pragma GCC unroll 4
   for (int k = S; k < K; ++k) kept[k] = reduce_line(k - S - p.rows.before);
   auto* out = static_cast<typename Out::type*>(p.out) + first;
-  // Strips read and write a line here and there, which the processor doesn't foresee. Most often the next plane lies right
-  // behind this one: it is fetched in the meantime, a part with every strip.
+  // Strips read and write a line here and there, which the processor doesn't foresee. Most often the next plane lies
+  // right behind this one: it is fetched in the meantime, a part with every strip.
   const int64_t part = first / int64_t{lanes_of<V>} * p.rows.out;
-  const auto* next_in = static_cast<const typename In::type*>(p.in) + p.rows.in * p.in_line + part * lanes_of<V> * S * S;
+  const auto* next_in =
+      static_cast<const typename In::type*>(p.in) + p.rows.in * p.in_line + part * lanes_of<V> * S * S;
   const auto* next_out = static_cast<const typename Out::type*>(p.out) + p.rows.out * p.out_line + part * lanes_of<V>;
   for (int64_t o = 0; o < p.rows.out; ++o, out += p.out_line) {
     for (int i = 0; i < S * S; ++i, next_in += lanes_of<V>) __builtin_prefetch(next_in, 0, 2);
@@ -213,6 +216,7 @@ constexpr pool_functions functions = {{kernels<maximum, In, Out>, kernels<averag
 }  // namespace
 
 extern const pool_table pool_kernels_of;
-const pool_table pool_kernels_of = {{functions<f32, f32>, functions<f16, f16>, functions<f16, f32>, functions<b16, f32>}};
+const pool_table pool_kernels_of = {
+    {functions<f32, f32>, functions<f16, f16>, functions<f16, f32>, functions<b16, f32>}};
 
 }  // namespace velt::VELT_ISA

@@ -59,7 +59,9 @@ inline sample_pixel pixel_at(const image_planes& image, pixel_padding padding, b
     return {image.place(next(image.height, y), next(image.width, x)), -1, -1, -1, 0, 0};
   }
   const float left = std::floor(bounded(x)), top = std::floor(bounded(y));
-  const auto place = [&](int64_t n, float v, int64_t more) { return pad_index(padding, n, static_cast<int64_t>(v) + more); };
+  const auto place = [&](int64_t n, float v, int64_t more) {
+    return pad_index(padding, n, static_cast<int64_t>(v) + more);
+  };
   const int64_t x0 = place(image.width, left, 0), x1 = place(image.width, left, 1), y0 = place(image.height, top, 0),
                 y1 = place(image.height, top, 1);
   return {image.place(y0, x0), image.place(y0, x1), image.place(y1, x0), image.place(y1, x1), x - left, y - top};

@@ -51,7 +51,8 @@ axis_taps linear_taps(corners mode, int64_t in, int64_t out, bool stepwise) {
       if (out == 1) return make_taps(in, out, true, [=](float) { return static_cast<float>((in - 1) / 2); });
       [[fallthrough]];
     case corners::aligned: return make_taps(in, out, true, [=](float i) { return i * between; });
-    case corners::offset: return make_taps(in, out, true, [=](float i) { return inside(i * shifted + 0.5f * shifted); });
+    case corners::offset:
+      return make_taps(in, out, true, [=](float i) { return inside(i * shifted + 0.5f * shifted); });
     default: return make_taps(in, out, true, [=](float i) { return inside(i * ratio); });
   }
 }
@@ -99,7 +100,8 @@ void image_resize::stretch_row(const std::byte* in, ptrdiff_t distance, float* s
     for (size_t i = 0; i < n; ++i)
       convert_elements(1, type_, in + static_cast<ptrdiff_t>(i * bytes) * distance, VELTDataTypeFloat32, source + i);
   source[n] = source[n - 1];
-  for_this_processor(sampling_kernels_of).stretch(source, columns_.places.data(), columns_.weights.data(), columns_.out, out);
+  for_this_processor(sampling_kernels_of)
+      .stretch(source, columns_.places.data(), columns_.weights.data(), columns_.out, out);
 }
 
 void image_resize::run(const void* in, plane_strides from, void* out, plane_strides to, float* work) const {

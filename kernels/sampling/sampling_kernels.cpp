@@ -84,7 +84,9 @@ template <class E, pixel_blend form> lanes blend_pixels(const neighbours& p) {
   } else {
     const auto round = [](lanes x) { return std::is_same_v<E, b16> ? E::round(x) : x; };
     const lanes right = E::round(p.x), left = E::round(one - right), down = E::round(p.y), up = E::round(one - down);
-    const auto product = [&](lanes x, lanes vertical, lanes horizontal) { return round(round(x * vertical) * horizontal); };
+    const auto product = [&](lanes x, lanes vertical, lanes horizontal) {
+      return round(round(x * vertical) * horizontal);
+    };
     lanes sum = round(product(p.a, up, left) + product(p.b, up, right));
     sum = round(sum + product(p.c, down, left));
     return sum + product(p.d, down, right);

@@ -21,9 +21,9 @@ struct sample_pixel {
 
 // How four neighbours are blended, and what is rounded to 16-bit types on the way.
 enum class pixel_blend : uint8_t {
-  sums,                                  // (1 - x) a + x b for the upper and the lower two, then the same with y; nothing
-  steps,                                 // a + x (b - a), in the same order; nothing
-  products,                              // the four with their two weights each, in order; weights, for bf16 every step
+  sums,      // (1 - x) a + x b for the upper and the lower two, then the same with y; nothing
+  steps,     // a + x (b - a), in the same order; nothing
+  products,  // the four with their two weights each, in order; weights, for bf16 every step
   size
 };
 

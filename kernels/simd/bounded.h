@@ -49,7 +49,9 @@ template <class E> struct bounded_row {
 
  private:
   uint64_t places_inside(int64_t at) const {
-    const auto below = [](int64_t place) { return place <= 0 ? 0 : place >= 64 ? ~uint64_t{0} : (uint64_t{1} << place) - 1; };
+    const auto below = [](int64_t place) {
+      return place <= 0 ? 0 : place >= 64 ? ~uint64_t{0} : (uint64_t{1} << place) - 1;
+    };
     return below(size - at) & ~below(-at);
   }
 };

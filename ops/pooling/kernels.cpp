@@ -77,8 +77,8 @@ template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
   const size_t spatial = sizes.rank - size_t{2};
   QEF::shape result;
   const std::string problem =
-      QEF::shape_rules::pool(sizes, {record.window, spatial}, {record.step, spatial}, record.pad_mode ? "same" : "custom",
-                             {record.pads, 2 * spatial}, record.ceil_mode, result);
+      QEF::shape_rules::pool(sizes, {record.window, spatial}, {record.step, spatial},
+                             record.pad_mode ? "same" : "custom", {record.pads, 2 * spatial}, record.ceil_mode, result);
   if (const int status = write_sizes(call, problem, result)) return status;
   if constexpr (N == 2) {
     if (call.op.output_count < 2) return 0;

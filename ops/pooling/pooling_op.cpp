@@ -33,7 +33,8 @@ l2_pool::l2_pool() : base_pool([]() -> const traits& {
 
 std::string base_pool::to_string() const {
   return output("output")->name() + " = " + traits_.name + "(" + input("input")->name() +
-         ", kernel_size=" + list(kernel_sizes, 2) + ", kernel_stride=" + list(strides, 2) + ", pad=" + list(pads, 4) + ")";
+         ", kernel_size=" + list(kernel_sizes, 2) + ", kernel_stride=" + list(strides, 2) + ", pad=" + list(pads, 4) +
+         ")";
 }
 
 int base_pool::validate() {

@@ -31,8 +31,8 @@ static_assert(sizeof(velt_graph_pool_params) == 72 && sizeof(velt_graph_pool3d_p
 bool verify(const velt_graph_pool_params& record, const Operands& operands);
 bool verify(const velt_graph_pool3d_params& record, const Operands& operands);
 
-// The pads with which n elements give as many outputs as there are steps in them. An odd one goes behind, or in front in
-// the mode "lower".
+// The pads with which n elements give as many outputs as there are steps in them. An odd one goes behind, or in front
+// in the mode "lower".
 enum pool_pad_mode : uint8_t { pads_given, pads_same, pads_same_lower };
 struct pool_pads { int64_t before, after; };
 constexpr pool_pads same_padding(uint8_t mode, int64_t n, int64_t window, int64_t step) {

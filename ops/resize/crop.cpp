@@ -31,12 +31,14 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
     float values[5] = {};
     for (size_t i = 0; i < given; ++i) {
       const ptrdiff_t place = static_cast<ptrdiff_t>(k) * boxes.stride[0] + static_cast<ptrdiff_t>(i) * boxes.stride[1];
-      convert_elements(1, boxes.data_type, static_cast<const std::byte*>(boxes.data) + place * static_cast<ptrdiff_t>(bytes),
+      convert_elements(1, boxes.data_type,
+                       static_cast<const std::byte*>(boxes.data) + place * static_cast<ptrdiff_t>(bytes),
                        VELTDataTypeFloat32, values + 5 - given + i);
     }
     result[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
     // What is no number above -1 names an image that doesn't exist.
-    result[k].item = values[0] > -1 && values[0] < 0x1p62f ? static_cast<uint64_t>(std::max(values[0], 0.0f)) : ~uint64_t{0};
+    result[k].item =
+        values[0] > -1 && values[0] < 0x1p62f ? static_cast<uint64_t>(std::max(values[0], 0.0f)) : ~uint64_t{0};
   }
   return result;
 }
@@ -81,8 +83,8 @@ bool find_shape(const view& in, const view& out, size_t boxes, bool has_items, c
 
 // Calls f(image, part, ys, xs) for every pair of an image in `in` and a part of `out`.
 template <class F>
-int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items, const view& in,
-                  const view& out, F&& f) {
+int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items,
+                  const view& in, const view& out, F&& f) {
   crop_shape shape;
   if (!find_shape(in, out, boxes.size(), has_items, shape)) return -1;
   crop_positions ys(out.size[shape.first + 1]), xs(out.size[shape.first + 2]);
@@ -120,7 +122,8 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
     pixels.resize(xs.size());
     for (size_t row = 0; row < ys.size(); ++row) {
       for (size_t k = 0; k < xs.size(); ++k) pixels[k] = crop_pixel(image, ys[row], xs[k]);
-      sample_row_of(part, static_cast<int64_t>(row), image, pixels.data(), {pixel_blend::products, false, crop.pad_value});
+      sample_row_of(part, static_cast<int64_t>(row), image, pixels.data(),
+                    {pixel_blend::products, false, crop.pad_value});
     }
   });
 }
@@ -138,12 +141,17 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
             const sample_pixel pixel = crop_pixel(image, ys[row], xs[k]);
             if (pixel.upper_left < 0) continue;
             const float right = round(pixel.x), left = round(1 - right), down = round(pixel.y), up = round(1 - down);
-            const struct { int64_t place; float y, x; } shares[] = {{pixel.upper_left, up, left}, {pixel.upper_right, up, right},
-                                                                   {pixel.lower_left, down, left}, {pixel.lower_right, down, right}};
+            const struct {
+              int64_t place;
+              float y, x;
+            } shares[] = {{pixel.upper_left, up, left},
+                          {pixel.upper_right, up, right},
+                          {pixel.lower_left, down, left},
+                          {pixel.lower_right, down, right}};
             for (size_t c = 0; c < image.channels; ++c) {
               const auto channel = static_cast<ptrdiff_t>(c);
-              const float g = to_float(reinterpret_cast<const T*>(part.data)[channel * part.channel + ptrdiff_t(row) * part.row +
-                                                                             ptrdiff_t(k) * part.column]);
+              const float g = to_float(reinterpret_cast<const T*>(
+                  part.data)[channel * part.channel + ptrdiff_t(row) * part.row + ptrdiff_t(k) * part.column]);
               T* const plane = reinterpret_cast<T*>(image.data) + channel * image.channel;
               for (const auto& share : shares)
                 plane[share.place] = from_float<T>(to_float(plane[share.place]) + step(step(g * share.y) * share.x));

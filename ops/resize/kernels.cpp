@@ -27,7 +27,8 @@ bool has_one_type(const Operands& operands, std::initializer_list<VELTDataType> 
 bool have_rank(uint32_t rank, std::initializer_list<const IR::SerializedTensor*> tensors) {
   return std::ranges::all_of(tensors, [=](const auto* tensor) { return tensor->rank == rank; });
 }
-constexpr std::initializer_list<VELTDataType> floating = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16},
+constexpr std::initializer_list<VELTDataType> floating = {VELTDataTypeFloat32, VELTDataTypeFloat16,
+                                                          VELTDataTypeBFloat16},
                                               with_half = {VELTDataTypeFloat32, VELTDataTypeFloat16};
 
 bool is_sound(const sampling_rules& r) {
@@ -55,7 +56,8 @@ bool verify(const velt_graph_resample_params& record, const Operands& operands) 
 
 bool verify(const velt_graph_affine_params& record, const Operands& operands) {
   return is_sound(record.rules) && record.output_height >= 0 && record.output_width >= 0 &&
-         has_one_type(operands, floating) && type_of(operands, operands.input(1)) == type_of(operands, operands.input()) &&
+         has_one_type(operands, floating) &&
+         type_of(operands, operands.input(1)) == type_of(operands, operands.input()) &&
          have_rank(4, {&operands.output(), &operands.input()}) && operands.input(1).rank == 2 &&
          operands.output(1).rank == 1;
 }
@@ -67,8 +69,8 @@ bool verify(const velt_graph_crop_resize_params& record, const Operands& operand
   return record.crop.box_coordinate_mode < 4 && record.crop.sampling_mode < 5 && has_one_type(operands, with_half) &&
          operands.input().rank == 4 && (rank == 2 || rank == 5) && operands.output().rank == (rank == 2 ? 4 : 5) &&
          (is_one_of(boxes, with_half) || whole_pixels) &&
-         (operands.inputs() < 3 ||
-          (operands.input(2).rank == 1 && is_one_of(type_of(operands, operands.input(2)), {VELTDataTypeInt32, VELTDataTypeUInt16})));
+         (operands.inputs() < 3 || (operands.input(2).rank == 1 && is_one_of(type_of(operands, operands.input(2)),
+                                                                             {VELTDataTypeInt32, VELTDataTypeUInt16})));
 }
 
 namespace {
@@ -105,7 +107,8 @@ int deduce_resample_shape(const ShapeCall& call) {
   QEF::shape result;
   const std::string problem = rules::resample(input_sizes(call), input_sizes(call, 1), result);
   if (const int status = write_sizes(call, problem, result)) return status;
-  if (const int status = write_sizes(call, {}, {sampling_scratch_bytes(record.rules.sampling_mode, result[2], result[3])}, 1))
+  if (const int status =
+          write_sizes(call, {}, {sampling_scratch_bytes(record.rules.sampling_mode, result[2], result[3])}, 1))
     return status;
   return write_sizes(call, {}, {padded_copy_bytes(get_tensor_sizes(call.context, call.input()))}, 2);
 }

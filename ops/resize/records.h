@@ -61,7 +61,8 @@ bool verify(const velt_graph_crop_resize_params& record, const Operands& operand
 // Bytes to work in that graphs set aside: for the places of one image, and for a padded copy of all of them (1: none).
 constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
   if (height < 0 || width < 0) return IR::dynamic_size;
-  const auto pixels = checked_mul(height, width), bytes = pixels ? checked_mul(*pixels, int64_t{mode == 1 ? 16 : 48}) : pixels;
+  const auto pixels = checked_mul(height, width),
+             bytes = pixels ? checked_mul(*pixels, int64_t{mode == 1 ? 16 : 48}) : pixels;
   return bytes.value_or(INT64_MAX);
 }
 constexpr int64_t padded_copy_bytes(const int64_t* sizes) {

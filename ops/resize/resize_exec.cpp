@@ -25,7 +25,8 @@ int execute_resize_op(const OpCall& call) {
   if (!out.data || !in.data) return -1;
   // An image that is one element deep behind its columns: these count.
   const size_t last = in.rank - 1;
-  if (in.rank >= 3 && in.stride[last - 1] == 1 && out.stride[last - 1] == 1 && in.size[last] == 1 && out.size[last] == 1)
+  if (in.rank >= 3 && in.stride[last - 1] == 1 && out.stride[last - 1] == 1 && in.size[last] == 1 &&
+      out.size[last] == 1)
     --in.rank, --out.rank;
   if (!std::equal(in.size, in.size + in.rank - 2, out.size)) return -1;
   if (element_count(out) == 0) return 0;
@@ -83,7 +84,8 @@ void sample_images(const view& out, const view& in, const sampling_rules& rules,
           to(out, 1, static_cast<ptrdiff_t>(image) * out.stride[0]);
       place(image, row, xs.data(), ys.data());
       for (size_t k = 0; k < columns; ++k) pixels[k] = pixel_at(from, padding, nearest, xs[k], ys[k]);
-      sample_row_of(to, static_cast<int64_t>(row), from, pixels.data(), {pixel_blend::sums, nearest, rules.padding_value});
+      sample_row_of(to, static_cast<int64_t>(row), from, pixels.data(),
+                    {pixel_blend::sums, nearest, rules.padding_value});
     }
   });
 }
@@ -116,17 +118,18 @@ int execute_resample_op(const OpCall& call) {
       convert_elements(1, grid.data_type, element_at(grid, offset), VELTDataTypeFloat32, to + k);
   };
   const bool y_first = record.coordinates_format != 0, is_relative = record.coordinates_type == 1;
-  sample_images(out, in, record.rules, !record.rules.allow_parallel, [&](size_t image, size_t row, float* xs, float* ys) {
-    const ptrdiff_t offset =
-        static_cast<ptrdiff_t>(image) * grid.stride[0] + static_cast<ptrdiff_t>(row) * grid.stride[1];
-    read(offset, y_first ? ys : xs);
-    read(offset + grid.stride[3], y_first ? xs : ys);
-    for (size_t k = 0; k < columns; ++k) {
-      if (is_relative) xs[k] += static_cast<float>(k), ys[k] += static_cast<float>(row);
-      xs[k] = (xs[k] + rule.offset) * rule.width + rule.half;
-      ys[k] = (ys[k] + rule.offset) * rule.height + rule.half;
-    }
-  });
+  sample_images(out, in, record.rules, !record.rules.allow_parallel,
+                [&](size_t image, size_t row, float* xs, float* ys) {
+                  const ptrdiff_t offset =
+                      static_cast<ptrdiff_t>(image) * grid.stride[0] + static_cast<ptrdiff_t>(row) * grid.stride[1];
+                  read(offset, y_first ? ys : xs);
+                  read(offset + grid.stride[3], y_first ? xs : ys);
+                  for (size_t k = 0; k < columns; ++k) {
+                    if (is_relative) xs[k] += static_cast<float>(k), ys[k] += static_cast<float>(row);
+                    xs[k] = (xs[k] + rule.offset) * rule.width + rule.half;
+                    ys[k] = (ys[k] + rule.offset) * rule.height + rule.half;
+                  }
+                });
   return 0;
 }
 
@@ -135,7 +138,8 @@ int execute_affine_op(const OpCall& call) {
   const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input(0)),
              transform = make_tensor_view(call.context, call.input(1));
   if (!out.data || !in.data || !transform.data || !have_memory(call)) return -1;
-  if (in.size[0] != out.size[0] || in.size[1] != out.size[1] || transform.size[0] == 0 || transform.size[1] != 6) return -1;
+  if (in.size[0] != out.size[0] || in.size[1] != out.size[1] || transform.size[0] == 0 || transform.size[1] != 6)
+    return -1;
   if (element_count(out) == 0) return 0;
   const coordinate_rule rule(record.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3])),
       grid(record.rules, static_cast<int64_t>(out.size[2]), static_cast<int64_t>(out.size[3]));
@@ -147,7 +151,8 @@ int execute_affine_op(const OpCall& call) {
     float t[6];
     const ptrdiff_t offset = transform.size[0] == in.size[0] ? static_cast<ptrdiff_t>(image) * transform.stride[0] : 0;
     for (size_t i = 0; i < 6; ++i)
-      convert_elements(1, transform.data_type, element_at(transform, offset + static_cast<ptrdiff_t>(i) * transform.stride[1]),
+      convert_elements(1, transform.data_type,
+                       element_at(transform, offset + static_cast<ptrdiff_t>(i) * transform.stride[1]),
                        VELTDataTypeFloat32, t + i);
     const float y = normalized(row, grid.height);
     for (size_t k = 0; k < out.size[3]; ++k) {

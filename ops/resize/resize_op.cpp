@@ -41,7 +41,8 @@ int resize::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_one_of(to->data_type, {VELTDataTypeFloat32, VELTDataTypeFloat16}))
     return refuse(*this, unsupported, "resize op only supports fp32, fp16");
-  if (from->data_type != to->data_type) return refuse(*this, unsupported, "resize: input and output have different types");
+  if (from->data_type != to->data_type)
+    return refuse(*this, unsupported, "resize: input and output have different types");
   if (resize_mode >= by_shape) return refuse(*this, unsupported, "resize: the interpolation is not known");
   const std::optional<QEF::shape> sizes = shape_of(*from);
   if (!sizes) return refuse(*this, error, "resize: more than 8 dimensions");
@@ -152,7 +153,8 @@ std::string crop_resize::to_string() const {
 }
 
 int crop_resize::validate() {
-  const Tensor *from = input("input"), *to = output("output"), *boxes = input("boxes"), *indices = find_input("box_indices");
+  const Tensor *from = input("input"), *to = output("output"), *boxes = input("boxes"),
+               *indices = find_input("box_indices");
   const auto fail = [&](uint32_t level, const char* text) { return refuse(*this, level, text), -1; };
   const VELTDataType type = from->data_type;
   const bool supported = is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeFloat32});
@@ -173,7 +175,8 @@ int crop_resize::validate() {
     if (indices && indices->rank() != 1) return fail(unsupported, "Box indices ranks different than 1 unsupported.");
   }
   if (target_height < 0 || target_width < 0) return 0;             // refused when its record is written
-  const QEF::shape sizes = *shape_of(*from), cut = *shape_of(*boxes), chosen = indices ? *shape_of(*indices) : QEF::shape{};
+  const QEF::shape sizes = *shape_of(*from), cut = *shape_of(*boxes),
+                   chosen = indices ? *shape_of(*indices) : QEF::shape{};
   QEF::shape result;
   const bool by_region = boxes->rank() == 5;
   const std::string verdict = rules::crop_resize(sizes, by_region ? &cut : nullptr, by_region ? nullptr : &cut,

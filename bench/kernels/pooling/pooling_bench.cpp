@@ -36,7 +36,8 @@ double dnnl_seconds(const layer& l, int64_t batch, float* in, float* out) {
   const memory::dim after = (l.out - 1) * l.step + l.window - l.size - l.before;
   const dnnl::pooling_forward::desc pool(
       dnnl::prop_kind::forward_inference,
-      l.function == pool_function::maximum ? dnnl::algorithm::pooling_max : dnnl::algorithm::pooling_avg_include_padding,
+      l.function == pool_function::maximum ? dnnl::algorithm::pooling_max
+                                           : dnnl::algorithm::pooling_avg_include_padding,
       describe(l.size), describe(l.out), {l.step, l.step}, {l.window, l.window}, {l.before, l.before},
       {std::max<memory::dim>(0, after), std::max<memory::dim>(0, after)});
   const dnnl::pooling_forward work({pool, dnnl_engine()});
@@ -60,7 +61,10 @@ void pools(benchmark::State& state, const layer& l, int64_t batch, size_t thread
   };
   compare_with_copy(state, images * (from + to) * sizeof(float), threads == 1, [&] {
     if (threads == 1) for (size_t image = 0; image < images; ++image) run(image);
-    else parallel_apply(images / 8, threads, [&](size_t part, size_t) { for (size_t i = 0; i < 8; ++i) run(8 * part + i); });
+    else
+      parallel_apply(images / 8, threads, [&](size_t part, size_t) {
+        for (size_t i = 0; i < 8; ++i) run(8 * part + i);
+      });
   });
 #ifdef VELT_BENCH_DNNL
   omp_set_num_threads(static_cast<int>(threads));

@@ -50,14 +50,16 @@ void read_scales(Reading<op::resize>& reading) {
   }
   reading->sampling_mode = 3;
   if (reading->resize_mode != op::resize::upsample_bilinear) return;
-  const bool aligned = reading.constant("align_corners", true), centred = reading.constant("half_pixel_centers", !aligned);
+  const bool aligned = reading.constant("align_corners", true),
+             centred = reading.constant("half_pixel_centers", !aligned);
   if (aligned && centred)
     reading.fail("UPSAMPLE_BILINEAR has invalid configuration of align_corners and half_pixel_centers");
   reading->sampling_mode = aligned ? 1 : centred ? 0 : 3;
 }
 
 void read_targets(Reading<op::resize>& reading) {
-  if (!reading.value("target_size_height") || !reading.value("target_size_width")) reading.fail("RESIZE need target_size");
+  if (!reading.value("target_size_height") || !reading.value("target_size_width"))
+    reading.fail("RESIZE need target_size");
   reading->target_size_height = reading.constant<int32_t>("target_size_height", 0);
   reading->target_size_width = reading.constant<int32_t>("target_size_width", 0);
   if (reading->resize_mode == op::resize::resize_nearest) reading->sampling_mode = 0;
@@ -65,9 +67,10 @@ void read_targets(Reading<op::resize>& reading) {
 }
 
 void read_wanted_shape(Reading<op::resize>& reading) {
-  if (!reading.value("resized_dims")) reading.fail("RESIZE need shape and resized_dims");
+  const std::vector<int64_t> dimensions = reading.ints("resized_dims");
+  if (dimensions.empty()) reading.fail("RESIZE need shape and resized_dims");
   reading.input("shape", "shape", 0, "RESIZE need shape and resized_dims");
-  reading->resized_dims = static_cast<uint32_t>(reading.constant<int32_t>("resized_dims", 0));
+  reading->resized_dims = static_cast<uint32_t>(dimensions[0]);
   const auto report = [&](const char* text) {
     reading.context.report_message(MessageLevel::error, reading.source.GetLocation().ToString(), text,
                                    qef_op_id(reading.source));
@@ -128,12 +131,14 @@ void read_crop_resize(Reading<op::crop_resize>& reading) {
   word(reading, "sampling_mode", crop_modes, crop.sampling_mode);
 }
 
-// --- resample and affine -----------------------------------------------------------------------------------------------
+// --- resample and affine
+// -----------------------------------------------------------------------------------------------
 
 constexpr named_code formats[] = {{"xy", 0}, {"yx", 1}}, types[] = {{"absolute", 0}, {"relative", 1}},
                      samplings[] = {{"bilinear", 0}, {"nearest", 1}},
                      paddings[] = {{"constant", 0}, {"border", 1}, {"reflection", 2}, {"symmetric", 3}},
-                     coordinates[] = {{"unnormalized", 0}, {"normalized_minus_one_to_one", 1}, {"normalized_zero_to_one", 2}};
+                     coordinates[] = {
+                         {"unnormalized", 0}, {"normalized_minus_one_to_one", 1}, {"normalized_zero_to_one", 2}};
 
 // The first words of each table are those that an operator knows.
 struct known_words { size_t samplings, paddings, coordinates; };
@@ -170,7 +175,8 @@ void read_affine(Reading<op::affine>& reading) {
 ReaderRows sampling_readers() {
   ReaderRows rows;
   add_rows(rows, {"crop"}, reads<op::slice>(read_crop));
-  add_rows(rows, {"upsample_nearest_neighbor", "upsample_bilinear", "resize_nearest_neighbor", "resize_bilinear", "resize"},
+  add_rows(rows,
+           {"upsample_nearest_neighbor", "upsample_bilinear", "resize_nearest_neighbor", "resize_bilinear", "resize"},
            reads<op::resize>(read_resize, out()));
   add_rows(rows, {"crop_resize"}, reads<op::crop_resize>(read_crop_resize, out()));
   add_rows(rows, {"resample"}, reads<op::resample>(read_resample, out()));

@@ -16,11 +16,13 @@ class plane_workers {
       : parameters_(parameters), workers_(std::max<size_t>(1, thread_count_of(parameters))) {
     const bool has_arena = parameters.flags & preallocated_memory && parameters.arena_count > 1;
     const auto each = has_arena && claimed ? std::optional(std::max(bytes, *claimed)) : has_arena ? claimed : bytes;
-    const auto all = each && *each < size_t{1} << 47 ? checked_mul(each_ = align_up(*each, size_t{16384}), workers_) : std::nullopt;
+    const auto all =
+        each && *each < size_t{1} << 47 ? checked_mul(each_ = align_up(*each, size_t{16384}), workers_) : std::nullopt;
     if (!all) { failed_ = true; return; }
     size_ = bytes || has_arena ? *all : 0;
     if (has_arena) arena_ = parameters.arenas + 1;
-    memory_ = static_cast<std::byte*>(arena_ ? prealloc_claim_scratch(size_, *arena_) : filter_alloc(&parameters_, size_));
+    memory_ =
+        static_cast<std::byte*>(arena_ ? prealloc_claim_scratch(size_, *arena_) : filter_alloc(&parameters_, size_));
     failed_ = size_ != 0 && !memory_ && !only_measures();
   }
   ~plane_workers() {
@@ -35,7 +37,8 @@ class plane_workers {
   // f(plane, memory) for every plane below `count`, each of about `work` elements.
   template <class F> void run(size_t count, size_t work, F&& f) const {
     constexpr size_t piece = 0x10000;
-    const size_t planes = std::clamp<size_t>(piece / std::max<size_t>(1, work), 1, std::max<size_t>(1, count / workers_));
+    const size_t planes =
+        std::clamp<size_t>(piece / std::max<size_t>(1, work), 1, std::max<size_t>(1, count / workers_));
     if (workers_ == 1 || count <= planes) {
       for (size_t i = 0; i < count; ++i) f(i, reinterpret_cast<float*>(memory_));
       return;

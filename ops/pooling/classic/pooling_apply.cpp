@@ -1,4 +1,5 @@
-// The forward pass. A plane is pooled into rows of floats, which take factors, bias and activation and are rounded once.
+// The forward pass. A plane is pooled into rows of floats, which take factors, bias and activation and are rounded
+// once.
 #include "foundation/element.h"
 #include "foundation/view.h"
 #include "kernels/activation/activation.h"
@@ -39,13 +40,14 @@ class forward_pass {
     if (function_ == VELTPoolingFunctionAvgE && !filter.has_padding()) function_ = VELTPoolingFunctionAvgI;
     const bool keeps_places = function_ == VELTPoolingFunctionMax || function_ == VELTPoolingFunctionUnMax;
     if (!keeps_places) places_ = {};
-    if (function_ != VELTPoolingFunctionUnMax && !places_.data) pool_.emplace(describe(), in_.data_type, VELTDataTypeFloat32,
-                                                                              strides(in_), strides_of_rows());
+    if (function_ != VELTPoolingFunctionUnMax && !places_.data)
+      pool_.emplace(describe(), in_.data_type, VELTDataTypeFloat32, strides(in_), strides_of_rows());
   }
 
   // 0, or -1 after a message.
   int check() const {
-    if (function_ == VELTPoolingFunctionUnMax && !places_.data) return refuse("VELT Pooling UnMax: indices array is NULL");
+    if (function_ == VELTPoolingFunctionUnMax && !places_.data)
+      return refuse("VELT Pooling UnMax: indices array is NULL");
     const bool known = places_.type == VELTDataTypeUInt32 || places_.type == VELTDataTypeUInt64;
     return places_.data && !known ? refuse("VELT Pooling: case not implemented") : 0;
   }
@@ -62,8 +64,10 @@ class forward_pass {
 
   void run(size_t plane, float* memory) const {
     const size_t item = plane / out_.size[2], channel = plane % out_.size[2];
-    const auto* in = static_cast<const std::byte*>(call_.in) + (item * call_.in_stride + channel * in_.stride[2]) * element_bytes(in_.data_type);
-    auto* out = static_cast<std::byte*>(call_.out) + (item * call_.out_stride + channel * out_.stride[2]) * element_bytes(out_.data_type);
+    const auto* in = static_cast<const std::byte*>(call_.in) +
+                     (item * call_.in_stride + channel * in_.stride[2]) * element_bytes(in_.data_type);
+    auto* out = static_cast<std::byte*>(call_.out) +
+                (item * call_.out_stride + channel * out_.stride[2]) * element_bytes(out_.data_type);
     const bool unmax = function_ == VELTPoolingFunctionUnMax;
     const size_t at = item * places_.stride + channel * (unmax ? in_ : out_).stride[2];
     const plane_rows rows = writes_in_place() ? plane_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
@@ -76,7 +80,9 @@ class forward_pass {
 
  private:
   bool writes_in_place() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
-  static pool_strides strides(const VELTNDArrayDescriptor& d) { return {0, ptrdiff_t(d.stride[1]), ptrdiff_t(d.stride[0])}; }
+  static pool_strides strides(const VELTNDArrayDescriptor& d) {
+    return {0, ptrdiff_t(d.stride[1]), ptrdiff_t(d.stride[0])};
+  }
   pool_strides strides_of_rows() const {
     return writes_in_place() ? strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
   }
@@ -111,7 +117,8 @@ class forward_pass {
                 if (value > best) best = value, place = here;
               }
             rows[y][x] = best;
-            static_cast<Place*>(places_.data)[at + size_t(y) * out_.stride[1] + size_t(x) * out_.stride[0]] = Place(place);
+            static_cast<Place*>(places_.data)[at + size_t(y) * out_.stride[1] + size_t(x) * out_.stride[0]] =
+                Place(place);
           }
       });
     });
@@ -146,7 +153,8 @@ class forward_pass {
       float bias = f_.bias ? f_.bias[channel] : 0;
       // Elements that are moved as they are meet a bias of their own type.
       if (function_ == VELTPoolingFunctionMax || function_ == VELTPoolingFunctionUnMax)
-        with_floating_type(out_.data_type, [&]<class T>(std::type_identity<T>) { bias = to_float(from_float<T>(bias)); });
+        with_floating_type(out_.data_type,
+                           [&]<class T>(std::type_identity<T>) { bias = to_float(from_float<T>(bias)); });
       apply_bias_and_activation(VELTDataTypeFloat32, row, row, activation, n, bias);
     }
     if (writes_in_place()) return;
@@ -170,7 +178,8 @@ class forward_pass {
 int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_places& places) {
   if (!call.in) return refuse("VELT Pooling Filter: input is NULL");
   if (!call.out) return refuse("VELT Pooling Filter: output is NULL");
-  if (call.batch_size == 0) return refuse_when_dumping("VELT Pooling Filter Warning: Batch size is 0, nothing to do", 0);
+  if (call.batch_size == 0)
+    return refuse_when_dumping("VELT Pooling Filter Warning: Batch size is 0, nothing to do", 0);
   if (!check_pool_stride(call.batch_size, call.in_stride, filter.layer.i_desc, "input") ||
       !check_pool_stride(call.batch_size, call.out_stride, filter.layer.o_desc, "output"))
     return -1;
@@ -178,7 +187,8 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
   if (const int status = pass.check()) return status;
   const plane_workers workers(filter.parameters, pass.bytes_per_worker(), pass.claim());
   if (workers.only_measures()) return 0;
-  if (workers.failed()) return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
+  if (workers.failed())
+    return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
   const auto &in = filter.layer.i_desc.size, &out = filter.layer.o_desc.size;
   workers.run(call.batch_size * filter.channels(), std::max(in[0] * in[1], out[0] * out[1]),
               [&](size_t plane, float* memory) { pass.run(plane, memory); });

@@ -1,5 +1,5 @@
-// Gradients. Each plane of the input's gradient is summed in floats; in bf16 every sum is rounded, unless the layer asks
-// for wide ones.
+// Gradients. Each plane of the input's gradient is summed in floats; in bf16 every sum is rounded, unless the layer
+// asks for wide ones.
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
@@ -49,8 +49,11 @@ struct delta_plane {
 
 class backward_pass {
  public:
-  backward_pass(const pooling_filter& filter, const filter_call& call, const image_batch& out_delta, const pool_places& places)
-      : f_(filter), in_{filter.layer.i_desc, filter.layer.i_desc.data_type, call.in, call.in_stride}, out_delta_(out_delta),
+  backward_pass(const pooling_filter& filter, const filter_call& call, const image_batch& out_delta,
+                const pool_places& places)
+      : f_(filter),
+        in_{filter.layer.i_desc, filter.layer.i_desc.data_type, call.in, call.in_stride},
+        out_delta_(out_delta),
         places_(places) {}
 
   void run(size_t item, size_t channel, const delta_plane& plane) const {
@@ -58,7 +61,8 @@ class backward_pass {
     if (function == VELTPoolingFunctionUnMax) return take_back(item, channel, plane);
     for (int64_t y = 0; y < f_.rows.out; ++y)
       for (int64_t x = 0; x < f_.columns.out; ++x) {
-        const float g = load(out_delta_.type, out_delta_.data, out_delta_.start(item, channel) + out_delta_.place(y, x));
+        const float g =
+            load(out_delta_.type, out_delta_.data, out_delta_.start(item, channel) + out_delta_.place(y, x));
         const window w{taps_inside(f_.rows, y), taps_inside(f_.columns, x)};
         if (function == VELTPoolingFunctionMax) give_to_maximum(item, channel, y, x, w, g, plane);
         else if (function == VELTPoolingFunctionL2) give_by_share(item, channel, w, g, plane);
@@ -84,7 +88,8 @@ class backward_pass {
     return f_.average_factor(y, x);
   }
 
-  void give_to_maximum(size_t item, size_t channel, int64_t y, int64_t x, const window& w, float g, const delta_plane& plane) const {
+  void give_to_maximum(size_t item, size_t channel, int64_t y, int64_t x, const window& w, float g,
+                       const delta_plane& plane) const {
     if (places_.data) {
       const VELTNDArrayDescriptor& out = f_.layer.o_desc;
       const size_t here = size_t(y) * out.stride[1] + size_t(x) * out.stride[0];
@@ -101,7 +106,9 @@ class backward_pass {
   }
 
   void give_by_share(size_t item, size_t channel, const window& w, float g, const delta_plane& plane) const {
-    const auto value = [&](int64_t i, int64_t k) { return load(in_.type, in_.data, in_.start(item, channel) + in_.place(i, k)); };
+    const auto value = [&](int64_t i, int64_t k) {
+      return load(in_.type, in_.data, in_.start(item, channel) + in_.place(i, k));
+    };
     float squares = 0;
     each_element(w, [&](int64_t i, int64_t k) { squares += value(i, k) * value(i, k); });
     if (squares == 0) return;
@@ -123,7 +130,8 @@ class backward_pass {
         const uint64_t place = read_place(item * places_.stride + channel * in_.shape.stride[2] + in_.place(y, x));
         const uint64_t row = place / out.stride[1], rest = place % out.stride[1];
         if (row >= out.size[1] || rest % out.stride[0] != 0 || rest / out.stride[0] >= out.size[0]) continue;
-        const size_t from = out_delta_.start(item, channel) + out_delta_.place(int64_t(row), int64_t(rest / out.stride[0]));
+        const size_t from =
+            out_delta_.start(item, channel) + out_delta_.place(int64_t(row), int64_t(rest / out.stride[0]));
         plane.add(y, x, load(out_delta_.type, out_delta_.data, from));
       }
   }
@@ -190,10 +198,12 @@ void sum_bias(const image_batch& delta, size_t batch_size, float* plane, VELTNDA
     for (size_t item = 0; item < batch_size; ++item) {
       for (size_t y = 0; y < height; ++y)
         for (size_t x = 0; x < width; ++x)
-          plane[y * width + x] = load(delta.type, delta.data, delta.start(item, c) + delta.place(int64_t(y), int64_t(x)));
+          plane[y * width + x] =
+              load(delta.type, delta.data, delta.start(item, c) + delta.place(int64_t(y), int64_t(x)));
       sum = add_plane(sum, plane, width * height);
     }
-    store(bias.data_type, bias.data, c * step, accumulates(&bias) ? load(bias.data_type, bias.data, c * step) + sum : sum);
+    store(bias.data_type, bias.data, c * step,
+          accumulates(&bias) ? load(bias.data_type, bias.data, c * step) + sum : sum);
   }
   bias.size[0] = channels, bias.size[1] = bias.size[2] = bias.size[3] = 0;
 }
@@ -202,18 +212,24 @@ void sum_bias(const image_batch& delta, size_t batch_size, float* plane, VELTNDA
 
 int check_deltas(const VELTNDArrayDescriptor* out, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* bias) {
   if (!out) return refuse("VELT Pooling Backward: cannot run backward without output delta");
-  if (!is_delta_type(out->data_type)) return refuse("VELT Pooling Backward: only float32 bfloat16 output delta are supported");
-  if (in && !is_delta_type(in->data_type)) return refuse("VELT Pooling Backward: only float32 bfloat16 input delta are supported");
-  if (bias && !is_delta_type(bias->data_type)) return refuse("VELT Pooling Backward: only float32 bfloat16 bias delta are supported");
-  if (in && in->data_type != out->data_type) return refuse("VELT Pooling Backward: input and output delta have different types");
-  if (!out->data || (in && !in->data) || (bias && !bias->data)) return refuse("VELT Pooling Backward: a delta has no data");
+  if (!is_delta_type(out->data_type))
+    return refuse("VELT Pooling Backward: only float32 bfloat16 output delta are supported");
+  if (in && !is_delta_type(in->data_type))
+    return refuse("VELT Pooling Backward: only float32 bfloat16 input delta are supported");
+  if (bias && !is_delta_type(bias->data_type))
+    return refuse("VELT Pooling Backward: only float32 bfloat16 bias delta are supported");
+  if (in && in->data_type != out->data_type)
+    return refuse("VELT Pooling Backward: input and output delta have different types");
+  if (!out->data || (in && !in->data) || (bias && !bias->data))
+    return refuse("VELT Pooling Backward: a delta has no data");
   return 0;
 }
 
 int check_activation(const pooling_filter& filter, const void* out) {
   if (!out) return refuse("VELT Pooling Backward: invalid argument");
   if (activation_backward_needs_input(filter.layer.activation, false))
-    return refuse("VELT Pooling Backward: Fusion of compute with activation is unsupported for given activation function");
+    return refuse(
+        "VELT Pooling Backward: Fusion of compute with activation is unsupported for given activation function");
   return 0;
 }
 
@@ -229,8 +245,9 @@ int check_places(VELTPoolingFunction function, const pool_places& places, const 
 
 }  // namespace
 
-int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call, const filter_gradients& gradients,
-                                        const pool_places& places, VELTNDArrayDescriptor* bias_delta) {
+int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
+                                        const filter_gradients& gradients, const pool_places& places,
+                                        VELTNDArrayDescriptor* bias_delta) {
   if (call.batch_size == 0) return 0;
   const VELTNDArrayDescriptor *const out_delta = gradients.out_delta, *const in_delta = gradients.in_delta;
   if (const int status = check_deltas(out_delta, in_delta, bias_delta)) return status;
@@ -261,7 +278,8 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   const size_t floats = std::max(plane, packed.stride[2]);
   const plane_workers workers(filter.parameters, floats * sizeof(float), floats * sizeof(float));
   if (workers.only_measures()) return 0;
-  if (workers.failed()) return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
+  if (workers.failed())
+    return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
   if (in_delta) {
     const backward_pass pass(filter, call, before, places);
     const image_batch to{layer.i_desc, in_delta->data_type, in_delta->data, gradients.in_delta_stride};
@@ -270,7 +288,8 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
       const size_t image = i / filter.channels(), channel = i % filter.channels(), start = to.start(image, channel);
       const auto each = [&](auto&& f) {
         for (int64_t y = 0; y < filter.rows.in; ++y)
-          for (int64_t x = 0; x < filter.columns.in; ++x) f(memory[size_t(y) * width + size_t(x)], start + to.place(y, x));
+          for (int64_t x = 0; x < filter.columns.in; ++x)
+            f(memory[size_t(y) * width + size_t(x)], start + to.place(y, x));
       };
       const bool adds = accumulates(in_delta);
       each([&](float& sum, size_t place) { sum = adds ? load(to.type, to.data, place) : 0; });

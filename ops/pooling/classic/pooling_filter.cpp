@@ -16,7 +16,10 @@ namespace {
 // Windows, steps and paddings beyond any image. Sums and products with them still fit.
 constexpr uint64_t limit = uint64_t{1} << 31;
 
-template <class... T> bool fail(const char* format, T... values) { return refuse(text<256>(format, values...).c_str(), false); }
+template <class... T>
+bool fail(const char* format, T... values) {
+  return refuse(text<256>(format, values...).c_str(), false);
+}
 
 bool is_image(const VELTNDArrayDescriptor& d, const char* wrong_layout, const char* illegal) {
   if (d.layout != VELTDataLayoutImageCHW) return refuse(wrong_layout, false);
@@ -31,14 +34,18 @@ void normalize(pooling_layer_parameters& layer) {
     layer.padding_x = pad[0], layer.padding_y = pad[2];
     std::ranges::fill(pad, 0);
   }
-  for (uint64_t* x : {&layer.stride_x, &layer.stride_y, &layer.dilation_x, &layer.dilation_y}) *x = std::max<uint64_t>(*x, 1);
+  for (uint64_t* x : {&layer.stride_x, &layer.stride_y, &layer.dilation_x, &layer.dilation_y})
+    *x = std::max<uint64_t>(*x, 1);
 }
 
 bool check_images(const pooling_layer_parameters& layer) {
-  if (!is_image(layer.i_desc, "VELT Pooling: input must be a 3D array\n", "VELT Pooling: input descriptor is illegal") ||
-      !is_image(layer.o_desc, "VELT Pooling: output must be a 3D array\n", "VELT Pooling: output descriptor is illegal"))
+  if (!is_image(layer.i_desc, "VELT Pooling: input must be a 3D array\n",
+                "VELT Pooling: input descriptor is illegal") ||
+      !is_image(layer.o_desc, "VELT Pooling: output must be a 3D array\n",
+                "VELT Pooling: output descriptor is illegal"))
     return false;
-  if (layer.i_desc.size[2] != layer.o_desc.size[2]) return fail("VELT Pooling: input/output channel counts do not match");
+  if (layer.i_desc.size[2] != layer.o_desc.size[2])
+    return fail("VELT Pooling: input/output channel counts do not match");
   if (layer.i_desc.data_type != layer.o_desc.data_type) return fail("VELT Pooling: input/output types do not match");
   if (layer.kernel_width == 0 || layer.kernel_height == 0)
     return fail("VELT Pooling: invalid kernel dimensions, should be greater than 0");
@@ -52,10 +59,11 @@ bool check_images(const pooling_layer_parameters& layer) {
 }
 
 text<120> list_padding(const pooling_layer_parameters& layer) {
-  const bool symmetric = layer.padding_x || layer.padding_y || !(layer.pad[0] | layer.pad[1] | layer.pad[2] | layer.pad[3]);
+  const bool symmetric =
+      layer.padding_x || layer.padding_y || !(layer.pad[0] | layer.pad[1] | layer.pad[2] | layer.pad[3]);
   return symmetric ? text<120>("padding (%zu x %zu)", size_t(layer.padding_x), size_t(layer.padding_y))
-                   : text<120>("padding (left %zu right %zu up %zu down %zu)", size_t(layer.pad[0]), size_t(layer.pad[1]),
-                               size_t(layer.pad[2]), size_t(layer.pad[3]));
+                   : text<120>("padding (left %zu right %zu up %zu down %zu)", size_t(layer.pad[0]),
+                               size_t(layer.pad[1]), size_t(layer.pad[2]), size_t(layer.pad[3]));
 }
 
 // Fills in the geometry; `given` holds the steps as the caller wrote them.
@@ -65,15 +73,18 @@ bool find_windows(pooling_filter& f, const pooling_layer_parameters& given) {
   const uint64_t numbers[] = {l.kernel_width, l.kernel_height, l.stride_x, l.stride_y, l.dilation_x, l.dilation_y,
                               l.padding_x, l.padding_y, l.pad[0], l.pad[1], l.pad[2], l.pad[3]};
   const auto &in = l.i_desc.size, &out = l.o_desc.size;
-  if (std::ranges::any_of(numbers, [](uint64_t x) { return x >= limit; }) || std::max({in[0], in[1], out[0], out[1]}) >= limit)
-    return fail("VELT_POOLING: input size computation wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), %s",
-                size_t(in[0]), size_t(in[1]), size_t(out[0]), size_t(out[1]), size_t(given.stride_x),
-                size_t(given.stride_y), list_padding(l).c_str());
+  if (std::ranges::any_of(numbers, [](uint64_t x) { return x >= limit; }) ||
+      std::max({in[0], in[1], out[0], out[1]}) >= limit)
+    return fail(
+        "VELT_POOLING: input size computation wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), %s",
+        size_t(in[0]), size_t(in[1]), size_t(out[0]), size_t(out[1]), size_t(given.stride_x), size_t(given.stride_y),
+        list_padding(l).c_str());
   const uint64_t left = symmetric ? l.padding_x : l.pad[0], top = symmetric ? l.padding_y : l.pad[2];
   f.padded_width = in[0] + left + (symmetric ? left : l.pad[1]);
   f.padded_height = in[1] + top + (symmetric ? top : l.pad[3]);
   const auto axis = [&](size_t k, uint64_t window, uint64_t step, uint64_t dilation, uint64_t before) {
-    return window_axis{int64_t(in[k]), int64_t(out[k]), int64_t(window), int64_t(step), int64_t(dilation), int64_t(before)};
+    return window_axis{int64_t(in[k]), int64_t(out[k]),   int64_t(window),
+                       int64_t(step),  int64_t(dilation), int64_t(before)};
   };
   f.columns = axis(0, l.kernel_width, l.stride_x, l.dilation_x, left);
   f.rows = axis(1, l.kernel_height, l.stride_y, l.dilation_y, top);
@@ -90,11 +101,14 @@ bool refuses_slow_path(const pooling_layer_parameters& layer, VELTFlags flags) {
   constexpr VELTFlags refuse_slow_path = 1u << 16;
   if (!(flags & refuse_slow_path)) return false;
   if (layer.stride_x > 2) return !fail("VELT_POOLING: slow path: stride not in {1,2}");
-  return (layer.kernel_width < 2 || layer.kernel_width > 4) && !fail("VELT_POOLING: slow path: kernel size not in {2,3,4}");
+  return (layer.kernel_width < 2 || layer.kernel_width > 4) &&
+         !fail("VELT_POOLING: slow path: kernel size not in {2,3,4}");
 }
 
 // Softmax takes no bias.
-bool keeps_bias(const pooling_layer_parameters& layer) { return layer.bias.data && !is_softmax(layer.activation.function); }
+bool keeps_bias(const pooling_layer_parameters& layer) {
+  return layer.bias.data && !is_softmax(layer.activation.function);
+}
 
 // Memory for the record, and behind it for the bias.
 void* claim_record(const preallocated_filter_parameters& parameters, size_t size) {
@@ -128,12 +142,14 @@ void dump(const filter_record& record, const filter_call&, const char* about) {
 }  // namespace
 
 const filter_family pooling_family = {
-    .apply = [](const filter_record& f, const filter_call& call) { return pooling_filter_apply_batch(as_pool(f), call, {}); },
-    .backward = [](const filter_record& f, const filter_call& call, const filter_gradients& g) {
-      // The caller's descriptor keeps its sizes.
-      VELTNDArrayDescriptor bias = g.bias_delta ? *g.bias_delta : VELTNDArrayDescriptor{};
-      return pooling_filter_apply_backward_batch(as_pool(f), call, g, {}, g.bias_delta ? &bias : nullptr);
-    },
+    .apply = [](const filter_record& f,
+                const filter_call& call) { return pooling_filter_apply_batch(as_pool(f), call, {}); },
+    .backward =
+        [](const filter_record& f, const filter_call& call, const filter_gradients& g) {
+          // The caller's descriptor keeps its sizes.
+          VELTNDArrayDescriptor bias = g.bias_delta ? *g.bias_delta : VELTNDArrayDescriptor{};
+          return pooling_filter_apply_backward_batch(as_pool(f), call, g, {}, g.bias_delta ? &bias : nullptr);
+        },
     .destroy = destroy,
     .dump = dump,
 };
@@ -159,14 +175,16 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, con
   normalize(layer);
   if (!find_windows(made, *given)) return nullptr;
   if (!is_floating(layer.i_desc.data_type))
-    return refuse<pooling_filter*>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16", nullptr);
+    return refuse<pooling_filter*>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16",
+                                   nullptr);
   if (refuses_slow_path(layer, made.parameters.flags)) return nullptr;
   const size_t channels = layer.o_desc.size[2];
   const bool has_bias = keeps_bias(layer);
   if (has_bias && layer.bias.size[0] < channels)
     return refuse<pooling_filter*>("VELT Pooling: bias has fewer values than there are channels", nullptr);
 
-  void* const memory = claim_record(made.parameters, sizeof(pooling_filter) + (has_bias ? channels * sizeof(float) : 0));
+  void* const memory =
+      claim_record(made.parameters, sizeof(pooling_filter) + (has_bias ? channels * sizeof(float) : 0));
   if (!memory) return nullptr;
   for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.bias}) ndarray_fill_default_strides(*d);
   if (has_bias) {

@@ -24,8 +24,8 @@ void reverse_dimensions(view& v) {
 struct crop_views { view in, regions, out; };
 
 // False after a message.
-bool read_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& regions,
-               const VELTNDArrayDescriptor& out, crop_views& v) {
+bool read_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in,
+               const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out, crop_views& v) {
   if (in.data_type != regions.data_type || in.data_type != out.data_type)
     return complain("VELT Crop Resize: data types do not match\n");
   const bool readable = ndarray_to_canonical(in, v.in) == 0 && ndarray_to_canonical(regions, v.regions) == 0 &&
@@ -34,7 +34,8 @@ bool read_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& 
     return complain("VELT Crop Resize: dimension of input, roi, or output is not correct\n");
   if (is_last_major(in.layout))
     for (view* tensor : {&v.in, &v.regions, &v.out}) reverse_dimensions(*tensor);
-  if (v.regions.size[1] != 4 && v.regions.size[1] != 5) return complain("VELT Crop Resize: size of roi is not [N, 4] or [N, 5]");
+  if (v.regions.size[1] != 4 && v.regions.size[1] != 5)
+    return complain("VELT Crop Resize: size of roi is not [N, 4] or [N, 5]");
   if (v.out.size[2] != v.in.size[1] || v.out.size[0] != v.regions.size[0] ||
       v.out.size[1] != (v.regions.size[1] == 5 ? 1 : v.in.size[0]))
     return complain("VELT Crop Resize: size of output is not [N, B, C, OH, OW] or [N, 1, C, OH, OW]");
@@ -69,7 +70,9 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,
                        const VELTNDArrayDescriptor& transform, const VELTNDArrayDescriptor& out) {
   const auto is_fp32 = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32 && d.data; };
-  const auto has_pixels = [](const VELTNDArrayDescriptor& d) { return d.size[2] - 1 < 1u << 30 && d.size[3] - 1 < 1u << 30; };
+  const auto has_pixels = [](const VELTNDArrayDescriptor& d) {
+    return d.size[2] - 1 < 1u << 30 && d.size[3] - 1 < 1u << 30;
+  };
   if (sampling.grid_mode != 1 || sampling.sample_mode != 1)
     return refuse_with_errno("VELT Affine Resize: layer parameter is not supported\n");
   if (!is_fp32(in) || in.size[0] != 1 || in.size[1] != 1 || !has_pixels(in))

@@ -24,14 +24,16 @@ bool check_layer(const resize_layer_parameters& layer, resize_filter& filter) {
     up += to > from, down += to < from;
   }
   if (up && down)
-    return complain("VELT Resize: resize must be in same direction for all direction (request %d downsample and %d upsample)\n",
-                    down, up);
+    return complain(
+        "VELT Resize: resize must be in same direction for all direction (request %d downsample and %d upsample)\n",
+        down, up);
   filter.direction = up - down;
   if (layer.method != 0 && layer.method != 1)
     return complain("VELT Resize: Unsupported interpolation method %d\n", int(layer.method));
   if (layer.method == 1 && up + down > 2)
-    return complain("VELT Resize: Linear interpolation requires resize in at most two dimensions, but %d dimensions are resized\n",
-                    up + down);
+    return complain(
+        "VELT Resize: Linear interpolation requires resize in at most two dimensions, but %d dimensions are resized\n",
+        up + down);
   return true;
 }
 
@@ -123,7 +125,8 @@ template <class F> void for_each_nearest(const resize_filter& f, const view& out
 }  // namespace
 
 const filter_family resize_family = {
-    .apply = [](const filter_record& f, const filter_call& call) { return resize_filter_apply_batch(as_resize(f), call); },
+    .apply = [](const filter_record& f,
+                const filter_call& call) { return resize_filter_apply_batch(as_resize(f), call); },
     .backward = backward,
     .destroy = destroy,
     .dump = dump,
@@ -156,7 +159,8 @@ int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
   if (resized.size() > 2) {
     for (size_t i = 0; i < call.batch_size; ++i)
       for_each_nearest(f, f.output, f.input, [&](ptrdiff_t to, ptrdiff_t from) {
-        std::copy_n(item(in, call.in_stride, i) + from * ptrdiff_t(bytes), bytes, item(out, call.out_stride, i) + to * ptrdiff_t(bytes));
+        std::copy_n(item(in, call.in_stride, i) + from * ptrdiff_t(bytes), bytes,
+                    item(out, call.out_stride, i) + to * ptrdiff_t(bytes));
       });
     return 0;
   }
@@ -178,7 +182,8 @@ int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
   return 0;
 }
 
-// --- Gradients: every output gives its share to the elements that it was made of ---------------------------------------
+// --- Gradients: every output gives its share to the elements that it was made of
+// ---------------------------------------
 
 namespace {
 
@@ -188,8 +193,8 @@ bool check_delta(const view& delta, const view& tensor, const char* what, const 
                     tensor.rank);
   for (size_t k = 0; k < tensor.rank; ++k)
     if (delta.size[k] != tensor.size[k])
-      return complain("VELT Resize: %s_delta size[%zu]=%zu but must match %s size[%zu]=%zu\n", what, k, delta.size[k], of, k,
-                      tensor.size[k]);
+      return complain("VELT Resize: %s_delta size[%zu]=%zu but must match %s size[%zu]=%zu\n", what, k, delta.size[k],
+                      of, k, tensor.size[k]);
   return true;
 }
 
@@ -205,11 +210,15 @@ template <class T> void scatter(const resize_filter& f, const view& out, const v
   for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
     for (size_t j = 0; j < plan.rows.out; ++j)
       for (size_t i = 0; i < plan.columns.out; ++i) {
-        const float x = to_float(g[offset[0] + ptrdiff_t(j) * stride_of(out, row) + ptrdiff_t(i) * stride_of(out, column)]);
+        const float x =
+            to_float(g[offset[0] + ptrdiff_t(j) * stride_of(out, row) + ptrdiff_t(i) * stride_of(out, column)]);
         const float right = round(plan.columns.weights[i]), left = round(1 - right), down = round(plan.rows.weights[j]),
                     up = round(1 - down);
-        const auto place = [&](int64_t y, int64_t z) { return offset[1] + y * stride_of(in, row) + z * stride_of(in, column); };
-        const int64_t y0 = plan.rows.places[j], y1 = next(plan.rows, j), x0 = plan.columns.places[i], x1 = next(plan.columns, i);
+        const auto place = [&](int64_t y, int64_t z) {
+          return offset[1] + y * stride_of(in, row) + z * stride_of(in, column);
+        };
+        const int64_t y0 = plan.rows.places[j], y1 = next(plan.rows, j), x0 = plan.columns.places[i],
+                      x1 = next(plan.columns, i);
         add(place(y0, x0), up * (left * x));
         if (down != 0) add(place(y1, x0), down * (left * x));
         if (right == 0) continue;

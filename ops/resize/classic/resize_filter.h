@@ -25,7 +25,8 @@ resize_filter* resize_filter_create(const resize_layer_parameters& layer, const 
 
 // 0; -1, with a message and nothing written.
 int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call);
-int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size, const filter_gradients& gradients);
+int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size,
+                                       const filter_gradients& gradients);
 
 int crop_resize_forward(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in,
                         const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out);

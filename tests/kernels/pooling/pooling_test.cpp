@@ -67,17 +67,20 @@ TEST(Pooling, EqualsPlainWindows) {
     pool.columns = random.axis(70), pool.rows = random.axis(8);
     if (round % 5 == 0) pool.depth = random.axis(4);
     if (round % 3 == 1) {
-      pool.rows.window = pool.columns.window, pool.rows.step = pool.columns.step, pool.rows.before = pool.columns.before;
+      pool.rows.window = pool.columns.window, pool.rows.step = pool.columns.step,
+      pool.rows.before = pool.columns.before;
       pool.rows.out = (pool.rows.in + 2 * pool.rows.before) / pool.rows.step + 1;
     }
-    if (round % 7 == 0) pool.columns.out = pool.rows.out = 1, pool.rows.window = pool.rows.in, pool.rows.before = pool.columns.before = 0;
+    if (round % 7 == 0)
+      pool.columns.out = pool.rows.out = 1, pool.rows.window = pool.rows.in, pool.rows.before = pool.columns.before = 0;
     const size_t type = static_cast<size_t>(round / 4 % 2), gap = round % 2 ? 0 : 3;
     const auto height = static_cast<size_t>(pool.rows.in), width = static_cast<size_t>(pool.columns.in) + gap;
     std::vector<float> values(static_cast<size_t>(pool.depth.in) * height * width);
     for (float& x : values) x = random.number();
     elements in(type, values);
     // Memory that ends with the last element, for the sanitizers.
-    const size_t out_width = static_cast<size_t>(pool.columns.out) + gap, out_height = static_cast<size_t>(pool.rows.out);
+    const size_t out_width = static_cast<size_t>(pool.columns.out) + gap,
+                 out_height = static_cast<size_t>(pool.rows.out);
     elements out(type, std::vector<float>(static_cast<size_t>(pool.depth.out) * out_height * out_width, 7));
     const VELTDataType code = floating_types[type];
     pool_planes(pool, code, code, {ptrdiff_t(height * width), ptrdiff_t(width), 1},
@@ -92,8 +95,8 @@ TEST(Pooling, EqualsPlainWindows) {
           if (std::isnan(wanted) && std::isnan(out[at])) continue;
           if (std::isinf(wanted)) { ASSERT_EQ(out[at], wanted) << round; continue; }
           ASSERT_NEAR(out[at], wanted, (type ? 1e-3 : 1e-5) * (1 + std::abs(wanted)))
-              << "round " << round << " at " << i << ' ' << j << ' ' << k << " window " << pool.columns.window << " step "
-              << pool.columns.step << " before " << pool.columns.before << " in " << pool.columns.in;
+              << "round " << round << " at " << i << ' ' << j << ' ' << k << " window " << pool.columns.window
+              << " step " << pool.columns.step << " before " << pool.columns.before << " in " << pool.columns.in;
         }
   }
 }

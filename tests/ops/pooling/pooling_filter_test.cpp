@@ -22,8 +22,8 @@ VELTNDArrayDescriptor image(size_t width, size_t height, size_t channels, VELTDa
 }
 VELTNDArrayDescriptor with(VELTNDArrayDescriptor d, void* data) { return d.data = data, d; }
 
-pooling_layer_parameters layer(VELTPoolingFunction function, size_t in, size_t out, size_t channels, size_t window, size_t step,
-                               size_t padding = 0) {
+pooling_layer_parameters layer(VELTPoolingFunction function, size_t in, size_t out, size_t channels, size_t window,
+                               size_t step, size_t padding = 0) {
   pooling_layer_parameters l{};
   l.i_desc = image(in, in, channels), l.o_desc = image(out, out, channels);
   l.pooling_function = function;
@@ -36,12 +36,15 @@ TEST(ClassicPooling, PutsMaximaBack) {
   std::vector<float> maxima(4), back(16, 9);
   std::vector<uint32_t> places(4);
   const auto max = layer(VELTPoolingFunctionMax, 4, 2, 1, 2, 2), unmax = layer(VELTPoolingFunctionUnMax, 2, 4, 1, 2, 2);
-  const VELTFilter down = VELTFilterCreateLayerPooling(&max, nullptr), up = VELTFilterCreateLayerPooling(&unmax, nullptr);
-  ASSERT_EQ(VELTPoolingFilterApplyBatchEx(down, 1, x.data(), 0, maxima.data(), 0, VELTDataTypeUInt32, places.data(), 0), 0);
+  const VELTFilter down = VELTFilterCreateLayerPooling(&max, nullptr),
+                   up = VELTFilterCreateLayerPooling(&unmax, nullptr);
+  ASSERT_EQ(VELTPoolingFilterApplyBatchEx(down, 1, x.data(), 0, maxima.data(), 0, VELTDataTypeUInt32, places.data(), 0),
+            0);
   EXPECT_EQ(maxima, (std::vector<float>{5, 5, 9, 8}));
   EXPECT_EQ(places, (std::vector<uint32_t>{1, 2, 13, 11}));
   places[3] = 1000;                                   // nowhere
-  ASSERT_EQ(VELTPoolingFilterApplyBatchEx(up, 1, maxima.data(), 0, back.data(), 0, VELTDataTypeUInt32, places.data(), 0), 0);
+  ASSERT_EQ(
+      VELTPoolingFilterApplyBatchEx(up, 1, maxima.data(), 0, back.data(), 0, VELTDataTypeUInt32, places.data(), 0), 0);
   EXPECT_EQ(back, (std::vector<float>{0, 5, 5, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9, 0, 0}));
   LogCapture log;
   EXPECT_EQ(VELTFilterApply(up, maxima.data(), back.data()), -1);
@@ -58,7 +61,8 @@ TEST(ClassicPooling, AveragesWithGapsAndActivation) {
     l.i_desc.data_type = l.o_desc.data_type = type;
     l.o_desc.stride[0] = 2, l.o_desc.stride[1] = 7, l.o_desc.stride[2] = 21;
     float bias = -4;
-    l.bias.layout = VELTDataLayoutVector, l.bias.size[0] = 1, l.bias.data_type = VELTDataTypeFloat32, l.bias.data = &bias;
+    l.bias.layout = VELTDataLayoutVector, l.bias.size[0] = 1, l.bias.data_type = VELTDataTypeFloat32,
+    l.bias.data = &bias;
     l.activation.function = VELTActivationFunctionReLU;
     std::vector<unsigned char> x(25 * 4), y(21 * 4, 0);
     const size_t bytes = element_bytes(type);
@@ -88,7 +92,8 @@ TEST(ClassicPooling, GradientsAreSlopes) {
   constexpr size_t channels = 33, in = 5, batch = 2;
   std::mt19937 random(3);
   const auto number = [&] { return static_cast<float>(random() % 1000) * 0.004f - 2; };
-  for (const VELTPoolingFunction function : {VELTPoolingFunctionMax, VELTPoolingFunctionAvgI, VELTPoolingFunctionAvgE, VELTPoolingFunctionL2}) {
+  for (const VELTPoolingFunction function :
+       {VELTPoolingFunctionMax, VELTPoolingFunctionAvgI, VELTPoolingFunctionAvgE, VELTPoolingFunctionL2}) {
     auto l = layer(function, in, 3, channels, 3, 2, 1);
     l.activation.function = VELTActivationFunctionTanh;
     filter_parameters two{};
@@ -102,7 +107,9 @@ TEST(ClassicPooling, GradientsAreSlopes) {
     auto dx = with(l.i_desc, delta.data()), dy = with(l.o_desc, g.data());
     VELTNDArrayDescriptor db{};
     db.layout = VELTDataLayoutVector, db.data_type = VELTDataTypeFloat32, db.data = bias.data();
-    ASSERT_EQ(VELTPoolingFilterApplyBackwardBatch(filter, batch, x.data(), from, &dx, from, y.data(), to, &dy, to, &db, nullptr, 0), 0);
+    ASSERT_EQ(VELTPoolingFilterApplyBackwardBatch(filter, batch, x.data(), from, &dx, from, y.data(), to, &dy, to, &db,
+                                                  nullptr, 0),
+              0);
     EXPECT_EQ(db.size[0], channels);
     double last_bias = 0;
     for (size_t i = 0; i < 9; ++i)
@@ -139,7 +146,8 @@ TEST(ClassicPooling, RefusesWhatDoesNotFit) {
   refuses("is larger than input", [](auto& l) { l.o_desc.size[0] = 3; });
   refuses("wraparound", [](auto& l) { l.stride_x = ~uint64_t{0}; });
   refuses("fewer values", [&](auto& l) {
-    l.bias.layout = VELTDataLayoutVector, l.bias.data_type = VELTDataTypeFloat32, l.bias.size[0] = 2, l.bias.data = bias;
+    l.bias.layout = VELTDataLayoutVector, l.bias.data_type = VELTDataTypeFloat32, l.bias.size[0] = 2,
+    l.bias.data = bias;
   });
 }
 
