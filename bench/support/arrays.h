@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/element.h"
+#include "foundation/view.h"
 
 #include <benchmark/benchmark.h>
 
@@ -22,6 +23,16 @@ template <class T> struct array {
       data[i] = from_float<T>(from + (to - from) * static_cast<float>(random()) * 0x1p-32f);
   }
 };
+
+// The array as a tensor of one dimension.
+template <class T> view row_of(const array<T>& elements) {
+  view row;
+  row.data_type = code_of<T>;
+  row.data = elements.data.get();
+  row.rank = row.stride[0] = 1;
+  row.size[0] = elements.n;
+  return row;
+}
 
 // Elements and bytes (read and written) of one iteration.
 inline void count(benchmark::State& state, size_t n, size_t bytes) {
