@@ -87,27 +87,21 @@ struct bytes : integers<uint8_t> {};
 template <class E> using loaded = decltype(E::load(nullptr));
 template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), 0.0f));
 
-// f(k) for k < count; eight calls in a row are written out.
-template <class F> void each_line(size_t count, F f) {
-  if (count == 8)
-    for (size_t k = 0; k < 8; ++k) f(k);
-  else
-    for (size_t k = 0; k < count; ++k) f(k);
-}
-
-// Calls fold(state, count, load) for blocks of eight columns and up to eight lines, memory being read in its own order;
-// load(k) gives line k. Up to eight columns take all lines at once.
+// Calls fold(column, count, load) for blocks of eight columns and four lines, memory being read in its own order;
+// load(k) gives line k. Up to eight columns take all lines at once. Lines that follow are fetched early: they may lie
+// too far apart for the processor to guess them.
 template <class E, class F>
 void each_strip(const void* in, size_t columns, size_t lines, ptrdiff_t line_step, F fold) {
+  constexpr size_t cached_together = 64 / sizeof(typename E::type);
+  constexpr std::integral_constant<size_t, 4> several;
   const auto* from = static_cast<const typename E::type*>(in);
   const size_t rest = columns % 8, whole = columns - rest;
-  while (lines != 0) {
-    const size_t count = columns <= 8 ? lines : std::min<size_t>(8, lines);
+  const auto strip = [&](auto count) {
     const auto at = [=](size_t column, size_t k) { return from + column + static_cast<ptrdiff_t>(k) * line_step; };
-    constexpr size_t per_line = 64 / sizeof(typename E::type);
     for (size_t c = 0; c < whole; c += 8) {
-      if (count == 8 && c % per_line == 0)
-        for (size_t k = 0; k < 8; ++k) __builtin_prefetch(at(c, k + 8));
+      if constexpr (std::is_same_v<decltype(count), std::remove_const_t<decltype(several)>>)
+        if (c % cached_together == 0)
+          for (size_t k = 0; k < count; ++k) __builtin_prefetch(at(c, k + 2 * count));
       fold(c, count, [&](size_t k) { return E::load(at(c, k)); });
     }
     if (rest != 0) {
@@ -120,7 +114,9 @@ void each_strip(const void* in, size_t columns, size_t lines, ptrdiff_t line_ste
     }
     from += static_cast<ptrdiff_t>(count) * line_step;
     lines -= count;
-  }
+  };
+  while (columns > 8 && lines >= several) strip(several);
+  if (lines != 0) strip(lines);
 }
 
 template <class Step, class E>
@@ -129,9 +125,9 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
   using V = state_lanes<Step, E>;
   auto* const state = static_cast<scalar<V>*>(states);
   const float parameter = details.parameter;
-  each_strip<E>(in, columns, lines, line_step, [=](size_t column, size_t count, auto load) {
+  each_strip<E>(in, columns, lines, line_step, [=](size_t column, auto count, auto load) {
     V folded = V::load(state + column);
-    each_line(count, [&](size_t k) { folded = Step::join(folded, Step::of(load(k), parameter)); });
+    for (size_t k = 0; k < count; ++k) folded = Step::join(folded, Step::of(load(k), parameter));
     store(state + column, folded);
   });
 }
@@ -191,13 +187,13 @@ void find_in_columns(void* states, const void* in, size_t columns, size_t lines,
   for (; lines != 0;) {
     const size_t some = std::min(lines, countable);
     size_t line = 0;
-    each_strip<E>(in, columns, some, line_step, [&](size_t column, size_t count, auto load) {
+    each_strip<E>(in, columns, some, line_step, [&](size_t column, auto count, auto load) {
       V value = V::load(best + column), found = V(-1);
-      each_line(count, [&](size_t k) {
+      for (size_t k = 0; k < count; ++k) {
         const V x = load(k), better = Step::better(x, value);
         value = select(better, x, value);
         found = select(better, V(static_cast<scalar<V>>(k)), found);
-      });
+      }
       if (sign_bits(found) != 0xff) {
         value.store(best + column);
         scalar<V> places[8];
