@@ -30,14 +30,14 @@ bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
   const size_t rank = operands.input().rank;
   if (rank > max_rank || record.axes >> rank != 0 || !has_reduction(record.function, from, to)) return false;
   const auto reduced = static_cast<size_t>(std::popcount(record.axes));
-  return operands.output().rank == (record.keep_dims ? rank : rank - reduced) &&
+  return operands.outputs() == 1 && operands.output().rank == (record.keep_dims ? rank : rank - reduced) &&
          (!finds_position(record.function) || reduced <= 1) &&
          is_served_by(operands.op.kernel_id, record.function, from);
 }
 
 bool verify(const velt_graph_prefix_sum_params& record, const Operands& operands) {
   const size_t rank = operands.input().rank;
-  return rank <= max_rank && operands.output().rank == rank && record.axis < rank &&
+  return operands.outputs() == 1 && rank <= max_rank && operands.output().rank == rank && record.axis < rank &&
          type_of(operands, operands.input()) == type_of(operands, operands.output());
 }
 
