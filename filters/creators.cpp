@@ -84,6 +84,8 @@ VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer, c
 VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* layer,
                                           const filter_parameters* parameters) {
   return layer ? reduction_filter_create(*layer, parameters) : refuse_null();
+}
+
 VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer, const filter_parameters* parameters) {
   return pooling_filter_create(layer, parameters);
 }

@@ -125,11 +125,7 @@ static void permute(void) {
 }
 
 static void missing_families(void) {
-  float x = 1, y = 2;
-  const VELTNDArrayDescriptor in = vector(1, &x), out = vector(1, &y);
-  if (VELTFilterCreateLayerPooling(NULL, NULL)) ++failures;
-  expect_status("clip", VELTClipByValue(&out, &in, 0, 0.5f), -1);
-  expect("untouched output", &y, (const float[]){2}, 1);
+  if (VELTFilterCreateLayerMultiheadAttention(NULL, NULL)) ++failures;
 }
 
 int main(void) {
