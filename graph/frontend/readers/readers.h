@@ -7,6 +7,7 @@ namespace velt::graph_compiler {
 
 ReaderRows activation_readers();
 ReaderRows arithmetic_readers();
+ReaderRows attention_readers();
 ReaderRows constant_readers();
 ReaderRows control_readers();
 ReaderRows convolution_readers();

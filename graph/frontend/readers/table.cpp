@@ -10,6 +10,7 @@ namespace {
 ReaderRows (*const families[])() = {
     activation_readers,
     arithmetic_readers,
+    attention_readers,
     constant_readers,
     control_readers,
     convolution_readers,

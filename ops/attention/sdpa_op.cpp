@@ -1,0 +1,111 @@
+#include "ops/attention/sdpa_op.h"
+
+#include "foundation/element.h"
+#include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
+#include "ops/activation/activation_op.h"
+#include "ops/arithmetic/binary_op.h"
+#include "ops/matmul/matmul_op.h"
+
+#include <cmath>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+constexpr uint32_t one_query_kernel = 0x2400;
+
+// 1 / sqrt(size), rounded once.
+std::unique_ptr<TensorConstant> make_scale(VELTDataType type, int64_t size) {
+  const double scale = 1 / std::sqrt(static_cast<double>(size));
+  if (type == VELTDataTypeFloat32) {
+    const auto value = static_cast<float>(scale);
+    return TensorConstant::make_fp32("scaling_tensor", std::span(&value, 1));
+  }
+  const half value = to_half(scale);
+  return TensorConstant::make_fp16("scaling_tensor", std::span(&value, 1));
+}
+
+}  // namespace
+
+std::string sdpa::to_string() const {
+  return output("output")->name() + " = sdpa(key=" + input("key")->name() + ", query=" + input("query")->name() +
+         ", value=" + input("value")->name() + ")";
+}
+
+int sdpa::validate() {
+  const Tensor *query = input("query"), *key = input("key"), *mask = find_input("attention_mask");
+  const VELTDataType type = output("output")->data_type;
+  const auto refused = [&](uint32_t level, const char* text) { return refuse(*this, level, text), -1; };
+  if (key->data_type != query->data_type || key->data_type != input("value")->data_type)
+    return refused(error, "sdpa got different data types for k,q,v");
+  if (mask && mask->data_type == VELTDataTypeBoolean) return refused(unsupported, "currently sdpa does not support bool");
+  if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32)
+    return refused(unsupported, "sdpa only supports fp16, bf16, and fp32 operands");
+  if (type != key->data_type || (mask && mask->data_type != type))
+    return refused(unsupported, "sdpa requires input and output types to match");
+  if (query->shape.back() <= 0) return refused(unsupported, "sdpa needs a query whose last size is known");
+  return 0;
+}
+
+bool sdpa::has_kernel() const {
+  const Tensor* query = input("query");
+  return output("output")->data_type == VELTDataTypeFloat16 && query->shape[query->rank() - 2] <= 1 &&
+         get_target_hardware(target_of(*this)).matrix_unit_generation >= 3;
+}
+
+bool sdpa::apply_fusion() {
+  Subgraph& graph = *owner;
+  Tensor* const query = input("query");
+  const auto add = [&](auto made, const char* kind, const char* left, Tensor* a, const char* right, Tensor* b,
+                       Tensor* result) {
+    made->kind = kind;
+    made->type = std::string("velt_internal.") + kind;
+    made->location = location;
+    made->set_input(left, a);
+    if (right) made->set_input(right, b);
+    made->set_output("output", result);
+    graph.add_operation(std::move(made));
+    return result;
+  };
+  const auto like_scores = [&](const char* name) { return add_clone(graph, *find_output("gemm_intermediate"), name); };
+
+  auto first = std::make_unique<matmul>();
+  first->transpose_y = true;
+  Tensor* scores = add(std::move(first), "matmul", "input0", query, "input1", input("key"), like_scores("qkt"));
+  Tensor* const scale = graph.add_tensor(make_scale(query->data_type, query->shape.back()));
+  scores = add(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic", "input0", scores, "input1", scale,
+               like_scores("sqkt"));
+  if (Tensor* mask = find_input("attention_mask"))
+    scores = add(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic", "input0", scores, "input1", mask,
+                 like_scores("attn_wt"));
+  auto weights = std::make_unique<softmax>();
+  weights->axis = scores->rank() - 1;
+  scores = add(std::move(weights), "softmax", "input", scores, nullptr, nullptr, like_scores("soft_wt"));
+
+  auto second = std::make_unique<matmul>();
+  second->kind = "matmul";
+  second->type = "velt_internal.matmul";
+  second->location = location;
+  second->set_input("input0", scores);
+  second->set_input("input1", input("value"));
+  replace(std::move(second), "output", output("output"));
+  return true;
+}
+
+int sdpa::finalize_kernel(TargetUnit) {
+  constexpr int64_t bytes_per_element = 508;
+  set_output("scratch", add_scratch(*owner, "scratch(for:" + output("output")->name() + ")",
+                                    input("key")->shape.back() * bytes_per_element));
+  return 0;
+}
+
+int sdpa::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call = make_call(*this, tensors, one_query_kernel, {"output", "gemm_intermediate"},
+                                      {"key", "query", "value"});
+  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
+  if (const Tensor* mask = find_input("attention_mask")) call.inputs.push_back(tensors.at(mask));
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,24 @@
+// Scaled dot-product attention.
+#pragma once
+
+#include "graph/compiler/operation.h"
+
+namespace velt::graph_compiler::op {
+
+// "output" = softmax("query" x "key"^T / sqrt(size of a query) + "attention_mask") x "value", over the last two
+// dimensions. One half-precision query stays one operation where a matrix accelerator has a kernel for it. Elsewhere
+// ordinary operations take its place.
+class sdpa : public Operation {
+ public:
+  std::string to_string() const override;
+  int validate() override;
+  bool find_fusion() override { return !has_kernel(); }
+  bool apply_fusion() override;
+  int finalize_kernel(TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+ private:
+  bool has_kernel() const;
+};
+
+}  // namespace velt::graph_compiler::op
