@@ -27,6 +27,7 @@ extern const std::span<const kernel_row>
     pad_kernels,
     pooling_kernels,
     random_kernel_rows,
+    recurrent_kernels,
     reduction_kernels,
     resize_kernels,
     sorting_kernels;
@@ -85,16 +86,7 @@ constexpr kernel_row names_only[] = {
     {0xe91, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2"},
     {0xe92, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3"},
     // Recurrent
-    {0x1400, "KERNEL_RNN"},
-    {0x1401, "KERNEL_LSTM"},
-    {0x1402, "KERNEL_GRU"},
-    {0x1403, "KERNEL_RNN_MERGED_WEIGHTS"},
-    {0x1404, "KERNEL_LSTM_MERGED_WEIGHTS"},
     {0x1405, "KERNEL_LSTM_ELEMENTWISE"},
-    {0x1407, "KERNEL_LSTM_SME"},
-    {0x1408, "KERNEL_GRU_SME"},
-    {0x1409, "KERNEL_RNN_MERGED_WEIGHTS_SME"},
-    {0x140a, "KERNEL_LSTM_MERGED_WEIGHTS_SME"},
     // Miscellaneous and affine dequantization
     {0x1580, "KERNEL_AFFINE_DEQUANTIZE"},
     {0x1581, "KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK"},
@@ -293,6 +285,7 @@ const std::span<const kernel_row> tables[] = {
     pad_kernels,
     pooling_kernels,
     random_kernel_rows,
+    recurrent_kernels,
     reduction_kernels,
     resize_kernels,
     sorting_kernels,

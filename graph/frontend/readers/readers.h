@@ -19,6 +19,7 @@ ReaderRows matrix_readers();
 ReaderRows movement_readers();
 ReaderRows normalization_readers();
 ReaderRows random_readers();
+ReaderRows recurrent_readers();
 ReaderRows reduction_readers();
 ReaderRows pad_readers();
 ReaderRows reduction_readers();

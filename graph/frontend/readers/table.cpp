@@ -22,6 +22,7 @@ ReaderRows (*const families[])() = {
     movement_readers,
     normalization_readers,
     random_readers,
+    recurrent_readers,
     reduction_readers,
     pad_readers,
     reduction_readers,

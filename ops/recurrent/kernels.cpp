@@ -1,0 +1,76 @@
+// The kernels of recurrent layers, and what their records must say.
+#include "graph/runtime/shape_routines.h"
+#include "kernels/activation/activation.h"
+#include "ops/recurrent/recurrent_exec.h"
+#include "ops/recurrent/records.h"
+
+#include <cmath>
+
+namespace velt {
+namespace {
+
+bool is_known(uint32_t function) {
+  switch (function) {
+    case VELTActivationFunctionIdentity: return true;
+    case VELTActivationFunctionGumbel:
+    case VELTActivationFunctionGumbelMax:
+    case VELTActivationFunctionSoftmax:
+    case VELTActivationFunctionLogSoftmax:
+    case VELTActivationFunctionPReLUPerChannel: return false;
+    default:
+      return function < std::size(activation_functions) &&
+             std::string_view(activation_functions[function].name) != "undefined";
+  }
+}
+
+template <class Record> int deduce_recurrent_shape(const ShapeCall& call) {
+  const auto& record = op_params<Record>(call);
+  const rnn_params& layer = [&]() -> const rnn_params& {
+    if constexpr (std::is_same_v<Record, rnn_params>) return record;
+    else return record.layer;
+  }();
+  const QEF::shape x = input_sizes(call, 0), h = input_sizes(call, 1);
+  if (x.rank != 3 || h.rank != 2) return -1;
+  const size_t last = call.op.output_count - 1;
+  if (const int status = write_sizes(call, {}, {layer.output_sequence ? x[0] : 1, x[1], h[1]})) return status;
+  for (size_t i = 1; i < last; ++i)
+    if (const int status = write_sizes(call, {}, {x[1], h[1]}, i)) return status;
+  const uint32_t kernel = call.op.kernel_id;
+  const VELTDataType type = get_tensor_data_type(call.context, call.input());
+  return write_sizes(call, {}, {recurrent_scratch_size(kernel, type, {x[0], x[1], h[1]})}, last);
+}
+
+}  // namespace
+
+static bool verify(const rnn_params& record, const Operands& operands) {
+  const uint32_t kernel = operands.op.kernel_id;
+  const bool is_lstm = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
+  return record.direction <= (is_lstm ? 2u : 1u) && is_known(record.activation) && operands.input(0).rank == 3 &&
+         operands.input(1).rank == 2 && operands.output(0).rank == 3 && operands.output(1).rank == 2;
+}
+static bool verify(const gru_params& record, const Operands& operands) {
+  return is_known(record.recurrent_activation) && verify(record.layer, operands);
+}
+static bool verify(const lstm_params& record, const Operands& operands) {
+  return is_known(record.recurrent_activation) && is_known(record.cell_activation) && record.has_peephole != 1 &&
+         !(record.clip < 0) && !std::isnan(record.clip) && verify(record.layer, operands);
+}
+
+namespace {
+
+constexpr kernel_row rows[] = {
+    kernel<rnn_params>(KERNEL_RNN, "KERNEL_RNN", 3, 4, execute_rnn_op, deduce_recurrent_shape<rnn_params>),
+    kernel<lstm_params>(KERNEL_LSTM, "KERNEL_LSTM", 4, 5, execute_lstm_op, deduce_recurrent_shape<lstm_params>),
+    kernel<gru_params>(KERNEL_GRU, "KERNEL_GRU", 3, 4, execute_gru_op, deduce_recurrent_shape<gru_params>),
+    kernel<rnn_params>(KERNEL_RNN_MERGED_WEIGHTS, "KERNEL_RNN_MERGED_WEIGHTS", 3, 3, execute_rnn_op,
+                       deduce_recurrent_shape<rnn_params>),
+    kernel<lstm_params>(KERNEL_LSTM_MERGED_WEIGHTS, "KERNEL_LSTM_MERGED_WEIGHTS", 4, 4, execute_lstm_op,
+                        deduce_recurrent_shape<lstm_params>),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> recurrent_kernels;
+const std::span<const kernel_row> recurrent_kernels = rows;
+
+}  // namespace velt

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "graph/ir/kernel_row.h"
+
+namespace velt {
+
+enum : uint32_t {
+  KERNEL_RNN = 0x1400,
+  KERNEL_LSTM = 0x1401,
+  KERNEL_GRU = 0x1402,
+  KERNEL_RNN_MERGED_WEIGHTS = 0x1403,            // both weights are one matrix, the input's rows first
+  KERNEL_LSTM_MERGED_WEIGHTS = 0x1404,
+};
+
+struct rnn_params {
+  uint8_t has_bias, single_thread, reserved0[2];
+  VELTDataType minimum_compute_type;
+  uint8_t output_sequence, reserved1[3];
+  uint32_t direction;                            // 0: forward, 1: reverse, 2: both
+  uint32_t activation;                           // of the new state
+};
+static_assert(sizeof(rnn_params) == 20);
+
+struct gru_params {
+  rnn_params layer;
+  uint32_t recurrent_activation;                 // of the gates
+  uint8_t reset_after, has_input_bias, reserved[2];
+};
+static_assert(sizeof(gru_params) == 28);
+
+struct lstm_params {
+  rnn_params layer;
+  uint32_t recurrent_activation, reserved0;
+  uint32_t cell_activation;                      // of what is added to the cell
+  uint8_t has_peephole, reserved1[3];
+  float clip;                                    // of the cell; 0: none
+};
+static_assert(sizeof(lstm_params) == 40);
+
+}  // namespace velt

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "graph/runtime/op_call.h"
+
+namespace velt {
+
+struct recurrent_sizes { int64_t steps, batch, units; };       // units of both directions together
+
+// What stands beside the operands of a kernel.
+int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes);
+
+int execute_rnn_op(const OpCall& call);
+int execute_gru_op(const OpCall& call);
+int execute_lstm_op(const OpCall& call);
+
+}  // namespace velt

@@ -1,0 +1,116 @@
+#include "ops/recurrent/recurrent_op.h"
+
+#include "foundation/element.h"
+#include "graph/compiler/rewrite.h"
+#include "kernels/activation/activation.h"
+#include "ops/data_movement/permute_op.h"
+#include "ops/recurrent/recurrent_exec.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+constexpr const char* cell_names[] = {"rnn", "gru", "lstm"};
+constexpr uint32_t kernels[] = {KERNEL_RNN, KERNEL_GRU, KERNEL_LSTM};
+constexpr const char* weight_names[] = {"weight_ih", "weight_hh", "weight_ih_back", "weight_hh_back"};
+
+}  // namespace
+
+recurrent::recurrent(const std::string& name)
+    : of(static_cast<cell>(std::ranges::find(cell_names, name) - std::begin(cell_names))) {}
+
+std::string recurrent::to_string() const {
+  const auto name_of = [&](const char* given) {
+    const Tensor* tensor = find_input(given);
+    return tensor ? std::string(tensor->name()) : "<none>";
+  };
+  static constexpr const char* directions[] = {"forward", "reverse", "bidirectional"};
+  std::string text = std::string(output("output")->name()) + ", " + output("last_h")->name();
+  if (of == cell::lstm) text += std::string(", ") + output("last_c")->name();
+  text += std::string("= ") + cell_names[static_cast<size_t>(of)] + "(x=" + name_of("input") +
+          ", initial_h=" + name_of("initial_h") + ", weight=" + name_of("weight_ih") + "," + name_of("weight_hh") +
+          ", bias=" + name_of("bias") + ", direction=" + directions[direction] +
+          ", output_sequence=" + (output_sequence ? "true" : "false");
+  if (of != cell::rnn) text += std::string(", recurrent_activation=") + activation_functions[recurrent_activation].name;
+  if (of == cell::lstm) text += std::string(", cell_activation=") + activation_functions[cell_activation].name;
+  return text + ", activation=" + activation_functions[activation].name + ")";
+}
+
+int recurrent::validate() {
+  if (find_input("peephole") || find_input("peephole_back"))
+    return refuse(*this, error, "no support for peephole LSTM");
+  const VELTDataType type = input("input")->data_type;
+  const auto same = [&](const auto& bound) { return bound.second->data_type == type; };
+  const bool fits = (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) &&
+                    output("output")->data_type == type && std::ranges::all_of(inputs(), same);
+  return fits ? 0 : refuse(*this, unsupported, "rnn op only supports fp32, fp16");
+}
+
+// A copy for each weight: constants are turned when the model is compiled.
+bool recurrent::apply_fusion() {
+  for (const char* name : weight_names) {
+    Tensor* given = find_input(name);
+    if (!given) continue;
+    Tensor* turned = add_clone(*owner, *given, "repacked(" + std::string(given->name()) + ", for=" +
+                                                   output("output")->name() + ")");
+    turned->set_shape({given->shape[1], given->shape[0]});
+    auto permutation = std::make_unique<permute>();
+    permutation->kind = "permute";
+    permutation->type = "internal.permute";
+    permutation->location = location;
+    permutation->perm = {1, 0};
+    permutation->set_input("input", given);
+    permutation->set_output("output", turned);
+    owner->add_operation(std::move(permutation));
+    set_input(name, turned);
+  }
+  is_turned = true;
+  return true;
+}
+
+int recurrent::finalize_kernel(TargetUnit) {
+  const Tensor *x = input("input"), *h = input("initial_h");
+  const bool is_known = x->shape[0] >= 0 && x->shape[1] >= 0;
+  const recurrent_sizes sizes = {x->shape[0], x->shape[1], h->shape[1]};
+  set_output("scratch",
+             add_scratch(*owner, "scratch(for:" + output("output")->name() + ")",
+                         is_known ? recurrent_scratch_size(kernels[static_cast<size_t>(of)], x->data_type, sizes)
+                                  : std::numeric_limits<int64_t>::min()));
+  return 0;
+}
+
+rnn_params recurrent::make_layer_params() const {
+  return {find_input("bias") != nullptr, is_single_threaded(*this),        {}, compute_type, output_sequence, {},
+          static_cast<uint32_t>(direction), activation};
+}
+
+int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call = make_call(*this, tensors, kernels[static_cast<size_t>(of)], {"output", "last_h"},
+                                      {"input", "initial_h"});
+  const auto add_inputs = [&](std::initializer_list<const char*> names) {
+    for (const char* name : names)
+      if (const Tensor* given = find_input(name)) call.inputs.push_back(tensors.at(given));
+  };
+  if (of == cell::lstm) {
+    call.outputs.push_back(tensors.at(output("last_c")));
+    add_inputs({"initial_c", "weight_ih", "weight_hh", "bias"});
+    if (direction == 2) {
+      call.inputs.push_back(tensors.at(input("weight_ih_back")));
+      call.inputs.push_back(tensors.at(input("weight_hh_back")));
+      if (find_input("bias")) call.inputs.push_back(tensors.at(input("bias_back")));
+    }
+    call.set_parameters(lstm_params{make_layer_params(), recurrent_activation, 0, cell_activation, 0, {}, clip});
+  } else {
+    add_inputs({"weight_ih", "weight_hh", "bias", "input_bias"});
+    if (of == cell::rnn) call.set_parameters(make_layer_params());
+    else
+      call.set_parameters(gru_params{make_layer_params(), recurrent_activation, reset_after,
+                                     find_input("input_bias") != nullptr, {}});
+  }
+  call.outputs.push_back(tensors.at(output("scratch")));
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

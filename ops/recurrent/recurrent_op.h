@@ -1,0 +1,39 @@
+// Recurrent layers of a graph.
+#pragma once
+
+#include "graph/compiler/operation.h"
+#include "ops/recurrent/records.h"
+
+#include <velt/functions.h>
+
+namespace velt::graph_compiler::op {
+
+// The sequence "input" [T, B, I] goes through cells of `H` units, beginning with "initial_h" and, of lstm, "initial_c".
+// "output" has the states of all steps, or of the last one. The model gives a row of weights for each gate value; the
+// kernels want a row for each input, and the first rewrite turns them.
+class recurrent : public Operation {
+ public:
+  enum class cell : uint8_t { rnn, gru, lstm };
+  const cell of;
+  bool is_turned = false;
+  int32_t direction = 0;
+  bool output_sequence = false;
+  uint32_t activation = VELTActivationFunctionTanh, recurrent_activation = VELTActivationFunctionSigmoid,
+           cell_activation = VELTActivationFunctionTanh;
+  bool reset_after = false;                      // gru: the candidate's recurrent bias meets the reset gate, too
+  float clip = 0;
+
+  explicit recurrent(const std::string& name);
+
+  std::string to_string() const override;
+  int validate() override;
+  bool find_fusion() override { return !is_turned; }
+  bool apply_fusion() override;
+  int finalize_kernel(TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+ private:
+  rnn_params make_layer_params() const;
+};
+
+}  // namespace velt::graph_compiler::op
