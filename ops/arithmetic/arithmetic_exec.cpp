@@ -1,5 +1,7 @@
 #include "ops/arithmetic/arithmetic_exec.h"
 
+#include "foundation/message.h"
+
 namespace velt {
 namespace {
 
@@ -10,13 +12,27 @@ template <size_t N> bool find_data(const OpCall& call, kernel_operands<N>& opera
   return true;
 }
 
-// The operands of an operation whose sizes are known only now, the output first; false when they don't fit each other.
-template <size_t N> bool load_operands(const OpCall& call, std::array<view, N>& operands) {
+// The operands of an operation whose sizes are known only now, the output first. False, with messages that begin with
+// `who`, when they don't fit each other.
+template <size_t N>
+bool load_operands(const OpCall& call, std::array<view, N>& operands, const char* who = "VELT Arithmetic") {
   if (!load_views(call, operands)) return false;
-  for (size_t i = 1; i < N; ++i)
-    if (find_misfit(operands[i], operands[0])) return false;
+  const view& output = operands[0];
+  for (size_t i = 1; i < N; ++i) {
+    const view& input = operands[i];
+    const std::optional<size_t> misfit = find_misfit(input, output);
+    if (!misfit) continue;
+    if (input.rank > output.rank) call.fail(8, text<64>("%s: I/O tensor layout mismatch.", who).c_str());
+    else
+      call.fail(8, text<128>("%s: input size[%zu]=%zu does not equal output size of %zu or 1", who, *misfit,
+                             input.size[*misfit], output.size[output.rank - input.rank + *misfit])
+                       .c_str());
+    call.fail(8, text<64>("%s: Broadcast failed.", who).c_str());
+    return false;
+  }
   return true;
 }
+constexpr char of_comparison[] = "VELT Compare";
 
 // --- One input ---
 
@@ -180,15 +196,16 @@ int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
 int execute_relational_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_params>(call);
   std::array<view, 3> operands;
-  if (!load_operands(call, operands)) return -1;
+  if (!load_operands(call, operands, of_comparison)) return -1;
   return run_comparison(operands, record.head.comparison, record.head.single_thread);
 }
 
 int execute_relational_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_dynamic_params>(call);
   std::array<view, 3> operands;
-  if (!load_operands(call, operands)) return -1;
-  const int result = run_comparison(operands, record.comparison, record.single_thread);
+  const int result = load_operands(call, operands, of_comparison)
+                         ? run_comparison(operands, record.comparison, record.single_thread)
+                         : -1;
   if (result != 0) log_graph_message(call.context, 8, "An error occurred while executing relational ops");
   return result;
 }

@@ -95,5 +95,20 @@ TEST(ArithmeticOps, RefuseOperatorsThatATypeLacks) {
   EXPECT_THAT(model.error, testing::HasSubstr("An error occurred while executing relational ops"));
 }
 
+TEST(ArithmeticOps, RefuseSizesThatDoNotBroadcast) {
+  const struct { const char *statements, *who; } cases[] = {
+      {"z = add(x: x, y: y) return z", "VELT Arithmetic"},
+      {"z = pow(x: x, y: y) return z", "VELT Arithmetic"},
+      {"c = less(x: x, y: x) z = select(cond: c, a: x, b: y) return z", "VELT Arithmetic"},
+      {"z = less(x: x, y: y) return z", "VELT Compare"}};
+  for (const auto& [statements, who] : cases) {
+    text_model model(function("x: fp32[?], y: fp32[?]", statements));
+    ASSERT_TRUE(model.ready()) << model.error;
+    EXPECT_TRUE(model.run({{"x", {{3}, {1, 2, 3}}}, {"y", {{4}, {1, 2, 3, 4}}}}).empty());
+    EXPECT_THAT(model.error,
+                testing::HasSubstr(who + std::string(": input size[0]=3 does not equal output size of 4 or 1")));
+  }
+}
+
 }  // namespace
 }  // namespace velt::test
