@@ -7,7 +7,7 @@ namespace velt {
 
 constexpr size_t most_groups = 1024;       // whose states are formed at a time
 
-// What `reduction_kernels` write. The room behind the last group belongs to them.
+// What the kernels write. The room behind the last group belongs to them.
 struct group_states {
   alignas(64) std::byte values[(most_groups + 8) * sizeof(double)];
   uint64_t numbers[most_groups + 8];       // the places of argmax and argmin; how many weights are not 0
