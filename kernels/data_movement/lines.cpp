@@ -1,5 +1,7 @@
 #include "kernels/data_movement/lines.h"
 
+#include "kernels/data_movement/streaming.h"
+
 #include <bit>
 #include <cstdint>
 #include <cstring>
@@ -23,12 +25,31 @@ template <size_t Bytes, ptrdiff_t Step> void pack(size_t count, const std::byte*
   for (size_t i = 0; i < count; ++i) to[i] = from[static_cast<ptrdiff_t>(i) * Step];
 }
 
+// One element of a packed line everywhere: a block of them is made once and then copied, which takes the widest
+// registers.
+template <size_t Bytes> void repeat(size_t count, const std::byte* source, std::byte* destination) {
+  constexpr size_t block = 4096, line = 64;
+  if (count * Bytes < 2 * block) return pack<Bytes, 0>(count, source, destination);
+  alignas(line) std::byte elements[block];
+  pack<Bytes, 0>(block / Bytes, source, elements);
+  const bool streams = count * Bytes > beyond_caches;
+  const stream_kernel stream = for_this_processor(stream_bytes);
+  // The first block ends where a line of memory does.
+  size_t n = (block - reinterpret_cast<uintptr_t>(destination) % line) / Bytes * Bytes;
+  for (size_t left = count * Bytes; left != 0; left -= n, destination += n, n = block) {
+    n = std::min(n, left);
+    if (streams) stream(destination, elements, n);
+    else std::memcpy(destination, elements, n);
+  }
+  if (streams) _mm_sfence();
+}
+
 template <size_t Bytes>
 void move_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
                 ptrdiff_t destination_step) {
   constexpr ptrdiff_t size = Bytes;
   if (destination_step == size) {
-    if (source_step == 0) return pack<Bytes, 0>(count, source, destination);
+    if (source_step == 0) return repeat<Bytes>(count, source, destination);
     if (source_step == -size) return pack<Bytes, -1>(count, source, destination);
     if (source_step == 2 * size) return pack<Bytes, 2>(count, source, destination);
   }

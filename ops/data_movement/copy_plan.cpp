@@ -117,14 +117,7 @@ struct short_runs {
     const size_t from_size = conversion.source_size(), to_size = conversion.destination_size();
     const ptrdiff_t from_step = from_stride * static_cast<ptrdiff_t>(from_size),
                     to_step = to_stride * static_cast<ptrdiff_t>(to_size);
-    if (conversion.moves_bytes()) {
-      const bool fills = run == 1 && from_step == 0 && to_stride == 1;
-      if (!fills || count * to_size <= beyond_caches)
-        return move_line(run * from_size, count, from, from_step, to, to_step);
-      return stream_elements(to, to_size, count, [&](void* results, size_t, size_t n) {
-        move_line(to_size, n, from, 0, static_cast<std::byte*>(results), to_step);
-      });
-    }
+    if (conversion.moves_bytes()) return move_line(run * from_size, count, from, from_step, to, to_step);
     constexpr size_t capacity = 512;
     alignas(64) std::byte source[capacity * sizeof(uint64_t)], result[capacity * sizeof(uint64_t)];
     const auto from_run = static_cast<ptrdiff_t>(run * from_size), to_run = static_cast<ptrdiff_t>(run * to_size);
