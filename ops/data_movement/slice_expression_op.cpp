@@ -12,8 +12,8 @@ namespace {
 
 namespace rules = QEF::slice_rules;
 using kind = slice_bound_kind;
-using bound = slice_expression::bound;
-using axis_bounds = slice_expression::axis_bounds;
+using bound = bounded_by_expressions::bound;
+using axis_bounds = bounded_by_expressions::axis_bounds;
 
 std::string describe(const Operation& op, const bound& bound, const char* whole) {
   const auto tensor = [&] { return std::string(op.input(slice_expression::bound_name(bound.tensor))->name()); };
@@ -83,14 +83,49 @@ std::vector<axis_bounds> bounds_of(const slice& op) {
 
 }  // namespace
 
-std::string slice_expression::to_string() const {
-  std::string begins, ends, strides;
+// --- Bounds --------------------------------------------------------------------------------------------------------
+
+bounded_by_expressions::bounds_text bounded_by_expressions::describe_bounds() const {
+  bounds_text text;
   const auto add = [](std::string& list, const std::string& item) { list += (list.empty() ? "" : ", ") + item; };
   for (const axis_bounds& axis : axes) {
-    add(begins, describe(*this, axis.begin, "0"));
-    add(ends, describe(*this, axis.end, "max"));
-    add(strides, std::to_string(axis.stride));
+    add(text.begins, describe(*this, axis.begin, "0"));
+    add(text.ends, describe(*this, axis.end, "max"));
+    add(text.strides, std::to_string(axis.stride));
   }
+  return text;
+}
+
+uint8_t bounded_by_expressions::bound_input(Tensor* tensor) {
+  size_t number = 0;
+  for (const Tensor* known; (known = find_input(bound_name(number))); ++number)
+    if (known == tensor) return static_cast<uint8_t>(number);
+  set_input(bound_name(number), tensor);
+  return static_cast<uint8_t>(number);
+}
+
+int bounded_by_expressions::generate_bounded(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+                                             std::initializer_list<std::string_view> inputs) const {
+  velt_graph_slice_expr_params record{};
+  record.single_thread = is_single_threaded(*this);
+  for (size_t k = 0; k < axes.size(); ++k) {
+    record.begin_kind[k] = axes[k].begin.word();
+    record.end_kind[k] = axes[k].end.word();
+    record.begin[k] = axes[k].begin.value;
+    record.end[k] = axes[k].end.value;
+    record.stride[k] = axes[k].stride;
+  }
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, inputs);
+  call.set_parameters(record);
+  for (size_t i = 0; const Tensor* tensor = find_input(bound_name(i)); ++i) call.inputs.push_back(tensors.at(tensor));
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- slice_expression ----------------------------------------------------------------------------------------------
+
+std::string slice_expression::to_string() const {
+  const auto [begins, ends, strides] = describe_bounds();
   const bool steps = std::ranges::any_of(axes, [](const axis_bounds& axis) { return axis.stride != 1; });
   return output("output")->name() + " = slice_expression(x=" + input("input")->name() + ", begin=[" + begins +
          "], end=[" + ends + (steps ? "], stride=[" + strides : "") + "])";
@@ -156,14 +191,6 @@ bool slice_expression::apply_fusion() {
 
 // --- Code ----------------------------------------------------------------------------------------------------------
 
-uint8_t slice_expression::bound_input(Tensor* tensor) {
-  size_t number = 0;
-  for (const Tensor* known; (known = find_input(bound_name(number))); ++number)
-    if (known == tensor) return static_cast<uint8_t>(number);
-  set_input(bound_name(number), tensor);
-  return static_cast<uint8_t>(number);
-}
-
 TensorSet slice_expression::shape_input_names() const {
   TensorSet tensors;
   if (owner->options()->shape_bounding) return tensors;
@@ -174,20 +201,7 @@ TensorSet slice_expression::shape_input_names() const {
 }
 
 int slice_expression::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_slice_expr_params record{};
-  record.single_thread = is_single_threaded(*this);
-  for (size_t k = 0; k < axes.size(); ++k) {
-    record.begin_kind[k] = axes[k].begin.word();
-    record.end_kind[k] = axes[k].end.word();
-    record.begin[k] = axes[k].begin.value;
-    record.end[k] = axes[k].end.value;
-    record.stride[k] = axes[k].stride;
-  }
-  IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_SLICE_EXPR, {"output"}, {"input"});
-  call.set_parameters(record);
-  for (size_t i = 0; const Tensor* tensor = find_input(bound_name(i)); ++i) call.inputs.push_back(tensors.at(tensor));
-  builder.add_operation(std::move(call));
-  return 0;
+  return generate_bounded(builder, tensors, KERNEL_COPY_SLICE_EXPR, {"input"});
 }
 
 // --- From plain slices -----------------------------------------------------------------------------------------------

@@ -8,8 +8,8 @@ namespace velt::graph_compiler::op {
 
 class slice;
 
-// Part of "input". What its bounds refer to are the inputs "bound0", "bound1", ...
-class slice_expression : public Operation {
+// What bounds refer to are the inputs "bound0", "bound1", ...
+class bounded_by_expressions : public Operation {
  public:
   struct bound {
     slice_bound_kind kind = slice_bound_kind::constant;
@@ -22,6 +22,20 @@ class slice_expression : public Operation {
   struct axis_bounds { bound begin, end; int64_t stride = 1; };    // an end of kind `squeeze`: only element `begin`
   std::vector<axis_bounds> axes;                 // of "input"
 
+  // The number under which bounds refer to a tensor.
+  uint8_t bound_input(Tensor* tensor);
+  static std::string bound_name(size_t number) { return "bound" + std::to_string(number); }
+
+ protected:
+  struct bounds_text { std::string begins, ends, strides; };
+  bounds_text describe_bounds() const;
+  int generate_bounded(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+                       std::initializer_list<std::string_view> inputs) const;
+};
+
+// Part of "input".
+class slice_expression : public bounded_by_expressions {
+ public:
   std::string to_string() const override;
   int validate() override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
@@ -29,10 +43,6 @@ class slice_expression : public Operation {
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
-
-  // The number under which bounds refer to a tensor.
-  uint8_t bound_input(Tensor* tensor);
-  static std::string bound_name(size_t number) { return "bound" + std::to_string(number); }
 
  private:
   struct joined_axis { axis_bounds bounds; bool is_users; };       // whose inputs the bounds refer to

@@ -2,6 +2,7 @@
 
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
+#include "ops/data_movement/fill/picked_size.h"
 #include "ops/data_movement/fill/records.h"
 
 #include <algorithm>
@@ -55,6 +56,46 @@ int fill::validate() {
   return check_value();
 }
 
+// The concat that makes the shape, when every part of it is known or a size of a tensor.
+const Operation* fill::joined_shape() const {
+  const Tensor* given = find_input("shape");
+  if (!given || storage_root(given)->is_function_input || given->owner != owner ||
+      sole_user(output("output"), "reshape"))
+    return nullptr;
+  const Operation* parts = owner->sole_producer_of(given);
+  const auto is_plain = [](const auto& entry) {
+    const Tensor* part = entry.second;
+    if (part->num_elements() != 1) return false;
+    if (part->is_constant()) return part->data_type == VELTDataTypeInt32;
+    const auto picked = find_picked_size(part);
+    return picked && picked->index->is_constant();
+  };
+  const bool joins = parts && parts->kind == "concat" && parts->inputs().size() == output("output")->rank() &&
+                     parts->inputs().size() <= max_rank && std::ranges::all_of(parts->inputs(), is_plain);
+  return joins ? parts : nullptr;
+}
+
+bool fill::apply_fusion() {
+  const Operation* parts = joined_shape();
+  if (!parts) return false;
+  auto like = std::make_unique<fill_like_concatenated_shapes>();
+  like->kind = "fill_like_concatenated_shapes";
+  like->type = "internal.fill_like_concatenated_shapes";
+  like->location = location;
+  like->attributes = attributes;
+  like->value = value;
+  if (!value) like->set_input("value", input("value"));
+  for (const auto& [name, part] : parts->inputs()) {
+    const std::string number = std::to_string(like->from_shape.size());
+    const auto picked = part->is_constant() ? std::nullopt : find_picked_size(part);
+    like->set_input("input" + number, picked ? picked->measured : static_cast<Tensor*>(part));
+    if (picked) like->set_input("index" + number, picked->index);
+    like->from_shape.push_back(picked.has_value());
+  }
+  replace(std::move(like), "output", output("output"));
+  return true;
+}
+
 TensorSet fill::shape_input_names() const {
   Tensor* given = find_input("shape");
   return given ? TensorSet{given} : TensorSet{};
@@ -105,6 +146,39 @@ int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {});
   call.set_parameters(record);
   if (dynamic) call.inputs.push_back(tensors.at(input("input")));
+  add_value(call, tensors);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- fill_like_concatenated_shapes -----------------------------------------------------------------------------------
+
+std::string fill_like_concatenated_shapes::to_string() const {
+  std::string sizes;
+  for (size_t i = 0; i < from_shape.size(); ++i) {
+    const std::string number = std::to_string(i), tensor(input("input" + number)->name());
+    sizes += i ? ", " : "";
+    sizes += from_shape[i] ? "shape(" + tensor + ")[" + std::string(input("index" + number)->name()) + "]" : tensor;
+  }
+  return describe("fill_like", "from=(" + sizes + ")");
+}
+
+int fill_like_concatenated_shapes::validate() { return check_value(); }
+
+int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES, {"output"}, {});
+  velt_graph_fill_concat_params record{};
+  for (size_t i = 0; i < from_shape.size(); ++i) {
+    call.inputs.push_back(tensors.at(input("input" + std::to_string(i))));
+    record.from_shape[i] = from_shape[i];
+  }
+  for (size_t i = 0; i < from_shape.size(); ++i)
+    if (from_shape[i]) call.inputs.push_back(tensors.at(input("index" + std::to_string(i))));
+  record.value = element();
+  record.rank = static_cast<int32_t>(from_shape.size());
+  record.value_type = output("output")->data_type;
+  record.value_from_input = !value;
+  call.set_parameters(record);
   add_value(call, tensors);
   builder.add_operation(std::move(call));
   return 0;

@@ -28,13 +28,29 @@ class fill : public fill_base {
 
   std::string to_string() const override;
   int validate() override;
+  // A shape that is joined from constants and sizes of tensors needs no tensor of its own.
+  bool find_fusion() override { return joined_shape(); }
+  bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+ private:
+  const Operation* joined_shape() const;
 };
 
 // Of the sizes of "input", whose data nobody reads.
 class fill_like : public fill_base {
  public:
+  std::string to_string() const override;
+  int validate() override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+// Of sizes that are constants, "input0", "input1", ..., or dimension "index<i>" of the tensor "input<i>".
+class fill_like_concatenated_shapes : public fill_base {
+ public:
+  std::vector<bool> from_shape;                  // a dimension of a tensor
+
   std::string to_string() const override;
   int validate() override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;

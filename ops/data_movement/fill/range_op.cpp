@@ -1,5 +1,6 @@
 #include "ops/data_movement/fill/range_op.h"
 
+#include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/fill/records.h"
@@ -29,6 +30,27 @@ int range_1d::validate() {
   return check_shape(*this, {}, {QEF::shape::unknown}, *to);
 }
 
+std::optional<picked_size> range_1d::measured_end() const {
+  return output("output")->data_type == VELTDataTypeInt32 && start && step && !end ? find_picked_size(input("end"))
+                                                                                   : std::nullopt;
+}
+
+bool range_1d::apply_fusion() {
+  const auto measured = measured_end();
+  if (!measured) return false;
+  auto like = std::make_unique<range_1d_like>();
+  like->kind = "range_1d_like";
+  like->type = "internal.range_1d_like";
+  like->location = location;
+  like->attributes = attributes;
+  like->start = start->as_int32();
+  like->step = step->as_int32();
+  like->set_input("end", measured->measured);
+  like->set_input("index", measured->index);
+  replace(std::move(like), "output", output("output"));
+  return true;
+}
+
 TensorSet range_1d::shape_input_names() const {
   TensorSet tensors;
   for (const auto& [name, value] : bounds())
@@ -45,6 +67,36 @@ int range_1d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, T
       velt_graph_range_1d_params{type, word(start), word(end), word(step), !start, !end, !step, 0});
   for (const auto& [name, value] : bounds())
     if (!value) call.inputs.push_back(tensors.at(input(name)));
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+// --- range_1d_like -------------------------------------------------------------------------------------------------
+
+std::string range_1d_like::to_string() const {
+  return output("output")->name() + " = range_1d_like(start = " + std::to_string(start) + ", end = " +
+         input("end")->name() + ", step = " + std::to_string(step) +
+         ", kind = " + (find_input("index") ? "gather_shape" : "n_elements") + ")";
+}
+
+int range_1d_like::validate() {
+  return output("output")->data_type == VELTDataTypeInt32
+             ? 0
+             : refuse(*this, unsupported, "range_1d_like only supports int32 type");
+}
+
+TensorSet range_1d_like::shape_input_names() const {
+  Tensor* index = find_input("index");
+  return index ? TensorSet{index} : TensorSet{};
+}
+
+int range_1d_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const Tensor* index = find_input("index");
+  const auto word = [](int32_t value) { return static_cast<uint32_t>(value); };
+  IR::gen::Operation call = make_call(
+      *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS, {"output"}, {"end"});
+  call.set_parameters(velt_graph_range_1d_params{VELTDataTypeInt32, word(start), 0, word(step), 0, 1, 0, 0});
+  if (index) call.inputs.push_back(tensors.at(index));
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -2,6 +2,7 @@
 
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
+#include "ops/data_movement/append_slice_op.h"
 
 #include <algorithm>
 
@@ -96,6 +97,9 @@ int scatter::validate() {
                                      : rules::scatter_nd(*x, *places, *parts, result);
   return check_shape(*this, verdict, result, *to);
 }
+
+bool scatter::find_fusion() { return append_slice_applies(*this); }
+bool scatter::apply_fusion() { return append_slice(*this); }
 
 int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const velt_graph_scatter_params record{axis, scatter_kind(form, check, mode), 0, 0, 0, 0, 0};

@@ -42,6 +42,8 @@ class scatter : public indexed_op {
 
   std::string to_string() const override;
   int validate() override;
+  bool find_fusion() override;
+  bool apply_fusion() override;
   bool works_in_place_on(std::string_view input) const override { return input == "input"; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };

@@ -63,7 +63,15 @@ TEST(Kernels, DoNoWorkTwice) {
                {R"((n: int32[2]) opset tza18 {
           const two = int32[1]{2} s = concat(values: (two, two), axis: 0) t = add(x: s, y: 1)
           a = fill(shape: n, value: 2.0) b: fp32[?, ?] = reshape(x: a, shape: t) return b })",
-                "MISC_FILL"}};
+                "MISC_FILL"},
+               {R"((x: fp32[?, 64], v: fp32) opset tza18 {
+          s = shape(x: x) const last = int32[1]{-1} const four = int32[1]{4} n = gather(x: s, indices: last, axis: 0)
+          t = concat(values: (n, four), axis: 0) a = fill(shape: t, value: v) return a })",
+                "MISC_FILL_LIKE_CONCATTED_SHAPES"},
+               {R"((x: fp32[?, 64]) opset tza18 {
+          s = shape(x: x) const first = int32{0} n = gather(x: s, indices: first, axis: 0)
+          a = range_1d(start: 0, end: n, step: 1) return a })",
+                "RANGE_1D_GATHER_SHAPE"}};
   for (const auto &[model, kernels] : cases)
     EXPECT_EQ(text_model("function main" + std::string(model)).kernels(), kernels) << model;
 }
