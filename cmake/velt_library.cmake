@@ -14,7 +14,7 @@ target_link_libraries(velt_flags INTERFACE Threads::Threads)
 if(VELT_SANITIZE)
   target_compile_options(velt_flags INTERFACE
     -O1 -g1 -fsanitize=${VELT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer
-    -Wno-array-bounds -Wno-stringop-overflow)  # the checks hide from the compiler which of two buffers is written; they see it themselves
+    -w)  # the checks mislead the warnings, and other builds have given them already
   target_link_options(velt_flags INTERFACE -fsanitize=${VELT_SANITIZE})
 endif()
 
