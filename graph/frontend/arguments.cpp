@@ -92,6 +92,13 @@ Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& n
 }
 }  // namespace
 
+Tensor* read_tensor_attribute(ParserSubgraphContext& context, const QEF::IROperation& operation,
+                              std::string_view name) {
+  const QEF::IRValue* value = operation.TryGetAttribute(std::string(name));
+  return value ? read_literal_tensor(context, anonymous_argument_name(operation, name), *value, operation.GetLocation())
+               : nullptr;
+}
+
 Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
                              std::string_view parameter, size_t index) {
   if (index >= operation.GetArgumentCount(parameter)) return nullptr;

@@ -21,6 +21,8 @@ Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperat
                              std::string_view parameter, size_t index = 0);
 Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
                                       std::string_view parameter);
+// The same for an attribute.
+Tensor* read_tensor_attribute(ParserSubgraphContext& context, const QEF::IROperation& operation, std::string_view name);
 std::string anonymous_argument_name(const QEF::IROperation& operation, std::string_view parameter);
 
 // Makes a value of the model the constant's data; the model keeps the bytes.

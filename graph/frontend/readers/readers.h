@@ -18,6 +18,7 @@ ReaderRows list_readers();
 ReaderRows matrix_readers();
 ReaderRows movement_readers();
 ReaderRows normalization_readers();
+ReaderRows quantization_readers();
 ReaderRows random_readers();
 ReaderRows recurrent_readers();
 ReaderRows reduction_readers();

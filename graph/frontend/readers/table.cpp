@@ -21,6 +21,7 @@ ReaderRows (*const families[])() = {
     matrix_readers,
     movement_readers,
     normalization_readers,
+    quantization_readers,
     random_readers,
     recurrent_readers,
     reduction_readers,
