@@ -26,6 +26,7 @@ extern const std::span<const kernel_row>
     normalization_kernels,
     pad_kernels,
     pooling_kernels,
+    quantization_kernels,
     random_kernel_rows,
     recurrent_kernels,
     reduction_kernels,
@@ -120,11 +121,6 @@ constexpr kernel_row names_only[] = {
     {0x1ea4, "KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT"},
     {0x1ec4, "KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT"},
     {0x1ee4, "KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT"},
-    // 8-bit k-bit quantization and dequantization
-    {0x1f28, "KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8"},
-    {0x1f58, "KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8"},
-    {0x1fa8, "KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8"},
-    {0x1fd8, "KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8"},
     // Block depalettization
     {0x2100, "KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC"},
     {0x2101, "KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC"},
@@ -135,8 +131,6 @@ constexpr kernel_row names_only[] = {
     // N-D dequantization
     {0x2204, "KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT"},
     {0x2214, "KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT"},
-    // Generic dequantization
-    {0x2300, "KERNEL_DEQUANTIZE_GENERIC"},
     // Convolution kernel pool, first range
     {0x10000, "KERNEL_CONV_KERNELPOOL_HERON_12WIDTH_NET_FP32_xGROUPS_DS_1_IMULTIPLE_O12_1_128_K3_1"},
     {0x10001, "KERNEL_CONV_KERNELPOOL_HERON_12WIDTH_NET_FP32_xGROUPS_DS_2_IMULTIPLE_O12_1_128_K3_1"},
@@ -284,6 +278,7 @@ const std::span<const kernel_row> tables[] = {
     normalization_kernels,
     pad_kernels,
     pooling_kernels,
+    quantization_kernels,
     random_kernel_rows,
     recurrent_kernels,
     reduction_kernels,

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -107,32 +108,68 @@ bool has_sizes_of(const view& a, const view& b) {
 
 }  // namespace
 
-bool decode_scaled(const view& out, const view& codes, const view& scale, const view& zero,
-                   std::optional<uint64_t> axis) {
-  const number_reader numbers(codes), factors(scale), offsets(zero);
+namespace {
+
+// Runs along the last dimension in which both factors stand still: f(first place of both tensors, count, scale, zero).
+template <class F>
+bool for_each_scaled_run(const view& codes, const view& floats, const view& scale, const view& zero,
+                         std::optional<uint64_t> axis, F&& f) {
+  const number_reader factors(scale), offsets(zero);
   const auto scales = blocks::of(scale, codes, axis), zeros = zero.data ? blocks::of(zero, codes, axis) : scales;
-  if (!numbers.can_read() || !factors.can_read() || (zero.data && !offsets.can_read()) || !scales || !zeros ||
-      !has_sizes_of(out, codes) || !is_floating(out.data_type))
+  if (!scales || !zeros || !factors.can_read() || (zero.data && !offsets.can_read()) || !has_sizes_of(floats, codes) ||
+      !is_floating(floats.data_type))
     return false;
-  const element_conversion narrow(VELTDataTypeFloat32, out.data_type);
+  constexpr size_t most = 256;
   const size_t last = codes.rank == 0 ? 0 : codes.rank - 1, length = codes.rank == 0 ? 1 : codes.size[last];
   const size_t block = std::min(scales->block(last), zeros->block(last));
-  const auto step = codes.rank == 0 ? size_t{1} : static_cast<size_t>(codes.stride[last]);
-  constexpr size_t most = 256;
   for_each_row(codes, [&](place at) {
-    const size_t first = offset_of(codes, at);
-    auto* to = static_cast<std::byte*>(out.data) + offset_of(out, at) * element_bytes(out.data_type);
     for (size_t done = 0, n; done < length; done += n) {
       n = std::min({most, block - done % block, length - done});
       at[last] = done;
-      const float factor = factors[scales->at(at)], offset = zero.data ? offsets[zeros->at(at)] : 0;
-      float values[most];
-      for (size_t i = 0; i < n; ++i) values[i] = (numbers[first + (done + i) * step] - offset) * factor;
-      narrow.run(n, values, to);
-      to += n * element_bytes(out.data_type);
+      f(at, n, factors[scales->at(at)], zero.data ? offsets[zeros->at(at)] : 0);
     }
   });
   return true;
+}
+
+// The place of a run, whose elements lie side by side.
+std::byte* run_at(const view& of, const place& at) {
+  return static_cast<std::byte*>(of.data) + offset_of(of, at) * element_bytes(of.data_type);
+}
+bool has_runs(const view& v) { return v.rank == 0 || v.size[v.rank - 1] < 2 || v.stride[v.rank - 1] == 1; }
+
+}  // namespace
+
+bool decode_scaled(const view& out, const view& codes, const view& scale, const view& zero,
+                   std::optional<uint64_t> axis) {
+  const number_reader numbers(codes);
+  const element_conversion widen(codes.data_type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, out.data_type);
+  if (!numbers.can_read() || !narrow || !has_runs(out) || !has_runs(codes)) return false;
+  return for_each_scaled_run(codes, out, scale, zero, axis, [&](const place& at, size_t n, float factor, float offset) {
+    float values[256];
+    if (widen) widen.run(n, run_at(codes, at), values);
+    else for (size_t i = 0, first = offset_of(codes, at); i < n; ++i) values[i] = numbers[first + i];
+    for (size_t i = 0; i < n; ++i) values[i] = (values[i] - offset) * factor;
+    narrow.run(n, values, run_at(out, at));
+  });
+}
+
+bool encode_scaled(const view& codes, const view& in, const view& scale, const view& zero,
+                   std::optional<uint64_t> axis) {
+  const bool is_signed = codes.data_type == VELTDataTypeInt8;
+  if ((!is_signed && codes.data_type != VELTDataTypeUInt8) || !has_runs(in) || !has_runs(codes)) return false;
+  const float least = is_signed ? -128 : 0, most = is_signed ? 127 : 255;
+  const element_conversion widen(in.data_type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, codes.data_type);
+  return for_each_scaled_run(codes, in, scale, zero, axis, [&](const place& at, size_t n, float factor, float offset) {
+    float values[256];
+    widen.run(n, run_at(in, at), values);
+    const float inverse = 1 / factor;
+    for (size_t i = 0; i < n; ++i) {
+      const float code = std::nearbyint(values[i] * inverse + offset);
+      values[i] = code > least ? std::min(code, most) : code <= least ? least : 0;       // a NaN is 0
+    }
+    narrow.run(n, values, run_at(codes, at));
+  });
 }
 
 bool decode_looked_up(const view& out, const view& codes, const view& table, std::optional<uint64_t> axis) {

@@ -12,6 +12,10 @@ namespace velt {
 bool decode_scaled(const view& out, const view& codes, const view& scale, const view& zero,
                    std::optional<uint64_t> axis);
 
+// The other way round, into 8 bits: x / scale + zero, rounded to the nearest even number and kept in range.
+bool encode_scaled(const view& codes, const view& in, const view& scale, const view& zero,
+                   std::optional<uint64_t> axis);
+
 // Entries of a table [blocks of each dimension..., entries, elements of an entry], or of one table for all. The
 // elements of an entry lie along `axis`.
 bool decode_looked_up(const view& out, const view& codes, const view& table, std::optional<uint64_t> axis);

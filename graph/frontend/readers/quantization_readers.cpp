@@ -1,7 +1,8 @@
-// Operators that decode constants.
+// Operators between floats and numbers of fewer bits.
 #include "graph/frontend/readers/readers.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/quantization/decoder_op.h"
+#include "ops/quantization/quantize_op.h"
 
 namespace velt::graph_compiler {
 namespace {
@@ -55,6 +56,14 @@ void read_bitmap(Reading<decoder>& reading) {
   reading.output("output");
 }
 
+void read_quantize(Reading<op::quantize>& reading) {
+  const size_t rank = reading.input("input", "input").rank();
+  reading.input("scale", "scale");
+  if (reading.source.IsParameterSet("zero_point")) reading.input("zero_point", "zero_point");
+  if (reading.value("axis")) reading->axis = static_cast<uint32_t>(reading.axis("axis", rank, 0));
+  reading.output("output");
+}
+
 void read_cast(Reading<op::copy>& reading) {
   read_operand(reading, "input", "source_val");
   reading.output("output");
@@ -63,7 +72,9 @@ void read_cast(Reading<op::copy>& reading) {
 }  // namespace
 
 ReaderRows quantization_readers() {
-  return {{"constexpr_affine_dequantize", reads<decoder>(read_affine)},
+  return {{"dequantize", reads<op::quantize>(read_quantize)},
+          {"quantize", reads<op::quantize>(read_quantize)},
+          {"constexpr_affine_dequantize", reads<decoder>(read_affine)},
           {"constexpr_blockwise_shift_scale", reads<decoder>(read_blocks)},
           {"constexpr_cast", reads<op::copy>(read_cast)},
           {"constexpr_lut_to_dense", reads<decoder>(read_palette)},
