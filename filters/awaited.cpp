@@ -38,10 +38,7 @@ static void nothing() {}
 
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 
-decltype(VELTFilterCreateLayerConvolution) VELTFilterCreateLayerConvolution [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerTransposedConvolution) VELTFilterCreateLayerTransposedConvolution
-    [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerDepthwiseConvolution) VELTFilterCreateLayerDepthwiseConvolution
     [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];

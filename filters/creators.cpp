@@ -3,6 +3,7 @@
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
+#include "ops/convolution/classic/convolution_filter.h"
 #include "ops/copy/classic/permute_filter.h"
 #include "ops/data_movement/classic/padding_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
@@ -101,4 +102,12 @@ VELTFilter VELTFilterCreateLayerResize(const resize_layer_parameters* layer, con
 
 VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, const filter_parameters* parameters) {
   return padding_filter_create(layer, parameters);
+}
+
+VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer, const filter_parameters* parameters) {
+  return convolution_filter_create(layer, parameters);
+}
+VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
+                                                     const filter_parameters* parameters) {
+  return depthwise_convolution_create(layer, parameters);
 }

@@ -5,6 +5,7 @@
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
+#include "ops/convolution/classic/convolution_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/data_movement/classic/padding_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
@@ -29,7 +30,7 @@ constexpr filter_row rows[] = {
     /*  5 */ {"Convolution"},
     /*  6 */ {"Activation", &activation_family},
     /*  7 */ {"Convolution"},
-    /*  8 */ {"Convolution"},
+    /*  8 */ {"Convolution", &convolution_family},
     /*  9 */ {"Convolution"},
     /* 10 */ {"Unknown", &wrapper_family},
     /* 11 */ {"SparseFullyConnected"},
@@ -52,7 +53,7 @@ constexpr filter_row rows[] = {
     /* 24 */ {"Arithmetic", &arithmetic_family},
     /* 25 */ {"Copysum", &copysum_family},
     /* 26 */ {"MultiheadAttention"},
-    /* 27 */ {"Convolution"},
+    /* 27 */ {"Convolution", &convolution_family},
     /* 28 */ {"Reduction", &reduction_family},
     /* 29 */ {"Padding", &padding_family},
     /* 30 */ {"Convolution", &padded_convolution_family},

@@ -1,4 +1,5 @@
-/* Convolutions. The layers are not built yet: every function refuses, and the records get their fields with them. */
+/* Convolutions of images. Sparse weights, transposed layers and the first generation of the interface are not built yet:
+   their functions refuse. */
 #ifndef VELT_CONVOLUTION_H
 #define VELT_CONVOLUTION_H
 

@@ -1,0 +1,226 @@
+#include "ops/convolution/classic/convolution_filter.h"
+
+#include "foundation/element.h"
+#include "foundation/filter_text.h"
+#include "foundation/layout.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/convolution/convolution.h"
+#include "kernels/convolution/weights.h"
+#include "ops/activation/classic/activation_tensor.h"
+#include "ops/convolution/layer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace velt {
+namespace {
+
+const convolution_filter& as_convolution(const filter_record& record) {
+  return static_cast<const convolution_filter&>(record);
+}
+
+bool fits(const window_axis& axis) {
+  const int64_t covered = (axis.out - 1) * axis.step + reach(axis);
+  return axis.in > 0 && axis.out > 0 && axis.window > 0 && axis.step > 0 && axis.dilation > 0 &&
+         covered <= axis.in + axis.before + padding_after(axis);
+}
+
+// What output the layer's pads leave room for.
+bool has_its_output(const conv_layer_parameters& layer) {
+  const auto pads = pads_of(layer);
+  const auto holds = [](const window_axis& axis, uint64_t before, uint64_t after) {
+    const int64_t room = axis.in + static_cast<int64_t>(before + after) - reach(axis);
+    return fits(axis) && room >= 0 && room / axis.step + 1 == axis.out;
+  };
+  return holds(columns_of(layer), pads[0], pads[1]) && holds(rows_of(layer), pads[2], pads[3]);
+}
+
+bool is_image(const VELTNDArrayDescriptor& d) {
+  return d.layout == VELTDataLayoutImageCHW && is_floating(d.data_type) && validate_ndarray_descriptor(d) == 0;
+}
+
+bool check_layer(const conv_layer_parameters& layer, bool is_depthwise) {
+  const auto refused = [&] {
+    return complain(is_depthwise ? "VELT Create Layer Depthwise Convolution: failed to create convolution filter"
+                                 : "VELT Create Layer Convolution: failed to create forward convolution filter");
+  };
+  if (layer.w_desc.layout != VELTDataLayoutConvolutionWeightsOIHW)
+    return complain("VELT Create Layer Convolution: grouped convolution weight layout must be "
+                    "VELTDataLayoutConvolutionWeightsOIHW");
+  constexpr uint64_t most = 1u << 24;                        // sizes whose products can be counted
+  for (const VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.w_desc, &layer.o_desc})
+    for (size_t k = 0; k < descriptor_rank(d->layout); ++k)
+      if (d->size[k] == 0 || d->size[k] > most) return refused();
+  for (const uint64_t each : {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
+                              layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]})
+    if (each > most) return refused();
+  if (!is_image(layer.i_desc) || !is_image(layer.o_desc) || !is_floating(layer.w_desc.data_type) ||
+      !layer.w_desc.data || (layer.bias.data && !is_floating(layer.bias.data_type)) || !has_its_output(layer))
+    return refused();
+  return true;
+}
+
+bool check_groups(const conv_layer_parameters& layer) {
+  const size_t groups = layer.groups, in = layer.i_desc.size[2], out = layer.o_desc.size[2];
+  if (in % groups) return complain("VELT Create Layer Convolution: input channels must be divisible by groups");
+  if (out % groups) return complain("VELT Create Layer Convolution: output channels must be divisible by groups");
+  if (layer.bias.data && layer.bias.size[0] != out)
+    return complain("VELT Create Layer Convolution: bias must match output channels");
+  return (layer.w_desc.size[2] == in / groups && layer.w_desc.size[3] == out) ||
+         complain("VELT Create Layer Convolution: failed to create forward convolution filter");
+}
+
+bool check_multiplier(const conv_layer_parameters& layer) {
+  return (layer.w_desc.size[2] == layer.i_desc.size[2] &&
+          layer.w_desc.size[2] * layer.w_desc.size[3] == layer.o_desc.size[2] &&
+          (!layer.bias.data || layer.bias.size[0] == layer.o_desc.size[2])) ||
+         complain("VELT Create Layer Depthwise Convolution: channels of input, weights and output don't match");
+}
+
+// Weights and bias behind each other, so that the caller's may go.
+bool copy_constants(convolution_filter& filter, const filter_parameters* parameters) {
+  VELTNDArrayDescriptor &w = filter.layer.w_desc, &b = filter.layer.bias;
+  const size_t weights = ndarray_data_size(w), bias = b.data ? ndarray_data_size(b) : 0;
+  auto* const memory = static_cast<std::byte*>(filter_alloc(parameters, weights + 64 + bias));
+  if (!memory) return complain("VELT Create Layer Convolution: failed to allocate memory to copy weights and bias");
+  std::memcpy(memory, w.data, weights);
+  w.data = memory;
+  if (b.data) {
+    void* const behind = memory + (weights + 63) / 64 * 64;
+    std::memcpy(behind, b.data, bias);
+    b.data = behind;
+  }
+  filter.copies = memory;
+  return true;
+}
+
+convolution_filter* create(const conv_layer_parameters* given, const filter_parameters* parameters, bool is_depthwise) {
+  if (!given) return refuse<convolution_filter*>("Layer parameters must not be NULL", nullptr);
+  conv_layer_parameters layer = *given;
+  fill_default_strides(layer);
+  for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
+    *each = std::max<uint64_t>(*each, 1);
+  if (!check_layer(layer, is_depthwise) || !(is_depthwise ? check_multiplier(layer) : check_groups(layer)) ||
+      !check_fused_activation(layer.activation, layer.o_desc))
+    return nullptr;
+  void* const memory = filter_alloc(parameters, sizeof(convolution_filter));
+  if (!memory)
+    return refuse_with_errno<convolution_filter*>("VELT Create Layer Convolution: failed to create wrapper filter\n",
+                                                  nullptr);
+  const size_t groups = is_depthwise ? layer.i_desc.size[2] : layer.groups;
+  auto* const filter = new (memory) convolution_filter{
+      {is_depthwise ? filter_type::depthwise_convolution : filter_type::convolution},
+      layer,
+      copy_filter_parameters(parameters),
+      groups,
+      layer.i_desc.size[2] / groups,
+      layer.o_desc.size[2] / groups,
+      is_depthwise,
+      nullptr};
+  if ((parameters && parameters->flags & VELTFlagsUseClientPtr) || copy_constants(*filter, parameters)) return filter;
+  filter_free(parameters, filter);
+  return nullptr;
+}
+
+void destroy(filter_record* record) {
+  auto* const filter = static_cast<convolution_filter*>(record);
+  const preallocated_filter_parameters parameters = filter->parameters;
+  filter_free(&parameters, filter->copies);
+  filter_free(&parameters, filter);
+}
+
+}  // namespace
+
+const filter_family convolution_family = {
+    .apply = [](const filter_record& f,
+                const filter_call& call) { return convolution_filter_apply_batch(as_convolution(f), call); },
+    .backward = [](const filter_record& f, const filter_call& call,
+                   const filter_gradients& g) { return convolution_backward(as_convolution(f), call, g); },
+    .destroy = destroy,
+    .dump = [](const filter_record& f, const filter_call&, const char* about) {
+      const conv_layer_parameters& layer = as_convolution(f).layer;
+      details_text details("-one_line %s", describe("-I", layer.i_desc).c_str());
+      details.append("%s%s", describe("-W", layer.w_desc).c_str(), describe("-O", layer.o_desc).c_str());
+      dump_line("VELT CONVOLUTION PARAMETERS: ", details.c_str(), about, &as_convolution(f).parameters);
+    },
+};
+
+convolution_filter* convolution_filter_create(const conv_layer_parameters* layer, const filter_parameters* parameters) {
+  return create(layer, parameters, false);
+}
+convolution_filter* depthwise_convolution_create(const conv_layer_parameters* layer,
+                                                 const filter_parameters* parameters) {
+  return create(layer, parameters, true);
+}
+
+image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride) {
+  return {const_cast<void*>(data), image.data_type, static_cast<ptrdiff_t>(batch_stride),
+          static_cast<ptrdiff_t>(image.stride[2]), static_cast<ptrdiff_t>(image.stride[1]),
+          static_cast<ptrdiff_t>(image.stride[0])};
+}
+
+size_t weight_count(const convolution_filter& filter) {
+  const size_t* const size = filter.layer.w_desc.size;
+  return size[0] * size[1] * size[2] * size[3];
+}
+
+void read_weights(const convolution_filter& filter, float* weights) {
+  const VELTNDArrayDescriptor& w = filter.layer.w_desc;
+  const element_conversion widen(w.data_type, VELTDataTypeFloat32);
+  const auto* const data = static_cast<const std::byte*>(w.data);
+  const size_t bytes = element_bytes(w.data_type);
+  for (size_t o = 0; o < filter.groups * filter.outputs; ++o)
+    for (size_t i = 0; i < filter.inputs; ++i)
+      for (size_t y = 0; y < w.size[1]; ++y) {
+        // Kernels of one channel stand on the last dimension of depthwise weights.
+        const size_t channel = filter.is_depthwise ? o / filter.outputs : i,
+                     kernel = filter.is_depthwise ? o % filter.outputs : o;
+        const size_t at = y * w.stride[1] + channel * w.stride[2] + kernel * w.stride[3];
+        if (w.stride[0] == 1) widen.run(w.size[0], data + at * bytes, weights);
+        else for (size_t x = 0; x < w.size[0]; ++x) widen.run(1, data + (at + x * w.stride[0]) * bytes, weights + x);
+        weights += w.size[0];
+      }
+}
+
+int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call) {
+  if (call.batch_size == 0) return 0;
+  if (!call.in || !call.out) return refuse("invalid argument");
+  const conv_layer_parameters& layer = filter.layer;
+  const size_t count = weight_count(filter), outputs = filter.groups * filter.outputs;
+  const bool takes_panels = filter.groups == 1 && filter.outputs > 1;
+  const size_t packed = takes_panels ? panel_elements(outputs, count / outputs, 32) : 0;
+  const call_memory memory(filter.parameters, count + packed + outputs, sizeof(float));
+  if (!memory.data) return refuse_with_errno("VELT Convolution Apply: failed to allocate weights in apply\n");
+  auto *const weights = static_cast<float*>(memory.data), *const panels = weights + count,
+              *const bias = panels + packed;
+  read_weights(filter, weights);
+  if (takes_panels) {
+    view plain;
+    plain.rank = 4;
+    plain.data = weights;
+    plain.data_type = VELTDataTypeFloat32;
+    const size_t sizes[] = {outputs, filter.inputs, layer.w_desc.size[1], layer.w_desc.size[0]};
+    for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k])
+      plain.size[k] = sizes[k], plain.stride[k] = static_cast<ptrdiff_t>(stride);
+    pack_panels(plain, 32, panels);
+  }
+  if (layer.bias.data) convert_elements(outputs, layer.bias.data_type, layer.bias.data, VELTDataTypeFloat32, bias);
+  const convolution of = {.images = call.batch_size,
+                          .groups = filter.groups,
+                          .inputs = filter.inputs,
+                          .outputs = filter.outputs,
+                          .rows = rows_of(layer),
+                          .columns = columns_of(layer),
+                          .input = planes_of(layer.i_desc, call.in, call.in_stride),
+                          .output = planes_of(layer.o_desc, call.out, call.out_stride),
+                          .weights = takes_panels ? panels : weights,
+                          .are_panels = takes_panels,
+                          .bias = layer.bias.data ? bias : nullptr,
+                          .activation = layer.activation,
+                          .threads = thread_count_of(filter.parameters)};
+  return convolve(of) ? refuse_with_errno("VELT Convolution Apply: failed to allocate memory") : 0;
+}
+
+}  // namespace velt
