@@ -1,11 +1,10 @@
-// Gradients of a convolution: of the input by a convolution with turned kernels, of the weights image by image.
+// Gradients of a convolution, for tensors of any floating type.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/convolution.h"
-#include "kernels/fully_connected/fully_connected.h"
 #include "ops/convolution/classic/convolution_filter.h"
+#include "ops/convolution/classic/turned.h"
 #include "ops/convolution/layer.h"
 
 #include <algorithm>
@@ -14,25 +13,13 @@
 namespace velt {
 namespace {
 
-view matrix(float* data, size_t columns, size_t column_stride, size_t rows, size_t row_stride) {
-  view m;
-  m.rank = 2;
-  m.data = data;
-  m.data_type = VELTDataTypeFloat32;
-  m.size[0] = columns, m.size[1] = rows;
-  m.stride[0] = static_cast<ptrdiff_t>(column_stride), m.stride[1] = static_cast<ptrdiff_t>(row_stride);
-  return m;
-}
-
 class gradients_of {
  public:
   gradients_of(const convolution_filter& filter, const filter_call& call)
-      : filter_(filter),
-        call_(call),
-        layer_(filter.layer),
-        rows_(rows_of(filter.layer)),
-        columns_(columns_of(filter.layer)),
-        positions_(static_cast<size_t>(rows_.out * columns_.out)),
+      : filter_(filter), call_(call), layer_(filter.layer),
+        shape_{call.batch_size, filter.groups, filter.inputs, filter.outputs, rows_of(filter.layer),
+               columns_of(filter.layer), thread_count_of(filter.parameters)},
+        positions_(shape_.out_plane()), inputs_(filter.groups * filter.inputs),
         channels_(filter.groups * filter.outputs) {}
 
   // The gradient before the activation, packed: [image][channel][row][column].
@@ -48,61 +35,20 @@ class gradients_of {
     apply_activation_backward(layer_.activation, operands, slopes_.size());
   }
 
-  // Between the places of a strided layer stand zeros; then every kernel runs backwards over them.
   int input(const VELTNDArrayDescriptor& in_delta, size_t stride) const {
-    const window_axis rows = turned(rows_), columns = turned(columns_);
-    const size_t height = static_cast<size_t>(rows.in), width = static_cast<size_t>(columns.in);
-    const bool is_spread = rows_.step > 1 || columns_.step > 1;
-    std::vector<float> spread(is_spread ? call_.batch_size * channels_ * height * width : 0);
-    if (is_spread)
-      for (size_t i = 0; i < call_.batch_size * channels_; ++i)
-        for (size_t y = 0; y < static_cast<size_t>(rows_.out); ++y)
-          for (size_t x = 0; x < static_cast<size_t>(columns_.out); ++x)
-            spread[(i * height + y * static_cast<size_t>(rows_.step)) * width +
-                   x * static_cast<size_t>(columns_.step)] =
-                slopes_[i * positions_ + y * static_cast<size_t>(columns_.out) + x];
-    const std::vector<float> weights = turned_weights();
-    const auto plane = static_cast<size_t>(rows_.in * columns_.in);
-    const size_t inputs = filter_.groups * filter_.inputs;
-    std::vector<float> result(call_.batch_size * inputs * plane);
-    const auto planes = [](const float* data, size_t channels, size_t h, size_t w) {
-      return image_planes{const_cast<float*>(data), VELTDataTypeFloat32, static_cast<ptrdiff_t>(channels * h * w),
-                          static_cast<ptrdiff_t>(h * w), static_cast<ptrdiff_t>(w), 1};
-    };
-    const convolution of = {.images = call_.batch_size,
-                            .groups = filter_.groups,
-                            .inputs = filter_.outputs,
-                            .outputs = filter_.inputs,
-                            .rows = rows,
-                            .columns = columns,
-                            .input = planes(is_spread ? spread.data() : slopes_.data(), channels_, height, width),
-                            .output = planes(result.data(), inputs, static_cast<size_t>(rows_.in),
-                                             static_cast<size_t>(columns_.in)),
-                            .weights = weights.data(),
-                            .threads = thread_count_of(filter_.parameters)};
-    if (convolve(of)) return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
-    write(in_delta, stride, result, inputs, call_.batch_size);
+    std::vector<float> weights(weight_count(filter_)), result(call_.batch_size * inputs_ * shape_.in_plane());
+    read_weights(filter_, weights.data());
+    if (convolve_back(shape_, weights.data(), slopes_.data(),
+                      packed_planes(result.data(), inputs_, shape_.rows.in, shape_.columns.in)))
+      return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
+    write(in_delta, stride, result, inputs_, call_.batch_size);
     return 0;
   }
 
-  // Each image as a matrix with the elements under every place of the kernel, times the gradient of its output.
   int weights(const VELTNDArrayDescriptor& weights_delta) const {
-    const size_t taps = static_cast<size_t>(rows_.window * columns_.window), each = filter_.inputs * taps;
-    const auto plane = static_cast<size_t>(rows_.in * columns_.in);
-    std::vector<float> images(call_.batch_size * filter_.groups * filter_.inputs * plane), places(each * positions_),
-        result(channels_ * each);
-    read(layer_.i_desc, call_.in, call_.in_stride, images.data(), filter_.groups * filter_.inputs);
-    for (size_t b = 0; b < call_.batch_size; ++b)
-      for (size_t g = 0; g < filter_.groups; ++g) {
-        list_places(images.data() + (b * filter_.groups + g) * filter_.inputs * plane, places.data());
-        const size_t first = g * filter_.outputs;
-        float* const slopes = const_cast<float*>(slopes_.data()) + (b * channels_ + first) * positions_;
-        if (fully_connected_weight_gradient(matrix(places.data(), each, positions_, positions_, 1),
-                                            matrix(slopes, filter_.outputs, positions_, positions_, 1),
-                                            matrix(result.data() + first * each, each, 1, filter_.outputs, each), b > 0,
-                                            thread_count_of(filter_.parameters)))
-          return -1;
-      }
+    std::vector<float> images(call_.batch_size * inputs_ * shape_.in_plane()), result(weight_count(filter_));
+    read(layer_.i_desc, call_.in, call_.in_stride, images.data(), inputs_);
+    if (gather_weight_gradient(shape_, images.data(), slopes_.data(), result.data())) return -1;
     write_weights(weights_delta, result);
     return 0;
   }
@@ -120,38 +66,6 @@ class gradients_of {
   }
 
  private:
-  window_axis turned(const window_axis& axis) const {
-    return {(axis.out - 1) * axis.step + 1, axis.in, axis.window, 1, axis.dilation, reach(axis) - 1 - axis.before};
-  }
-
-  // [input channel][output channel][row][column] of each group, rows and columns backwards.
-  std::vector<float> turned_weights() const {
-    std::vector<float> given(weight_count(filter_)), result(given.size());
-    read_weights(filter_, given.data());
-    const size_t taps = static_cast<size_t>(rows_.window * columns_.window), in = filter_.inputs, out = filter_.outputs;
-    for (size_t g = 0; g < filter_.groups; ++g)
-      for (size_t o = 0; o < out; ++o)
-        for (size_t i = 0; i < in; ++i) {
-          const float* const from = &given[((g * out + o) * in + i) * taps];
-          std::reverse_copy(from, from + taps, &result[((g * in + i) * out + o) * taps]);
-        }
-    return result;
-  }
-
-  void list_places(const float* image, float* places) const {
-    for (size_t c = 0; c < filter_.inputs; ++c, image += rows_.in * columns_.in)
-      for (int64_t ky = 0; ky < rows_.window; ++ky)
-        for (int64_t kx = 0; kx < columns_.window; ++kx)
-          for (int64_t y = 0; y < rows_.out; ++y) {
-            const int64_t row = y * rows_.step + ky * rows_.dilation - rows_.before;
-            for (int64_t x = 0; x < columns_.out; ++x) {
-              const int64_t column = x * columns_.step + kx * columns_.dilation - columns_.before;
-              const bool inside = row >= 0 && row < rows_.in && column >= 0 && column < columns_.in;
-              *places++ = inside ? image[row * columns_.in + column] : 0;
-            }
-          }
-  }
-
   // A batch of images as packed fp32.
   void read(const VELTNDArrayDescriptor& image, const void* data, size_t stride, float* to, size_t channels) const {
     const element_conversion widen(image.data_type, VELTDataTypeFloat32);
@@ -200,8 +114,8 @@ class gradients_of {
   const convolution_filter& filter_;
   const filter_call& call_;
   const conv_layer_parameters& layer_;
-  const window_axis rows_, columns_;
-  const size_t positions_, channels_;
+  const convolution_shape shape_;
+  const size_t positions_, inputs_, channels_;         // of an output plane; of all groups
   std::vector<float> slopes_;
 };
 

@@ -1,0 +1,33 @@
+// The mathematics behind gradients and transposed layers, on packed fp32 images [image][channel][row][column].
+#pragma once
+
+#include "foundation/window.h"
+#include "kernels/convolution/convolution.h"
+
+#include <vector>
+
+namespace velt {
+
+// A convolution without its tensors.
+struct convolution_shape {
+  size_t images, groups, inputs, outputs;                // channels of a group
+  window_axis rows, columns;
+  size_t threads;
+
+  size_t in_plane() const { return static_cast<size_t>(rows.in * columns.in); }
+  size_t out_plane() const { return static_cast<size_t>(rows.out * columns.out); }
+  size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
+};
+
+image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width);
+
+// What each element of the input did to the outputs, whose gradients are `slopes`: the gradient of the input, and the
+// forward pass of a transposed layer. `weights` are the convolution's, [output][input][row][column]; bias and
+// activation may follow. 0; -1 without memory.
+int convolve_back(const convolution_shape& shape, const float* weights, const float* slopes, const image_planes& result,
+                  const float* bias = nullptr, const VELTActivation& activation = {});
+
+// The gradient of the weights, in their order.
+int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result);
+
+}  // namespace velt
