@@ -38,8 +38,6 @@ static void nothing() {}
 
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 
-decltype(VELTFilterCreateLayerTransposedConvolution) VELTFilterCreateLayerTransposedConvolution
-    [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseFullyConnected

@@ -105,9 +105,13 @@ VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, c
 }
 
 VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer, const filter_parameters* parameters) {
-  return convolution_filter_create(layer, parameters);
+  return convolution_filter_create(layer, parameters, convolution_kind::plain);
 }
 VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters) {
-  return depthwise_convolution_create(layer, parameters);
+  return convolution_filter_create(layer, parameters, convolution_kind::depthwise);
+}
+VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_parameters* layer,
+                                                      const filter_parameters* parameters) {
+  return convolution_filter_create(layer, parameters, convolution_kind::transposed);
 }

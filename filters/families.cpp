@@ -31,7 +31,7 @@ constexpr filter_row rows[] = {
     /*  6 */ {"Activation", &activation_family},
     /*  7 */ {"Convolution"},
     /*  8 */ {"Convolution", &convolution_family},
-    /*  9 */ {"Convolution"},
+    /*  9 */ {"Convolution", &convolution_family},
     /* 10 */ {"Unknown", &wrapper_family},
     /* 11 */ {"SparseFullyConnected"},
     /* 12 */ {"Convolution"},

@@ -1,4 +1,4 @@
-/* Convolutions of images. Sparse weights, transposed layers and the first generation of the interface are not built yet:
+/* Convolutions of images. Sparse weights and the first generation of the interface are not built yet:
    their functions refuse. */
 #ifndef VELT_CONVOLUTION_H
 #define VELT_CONVOLUTION_H

@@ -16,19 +16,17 @@ namespace {
 class gradients_of {
  public:
   gradients_of(const convolution_filter& filter, const filter_call& call)
-      : filter_(filter), call_(call), layer_(filter.layer),
-        shape_{call.batch_size, filter.groups, filter.inputs, filter.outputs, rows_of(filter.layer),
-               columns_of(filter.layer), thread_count_of(filter.parameters)},
-        positions_(shape_.out_plane()), inputs_(filter.groups * filter.inputs),
-        channels_(filter.groups * filter.outputs) {}
+      : filter_(filter), call_(call), layer_(filter.layer), shape_(shape_of(filter, call.batch_size)),
+        is_transposed_(filter.kind == convolution_kind::transposed), channels_(filter.layer.o_desc.size[2]),
+        positions_(filter.layer.o_desc.size[0] * filter.layer.o_desc.size[1]) {}
 
   // The gradient before the activation, packed: [image][channel][row][column].
   void load(const VELTNDArrayDescriptor& out_delta, size_t stride) {
     slopes_.resize(call_.batch_size * channels_ * positions_);
-    read(out_delta, out_delta.data, stride, slopes_.data(), channels_);
+    read_images(out_delta, out_delta.data, stride, call_.batch_size, slopes_.data());
     if (layer_.activation.function == VELTActivationFunctionIdentity) return;
     std::vector<float> results(slopes_.size());
-    read(layer_.o_desc, call_.out, call_.out_stride, results.data(), channels_);
+    read_images(layer_.o_desc, call_.out, call_.out_stride, call_.batch_size, results.data());
     activation_backward_operands operands;
     operands.out = results.data();
     operands.out_delta = operands.in_delta = slopes_.data();
@@ -36,20 +34,35 @@ class gradients_of {
   }
 
   int input(const VELTNDArrayDescriptor& in_delta, size_t stride) const {
-    std::vector<float> weights(weight_count(filter_)), result(call_.batch_size * inputs_ * shape_.in_plane());
+    std::vector<float> weights(weight_count(filter_)), result(input_size());
     read_weights(filter_, weights.data());
-    if (convolve_back(shape_, weights.data(), slopes_.data(),
-                      packed_planes(result.data(), inputs_, shape_.rows.in, shape_.columns.in)))
-      return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
-    write(in_delta, stride, result, inputs_, call_.batch_size);
+    const image_planes to = packed_planes(result.data(), layer_.i_desc.size[2],
+                                          static_cast<int64_t>(layer_.i_desc.size[1]),
+                                          static_cast<int64_t>(layer_.i_desc.size[0]));
+    const int failure = is_transposed_ ? convolve({.images = shape_.images,
+                                                   .groups = shape_.groups,
+                                                   .inputs = shape_.inputs,
+                                                   .outputs = shape_.outputs,
+                                                   .rows = shape_.rows,
+                                                   .columns = shape_.columns,
+                                                   .input = packed_planes(slopes_.data(), channels_, shape_.rows.in,
+                                                                          shape_.columns.in),
+                                                   .output = to,
+                                                   .weights = weights.data(),
+                                                   .threads = shape_.threads})
+                                       : convolve_back(shape_, weights.data(), slopes_.data(), to);
+    if (failure) return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
+    write(in_delta, stride, result);
     return 0;
   }
 
   int weights(const VELTNDArrayDescriptor& weights_delta) const {
-    std::vector<float> images(call_.batch_size * inputs_ * shape_.in_plane()), result(weight_count(filter_));
-    read(layer_.i_desc, call_.in, call_.in_stride, images.data(), inputs_);
-    if (gather_weight_gradient(shape_, images.data(), slopes_.data(), result.data())) return -1;
-    write_weights(weights_delta, result);
+    std::vector<float> images(input_size()), result(weight_count(filter_));
+    read_images(layer_.i_desc, call_.in, call_.in_stride, call_.batch_size, images.data());
+    const float *from = images.data(), *slopes = slopes_.data();
+    if (is_transposed_) std::swap(from, slopes);
+    if (gather_weight_gradient(shape_, from, slopes, result.data())) return -1;
+    write_weights(filter_, result.data(), weights_delta);
     return 0;
   }
 
@@ -66,25 +79,19 @@ class gradients_of {
   }
 
  private:
-  // A batch of images as packed fp32.
-  void read(const VELTNDArrayDescriptor& image, const void* data, size_t stride, float* to, size_t channels) const {
-    const element_conversion widen(image.data_type, VELTDataTypeFloat32);
-    const image_planes planes = planes_of(image, data, stride);
-    for (size_t b = 0; b < call_.batch_size; ++b)
-      for (size_t c = 0; c < channels; ++c)
-        for (size_t y = 0; y < image.size[1]; ++y, to += image.size[0])
-          widen.run(image.size[0], planes.at(b, c, y, 0), to);
+  size_t input_size() const {
+    const size_t* const size = layer_.i_desc.size;
+    return call_.batch_size * size[0] * size[1] * size[2];
   }
 
-  void write(const VELTNDArrayDescriptor& delta, size_t stride, const std::vector<float>& from, size_t channels,
-             size_t images) const {
+  void write(const VELTNDArrayDescriptor& delta, size_t stride, const std::vector<float>& from) const {
     const element_conversion widen(delta.data_type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, delta.data_type);
     const image_planes planes = planes_of(delta, delta.data, stride);
     const size_t width = delta.size[0];
     std::vector<float> line(width);
     const float* next = from.data();
-    for (size_t b = 0; b < images; ++b)
-      for (size_t c = 0; c < channels; ++c)
+    for (size_t b = 0; b < call_.batch_size; ++b)
+      for (size_t c = 0; c < delta.size[2]; ++c)
         for (size_t y = 0; y < delta.size[1]; ++y, next += width) {
           void* const to = planes.at(b, c, y, 0);
           if (!accumulates(&delta)) {
@@ -97,25 +104,12 @@ class gradients_of {
         }
   }
 
-  void write_weights(const VELTNDArrayDescriptor& delta, const std::vector<float>& from) const {
-    const element_conversion narrow(VELTDataTypeFloat32, delta.data_type);
-    const size_t bytes = element_bytes(delta.data_type), width = delta.size[0], height = delta.size[1];
-    const float* next = from.data();
-    for (size_t o = 0; o < channels_; ++o)
-      for (size_t i = 0; i < filter_.inputs; ++i)
-        for (size_t y = 0; y < height; ++y, next += width) {
-          const size_t channel = filter_.is_depthwise ? o / filter_.outputs : i,
-                       kernel = filter_.is_depthwise ? o % filter_.outputs : o;
-          const size_t at = y * delta.stride[1] + channel * delta.stride[2] + kernel * delta.stride[3];
-          narrow.run(width, next, static_cast<std::byte*>(delta.data) + at * bytes);
-        }
-  }
-
   const convolution_filter& filter_;
   const filter_call& call_;
   const conv_layer_parameters& layer_;
   const convolution_shape shape_;
-  const size_t positions_, inputs_, channels_;         // of an output plane; of all groups
+  const bool is_transposed_;
+  const size_t channels_, positions_;                  // of the output
   std::vector<float> slopes_;
 };
 

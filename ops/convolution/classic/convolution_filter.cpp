@@ -13,9 +13,17 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <vector>
 
 namespace velt {
 namespace {
+
+// Weights of a transposed layer may begin with the input channels, or have their rows and columns backwards.
+constexpr VELTDataLayout turned_by_input = 0x40002, weights_by_input = 0x40003;
+constexpr bool is_by_input(VELTDataLayout layout) { return layout == turned_by_input || layout == weights_by_input; }
+constexpr bool is_turned(VELTDataLayout layout) {
+  return layout == VELTDataLayoutConvolutionWeightsOIHrWr || layout == turned_by_input;
+}
 
 const convolution_filter& as_convolution(const filter_record& record) {
   return static_cast<const convolution_filter&>(record);
@@ -27,8 +35,9 @@ bool fits(const window_axis& axis) {
          covered <= axis.in + axis.before + padding_after(axis);
 }
 
-// What output the layer's pads leave room for.
-bool has_its_output(const conv_layer_parameters& layer) {
+// What output the layer's pads leave room for; a transposed layer's input is the output of its convolution.
+bool has_its_output(conv_layer_parameters layer, convolution_kind kind) {
+  if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   const auto pads = pads_of(layer);
   const auto holds = [](const window_axis& axis, uint64_t before, uint64_t after) {
     const int64_t room = axis.in + static_cast<int64_t>(before + after) - reach(axis);
@@ -41,14 +50,25 @@ bool is_image(const VELTNDArrayDescriptor& d) {
   return d.layout == VELTDataLayoutImageCHW && is_floating(d.data_type) && validate_ndarray_descriptor(d) == 0;
 }
 
-bool check_layer(const conv_layer_parameters& layer, bool is_depthwise) {
+bool check_layer(const conv_layer_parameters& layer, convolution_kind kind) {
   const auto refused = [&] {
-    return complain(is_depthwise ? "VELT Create Layer Depthwise Convolution: failed to create convolution filter"
-                                 : "VELT Create Layer Convolution: failed to create forward convolution filter");
+    return complain(kind == convolution_kind::plain
+                        ? "VELT Create Layer Convolution: failed to create forward convolution filter"
+                    : kind == convolution_kind::depthwise
+                        ? "VELT Create Layer Depthwise Convolution: failed to create convolution filter"
+                        : "VELT Transposed Convolution Create: failed to create forward path");
   };
-  if (layer.w_desc.layout != VELTDataLayoutConvolutionWeightsOIHW)
+  const VELTDataLayout order = layer.w_desc.layout;
+  if (kind == convolution_kind::transposed) {
+    if (order < VELTDataLayoutConvolutionWeightsOIHW || order > weights_by_input)
+      return complain("VELT Transposed Convolution Create: packed weights aren't supported\n");
+    if (layer.groups > 1 && is_by_input(order))
+      return complain("VELT Transposed Convolution Create: transposed convolution groups only supported with "
+                      "VELTDataLayoutConvolutionWeightsOIHW or VELTDataLayoutConvolutionWeightsOIHrWr layouts");
+  } else if (order != VELTDataLayoutConvolutionWeightsOIHW) {
     return complain("VELT Create Layer Convolution: grouped convolution weight layout must be "
                     "VELTDataLayoutConvolutionWeightsOIHW");
+  }
   constexpr uint64_t most = 1u << 24;                        // sizes whose products can be counted
   for (const VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.w_desc, &layer.o_desc})
     for (size_t k = 0; k < descriptor_rank(d->layout); ++k)
@@ -57,18 +77,19 @@ bool check_layer(const conv_layer_parameters& layer, bool is_depthwise) {
                               layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]})
     if (each > most) return refused();
   if (!is_image(layer.i_desc) || !is_image(layer.o_desc) || !is_floating(layer.w_desc.data_type) ||
-      !layer.w_desc.data || (layer.bias.data && !is_floating(layer.bias.data_type)) || !has_its_output(layer))
+      !layer.w_desc.data || (layer.bias.data && !is_floating(layer.bias.data_type)) || !has_its_output(layer, kind))
     return refused();
   return true;
 }
 
-bool check_groups(const conv_layer_parameters& layer) {
+bool check_groups(const conv_layer_parameters& layer, convolution_kind kind) {
   const size_t groups = layer.groups, in = layer.i_desc.size[2], out = layer.o_desc.size[2];
   if (in % groups) return complain("VELT Create Layer Convolution: input channels must be divisible by groups");
   if (out % groups) return complain("VELT Create Layer Convolution: output channels must be divisible by groups");
   if (layer.bias.data && layer.bias.size[0] != out)
     return complain("VELT Create Layer Convolution: bias must match output channels");
-  return (layer.w_desc.size[2] == in / groups && layer.w_desc.size[3] == out) ||
+  const bool by_input = kind == convolution_kind::transposed && is_by_input(layer.w_desc.layout);
+  return (layer.w_desc.size[2] == (by_input ? out : in / groups) && layer.w_desc.size[3] == (by_input ? in : out)) ||
          complain("VELT Create Layer Convolution: failed to create forward convolution filter");
 }
 
@@ -96,34 +117,6 @@ bool copy_constants(convolution_filter& filter, const filter_parameters* paramet
   return true;
 }
 
-convolution_filter* create(const conv_layer_parameters* given, const filter_parameters* parameters, bool is_depthwise) {
-  if (!given) return refuse<convolution_filter*>("Layer parameters must not be NULL", nullptr);
-  conv_layer_parameters layer = *given;
-  fill_default_strides(layer);
-  for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
-    *each = std::max<uint64_t>(*each, 1);
-  if (!check_layer(layer, is_depthwise) || !(is_depthwise ? check_multiplier(layer) : check_groups(layer)) ||
-      !check_fused_activation(layer.activation, layer.o_desc))
-    return nullptr;
-  void* const memory = filter_alloc(parameters, sizeof(convolution_filter));
-  if (!memory)
-    return refuse_with_errno<convolution_filter*>("VELT Create Layer Convolution: failed to create wrapper filter\n",
-                                                  nullptr);
-  const size_t groups = is_depthwise ? layer.i_desc.size[2] : layer.groups;
-  auto* const filter = new (memory) convolution_filter{
-      {is_depthwise ? filter_type::depthwise_convolution : filter_type::convolution},
-      layer,
-      copy_filter_parameters(parameters),
-      groups,
-      layer.i_desc.size[2] / groups,
-      layer.o_desc.size[2] / groups,
-      is_depthwise,
-      nullptr};
-  if ((parameters && parameters->flags & VELTFlagsUseClientPtr) || copy_constants(*filter, parameters)) return filter;
-  filter_free(parameters, filter);
-  return nullptr;
-}
-
 void destroy(filter_record* record) {
   auto* const filter = static_cast<convolution_filter*>(record);
   const preallocated_filter_parameters parameters = filter->parameters;
@@ -147,12 +140,36 @@ const filter_family convolution_family = {
     },
 };
 
-convolution_filter* convolution_filter_create(const conv_layer_parameters* layer, const filter_parameters* parameters) {
-  return create(layer, parameters, false);
+convolution_filter* convolution_filter_create(const conv_layer_parameters* given, const filter_parameters* parameters,
+                                              convolution_kind kind) {
+  if (!given) return refuse<convolution_filter*>("Layer parameters must not be NULL", nullptr);
+  conv_layer_parameters layer = *given;
+  fill_default_strides(layer);
+  for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
+    *each = std::max<uint64_t>(*each, 1);
+  const bool is_depthwise = kind == convolution_kind::depthwise;
+  if (!check_layer(layer, kind) || !(is_depthwise ? check_multiplier(layer) : check_groups(layer, kind)) ||
+      !check_fused_activation(layer.activation, layer.o_desc))
+    return nullptr;
+  if (is_depthwise) layer.groups = layer.i_desc.size[2];
+  void* const memory = filter_alloc(parameters, sizeof(convolution_filter));
+  if (!memory)
+    return refuse_with_errno<convolution_filter*>("VELT Create Layer Convolution: failed to create wrapper filter\n",
+                                                  nullptr);
+  constexpr filter_type types[] = {filter_type::convolution, filter_type::depthwise_convolution,
+                                   filter_type::transposed_convolution};
+  auto* const filter = new (memory)
+      convolution_filter{{types[static_cast<size_t>(kind)]}, layer, copy_filter_parameters(parameters), kind, nullptr};
+  if ((parameters && parameters->flags & VELTFlagsUseClientPtr) || copy_constants(*filter, parameters)) return filter;
+  filter_free(parameters, filter);
+  return nullptr;
 }
-convolution_filter* depthwise_convolution_create(const conv_layer_parameters* layer,
-                                                 const filter_parameters* parameters) {
-  return create(layer, parameters, true);
+
+convolution_shape shape_of(const convolution_filter& filter, size_t images) {
+  conv_layer_parameters layer = filter.layer;
+  if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
+  return {images, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
+          rows_of(layer), columns_of(layer), thread_count_of(filter.parameters)};
 }
 
 image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride) {
@@ -166,30 +183,82 @@ size_t weight_count(const convolution_filter& filter) {
   return size[0] * size[1] * size[2] * size[3];
 }
 
+// Calls f(first of a kernel's weights in the tensor, row, the same in order) for all rows of all kernels.
+template <class F>
+static void for_each_kernel_row(const convolution_filter& filter, const VELTNDArrayDescriptor& w, F&& f) {
+  const convolution_shape shape = shape_of(filter, 1);
+  const size_t height = w.size[1], width = w.size[0];
+  size_t next = 0;
+  for (size_t o = 0; o < shape.groups * shape.outputs; ++o)
+    for (size_t i = 0; i < shape.inputs; ++i) {
+      size_t inner = i, outer = o;                            // on the last two dimensions
+      if (filter.kind == convolution_kind::depthwise) inner = o / shape.outputs, outer = o % shape.outputs;
+      else if (filter.kind == convolution_kind::transposed && !is_by_input(w.layout))
+        inner = o % shape.outputs, outer = o / shape.outputs * shape.inputs + i;
+      for (size_t y = 0; y < height; ++y, next += width)
+        f(inner * w.stride[2] + outer * w.stride[3] + (is_turned(w.layout) ? height - 1 - y : y) * w.stride[1], next);
+    }
+}
+
 void read_weights(const convolution_filter& filter, float* weights) {
   const VELTNDArrayDescriptor& w = filter.layer.w_desc;
   const element_conversion widen(w.data_type, VELTDataTypeFloat32);
-  const auto* const data = static_cast<const std::byte*>(w.data);
-  const size_t bytes = element_bytes(w.data_type);
-  for (size_t o = 0; o < filter.groups * filter.outputs; ++o)
-    for (size_t i = 0; i < filter.inputs; ++i)
-      for (size_t y = 0; y < w.size[1]; ++y) {
-        // Kernels of one channel stand on the last dimension of depthwise weights.
-        const size_t channel = filter.is_depthwise ? o / filter.outputs : i,
-                     kernel = filter.is_depthwise ? o % filter.outputs : o;
-        const size_t at = y * w.stride[1] + channel * w.stride[2] + kernel * w.stride[3];
-        if (w.stride[0] == 1) widen.run(w.size[0], data + at * bytes, weights);
-        else for (size_t x = 0; x < w.size[0]; ++x) widen.run(1, data + (at + x * w.stride[0]) * bytes, weights + x);
-        weights += w.size[0];
-      }
+  const size_t bytes = element_bytes(w.data_type), width = w.size[0];
+  for_each_kernel_row(filter, w, [&](size_t at, size_t next) {
+    const auto* const row = static_cast<const std::byte*>(w.data) + at * bytes;
+    if (w.stride[0] == 1) widen.run(width, row, weights + next);
+    else for (size_t x = 0; x < width; ++x) widen.run(1, row + x * w.stride[0] * bytes, weights + next + x);
+    if (is_turned(w.layout)) std::reverse(weights + next, weights + next + width);
+  });
+}
+
+void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to) {
+  const element_conversion narrow(VELTDataTypeFloat32, to.data_type);
+  const size_t bytes = element_bytes(to.data_type), width = to.size[0];
+  std::vector<float> row(width);
+  for_each_kernel_row(filter, to, [&](size_t at, size_t next) {
+    std::copy_n(weights + next, width, row.begin());
+    if (is_turned(to.layout)) std::ranges::reverse(row);
+    narrow.run(width, row.data(), static_cast<std::byte*>(to.data) + at * bytes);
+  });
+}
+
+void read_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images, float* to) {
+  const element_conversion widen(image.data_type, VELTDataTypeFloat32);
+  const image_planes planes = planes_of(image, data, batch_stride);
+  for (size_t b = 0; b < images; ++b)
+    for (size_t c = 0; c < image.size[2]; ++c)
+      for (size_t y = 0; y < image.size[1]; ++y, to += image.size[0])
+        widen.run(image.size[0], planes.at(b, c, y, 0), to);
+}
+
+static int apply_transposed(const convolution_filter& filter, const filter_call& call) {
+  const conv_layer_parameters& layer = filter.layer;
+  const convolution_shape shape = shape_of(filter, call.batch_size);
+  const size_t outputs = layer.o_desc.size[2];
+  try {
+    std::vector<float> weights(weight_count(filter)), bias(outputs),
+        images(call.batch_size * shape.groups * shape.outputs * shape.out_plane());
+    read_weights(filter, weights.data());
+    read_images(layer.i_desc, call.in, call.in_stride, call.batch_size, images.data());
+    if (layer.bias.data)
+      convert_elements(outputs, layer.bias.data_type, layer.bias.data, VELTDataTypeFloat32, bias.data());
+    if (convolve_back(shape, weights.data(), images.data(), planes_of(layer.o_desc, call.out, call.out_stride),
+                      layer.bias.data ? bias.data() : nullptr, layer.activation) == 0)
+      return 0;
+  } catch (const std::bad_alloc&) {
+  }
+  return refuse_with_errno("VELT Convolution Apply: failed to allocate memory");
 }
 
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call) {
   if (call.batch_size == 0) return 0;
   if (!call.in || !call.out) return refuse("invalid argument");
+  if (filter.kind == convolution_kind::transposed) return apply_transposed(filter, call);
   const conv_layer_parameters& layer = filter.layer;
-  const size_t count = weight_count(filter), outputs = filter.groups * filter.outputs;
-  const bool takes_panels = filter.groups == 1 && filter.outputs > 1;
+  const convolution_shape shape = shape_of(filter, call.batch_size);
+  const size_t count = weight_count(filter), outputs = shape.groups * shape.outputs;
+  const bool takes_panels = shape.groups == 1 && shape.outputs > 1;
   const size_t packed = takes_panels ? panel_elements(outputs, count / outputs, 32) : 0;
   const call_memory memory(filter.parameters, count + packed + outputs, sizeof(float));
   if (!memory.data) return refuse_with_errno("VELT Convolution Apply: failed to allocate weights in apply\n");
@@ -201,25 +270,25 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
     plain.rank = 4;
     plain.data = weights;
     plain.data_type = VELTDataTypeFloat32;
-    const size_t sizes[] = {outputs, filter.inputs, layer.w_desc.size[1], layer.w_desc.size[0]};
+    const size_t sizes[] = {outputs, shape.inputs, layer.w_desc.size[1], layer.w_desc.size[0]};
     for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k])
       plain.size[k] = sizes[k], plain.stride[k] = static_cast<ptrdiff_t>(stride);
     pack_panels(plain, 32, panels);
   }
   if (layer.bias.data) convert_elements(outputs, layer.bias.data_type, layer.bias.data, VELTDataTypeFloat32, bias);
   const convolution of = {.images = call.batch_size,
-                          .groups = filter.groups,
-                          .inputs = filter.inputs,
-                          .outputs = filter.outputs,
-                          .rows = rows_of(layer),
-                          .columns = columns_of(layer),
+                          .groups = shape.groups,
+                          .inputs = shape.inputs,
+                          .outputs = shape.outputs,
+                          .rows = shape.rows,
+                          .columns = shape.columns,
                           .input = planes_of(layer.i_desc, call.in, call.in_stride),
                           .output = planes_of(layer.o_desc, call.out, call.out_stride),
                           .weights = takes_panels ? panels : weights,
                           .are_panels = takes_panels,
                           .bias = layer.bias.data ? bias : nullptr,
                           .activation = layer.activation,
-                          .threads = thread_count_of(filter.parameters)};
+                          .threads = shape.threads};
   return convolve(of) ? refuse_with_errno("VELT Convolution Apply: failed to allocate memory") : 0;
 }
 

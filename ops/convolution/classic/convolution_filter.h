@@ -4,36 +4,42 @@
 
 #include "foundation/filter.h"
 #include "foundation/memory.h"
-#include "foundation/window.h"
+#include "ops/convolution/classic/turned.h"
 
 #include <velt/convolution.h>
 
 namespace velt {
 
+enum class convolution_kind : uint8_t { plain, depthwise, transposed };
+
 // Calls change nothing here, so one filter may run on many threads.
 struct convolution_filter : filter_record {
   conv_layer_parameters layer;  // with strides and pads filled in; weights and bias as the calls read them
   preallocated_filter_parameters parameters;
-  size_t groups, inputs, outputs;              // channels of a group
-  bool is_depthwise;
+  convolution_kind kind;
   void* copies;                                // of weights and bias, unless the caller's are used
 };
 
 extern const filter_family convolution_family;
 
 // Null, with a message, for a layer that is not sound.
-convolution_filter* convolution_filter_create(const conv_layer_parameters* layer, const filter_parameters* parameters);
-convolution_filter* depthwise_convolution_create(const conv_layer_parameters* layer,
-                                                 const filter_parameters* parameters);
+convolution_filter* convolution_filter_create(const conv_layer_parameters* layer, const filter_parameters* parameters,
+                                              convolution_kind kind);
 
 // 0; -1, with a message and nothing written.
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients);
 
-// The layer's weights as fp32 [output channel][input channel][row][column], and how a tensor's images lie.
-void read_weights(const convolution_filter& filter, float* weights);
+// The convolution behind a layer: that of a transposed one leads from its output to its input.
+convolution_shape shape_of(const convolution_filter& filter, size_t images);
+
+// Its weights as fp32, in the order of `convolution_shape`, and back into a tensor that lies as the layer's.
 size_t weight_count(const convolution_filter& filter);
-struct image_planes;
+void read_weights(const convolution_filter& filter, float* weights);
+void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to);
+
 image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride);
+// A batch of images as packed fp32.
+void read_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images, float* to);
 
 }  // namespace velt

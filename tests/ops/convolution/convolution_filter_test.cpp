@@ -33,6 +33,8 @@ std::vector<float> numbers(size_t n, unsigned seed) {
   return result;
 }
 
+using convolution_creator = decltype(VELTFilterCreateLayerConvolution);
+
 // A layer with random weights, and its loss: the sum of its outputs times fixed factors.
 struct Layer {
   size_t images = 2;
@@ -40,7 +42,8 @@ struct Layer {
   std::vector<float> x, w, b, factors;
   Filter filter;
 
-  Layer(std::vector<size_t> in, std::vector<size_t> kernel, std::vector<size_t> out, bool depthwise, auto change) {
+  Layer(std::vector<size_t> in, std::vector<size_t> kernel, std::vector<size_t> out, convolution_creator* create,
+        auto change) {
     w = numbers(kernel[0] * kernel[1] * kernel[2] * kernel[3], 1), b = numbers(out[2], 2);
     p.i_desc = shaped(VELTDataLayoutImageCHW, in), p.o_desc = shaped(VELTDataLayoutImageCHW, out);
     p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, kernel, w.data());
@@ -49,8 +52,7 @@ struct Layer {
     change(p);
     filter_parameters parameters{};
     parameters.flags = VELTFlagsUseClientPtr;
-    filter.reset(depthwise ? VELTFilterCreateLayerDepthwiseConvolution(&p, &parameters)
-                           : VELTFilterCreateLayerConvolution(&p, &parameters));
+    filter.reset(create(&p, &parameters));
     x = numbers(images * size(p.i_desc), 3), factors = numbers(images * size(p.o_desc), 4);
   }
   static size_t size(const VELTNDArrayDescriptor& d) { return d.size[0] * d.size[1] * d.size[2]; }
@@ -82,15 +84,24 @@ TEST(ConvolutionFilter, GradientsEqualDifferences) {
   const auto nothing = [](conv_layer_parameters&) {};
   std::vector<Layer> layers;
   layers.emplace_back(std::vector<size_t>{7, 6, 3}, std::vector<size_t>{3, 3, 3, 4}, std::vector<size_t>{5, 4, 4},
-                      false, nothing);
+                      VELTFilterCreateLayerConvolution, nothing);
   layers.emplace_back(std::vector<size_t>{8, 7, 4}, std::vector<size_t>{3, 2, 2, 6}, std::vector<size_t>{4, 4, 6},
-                      false, [](conv_layer_parameters& p) {
+                      VELTFilterCreateLayerConvolution, [](conv_layer_parameters& p) {
                         p.groups = 2, p.x_stride = p.y_stride = 2, p.x_padding = 1, p.pad[0] = 0, p.y_padding = 1;
                       });
   layers.emplace_back(std::vector<size_t>{9, 1, 2}, std::vector<size_t>{3, 1, 2, 3}, std::vector<size_t>{7, 1, 3},
-                      false, [](conv_layer_parameters& p) { p.x_dilation = 2, p.pad[0] = 2; });
-  layers.emplace_back(std::vector<size_t>{5, 5, 3}, std::vector<size_t>{3, 3, 3, 2}, std::vector<size_t>{5, 5, 6}, true,
+                      VELTFilterCreateLayerConvolution,
+                      [](conv_layer_parameters& p) { p.x_dilation = 2, p.pad[0] = 2; });
+  layers.emplace_back(std::vector<size_t>{5, 5, 3}, std::vector<size_t>{3, 3, 3, 2}, std::vector<size_t>{5, 5, 6},
+                      VELTFilterCreateLayerDepthwiseConvolution,
                       [](conv_layer_parameters& p) { p.x_padding = p.y_padding = 1; });
+  for (const VELTDataLayout order : {0x40000, 0x40001, 0x40002, 0x40003})
+    layers.emplace_back(std::vector<size_t>{3, 4, 2},
+                        order < 0x40002 ? std::vector<size_t>{3, 2, 2, 3} : std::vector<size_t>{3, 2, 3, 2},
+                        std::vector<size_t>{5, 6, 3}, VELTFilterCreateLayerTransposedConvolution,
+                        [&](conv_layer_parameters& p) {
+                          p.w_desc.layout = order, p.x_stride = 2, p.pad[0] = p.pad[1] = 1, p.y_dilation = 2;
+                        });
   for (Layer& layer : layers) {
     ASSERT_TRUE(layer.filter);
     std::vector<float> y = layer.run(), dx(layer.x.size(), 1), dw(layer.w.size()), db(layer.b.size());
