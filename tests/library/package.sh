@@ -9,6 +9,7 @@ cmake --build "$place/examples" > /dev/null
 "$place/examples/demo" "$1/examples/xor.qef"
 "$place/examples/stream" "$1/examples/smooth.qef"
 "$place/examples/train"
+"$place/examples/images"
 "$place/examples/classify"
 
 cat > "$place/user.c" <<< '#include <velt/velt.h>
