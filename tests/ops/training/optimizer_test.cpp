@@ -154,6 +154,7 @@ TEST(OptimizerStep, RefusesWhatDoesNotFit) {
   optimizer_adam_fields adam{};
   adam.learning_rate = 1;
   adam.time_step = 0.5f;
+  const optimizer_rmsprop_fields rmsprop{};
   const struct {
     uint32_t function;
     const void* fields;
@@ -170,7 +171,7 @@ TEST(OptimizerStep, RefusesWhatDoesNotFit) {
       {1, &sgd, &parameter, &whole, "Gradient 0: Gradient data type is not Float32 / Float16 / Bfloat16"},
       {1, &sgd, &apart, &apart_gradient, "parameter descriptor must be contiguous"},
       {2, &adam, &parameter, &gradient, "time_step is not valid"},
-      {3, &sgd, &parameter, &gradient, "RMSProp optimizer require accumulators"},
+      {3, &rmsprop, &parameter, &gradient, "RMSProp optimizer require accumulators"},
   };
   for (const auto& each : cases) {
     LogCapture log;
