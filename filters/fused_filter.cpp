@@ -5,6 +5,7 @@
 #include "foundation/memory.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 
+#include <velt/convolution.h>
 #include <velt/fully_connected.h>
 
 #include <new>
@@ -12,7 +13,7 @@
 namespace velt {
 namespace {
 
-// The first layer of a pair. Convolutions take their place here when they are built.
+// The first layer of a pair.
 struct first_layer {
   const char* title;  // of its pair with a normalization
   const char* name;
@@ -27,15 +28,31 @@ VELTFilter create_first(const void* description, const filter_parameters* parame
   return create(static_cast<const Layer*>(description), parameters);
 }
 
+template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
+first_layer weighted_layer(const void* description, const char* title, const char* name, const char* quantized_name) {
+  const auto& d = *static_cast<const Layer*>(description);
+  return {title, name, quantized_name, &d.o_desc, d.bias.data != nullptr, create_first<Layer, create>};
+}
+
+template <VELTFilter (*create)(const conv_layer_parameters*, const filter_parameters*)>
+first_layer convolution_layer(const void* description) {
+  return weighted_layer<conv_layer_parameters, create>(description, "VELT Fused Convolution and Normalization",
+                                                       "convolution", "Convolution");
+}
+
 bool find_first_layer(fused_layer_kind kind, const void* description, first_layer& layer) {
-  if (kind == VELTFullyConnected) {
-    const auto& d = *static_cast<const fully_connected_layer_parameters*>(description);
-    layer = {"VELT Fused Fully Connected and Normalization", "fully connected", "Fully Connected", &d.o_desc,
-             d.bias.data != nullptr,
-             create_first<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>};
-    return true;
+  switch (kind) {
+    case VELTConvolution:
+      layer = convolution_layer<VELTFilterCreateLayerConvolution>(description);
+      return true;
+    case VELTTransposedConvolution:
+      layer = convolution_layer<VELTFilterCreateLayerTransposedConvolution>(description);
+      return true;
+    case VELTFullyConnected:
+      layer = weighted_layer<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>(
+          description, "VELT Fused Fully Connected and Normalization", "fully connected", "Fully Connected");
+      return true;
   }
-  if (kind != VELTArithmetic) return refuse("Invalid filter", false);
   const auto& d = *static_cast<const arithmetic_layer_parameters*>(description);
   const size_t inputs = d.arithmetic_function > 40 ? 0 : arithmetic_function_input_count(d.arithmetic_function);
   if (inputs == 0 || !d.arithmetic_function_fields)

@@ -1,4 +1,4 @@
-/* Reductions, and the largest elements. The functions for the largest elements are not built yet, and refuse. */
+/* Reductions, and the largest elements. */
 #ifndef VELT_REDUCTION_H
 #define VELT_REDUCTION_H
 

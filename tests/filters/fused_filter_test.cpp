@@ -101,6 +101,61 @@ TEST(FusedFilter, RunsBothLayersForwardAndBackward) {
   EXPECT_EQ(layers, 0);
 }
 
+// Against the two layers one after the other.
+TEST(FusedFilter, NormalizesConvolutions) {
+  constexpr size_t images = 2, in = 5 * 4 * 2, out = 4 * 3 * 3;
+  const auto image = [](std::vector<size_t> sizes, const void* data = nullptr) {
+    VELTNDArrayDescriptor d = vector(0, data);
+    d.layout = VELTDataLayoutImageCHW;
+    std::copy(sizes.begin(), sizes.end(), d.size);
+    return d;
+  };
+  values w(2 * 2 * 2 * 3), x(images * in), y_delta(images * out);
+  for (values* const each : {&w, &x, &y_delta})
+    for (size_t i = 0; i < each->size(); ++i) (*each)[i] = static_cast<float>(i * i % 11) - 5;
+  conv_layer_parameters first{};
+  first.i_desc = image({5, 4, 2}), first.o_desc = image({4, 3, 3}), first.w_desc = image({2, 2, 2, 3}, w.data());
+  first.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
+  normalization_layer_parameters second{};
+  second.i_desc = second.o_desc = first.o_desc;
+  second.epsilon = 0.01f;
+
+  const fused_layer_kind kinds[] = {VELTConvolution, VELTInstanceNorm};
+  const void* descriptions[] = {&first, &second};
+  VELTFilter fused = VELTFilterCreateFusedLayer(2, kinds, descriptions, nullptr),
+             convolution = VELTFilterCreateLayerConvolution(&first, nullptr),
+             normalization = VELTFilterCreateLayerNormalization(VELTInstanceNorm, &second, nullptr);
+  ASSERT_TRUE(fused && convolution && normalization);
+
+  values y(images * out), middle(images * out), expected(images * out);
+  ASSERT_EQ(VELTFusedFilterApplyBatch(fused, images, x.data(), in, y.data(), out, true), 0);
+  ASSERT_EQ(VELTFilterApplyBatch(convolution, images, x.data(), in, middle.data(), out), 0);
+  ASSERT_EQ(
+      VELTNormalizationFilterApplyBatch(normalization, images, middle.data(), out, expected.data(), out, true), 0);
+  EXPECT_EQ(y, expected);
+
+  values w_delta(w.size()), expected_w_delta(w.size()), x_delta(x.size()), expected_x_delta(x.size()),
+      middle_delta(images * out);
+  const VELTNDArrayDescriptor from_y = image({4, 3, 3}, y_delta.data());
+  VELTNDArrayDescriptor to_x = image({5, 4, 2}, x_delta.data()), to_w = first.w_desc,
+                        to_middle = image({4, 3, 3}, middle_delta.data());
+  to_w.data = w_delta.data();
+  VELTNDArrayDescriptor* deltas[] = {&to_w, nullptr, nullptr, nullptr};
+  ASSERT_EQ(VELTFusedFilterApplyBackwardBatch(fused, images, x.data(), in, &to_x, in, y.data(), out, &from_y, out,
+                                              deltas),
+            0);
+  to_x.data = expected_x_delta.data(), to_w.data = expected_w_delta.data();
+  ASSERT_EQ(VELTNormalizationFilterApplyBackwardBatch(normalization, images, &to_middle, out, expected.data(), out,
+                                                      &from_y, out, nullptr, nullptr),
+            0);
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(convolution, images, x.data(), in, &to_x, in, nullptr, 0, &to_middle, out,
+                                         &to_w, nullptr),
+            0);
+  EXPECT_EQ(x_delta, expected_x_delta);
+  EXPECT_EQ(w_delta, expected_w_delta);
+  for (VELTFilter each : {fused, convolution, normalization}) VELTFilterDestroy(each);
+}
+
 TEST(FusedFilter, TakesSeveralInputsForArithmetic) {
   const arithmetic_binary_fields fields{vector(2), VELTSample, vector(2), VELTSample, vector(2), VELTSample};
   const arithmetic_layer_parameters first{VELTArithmeticMul, &fields, {}};
