@@ -34,7 +34,6 @@ extern "C" {
 static int no_call() { return refuse("Invalid filter"); }
 static void* no_filter() { return refuse<void*>("Invalid filter", nullptr); }
 static size_t no_size() { return 0; }
-static void nothing() {}
 
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 
@@ -44,7 +43,6 @@ decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseF
     [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerEmbedding) VELTFilterCreateLayerEmbedding [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerSparseEmbedding) VELTFilterCreateLayerSparseEmbedding [[gnu::alias("no_filter")]];
-decltype(VELTCreateNearestNeighbors) VELTCreateNearestNeighbors [[gnu::alias("no_filter")]];
 
 decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("no_call")]];
 decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsifySparseCOO [[gnu::alias("no_call")]];
@@ -66,10 +64,6 @@ decltype(VELTNDArrayFullyConnectedSparsifySparseCSR) VELTNDArrayFullyConnectedSp
 decltype(VELTSparseEmbeddingApplyBackward) VELTSparseEmbeddingApplyBackward [[gnu::alias("no_call")]];
 decltype(VELTSparseEmbeddingOptimizerStep) VELTSparseEmbeddingOptimizerStep [[gnu::alias("no_call")]];
 
-decltype(VELTNearestNeighborsLoad) VELTNearestNeighborsLoad [[gnu::alias("no_call")]];
-decltype(VELTNearestNeighborsGetInfo) VELTNearestNeighborsGetInfo [[gnu::alias("no_call")]];
-
 decltype(VELTComputeLSTMTrainingCacheCapacity) VELTComputeLSTMTrainingCacheCapacity [[gnu::alias("no_size")]];
-decltype(VELTDestroyNearestNeighbors) VELTDestroyNearestNeighbors [[gnu::alias("nothing")]];
 
 }  // extern "C"

@@ -10,6 +10,7 @@
 #include "ops/data_movement/classic/rearrange.h"
 #include "ops/data_movement/classic/tile.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
+#include "ops/nearest_neighbors/nearest_neighbors.h"
 #include "ops/reduction/classic/reduction_filter.h"
 #include "ops/resize/classic/resize_filter.h"
 #include "ops/sorting/classic/top_k.h"
@@ -223,6 +224,21 @@ int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VEL
 int VELTBandPart(int lower, int upper, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                  const filter_parameters*) {
   return all_given(in, out) ? band_part_direct_apply(lower, upper, *in, *out) : -1;
+}
+
+VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feature_count, uint32_t k,
+                                                VELTDataType data_type, const filter_parameters* parameters) {
+  return reinterpret_cast<VELTNearestNeighbors>(
+      neighbor_lists::create(capacity, feature_count, k, data_type, parameters));
+}
+int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t count, const void* data) {
+  return reinterpret_cast<neighbor_lists*>(object)->load(count, data);
+}
+int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices, void* distances) {
+  return reinterpret_cast<neighbor_lists*>(object)->get(sample_index, indices, distances);
+}
+void VELTDestroyNearestNeighbors(VELTNearestNeighbors object) {
+  neighbor_lists::destroy(reinterpret_cast<neighbor_lists*>(object));
 }
 
 size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor) {

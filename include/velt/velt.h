@@ -27,6 +27,7 @@
 #include <velt/recurrent.h>
 #include <velt/reduction.h>
 #include <velt/sampling.h>
+#include <velt/similarity.h>
 #include <velt/sparse.h>
 #include <velt/tensors.h>
 #include <velt/training.h>

@@ -1,0 +1,92 @@
+// The products of all pairs of vectors come from the matrix product; cosines and distances are made of them.
+#include "foundation/element.h"
+#include "kernels/gemm/internal_gemm.h"
+#include "kernels/training/optimizers.h"
+
+#include <velt/similarity.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace velt {
+namespace {
+
+struct vector_sets {
+  uint64_t x_count, y_count, length;
+  const void *x, *y;
+  VELTDataType type;
+};
+
+int multiply(const vector_sets& sets, VELTDataType type, void* products, uint64_t* workspace_size, void* workspace) {
+  const uint64_t bytes = element_bytes(sets.type);
+  const gemm_operand vectors = {sets.type, sets.length * bytes, static_cast<uint32_t>(bytes), 1};
+  gemm_arguments call;
+  call.transpose_a = true;
+  call.m = sets.y_count, call.n = sets.x_count, call.k = sets.length;
+  call.a = call.b = vectors;
+  call.a_data = {const_cast<void*>(sets.y), sets.y_count * vectors.row_bytes};
+  call.b_data = {const_cast<void*>(sets.x), sets.x_count * vectors.row_bytes};
+  call.c_type = type;
+  call.c_data = {products, sets.x_count * sets.y_count * element_bytes(type)};
+  call.ldc = sets.y_count;
+  call.workspace_size = workspace_size;
+  call.workspace = {workspace, workspace ? ~uint64_t{0} : 0};      // the caller has asked for its size
+  return internal_gemm(call);
+}
+
+void sum_squares(const void* vectors, uint64_t count, uint64_t length, float* sums) {
+  const auto sum = for_this_processor(optimizer_table).sum_squares;
+  for (uint64_t i = 0; i < count; ++i) sums[i] = sum(static_cast<const float*>(vectors) + i * length, length);
+}
+
+// `out` may be `products`.
+void to_cosines(const vector_sets& sets, const float* products, float* squares, float* out) {
+  for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) squares[i] = 1 / std::sqrt(squares[i]);
+  const float* const y = squares + sets.x_count;
+  for (uint64_t i = 0; i < sets.x_count; ++i, products += sets.y_count, out += sets.y_count)
+    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y[j] * squares[i];
+}
+
+void to_distances(const vector_sets& sets, const float* products, const float* squares, float* out) {
+  const float* const y = squares + sets.x_count;
+  for (uint64_t i = 0; i < sets.x_count; ++i, products += sets.y_count, out += sets.y_count)
+    for (uint64_t j = 0; j < sets.y_count; ++j) {
+      const float square = (squares[i] - products[j]) + (y[j] - products[j]);
+      out[j] = std::sqrt(square > 0 ? square : 0.0f);             // rounding may leave less than nothing
+    }
+}
+
+}  // namespace
+}  // namespace velt
+
+using namespace velt;
+
+int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_length, const void* x_data,
+                            const void* y_data, void* similarities, VELTSimilarityFunction similarity_function,
+                            VELTDataType data_type, uint64_t* workspace_size, void* workspace) {
+  const vector_sets sets = {x_count, y_count, vector_length, x_data, y_data, data_type};
+  if (similarity_function == VELTSimilarityFunctionDotProduct)
+    return multiply(sets, data_type, similarities, workspace_size, workspace);
+  if (similarity_function != VELTSimilarityFunctionCosine &&
+      similarity_function != VELTSimilarityFunctionEuclideanDistance)
+    return -1;
+
+  // First the products; behind them what the product needs, and later a value per vector.
+  if (workspace_size) {
+    if (const int status = multiply(sets, VELTDataTypeFloat32, nullptr, workspace_size, nullptr)) return status;
+    *workspace_size = sizeof(float) * x_count * y_count + std::max(*workspace_size, sizeof(float) * (x_count + y_count));
+    return 0;
+  }
+  if (!workspace) return -1;
+  auto* const products = static_cast<float*>(workspace);
+  float* const values = products + x_count * y_count;
+  if (const int status = multiply(sets, VELTDataTypeFloat32, products, nullptr, values)) return status;
+  sum_squares(x_data, x_count, vector_length, values);
+  sum_squares(y_data, y_count, vector_length, values + x_count);
+  auto* const out = static_cast<float*>(similarities);
+  if (similarity_function == VELTSimilarityFunctionCosine)
+    to_cosines(sets, products, values, out);
+  else
+    to_distances(sets, products, values, out);
+  return 0;
+}
