@@ -41,7 +41,6 @@ decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gn
 decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerSparseFullyConnected) VELTFilterCreateLayerSparseFullyConnected
     [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerEmbedding) VELTFilterCreateLayerEmbedding [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerSparseEmbedding) VELTFilterCreateLayerSparseEmbedding [[gnu::alias("no_filter")]];
 
 decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("no_call")]];

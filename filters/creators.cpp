@@ -6,6 +6,7 @@
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/copy/classic/permute_filter.h"
 #include "ops/data_movement/classic/padding_filter.h"
+#include "ops/embedding/classic/embedding_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/pooling/classic/pooling_filter.h"
@@ -35,6 +36,11 @@ VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, c
                                                const filter_parameters* parameters) {
   return input && output && layer ? fully_connected_layer_from_legacy(*input, *output, *layer, parameters)
                                   : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,
+                                          const filter_parameters* parameters) {
+  return layer ? create_embedding_filter(*layer, parameters) : refuse_null();
 }
 
 VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer_parameters* layer,

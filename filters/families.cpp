@@ -8,6 +8,7 @@
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/data_movement/classic/padding_filter.h"
+#include "ops/embedding/classic/embedding_filter.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/pooling/classic/pooling_filter.h"
@@ -58,7 +59,7 @@ constexpr filter_row rows[] = {
     /* 29 */ {"Padding", &padding_family},
     /* 30 */ {"Convolution", &padded_convolution_family},
     /* 31 */ {"FullyConnected", &fully_connected_family},
-    /* 32 */ {"Embedding"},
+    /* 32 */ {"Embedding", &embedding_family},
     /* 33 */ {"Fused{Compute,Quantization}", &fused_quantization_family, fused},
     /* 34 */ {"Embedding"},
     /* 35 */ {"Fused{Arithmetic,Normalization}", &fused_normalization_family, fused},

@@ -1,5 +1,5 @@
-/* Embeddings, dense and sparse. The layers are not built yet: every function refuses, and the records get their
-   fields with them. */
+/* Embeddings. The sparse ones are not built yet: their functions refuse, and their records get their fields with
+   them. */
 #ifndef VELT_EMBEDDING_H
 #define VELT_EMBEDDING_H
 
@@ -9,10 +9,22 @@
 extern "C" {
 #endif
 
-typedef struct embedding_layer_parameters embedding_layer_parameters;
+enum { VELTEmbeddingFlagScaleByFrequency = 1 };  /* an item's gradient is the mean over its occurrences, not the sum */
+
+/* The last dimension of the dictionary counts its items; the output has the dimensions of an item, then those of the
+   indices, which are integers. A negative index counts from the end. */
+typedef struct embedding_layer_parameters {
+  uint32_t flags;
+  VELTNDArrayDescriptor i_desc, o_desc;
+  VELTNDArrayDescriptor dictionary; /* its data stay with the caller, who keeps them as long as the layer lives */
+  int64_t padding_index;                   /* gives zeros and gets no gradient */
+  float max_item_norm; /* longer items are shortened, in the dictionary too; 0: as long as they are */
+  float norm_power;                        /* 0 means 2; infinity: the largest element */
+} embedding_layer_parameters;
 typedef struct sparse_embedding_filter_parameters sparse_embedding_filter_parameters;
 typedef struct sparse_tensor sparse_tensor;
 
+/* VELTFilterApplyBatch answers -1005 for an index outside the dictionary. */
 VELT_API VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,
                                                    const filter_parameters* parameters);
 

@@ -96,8 +96,8 @@ void neighbor_lists::compare(size_t first, size_t count, size_t pending) {
       compared_[f * compared_samples + q] = samples_[f * stride_ + pending + std::min(q, together - 1)];
   float distances[compared_samples * piece];
   uint32_t places[piece];
-  (type_ == VELTDataTypeFloat32 ? kernels.floats : kernels.halves)(samples_ + first, stride_, features_, compared_, read,
-                                                                   distances);
+  const auto measure = type_ == VELTDataTypeFloat32 ? kernels.floats : kernels.halves;
+  measure(samples_ + first, stride_, features_, compared_, read, distances);
   for (size_t q = 0; q < together; ++q) {
     const float* const from = distances + q * read;
     const size_t nearer = kernels.below_each(from, last_ + first, old, places);

@@ -74,7 +74,8 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
   // First the products; behind them what the product needs, and later a value per vector.
   if (workspace_size) {
     if (const int status = multiply(sets, VELTDataTypeFloat32, nullptr, workspace_size, nullptr)) return status;
-    *workspace_size = sizeof(float) * x_count * y_count + std::max(*workspace_size, sizeof(float) * (x_count + y_count));
+    const uint64_t behind = std::max(*workspace_size, sizeof(float) * (x_count + y_count));
+    *workspace_size = sizeof(float) * x_count * y_count + behind;
     return 0;
   }
   if (!workspace) return -1;

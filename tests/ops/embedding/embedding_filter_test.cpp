@@ -1,0 +1,101 @@
+#include "tests/support/messages.h"
+
+#include <velt/embedding.h>
+#include <velt/filter.h>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace velt::test {
+namespace {
+
+using values = std::vector<float>;
+
+VELTNDArrayDescriptor shaped(VELTDataLayout layout, std::vector<size_t> sizes, VELTDataType type,
+                             void* data = nullptr) {
+  VELTNDArrayDescriptor d{};
+  d.layout = layout;
+  d.data_type = type;
+  d.data = data;
+  std::copy(sizes.begin(), sizes.end(), d.size);
+  return d;
+}
+
+// Three indices into six items of two elements.
+struct Embedding {
+  values table = {3, 4, 1, 2, 5, 12, 0, 1, 8, 6, 7, 24};
+  embedding_layer_parameters p{};
+  VELTFilter filter = nullptr;
+
+  explicit Embedding(auto change) {
+    p.i_desc = shaped(VELTDataLayoutVector, {3}, VELTDataTypeInt32);
+    p.o_desc = shaped(VELTDataLayout2DLastMajor, {2, 3}, VELTDataTypeFloat32);
+    p.dictionary = shaped(VELTDataLayout2DLastMajor, {2, 6}, VELTDataTypeFloat32, table.data());
+    p.padding_index = 100;
+    change(p);
+    filter = VELTFilterCreateLayerEmbedding(&p, nullptr);
+  }
+  Embedding(const Embedding&) = delete;
+  ~Embedding() { VELTFilterDestroy(filter); }
+
+  int backward(const std::vector<int32_t>& in, values& delta, values& gradient, uint32_t flags = 0) {
+    VELTNDArrayDescriptor from = p.o_desc, to = p.dictionary;
+    from.data = delta.data(), to.data = gradient.data(), to.flags = flags;
+    return VELTFilterApplyBackwardBatch(filter, in.size() / 3, in.data(), 3, nullptr, 0, nullptr, 0, &from, 6, &to,
+                                        nullptr);
+  }
+};
+constexpr auto as_it_is = [](embedding_layer_parameters&) {};
+
+TEST(Embedding, LooksUpItems) {
+  Embedding e([](embedding_layer_parameters& p) { p.padding_index = 2, p.max_item_norm = 5; });
+  const int32_t in[] = {0, -1, 2, -2, 1, 3};
+  values out(12, -1);
+  ASSERT_EQ(VELTFilterApplyBatch(e.filter, 2, in, 3, out.data(), 6), 0);
+  const values expected = {3, 4, 1.4f, 4.8f, 0, 0, 4, 3, 1, 2, 0, 1};
+  for (size_t i = 0; i < out.size(); ++i) EXPECT_FLOAT_EQ(out[i], expected[i]) << i;
+  EXPECT_EQ(values(e.table.begin(), e.table.begin() + 8), values({3, 4, 1, 2, 5, 12, 0, 1}));
+  EXPECT_EQ(values(e.table.begin() + 8, e.table.end()), values({out[6], out[7], out[2], out[3]}));
+
+  const int32_t beyond[] = {1, 6, 0};
+  EXPECT_EQ(VELTFilterApplyBatch(e.filter, 1, beyond, 3, out.data(), 6), -1005);
+}
+
+TEST(Embedding, GivesItemsTheirGradients) {
+  values delta = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, gradient(12, 1);
+  Embedding sum(as_it_is);
+  ASSERT_EQ(sum.backward({3, -1, 3, 3, 0, 100}, delta, gradient), 0);
+  EXPECT_EQ(gradient, values({9, 10, 0, 0, 0, 0, 13, 16, 0, 0, 3, 4}));
+  ASSERT_EQ(sum.backward({1, 1, 100}, delta, gradient, VELTNDArrayFlagBackpropAccumulate), 0);
+  EXPECT_EQ(gradient, values({9, 10, 4, 6, 0, 0, 13, 16, 0, 0, 3, 4}));
+
+  Embedding mean([](embedding_layer_parameters& p) { p.flags = VELTEmbeddingFlagScaleByFrequency; });
+  ASSERT_EQ(mean.backward({3, 5, 3}, delta, gradient), 0);
+  EXPECT_EQ(gradient, values({0, 0, 0, 0, 0, 0, 3, 4, 0, 0, 3, 4}));
+  LogCapture log;
+  for (Embedding* each : {&sum, &mean}) {
+    EXPECT_EQ(each->backward({0, 0, 6}, delta, gradient), -1);
+    EXPECT_THAT(log.take(), ::testing::HasSubstr("VELT Embedding ApplyBackward: Input value 6 out of range"));
+  }
+  EXPECT_EQ(gradient[0], 0);
+}
+
+TEST(Embedding, RefusesWhatDoesNotFit) {
+  const struct {
+    void (*change)(embedding_layer_parameters&);
+    const char* says;
+  } cases[] = {{[](auto& p) { p.i_desc.data_type = VELTDataTypeFloat32; }, "may be used as input data type"},
+               {[](auto& p) { p.o_desc.layout = VELTDataLayoutVector; }, "o_desc dimension must be"},
+               {[](auto& p) { p.o_desc.size[0] = 3; }, "First dim(dictionary)-1 dimensions"},
+               {[](auto& p) { p.o_desc.size[1] = 4; }, "Last dim(i_desc) dimensions"}};
+  LogCapture log;
+  for (const auto& each : cases) {
+    EXPECT_EQ(Embedding(each.change).filter, nullptr);
+    EXPECT_THAT(log.take(), ::testing::HasSubstr(each.says));
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
