@@ -3,6 +3,7 @@
 #pragma once
 
 #include "foundation/config.h"
+#include "foundation/memory.h"
 #include "foundation/message.h"
 
 #include <velt/filter.h>
@@ -79,6 +80,13 @@ struct filter_gradients {
 // Whether a gradient is added to what its buffer holds.
 inline bool accumulates(const VELTNDArrayDescriptor* delta) {
   return delta && delta->flags & VELTNDArrayFlagBackpropAccumulate;
+}
+
+// Frees a layer that filter_alloc made, through the parameters that it keeps; null is ignored.
+template <class Filter> void free_filter(filter_record* filter) {
+  if (!filter) return;
+  const auto parameters = static_cast<Filter*>(filter)->parameters;
+  filter_free(&parameters, filter);
 }
 
 // The threads that a layer may use: as many as its parameters say, or as the machine has cores.

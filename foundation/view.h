@@ -64,6 +64,13 @@ constexpr bool holds_its_elements(const view& v) {
   return count && (*count == 0 || (held && *count <= *held));
 }
 
+// The same with a further dimension for the items of a batch.
+constexpr view with_batch(view v, size_t batch_size, size_t stride) {
+  v.size[v.rank] = batch_size;
+  v.stride[v.rank++] = static_cast<ptrdiff_t>(stride);
+  return v;
+}
+
 // Whether both see elements of one type in the same places.
 constexpr bool views_equal(const view& a, const view& b) {
   return a.rank == b.rank && a.data_type == b.data_type && std::equal(a.size, a.size + a.rank, b.size) &&

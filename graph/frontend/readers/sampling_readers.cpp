@@ -131,8 +131,7 @@ void read_crop_resize(Reading<op::crop_resize>& reading) {
   word(reading, "sampling_mode", crop_modes, crop.sampling_mode);
 }
 
-// --- resample and affine
-// -----------------------------------------------------------------------------------------------
+// --- resample and affine -------------------------------------------------------------------------------------
 
 constexpr named_code formats[] = {{"xy", 0}, {"yx", 1}}, types[] = {{"absolute", 0}, {"relative", 1}},
                      samplings[] = {{"bilinear", 0}, {"nearest", 1}},

@@ -34,9 +34,7 @@ bool make_operand(VELTNDArrayDescriptor descriptor, const void* data, size_t bat
   if (element_bytes(descriptor.data_type) == 0 || ndarray_to_canonical(descriptor, tensor) != 0) return false;
   tensor.data = const_cast<void*>(data);
   operand.values = descriptor;
-  if (batch_size < 2) return true;
-  tensor.size[tensor.rank] = batch_size;
-  tensor.stride[tensor.rank++] = static_cast<ptrdiff_t>(batch_stride);
+  if (batch_size > 1) tensor = with_batch(tensor, batch_size, batch_stride);
   return true;
 }
 

@@ -102,11 +102,7 @@ arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* l
   return memory ? new (memory) arithmetic_filter(filter) : fail("VELT Arithmetic Filter: memory allocation failed");
 }
 
-void destroy_arithmetic_filter(arithmetic_filter* filter) {
-  if (!filter) return;
-  const filter_parameters parameters = filter->parameters;
-  filter_free(&parameters, filter);
-}
+void destroy_arithmetic_filter(arithmetic_filter* filter) { free_filter<arithmetic_filter>(filter); }
 
 // --- Traces --------------------------------------------------------------------------------------------------
 

@@ -200,10 +200,7 @@ bool fill_record(copysum_filter& filter, const char* input_name, const char* out
 }
 
 void clear(view tensor, size_t batch_size, size_t batch_stride, void* data) {
-  if (batch_size > 1 && batch_stride != 0) {
-    tensor.size[tensor.rank] = batch_size;
-    tensor.stride[tensor.rank++] = static_cast<ptrdiff_t>(batch_stride);
-  }
+  if (batch_size > 1 && batch_stride != 0) tensor = with_batch(tensor, batch_size, batch_stride);
   canonical_zero_fill(tensor, data);
 }
 
@@ -290,10 +287,6 @@ int apply_copysum_backward(const copysum_filter& filter, size_t batch_size, cons
                               in_delta_stride);
 }
 
-void destroy_copysum_filter(copysum_filter* filter) {
-  if (!filter) return;
-  const filter_parameters parameters = filter->parameters;
-  filter_free(&parameters, filter);
-}
+void destroy_copysum_filter(copysum_filter* filter) { free_filter<copysum_filter>(filter); }
 
 }  // namespace velt

@@ -30,8 +30,7 @@ border border_of(const velt_graph_pad_params& params) {
 
 const padding_filter& as_padding(const filter_record& filter) { return static_cast<const padding_filter&>(filter); }
 
-// --- Creation
-// ----------------------------------------------------------------------------------------------------------
+// --- Creation ------------------------------------------------------------------------------------------------
 
 bool check_layer(const padding_layer_parameters& layer) {
   constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector,     VELTDataLayout1DLastMajor,
@@ -90,8 +89,7 @@ padding_filter* padding_filter_create(const padding_layer_parameters* layer, con
   return filter;
 }
 
-// --- Calls
-// -------------------------------------------------------------------------------------------------------------
+// --- Calls ---------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -181,11 +179,7 @@ int backward(const filter_record& record, const filter_call& call, const filter_
 
 const filter_family padding_family = {.apply = apply,
                                       .backward = backward,
-                                      .destroy =
-                                          [](filter_record* record) {
-                                            const filter_parameters parameters = as_padding(*record).parameters;
-                                            filter_free(&parameters, record);
-                                          },
+                                      .destroy = free_filter<padding_filter>,
                                       .dump = [](const filter_record& record, const filter_call&,
                                                  const char*) { log_padding(as_padding(record).params); }};
 

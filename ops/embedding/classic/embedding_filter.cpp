@@ -258,9 +258,7 @@ int backward(const filter_record& record, const filter_call& call, const filter_
 
 }  // namespace
 
-const filter_family embedding_family = {.apply = apply, .backward = backward, .destroy = [](filter_record* record) {
-                                          const filter_parameters parameters = as_embedding(*record).parameters;
-                                          filter_free(&parameters, record);
-                                        }};
+const filter_family embedding_family = {
+    .apply = apply, .backward = backward, .destroy = free_filter<embedding_filter>};
 
 }  // namespace velt

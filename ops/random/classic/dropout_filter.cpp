@@ -179,12 +179,9 @@ class dropout_pass {
   bool rounds_each_ = false;                   // 16-bit elements side by side: products are rounded before sums
 };
 
-view with_batch(view tensor, void* data, size_t batch_size, size_t stride) {
+view items_of(view tensor, void* data, size_t batch_size, size_t stride) {
   tensor.data = data;
-  if (batch_size < 2) return tensor;
-  tensor.size[tensor.rank] = batch_size;
-  tensor.stride[tensor.rank++] = static_cast<ptrdiff_t>(stride);
-  return tensor;
+  return batch_size < 2 ? tensor : with_batch(tensor, batch_size, stride);
 }
 
 bool check_strides(size_t batch_size, size_t in_stride, size_t out_stride) {
@@ -234,11 +231,7 @@ const filter_family dropout_family = {
         [](const filter_record& f, const filter_call& call, const filter_gradients& g) {
           return dropout_filter_apply_backward(as_dropout(f), call.batch_size, g);
         },
-    .destroy =
-        [](filter_record* f) {
-          const preallocated_filter_parameters parameters = as_dropout(*f).parameters;
-          filter_free(&parameters, f);
-        },
+    .destroy = free_filter<dropout_filter>,
     .state_size = [](const filter_record&) { return sizeof(dropout_filter::streams); },
     .get_state =
         [](const filter_record& f, void* state) {
@@ -278,8 +271,8 @@ int dropout_filter_apply(dropout_filter& filter, const filter_call& call) {
   if (!call.out) return refuse_with_errno("VELT Dropout: output pointer is NULL");
   if (!check_strides(call.batch_size, call.in_stride, call.out_stride)) return -1;
   if (call.in == call.out && filter.rate == 0) return 0;
-  const view to = with_batch(filter.output, call.out, call.batch_size, call.out_stride),
-             from = with_batch(filter.input, const_cast<void*>(call.in), call.batch_size, call.in_stride);
+  const view to = items_of(filter.output, call.out, call.batch_size, call.out_stride),
+             from = items_of(filter.input, const_cast<void*>(call.in), call.batch_size, call.in_stride);
   dropout_pass(filter, to, from, false).run(filter.state.forward);
   return 0;
 }
@@ -295,8 +288,8 @@ int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, con
     return refuse_with_errno("VELT Dropout: output_delta layout, shape and stride must match layer_params->o_desc");
   if (!is_floating(g.in_delta->data_type) || g.in_delta->data_type != g.out_delta->data_type)
     return refuse_with_errno("VELT Dropout: Input and Output data types must be the same");
-  view to = with_batch(filter.input, g.in_delta->data, batch_size, g.in_delta_stride),
-       from = with_batch(filter.output, g.out_delta->data, batch_size, g.out_delta_stride);
+  view to = items_of(filter.input, g.in_delta->data, batch_size, g.in_delta_stride),
+       from = items_of(filter.output, g.out_delta->data, batch_size, g.out_delta_stride);
   to.data_type = from.data_type = g.in_delta->data_type;
   dropout_pass(filter, to, from, accumulates(g.in_delta)).run(filter.state.backward);
   return 0;

@@ -88,13 +88,6 @@ bool analyze(const reduction_layer_parameters& layer, size_t threads, bool direc
   return true;
 }
 
-// One more dimension, which is never reduced.
-view with_batch(view tensor, size_t batch, size_t stride) {
-  tensor.size[tensor.rank] = batch;
-  tensor.stride[tensor.rank++] = static_cast<ptrdiff_t>(stride);
-  return tensor;
-}
-
 }  // namespace
 
 reduction_filter* reduction_filter_create(const reduction_layer_parameters& layer,
@@ -108,11 +101,7 @@ reduction_filter* reduction_filter_create(const reduction_layer_parameters& laye
   return nullptr;
 }
 
-void reduction_filter_destroy(reduction_filter* filter) {
-  if (!filter) return;
-  const filter_parameters parameters = filter->parameters;
-  filter_free(&parameters, filter);
-}
+void reduction_filter_destroy(reduction_filter* filter) { free_filter<reduction_filter>(filter); }
 
 int reduction_filter_apply_batch(const reduction_filter& filter, const filter_call& call) {
   if (!call.in || !call.out) return refuse("VELT Reduction Apply: Both input and output must non-NULL");

@@ -39,11 +39,6 @@ bool check_layer(const resize_layer_parameters& layer, resize_filter& filter) {
 
 const resize_filter& as_resize(const filter_record& record) { return static_cast<const resize_filter&>(record); }
 
-void destroy(filter_record* record) {
-  const preallocated_filter_parameters parameters = static_cast<resize_filter*>(record)->parameters;
-  filter_free(&parameters, record);
-}
-
 int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
   if (g.bias_delta) return refuse("Resize filter has no bias: bias_delta must be NULL.");
   if (g.weights_delta) return refuse("Resize filter has no weights: weights_delta must be NULL.");
@@ -128,7 +123,7 @@ const filter_family resize_family = {
     .apply = [](const filter_record& f,
                 const filter_call& call) { return resize_filter_apply_batch(as_resize(f), call); },
     .backward = backward,
-    .destroy = destroy,
+    .destroy = free_filter<resize_filter>,
     .dump = dump,
 };
 
@@ -182,8 +177,7 @@ int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
   return 0;
 }
 
-// --- Gradients: every output gives its share to the elements that it was made of
-// ---------------------------------------
+// --- Gradients: every output gives its share to the elements that it was made of ---------------------------
 
 namespace {
 

@@ -24,13 +24,6 @@ bool check_result(const char* name, const view& result, const view& input, size_
   return true;
 }
 
-// Views of a batch: the items become a further dimension.
-view with_batch(view v, size_t batch_size, size_t stride) {
-  v.size[v.rank] = batch_size;
-  v.stride[v.rank++] = static_cast<ptrdiff_t>(stride);
-  return v;
-}
-
 }  // namespace
 
 int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,

@@ -77,13 +77,6 @@ std::optional<size_t> count_input(const VELTNDArrayDescriptor& d) {
   return width;
 }
 
-const loss_filter& as_loss(const filter_record& record) { return static_cast<const loss_filter&>(record); }
-
-void destroy(filter_record* record) {
-  const preallocated_filter_parameters parameters = as_loss(*record).parameters;
-  if (!(parameters.flags & preallocated_memory)) filter_free(&parameters, record);
-}
-
 // How the messages of a call begin, and what they name.
 struct call_texts { const char *who, *in, *width; };
 constexpr call_texts forward_texts = {"VELT Loss", "in pointer", "i_desc.size[0] or Tensor size"},
@@ -121,7 +114,7 @@ type_pair types_of(const loss_layer_parameters& layer) {
 }  // namespace
 
 const filter_family loss_family = {
-    .destroy = destroy,
+    .destroy = free_filter<loss_filter>,
     .dump = [](const filter_record&, const filter_call&,
                const char* about) { dump_line("VELT LOSS ", "", about, nullptr); },
 };
