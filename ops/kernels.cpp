@@ -13,6 +13,7 @@ extern const std::span<const kernel_row>
     absent_hardware_kernels,
     activation_kernels,
     arithmetic_kernels,
+    attention_kernel_rows,
     control_kernels,
     convolution_kernels,
     data_movement_kernels,
@@ -109,7 +110,6 @@ constexpr kernel_row names_only[] = {
     {0x1d4f, "KERNEL_TTS_NLP_RETNET"},
     {0x1d60, "KERNEL_VIO_POSE"},
     {0x1d70, "KERNEL_MATMUL_SOFTMAX_MATMUL"},
-    {0x1d72, "KERNEL_ROTATION"},
     {0x1d80, "KERNEL_ATTENTION"},
     // 4-bit k-bit quantization and dequantization
     {0x1e04, "KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT"},
@@ -265,6 +265,7 @@ const std::span<const kernel_row> tables[] = {
     absent_hardware_kernels,
     activation_kernels,
     arithmetic_kernels,
+    attention_kernel_rows,
     control_kernels,
     convolution_kernels,
     data_movement_kernels,

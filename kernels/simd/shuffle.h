@@ -20,6 +20,9 @@ inline lanes upper_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v,
 // Neighbours added within each half: a01 a23 b01 b23.
 inline lanes add_neighbours(lanes a, lanes b) { return _mm256_hadd_ps(a.v, b.v); }
 
+// The lanes of each pair change places.
+inline lanes swap_neighbours(lanes a) { return _mm256_permute_ps(a.v, 0xb1); }
+
 // Rows become columns.
 inline void transpose(lanes (&r)[8]) {
   __m256 pairs[8], quads[8];
@@ -50,6 +53,11 @@ inline lanes upper_halves(lanes a, lanes b) { return {a.hi, b.hi}; }
 
 // Neighbours added within each half: a01 a23 b01 b23.
 inline lanes add_neighbours(lanes a, lanes b) { return {_mm_hadd_ps(a.lo, b.lo), _mm_hadd_ps(a.hi, b.hi)}; }
+
+// The lanes of each pair change places.
+inline lanes swap_neighbours(lanes a) {
+  return {_mm_shuffle_ps(a.lo, a.lo, 0xb1), _mm_shuffle_ps(a.hi, a.hi, 0xb1)};
+}
 
 // Rows become columns.
 inline void transpose(lanes (&r)[8]) {

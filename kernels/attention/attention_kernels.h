@@ -1,0 +1,23 @@
+// The steps of fused transformer blocks beside their products. All builds give the same bits.
+#pragma once
+
+#include "foundation/element.h"
+#include "foundation/kernel_builds.h"
+
+#include <cstddef>
+
+namespace velt {
+
+struct attention_kernels {
+  // Turns pairs of neighbours: out[2k] = x[2k] * cos[2k] - x[2k + 1] * sin[2k], and out[2k + 1] = x[2k + 1] *
+  // cos[2k + 1] + x[2k] * sin[2k + 1]. Every step is rounded to the elements' type. `out` may be x; n is even.
+  void (*rotate_fp32)(float* out, const float* x, const float* cos, const float* sin, size_t n);
+  void (*rotate_fp16)(half* out, const half* x, const half* cos, const half* sin, size_t n);
+};
+
+namespace sse { extern const attention_kernels attention_table; }
+namespace avx { extern const attention_kernels attention_table; }
+namespace avx512 { extern const attention_kernels attention_table; }
+inline constexpr builds attention_table{sse::attention_table, avx::attention_table, avx512::attention_table};
+
+}  // namespace velt
