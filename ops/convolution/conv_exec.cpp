@@ -121,10 +121,7 @@ int execute_conv_version_2_dynamic_op(const OpCall& call) {
   const auto axis = [&](size_t k, int64_t in, int64_t out) {
     const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
     window_axis a{in, out, i(record.kernel[k]), i(record.stride[k]), i(record.dilation[k]), i(record.pad[2 * k])};
-    if (record.pad_type != conv_pad_type::given) {
-      const int64_t all = std::max<int64_t>(0, (out - 1) * a.step + reach(a) - in);
-      a.before = record.pad_type == conv_pad_type::same ? all / 2 : all - all / 2;
-    }
+    if (record.pad_type != conv_pad_type::given) a.before = find_same_pads(a, record.pad_type).first;
     return a;
   };
   convolution of{.images = from.size[0],

@@ -1,13 +1,22 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
+#include "ops/convolution/records.h"
 
 namespace velt {
+
+// The padding that a model only calls "same", in front and behind, for sizes that are known by now.
+constexpr std::pair<int64_t, int64_t> find_same_pads(const window_axis& axis, conv_pad_type how) {
+  const int64_t all = std::max<int64_t>(0, (axis.out - 1) * axis.step + reach(axis) - axis.in),
+                before = how == conv_pad_type::same ? all / 2 : all - all / 2;
+  return {before, all - before};
+}
 
 int execute_conv_version_2_op(const OpCall& call);
 int execute_conv_winograd_op(const OpCall& call);
 int execute_conv_special_op(const OpCall& call);
 int execute_conv_version_2_dynamic_op(const OpCall& call);
+int execute_conv_create_apply_backward_op(const OpCall& call);
 int execute_conv_manipulate_input_op(const OpCall& call);
 
 }  // namespace velt

@@ -52,8 +52,7 @@ std::string list(const auto& numbers, const char* separator = ",") {
 std::string conv::to_string() const {
   const Tensor* bias = find_input("bias");
   return output("output")->name() + " = conv(x=" + input("input")->name() + ", weights=" + input("weights")->name() +
-         ", bias=" + (bias ? bias->name() : "<none>") + ", strides=" + list(strides) + ", pad=" + list(pads) +
-         ", dilation=" + list(dilations) + ", groups=" + std::to_string(groups) + ")";
+         ", bias=" + (bias ? bias->name() : "<none>") + ", " + list_windows() + ")";
 }
 
 int conv::validate() {
@@ -61,26 +60,28 @@ int conv::validate() {
   return check_types(*this, types, "conv op only supports fp16 and fp32 operands");
 }
 
-conv_layer_parameters conv::make_layer_parameters() const {
-  const Tensor &from = *input("input"), &to = *output("output"), &weights = *input("weights");
-  const Tensor* bias = find_input("bias");
+std::string conv_base::list_windows() const {
+  return "strides=" + list(strides) + ", pad=" + list(pads) + ", dilation=" + list(dilations) +
+         ", groups=" + std::to_string(groups);
+}
+
+conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor& to) const {
   const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
   conv_layer_parameters layer{};
   layer.i_desc = describe_image(from);
   layer.o_desc = describe_image(to);
-  layer.w_desc.layout = weights_layout_;
+  layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
   const uint64_t sizes[] = {u(kernel[1]), u(kernel[0]), u(from.shape[1]) / u(groups), u(to.shape[1])};
   for (size_t k = 0, packed = 1; k < 4; packed *= sizes[k++]) {
     layer.w_desc.size[k] = sizes[k];
     layer.w_desc.stride[k] = packed;
   }
-  layer.w_desc.data_type = weights.data_type;
+  layer.w_desc.data_type = input("weights")->data_type;
   layer.w_desc.data_scale = 1;
   layer.bias.layout = VELTDataLayoutVector;
-  layer.bias.size[0] = bias ? u(to.shape[1]) : 0;
+  layer.bias.size[0] = u(to.shape[1]);
   layer.bias.stride[0] = 1;
-  layer.bias.data_type = bias ? bias->data_type : VELTDataType{VELTDataTypeFloat32};
-  if (activation) layer.activation = activation->fused();
+  layer.bias.data_type = VELTDataTypeFloat32;
   const bool is_point = layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1;
   layer.x_stride = is_point ? 1 : u(strides[1]);
   layer.y_stride = is_point ? 1 : u(strides[0]);
@@ -95,8 +96,18 @@ conv_layer_parameters conv::make_layer_parameters() const {
     const uint64_t all[] = {u(left), u(right), u(top), u(bottom)};
     std::ranges::copy(all, layer.pad);
   }
+  return layer;
+}
+
+conv_layer_parameters conv::make_layer_parameters() const {
+  conv_layer_parameters layer = describe_layer(*input("input"), *output("output"));
+  layer.w_desc.layout = weights_layout_;
+  const Tensor* bias = find_input("bias");
+  if (bias) layer.bias.data_type = bias->data_type;
+  else layer.bias.size[0] = 0;
+  if (activation) layer.activation = activation->fused();
   if (is_column(layer.i_desc) && is_column(layer.o_desc) && layer.o_desc.size[1] >= 2 &&
-      layer.o_desc.size[1] <= uint64_t(INT64_MAX) && layer.w_desc.size[0] == 1 && left == 0 && right == 0 &&
+      layer.o_desc.size[1] <= uint64_t(INT64_MAX) && layer.w_desc.size[0] == 1 && pads[2] == 0 && pads[3] == 0 &&
       layer.x_stride == 1 && layer.x_dilation == 1)
     turn_on_its_side(layer);
   return layer;
@@ -184,12 +195,8 @@ void conv::set_precision(VELTDataType type) {
   if (activation) activation->set_precision(type);
 }
 
-// --- Lowering --------------------------------------------------------------------------------------------------------
-
-// Kernels take pads of one size on both sides; the larger one in front may serve for both, and the record says by how
-// much the end is too large.
-void conv::make_pads_symmetric() {
-  if (pad_type != conv_pad_type::given || pads[0] < pads[1] || pads[2] < pads[3]) return;
+void conv_base::make_pads_symmetric() {
+  if (pads[0] < pads[1] || pads[2] < pads[3]) return;
   end_excess[1] = pads[0] - pads[1];
   end_excess[3] = pads[2] - pads[3];
   pads[1] = pads[0];

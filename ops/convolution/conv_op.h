@@ -11,15 +11,29 @@
 
 namespace velt::graph_compiler::op {
 
-// "output" from "input" [N, C, (H,) W], "weights" [O, C / groups, (kH,) kW] and, where there is one, "bias" [O]. A
-// convolution of one dimension is one of images that are one row high.
-class conv : public Operation {
+// How windows lie on an image: what a convolution and its gradient have in common. A convolution of one dimension is
+// one of images that are one row high.
+class conv_base : public Operation {
  public:
-  bool transposed = false;
   std::array<int64_t, 2> strides{1, 1}, dilations{1, 1}, kernel{1, 1};       // height, width
   std::array<int64_t, 4> pads{}, end_excess{};       // top, bottom, left, right; see `make_pads_symmetric`
   int64_t groups = 1;
   conv_pad_type pad_type = conv_pad_type::given;     // anything else: the run works the pads out
+
+ protected:
+  // The layer that leads from one image tensor to another.
+  conv_layer_parameters describe_layer(const Tensor& from, const Tensor& to) const;
+  std::string list_windows() const;
+
+  // Kernels take pads of one size on both sides; the larger one in front may serve for both, and `end_excess` says by
+  // how much the end is too large. Others stay as they are.
+  void make_pads_symmetric();
+};
+
+// "output" from "input" [N, C, (H,) W], "weights" [O, C / groups, (kH,) kW] and, where there is one, "bias" [O].
+class conv : public conv_base {
+ public:
+  bool transposed = false;
   std::vector<int64_t> output_shape;
   std::unique_ptr<elementwise_activation> activation;
 
@@ -35,7 +49,7 @@ class conv : public Operation {
   void set_precision(VELTDataType type) override;
 
   // Once the operation is in its subgraph: a transposed convolution becomes an ordinary one over an input with zeros
-  // between its elements, and pads that the kernels don't know go to an operation of their own.
+  // between its elements, and pads become those of the kernels.
   void lower();
 
   conv_layer_parameters make_layer_parameters() const;
@@ -47,7 +61,6 @@ class conv : public Operation {
   bool skip_weights_cast(bool apply);
   bool become_matvec(bool apply);
   void lower_transposed();
-  void make_pads_symmetric();
   conv_choice choice() const;
   bool has_dynamic_weights() const { return input("weights")->has_dynamic_shape(); }
 

@@ -47,12 +47,16 @@ bool has_known_activation(uint32_t code) {
          !is_softmax(static_cast<VELTActivationFunction>(code));
 }
 
+bool has_small_numbers(const compact_conv_layer_parameters& layer) {
+  const uint64_t numbers[] = {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
+                              layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
+  return std::ranges::all_of(numbers, [](uint64_t x) { return x < most; });
+}
+
 bool verify_layer(const compact_conv_layer_parameters& layer, bool has_bias, const Operands& operands) {
   const uint64_t groups = std::max<uint32_t>(1, layer.groups), inputs = layer.i_desc.size[2],
                  outputs = layer.o_desc.size[2];
-  const uint64_t small[] = {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
-                            layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
-  if (std::ranges::any_of(small, [](uint64_t x) { return x >= most; }) || !has_known_activation(layer.activation) ||
+  if (!has_small_numbers(layer) || !has_known_activation(layer.activation) ||
       inputs >= most || outputs >= most || inputs % groups || outputs % groups ||
       layer.w_desc.size[2] != inputs / groups ||
       !has_operands(operands, has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
@@ -96,6 +100,25 @@ bool verify(const conv_dynamic_params& record, const Operands& operands) {
          has_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type);
 }
 
+// The executor compares the operands with each other when it runs.
+bool verify(const conv_gradient_params& record, const Operands& operands) {
+  const uint8_t given[] = {record.has_input_grad, record.has_weight_grad, record.has_bias_grad};
+  const size_t results = size_t{given[0]} + given[1] + given[2];
+  if (std::ranges::any_of(given, [](uint8_t flag) { return flag > 1; }) || results == 0 ||
+      operands.outputs() != results || operands.inputs() != 3 || record.layer.groups > 1 ||
+      record.pad_type > conv_pad_type::same_lower ||
+      !has_small_numbers(record.layer))
+    return false;
+  const uint32_t rank = operands.input().rank;
+  for (size_t i = 0; i < 3; ++i)
+    if (operands.input(i).rank != rank || type_of(operands, operands.input(i)) != VELTDataTypeFloat32) return false;
+  for (size_t i = 0; i < results; ++i)
+    if (operands.output(i).rank != (record.has_bias_grad && i == results - 1 ? 1 : rank) ||
+        type_of(operands, operands.output(i)) != VELTDataTypeFloat32)
+      return false;
+  return rank == 3 || rank == 4;
+}
+
 bool verify(const conv_transpose_expand_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const VELTDataType type = type_of(operands, operands.input());
@@ -129,6 +152,11 @@ int deduce_conv_dynamic_shape(const ShapeCall& call) {
   return write_sizes(call, {}, result);
 }
 
+// Gradients of weights and bias have known sizes; that of the input has the input's.
+int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
+  return op_params<conv_gradient_params>(call).has_input_grad ? write_sizes(call, {}, input_sizes(call, 1)) : 0;
+}
+
 int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_transpose_expand_params>(call);
   QEF::shape result = input_sizes(call);
@@ -152,6 +180,8 @@ constexpr kernel_row rows[] = {
                                        deduce_leading_dimension),
     kernel<conv_dynamic_params>(KERNEL_CONV_VERSION_2_DYNAMIC, "KERNEL_CONV_VERSION_2_DYNAMIC", 1, 2,
                                 execute_conv_version_2_dynamic_op, deduce_conv_dynamic_shape),
+    kernel<conv_gradient_params>(KERNEL_CONV_CREATE_APPLY_BACKWARD, "KERNEL_CONV_CREATE_APPLY_BACKWARD", 1, 3,
+                                 execute_conv_create_apply_backward_op, deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_expand_params>(KERNEL_CONV_TRANS_EXPAND_INPUT, "KERNEL_CONV_TRANS_EXPAND_INPUT", 1, 1,
                                          execute_conv_manipulate_input_op, deduce_conv_manipulate_input_shape),
 };

@@ -1,15 +1,14 @@
-// Operations that take over a part of a convolution's work.
+// Operations that take over a part of another one's work.
 #pragma once
 
 #include "graph/compiler/rewrite.h"
-#include "ops/convolution/conv_op.h"
 
 namespace velt::graph_compiler::op {
 
 // Adds them one by one: an operation of the given kind that reads `from`, and its result, which is answered.
 class Neighbours {
  public:
-  explicit Neighbours(conv& of) : of_(of) {}
+  explicit Neighbours(Operation& of) : of_(of) {}
 
   template <class Op> Tensor* add(const char* kind, Tensor* from, size_list shape, std::string name, auto&& set_up) {
     auto made = std::make_unique<Op>();
@@ -26,7 +25,7 @@ class Neighbours {
   }
 
  private:
-  conv& of_;
+  Operation& of_;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -11,8 +11,11 @@ enum ConvolutionKernel : uint32_t {
   KERNEL_CONV_WINOGRAD = 0x506,
   KERNEL_CONV_SPECIAL = 0x507,
   KERNEL_CONV_VERSION_2_DYNAMIC = 0x509,
+  KERNEL_CONV_CREATE_APPLY_BACKWARD = 0x580,
   KERNEL_CONV_TRANS_EXPAND_INPUT = 0x600
 };
+
+enum class conv_pad_type : uint8_t { given, same, same_lower };      // "same": known when the sizes are
 
 struct compact_convolution_params {
   compact_conv_layer_parameters layer;
@@ -23,8 +26,6 @@ struct compact_convolution_params {
   uint32_t repack_format;                // for weights that are computed in the graph
 };
 static_assert(sizeof(compact_convolution_params) == 680);
-
-enum class conv_pad_type : uint8_t { given, same, same_lower };      // "same": known when the sizes are
 
 struct conv_dynamic_params {
   uint8_t has_bias, single_thread;
@@ -42,6 +43,17 @@ struct conv_dynamic_params {
 };
 static_assert(sizeof(conv_dynamic_params) == 144);
 
+struct conv_gradient_params {
+  compact_conv_layer_parameters layer;             // sizes and strides of images are those of the operands
+  uint8_t reserved0, single_thread;
+  conv_pad_type pad_type;
+  uint8_t reserved1;
+  VELTDataType compute_type;
+  uint64_t reserved2;
+  uint8_t has_input_grad, has_weight_grad, has_bias_grad, reserved3[5];      // the outputs, in this order
+};
+static_assert(sizeof(conv_gradient_params) == 688);
+
 struct conv_transpose_expand_params {
   uint8_t single_thread, reserved[7];
   uint64_t factor[2];                    // of the spatial dimensions, the outermost first
@@ -51,6 +63,7 @@ static_assert(sizeof(conv_transpose_expand_params) == 24);
 bool verify(const conv_version_2_params& record, const Operands& operands);
 bool verify(const compact_convolution_params& record, const Operands& operands);
 bool verify(const conv_dynamic_params& record, const Operands& operands);
+bool verify(const conv_gradient_params& record, const Operands& operands);
 bool verify(const conv_transpose_expand_params& record, const Operands& operands);
 
 }  // namespace velt

@@ -1,6 +1,7 @@
 // What a convolution takes over from its neighbours, and when it is something simpler.
 #include "foundation/element.h"
 #include "graph/ir/options.h"
+#include "ops/convolution/conv_op.h"
 #include "ops/convolution/neighbours.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/reshape_op.h"

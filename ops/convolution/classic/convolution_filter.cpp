@@ -228,8 +228,10 @@ void read_images(const VELTNDArrayDescriptor& image, const void* data, size_t ba
   const image_planes planes = planes_of(image, data, batch_stride);
   for (size_t b = 0; b < images; ++b)
     for (size_t c = 0; c < image.size[2]; ++c)
-      for (size_t y = 0; y < image.size[1]; ++y, to += image.size[0])
-        widen.run(image.size[0], planes.at(b, c, y, 0), to);
+      for (size_t y = 0; y < image.size[1]; ++y, to += image.size[0]) {
+        if (image.stride[0] == 1) widen.run(image.size[0], planes.at(b, c, y, 0), to);
+        else widen.tile(1, image.size[0], planes.at(b, c, y, 0), image.stride[0], to, image.size[0]);
+      }
 }
 
 static int apply_transposed(const convolution_filter& filter, const filter_call& call) {

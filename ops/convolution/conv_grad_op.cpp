@@ -1,0 +1,44 @@
+#include "ops/convolution/conv_grad_op.h"
+
+namespace velt::graph_compiler::op {
+
+std::vector<std::string_view> conv_grad::results() const {
+  std::vector<std::string_view> names;
+  if (has_input_grad) names.push_back("dx");
+  if (has_weight_grad) names.push_back("dw");
+  if (has_bias_grad) names.push_back("db");
+  return names;
+}
+
+std::string conv_grad::to_string() const {
+  std::string text;
+  for (const std::string_view name : results()) text += (text.empty() ? "" : ", ") + output(name)->name();
+  return text + " = conv_grad(has_input_grad=" + std::to_string(has_input_grad) +
+         ", has_weight_grad=" + std::to_string(has_weight_grad) + ", has_bias_grad=" + std::to_string(has_bias_grad) +
+         ", x=" + input("input")->name() + ", weights=" + input("weights")->name() + ", dy=" + input("dy")->name() +
+         ", " + list_windows() + ")";
+}
+
+int conv_grad::validate() {
+  constexpr VELTDataType types[] = {VELTDataTypeFloat32};
+  return check_types(*this, types, "conv_grad op only supports fp32 operands");
+}
+
+int conv_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  conv_gradient_params record{};
+  record.layer = pack_conv_layer_parameters(describe_layer(*input("input"), *input("dy")));
+  record.single_thread = is_single_threaded(*this);
+  record.pad_type = pad_type;
+  record.compute_type = compute_type;
+  record.has_input_grad = has_input_grad;
+  record.has_weight_grad = has_weight_grad;
+  record.has_bias_grad = has_bias_grad;
+  IR::gen::Operation call =
+      make_call(*this, tensors, KERNEL_CONV_CREATE_APPLY_BACKWARD, {}, {"dy", "input", "weights"});
+  for (const std::string_view name : results()) call.outputs.push_back(tensors.at(output(name)));
+  call.set_parameters(record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
