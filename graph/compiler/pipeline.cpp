@@ -102,8 +102,7 @@ bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint
   return true;
 }
 
-// The fusions of operator patterns, and slices that slide past elementwise operations, come with their families.
-int fusion_opt_pass(Program&) { return 0; }
+// Slices that slide past elementwise operations are still to come.
 int slice_slide_pass(Program&) { return 0; }
 
 }  // namespace velt::graph_compiler

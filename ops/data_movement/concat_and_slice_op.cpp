@@ -12,19 +12,24 @@
 namespace velt::graph_compiler::op {
 namespace {
 
+constexpr VELTDataType joined_types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32};
+
 // What a slice takes of its last dimension, which has `length` elements, when it takes all of the others.
 std::optional<QEF::slice_rules::elements> part_of_rows(const slice& part, int64_t length) {
   const size_t last = part.begin.size() - 1;
   const auto is_one = [](int64_t value) { return value == 1; };
+  const bool by_size = !part.size.empty();
   const auto is_whole = [&](size_t k) {
     const int64_t size = part.input("input")->shape[k];
+    if (by_size) return part.begin[k] == 0 && (part.size[k] == -1 || (size >= 0 && part.size[k] == size));
     return (part.begin_mask[k] || part.begin[k] == 0) && (part.end_mask[k] || (size >= 0 && part.end[k] == size));
   };
-  if (!part.size.empty() || part.inputs().size() != 1 || !std::ranges::all_of(part.stride, is_one) ||
+  if (part.inputs().size() != 1 || !std::ranges::all_of(part.stride, is_one) ||
       std::ranges::any_of(part.squeeze_mask, is_one))
     return std::nullopt;
   for (size_t k = 0; k < last; ++k)
     if (!is_whole(k)) return std::nullopt;
+  if (by_size) return QEF::slice_rules::by_size(length, part.begin[last], part.size[last]);
   const auto bound = [&](const slice_base::list& values, const slice_base::list& mask) {
     return mask[last] ? QEF::slice_rules::bound() : QEF::slice_rules::bound(values[last]);
   };
@@ -35,15 +40,13 @@ std::optional<QEF::slice_rules::elements> part_of_rows(const slice& part, int64_
 
 std::unique_ptr<concat_and_slice> concat_and_slice::make(const concat& joined, const slice& part) {
   Tensor* whole = joined.output("output");
-  if (joined.inputs().size() != 2 || part.input("input") != whole || joined.axis + 1 != int64_t(whole->rank()) ||
-      whole->rank() < 2 || whole->shape.back() < 0)
+  if (joined.inputs().size() != 2 || joined.interleave || part.input("input") != whole ||
+      joined.axis + 1 != int64_t(whole->rank()) || whole->rank() < 2 || whole->shape.back() < 0 ||
+      std::ranges::count(joined_types, whole->data_type) == 0)
     return nullptr;
   const auto taken = part_of_rows(part, whole->shape.back());
   if (!taken) return nullptr;
   auto made = std::make_unique<concat_and_slice>();
-  made->kind = "concat_and_slice";
-  made->type = "internal.concat_and_slice";
-  made->location = joined.location;
   made->axis = joined.axis;
   made->set_input("input0", joined.inputs().begin()->second);
   made->set_input("input1", (joined.inputs().begin() + 1)->second);
@@ -64,9 +67,8 @@ std::string concat_and_slice::to_string() const {
 }
 
 int concat_and_slice::validate() {
-  static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32};
   const VELTDataType type = output("concat_output")->data_type;
-  if (std::ranges::count(types, type) == 0)
+  if (std::ranges::count(joined_types, type) == 0)
     return refuse(*this, unsupported, "concat_and_slice op only supports FP16, FP32 and INT32 operands");
   for (const auto& [name, input] : inputs()) {
     if (input->has_dynamic_shape())

@@ -1,0 +1,31 @@
+// Patterns of operations that one operation can do as well. A family lists its own in `ops/<family>/patterns.cpp`,
+// beside the classes that they make, and stands in the list of `fusion.cpp`.
+#pragma once
+
+#include "graph/compiler/pattern.h"
+#include "graph/ir/options.h"
+
+namespace velt::graph_compiler {
+
+// Puts something better in the place of what was found: whether it did.
+using PatternRewrite = bool (*)(const PatternMatchResult& match);
+
+struct Fusion {
+  PatternPointer pattern;
+  PatternRewrite rewrite;
+  bool (*is_wanted)(uint32_t predefined_optimizations) = [](uint32_t) { return true; };
+};
+using Fusions = std::vector<Fusion>;
+
+// For fusions that only some models want.
+template <uint32_t... wanted> bool only_for(uint32_t predefined_optimizations) {
+  return ((predefined_optimizations == wanted) || ...);
+}
+template <uint32_t... unwanted> bool not_for(uint32_t predefined_optimizations) {
+  return !only_for<unwanted...>(predefined_optimizations);
+}
+
+// The new operation, which has all its operands, takes the place of the one that produces the root.
+void take_root_place(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind);
+
+}  // namespace velt::graph_compiler
