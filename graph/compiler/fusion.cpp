@@ -7,6 +7,8 @@
 namespace velt::graph_compiler {
 
 // A family per line, here and in `all_fusions`. Where two patterns fit the same operations, the first one has them.
+Fusions normalization_fusions();
+Fusions matvec_fusions();
 Fusions data_movement_fusions();
 
 namespace {
@@ -14,7 +16,8 @@ namespace {
 class fusion_table {
  public:
   fusion_table() {
-    for (Fusions (*family)() : {data_movement_fusions}) std::ranges::move(family(), std::back_inserter(fusions_));
+    for (Fusions (*family)() : {normalization_fusions, matvec_fusions, data_movement_fusions})
+      std::ranges::move(family(), std::back_inserter(fusions_));
     std::ranges::stable_sort(fusions_, {}, kind_of);
     for (const Fusion& fusion : fusions_) kinds_ |= mark_of(kind_of(fusion));
   }

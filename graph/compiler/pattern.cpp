@@ -10,9 +10,14 @@
 
 namespace velt::graph_compiler {
 
-Tensor* PatternMatchResult::operator[](std::string_view name) const {
+Tensor* PatternMatchResult::find(std::string_view name) const {
   for (const auto& [recorded, tensor] : names_ | std::views::reverse)
     if (recorded == name) return tensor;
+  return nullptr;
+}
+
+Tensor* PatternMatchResult::operator[](std::string_view name) const {
+  if (Tensor* tensor = find(name)) return tensor;
   throw_key_not_found();
 }
 
@@ -108,15 +113,18 @@ PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name) 
   return make_constant_pattern(name, [rank](const Tensor& tensor, auto&) { return tensor.rank() == rank; });
 }
 
+bool is_constant(const Tensor& tensor, float value) {
+  const std::optional<float> stored = scalar_constant(&tensor);
+  if (!stored || !tensor.is_inline_constant()) return false;
+  switch (tensor.data_type) {
+    case VELTDataTypeFloat16: return *stored == to_float(to_half(value));
+    case VELTDataTypeBFloat16: return *stored == to_float(to_bf16(value));
+    default: return *stored == value;
+  }
+}
+
 PatternPredicate constant_is(float value) {
-  return [value](const Tensor& tensor, auto&) {
-    const std::optional<float> stored = scalar_constant(&tensor);
-    switch (tensor.data_type) {
-      case VELTDataTypeFloat16: return stored == to_float(from_float<half>(value));
-      case VELTDataTypeBFloat16: return stored == to_float(from_float<bf16>(value));
-      default: return stored == value;
-    }
-  };
+  return [value](const Tensor& tensor, PatternMatchResult&) { return is_constant(tensor, value); };
 }
 
 }  // namespace velt::graph_compiler

@@ -28,7 +28,8 @@ class PatternMatchResult {
   std::vector<Tensor*> operands;                 // where the description ends; constants too
 
   explicit operator bool() const { return root; }
-  Tensor* operator[](std::string_view name) const;       // as recorded last; throws "map::at:  key not found"
+  Tensor* find(std::string_view name) const;             // as recorded last, or null
+  Tensor* operator[](std::string_view name) const;       // throws "map::at:  key not found"
   void record(std::string_view name, Tensor* tensor) { names_.emplace_back(name, tensor); }
 
  private:
@@ -65,6 +66,7 @@ PatternPointer make_constant_pattern(std::string_view name = {}, PatternPredicat
 PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name);
 
 // A constant with one element of this value, as its type rounds it.
+bool is_constant(const Tensor& tensor, float value);
 PatternPredicate constant_is(float value);
 
 // The operation that alone produces a tensor; null when it is of another class.

@@ -107,4 +107,14 @@ Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, T
   return subgraph.add_operation(std::move(copy));
 }
 
+Tensor* add_reshaped(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape, const std::string& name,
+                     bool from_new) {
+  Tensor* added = add_clone(subgraph, *tensor, name);
+  added->set_shape(std::move(shape));
+  const std::string kind = from_new ? "expand_dims" : "squeeze";
+  insert_copy(subgraph, {kind, "internal." + kind, op.location}, from_new ? added : tensor, from_new ? tensor : added)
+      ->attributes = op.attributes;
+  return added;
+}
+
 }  // namespace velt::graph_compiler

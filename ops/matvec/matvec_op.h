@@ -43,4 +43,7 @@ class matvec : public Operation {
   void join(matvec& other);
 };
 
+// An operand, or the result `out` itself, in one dimension, and the copy between the two; all sizes are known.
+Tensor* as_vector(Subgraph& subgraph, const Operation& op, Tensor* tensor, const Tensor* out);
+
 }  // namespace velt::graph_compiler::op

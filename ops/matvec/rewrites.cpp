@@ -11,6 +11,14 @@
 
 namespace velt::graph_compiler::op {
 
+Tensor* as_vector(Subgraph& subgraph, const Operation& op, Tensor* tensor, const Tensor* out) {
+  if (tensor->rank() == 1) return tensor;
+  const bool is_result = tensor == out;
+  const std::string name = (is_result ? "pre_expand(of:" : "squeeze(of:") + std::string(tensor->name()) +
+                           ", for: matvec(" + std::string(out->name()) + "))";
+  return add_reshaped(subgraph, op, tensor, {tensor->num_elements()}, name, is_result);
+}
+
 bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this)).host; }
 
 // --- When it is read ----------------------------------------------------------------------------------

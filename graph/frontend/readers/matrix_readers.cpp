@@ -11,28 +11,14 @@
 namespace velt::graph_compiler {
 namespace {
 
-// A tensor with other dimensions of size 1, and the copy between the two; copies of this kind share memory.
-template <class Op>
-Tensor* reshaped(Reading<Op>& reading, Tensor* tensor, std::vector<int64_t> shape, const std::string& name,
+// With other dimensions of size 1, as `add_reshaped` has it.
+Tensor* reshaped(Reading<op::matmul>& reading, Tensor* tensor, size_list shape, const std::string& name,
                  bool from_new) {
-  std::unique_ptr<Tensor> clone = tensor->plain_copy();
-  clone->is_function_input = clone->is_function_output = false;
-  clone->set_name(name);
-  clone->set_shape(std::move(shape));
-  Tensor* added = reading.context.add_tensor(std::move(clone));
-  const std::string kind = from_new ? "expand_dims" : "squeeze";
-  insert_copy(reading.context.subgraph(), {kind, "internal." + kind, reading->location}, from_new ? added : tensor,
-              from_new ? tensor : added)->attributes = reading->attributes;
-  return added;
+  return add_reshaped(reading.context.subgraph(), *reading.op, tensor, std::move(shape), name, from_new);
 }
 
-// An operand or the result without its dimensions of size 1; all sizes are known.
-template <class Op> Tensor* as_vector(Reading<Op>& reading, Tensor* tensor, const Tensor* out) {
-  if (tensor->rank() == 1) return tensor;
-  const bool is_result = tensor == out;
-  const std::string change = is_result ? "pre_expand(of:" : "squeeze(of:";
-  return reshaped(reading, tensor, {tensor->num_elements()},
-                  change + tensor->name() + ", for: matvec(" + out->name() + "))", is_result);
+Tensor* as_vector(Reading<op::matmul>& reading, Tensor* tensor, const Tensor* out) {
+  return op::as_vector(reading.context.subgraph(), *reading.op, tensor, out);
 }
 
 constexpr int64_t unknown = -1;
@@ -171,7 +157,7 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source,
         return add_matvec(reading, {x, y, nullptr, out}, !transpose_y);
     }
     // A vector is a matrix of one row on the left, of one column on the right; its dimension is missing in the result.
-    std::vector<int64_t> shape(out->shape.begin(), out->shape.end());
+    size_list shape = out->shape;
     const bool row = x->rank() == 1, column = y->rank() == 1;
     if (row) {
       x = reshaped(reading, x, {1, x->shape[0]}, x->name() + "{reshape for matmul: " + out->name() + "}", false);

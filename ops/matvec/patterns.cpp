@@ -1,0 +1,57 @@
+#include "graph/compiler/fusion.h"
+#include "graph/compiler/rewrite.h"
+#include "ops/matvec/matvec_op.h"
+#include "ops/reduction/reduce_op.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler {
+namespace {
+
+bool is_row(const Tensor& tensor, PatternMatchResult&) {
+  return tensor.rank() > 0 && std::all_of(tensor.shape.begin(), tensor.shape.end() - 1, [](auto n) { return n == 1; });
+}
+
+// The sum of every row, where vector and rows are equally long: a row or a vector of one element would be repeated.
+bool sums_products_of_rows(const Tensor& sum, PatternMatchResult& match) {
+  const auto& op = *producer_of<op::reduce>(&sum);
+  const Tensor &vector = *match["vector"], &matrix = *match["matrix"];
+  const VELTDataType type = matrix.data_type;
+  return !op.keep_dims && op.axes == std::vector{static_cast<int64_t>(op.input("input")->rank()) - 1} &&
+         vector.shape.back() == matrix.shape.back() && matrix.is_contiguous() && vector.data_type == type &&
+         sum.data_type == type && (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16);
+}
+
+// sum(vector * matrix), whose matrix is constant.
+PatternPointer make_matvec_pattern() {
+  const auto vector = make_any_pattern("vector", is_row);
+  const auto matrix = make_constant_rank_k_pattern(2, "matrix");
+  const auto product = produced_by("mul", {{"input0", vector}, {"input1", matrix}}, {.any_order = true});
+  return produced_by("reduce_sum", {{"input", product}}, {.predicate = sums_products_of_rows});
+}
+
+bool rewrite_matvec(const PatternMatchResult& match) {
+  Subgraph& block = *match.root->owner;
+  Operation& sum = *block.sole_producer_of(match.root);
+  auto product = std::make_unique<op::matvec>();
+  product->set_input("vector", op::as_vector(block, sum, match["vector"], match.root));
+  product->set_input("matrix", match["matrix"]);
+  if (match.root->rank() == 1) {
+    product->set_output("output", match.root);
+    take_root_place(match, std::move(product), "matvec");
+    return true;
+  }
+  product->kind = "matvec";
+  product->type = "internal.matvec";
+  product->location = sum.location;
+  block.drop_operation(&sum);
+  product->set_output("output", op::as_vector(block, sum, match.root, match.root));
+  block.add_operation(std::move(product));
+  return true;
+}
+
+}  // namespace
+
+Fusions matvec_fusions() { return {{make_matvec_pattern(), rewrite_matvec}}; }
+
+}  // namespace velt::graph_compiler

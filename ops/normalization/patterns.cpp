@@ -1,0 +1,174 @@
+// Normalizations that models write out.
+#include "graph/compiler/fusion.h"
+#include "graph/compiler/rewrite.h"
+#include "ops/arithmetic/unary_op.h"
+#include "ops/normalization/normalization_op.h"
+#include "ops/normalization/spatial_norm_op.h"
+#include "ops/reduction/reduce_op.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace velt::graph_compiler {
+namespace {
+
+// An operation of two tensors in any order.
+PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b, PatternPredicate predicate = {}) {
+  return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}},
+                     {.any_order = true, .predicate = std::move(predicate)});
+}
+
+// What an epsilon adds: a single number that is not negative.
+std::optional<float> read_epsilon(const PatternMatchResult& match) {
+  const std::optional<float> epsilon = scalar_constant(match["epsilon"]);
+  return epsilon && *epsilon >= 0 ? epsilon : std::nullopt;
+}
+
+// --- Over the channels, dimension 1 ------------------------------------------------------------------
+
+bool is_over_channels(const Tensor& mean, PatternMatchResult&) {
+  const auto* op = producer_of<op::reduce>(&mean);
+  return op && op->keep_dims && mean.rank() > 2 && op->axes == std::vector<int64_t>{1};
+}
+
+// Whether a parameter has one value for each channel of x, or one for all.
+bool is_for_channels(const Tensor& parameter, const Tensor& x) {
+  if (parameter.rank() > x.rank() || parameter.data_type != x.data_type) return false;
+  const size_t missing = x.rank() - parameter.rank();
+  for (size_t k = 0; k < parameter.rank(); ++k)
+    if (parameter.shape[k] != 1 && (k + missing != 1 || parameter.shape[k] != x.shape[1])) return false;
+  return parameter.is_contiguous();
+}
+
+bool is_channel_norm(const Tensor& result, PatternMatchResult& match) {
+  const Tensor &x = *match["input"], *gamma = match.find("gamma"), *beta = match.find("beta"),
+               *correction = match.find("bessel_correction_factor");
+  const auto n = static_cast<double>(x.shape[1]);
+  return result.shape == x.shape && result.data_type == x.data_type && x.data_type != VELTDataTypeBFloat16 &&
+         read_epsilon(match) && (!gamma || (is_for_channels(*gamma, x) && is_for_channels(*beta, x))) &&
+         (!correction || (n > 1 && is_constant(*correction, static_cast<float>(std::sqrt(n / (n - 1))))));
+}
+
+// (x - mean) [* gamma] / deviation [+ beta]. The deviation is sqrt(variance + epsilon), or sqrt(variance) corrected for
+// its small sample, + epsilon.
+PatternPointer make_channel_norm_pattern(bool affine, bool epsilon_in_sqrt) {
+  const auto x = make_any_pattern("input"), epsilon = make_constant_pattern("epsilon");
+  const auto channel_mean = [](PatternPointer of) {
+    return produced_by("reduce_mean", {{"input", std::move(of)}}, {.predicate = is_over_channels});
+  };
+  const auto square_root = [](PatternPointer of) { return produced_by("sqrt", {{"input", std::move(of)}}); };
+  const auto centered = produced_by("sub", {{"input0", x}, {"input1", channel_mean(x)}});
+  const auto variance = channel_mean(produced_by("square", {{"input", centered}}));
+  const auto deviation =
+      epsilon_in_sqrt
+          ? square_root(either_way("add", variance, epsilon))
+          : either_way("add", either_way("mul", square_root(variance),
+                                         make_constant_pattern("bessel_correction_factor")), epsilon);
+  if (!affine)
+    return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_channel_norm});
+  const auto scaled = either_way("mul", centered, make_constant_pattern("gamma"));
+  return either_way("add", produced_by("real_div", {{"input0", scaled}, {"input1", deviation}}),
+                    make_constant_pattern("beta"), is_channel_norm);
+}
+
+bool rewrite_channel_norm(const PatternMatchResult& match) {
+  const char* kind = match.find("bessel_correction_factor") ? "channel_norm" : "channel_norm_v2";
+  auto norm = std::make_unique<op::normalization>(kind);
+  for (const char* name : {"input", "gamma", "beta"})
+    if (Tensor* tensor = match.find(name)) norm->set_input(name, tensor);
+  norm->epsilon = *read_epsilon(match);
+  if (!match["epsilon"]->is_inline_constant()) norm->set_input("epsilon", match["epsilon"]);
+  norm->set_output("output", match.root);
+  take_root_place(match, std::move(norm), kind);
+  return true;
+}
+
+// --- In fp16, with mean and variance in fp32 ---------------------------------------------------------
+
+bool is_layer_norm(const Tensor& result, PatternMatchResult& match) {
+  const auto *mean = producer_of<op::reduce>(match["mean"]), *variance = producer_of<op::reduce>(match["variance"]);
+  return match["input"]->data_type == VELTDataTypeFloat16 && result.data_type == VELTDataTypeFloat16 &&
+         match["mean"]->data_type == VELTDataTypeFloat32 && match["variance"]->data_type == VELTDataTypeFloat32 &&
+         mean->keep_dims && variance->keep_dims && mean->axes == variance->axes && read_epsilon(match) &&
+         match["epsilon"]->is_inline_constant() && result.shape == match["input"]->shape;
+}
+
+PatternPointer make_layer_norm_mixed_type_pattern() {
+  const auto cast = [](PatternPointer of) { return produced_by("cast", {{"input", std::move(of)}}); };
+  const auto mean = [](PatternPointer of, std::string_view name) {
+    return produced_by("reduce_mean", {{"input", std::move(of)}}, {.name = name});
+  };
+  const auto wide = cast(make_any_pattern("input"));
+  const auto centered = cast(produced_by("sub", {{"input0", wide}, {"input1", mean(wide, "mean")}}));
+  const auto variance = mean(cast(produced_by("square", {{"input", centered}})), "variance");
+  const auto deviation =
+      produced_by("sqrt", {{"input", either_way("add", variance, make_constant_pattern("epsilon"))}});
+  return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_layer_norm});
+}
+
+bool rewrite_layer_norm_mixed_type(const PatternMatchResult& match) {
+  auto norm = std::make_unique<op::layer_norm>();
+  norm->set_input("input", match["input"]);
+  norm->set_output("output", match.root);
+  norm->epsilon = *read_epsilon(match);
+  std::ranges::copy(producer_of<op::reduce>(match["mean"])->axes, std::back_inserter(norm->axes));
+  take_root_place(match, std::move(norm), "layer_norm");
+  return true;
+}
+
+// --- By the mean of squares --------------------------------------------------------------------------
+
+bool is_over_last(const Tensor& mean, PatternMatchResult&) {
+  const auto* op = producer_of<op::reduce>(&mean);
+  const auto is_one = [](int64_t size) { return size == 1; };
+  return op && op->axes == std::vector{static_cast<int64_t>(op->input("input")->rank()) - 1} &&
+         (op->keep_dims || std::ranges::all_of(mean.shape, is_one));
+}
+
+// Both epsilons: that of the root itself and the one that is added before.
+float epsilon_of(const PatternMatchResult& match) {
+  return producer_of<op::unary_arithmetic>(match["rsqrt_root"])->epsilon + read_epsilon(match).value_or(NAN);
+}
+
+bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
+  const Tensor &x = *match["input"], &scale = *match["scale"];
+  const auto* root = producer_of<op::unary_arithmetic>(match["rsqrt_root"]);
+  return scale.rank() == 1 && (scale.shape[0] == 1 || scale.shape[0] == x.shape.back()) &&
+         scale.data_type == x.data_type && result.data_type == x.data_type && result.shape == x.shape && root &&
+         !root->find_input("epsilon") && match["epsilon"]->is_inline_constant() && epsilon_of(match) >= 0;
+}
+
+// x * rsqrt(mean(x * x) + epsilon) * scale.
+PatternPointer make_kovr_rms_norm_pattern() {
+  const auto x = make_any_pattern("input");
+  const auto mean =
+      produced_by("reduce_mean", {{"input", produced_by("square", {{"input", x}})}}, {.predicate = is_over_last});
+  const auto root = produced_by("rsqrt", {{"input", either_way("add", mean, make_constant_pattern("epsilon"))}},
+                                {.name = "rsqrt_root"});
+  return either_way("mul", either_way("mul", x, root), make_constant_pattern("scale"), is_rms_norm);
+}
+
+bool rewrite_rms_norm(const PatternMatchResult& match) {
+  auto norm = std::make_unique<op::spatial_norm>("rms_norm");
+  norm->set_input("input", match["input"]);
+  norm->set_input("scale", match["scale"]);
+  norm->set_output("output", match.root);
+  norm->epsilon = epsilon_of(match);
+  take_root_place(match, std::move(norm), "rms_norm");
+  return true;
+}
+
+}  // namespace
+
+Fusions normalization_fusions() {
+  Fusions fusions;
+  for (const bool epsilon_in_sqrt : {false, true})
+    for (const bool affine : {false, true})
+      fusions.push_back({make_channel_norm_pattern(affine, epsilon_in_sqrt), rewrite_channel_norm});
+  fusions.push_back({make_layer_norm_mixed_type_pattern(), rewrite_layer_norm_mixed_type});
+  fusions.push_back({make_kovr_rms_norm_pattern(), rewrite_rms_norm,
+                     only_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
+  return fusions;
+}
+
+}  // namespace velt::graph_compiler
