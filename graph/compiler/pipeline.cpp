@@ -102,7 +102,4 @@ bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint
   return true;
 }
 
-// Slices that slide past elementwise operations are still to come.
-int slice_slide_pass(Program&) { return 0; }
-
 }  // namespace velt::graph_compiler

@@ -1,0 +1,38 @@
+#include "tests/support/fused_model.h"
+
+namespace velt::test {
+namespace {
+
+// `before` computes z, of which y is a part whose first row comes from an input. The kernels between those of the
+// bounds and of the results tell where the slice stands.
+TEST(SliceSlide, ComputesNoMoreThanTheSliceNeeds) {
+  const char *both = "COPY_SLICE_EXPR COPY_SLICE_EXPR ARITHMETIC_BINARY", *one = "COPY_SLICE_EXPR ARITHMETIC_BINARY",
+             *none = "ARITHMETIC_BINARY REDUCE_MIN_MAX";
+  const struct { const char *arguments, *before, *kernels;
+  } cases[] = {
+      {"a: fp32[4, 8], b: fp32[4, 8]", "z = mul(x: a, y: b)", both},
+      {"a: fp32[4, 8], b: fp32[8]", "z = mul(x: a, y: b)", one},
+      {"a: fp32[4, 1], b: fp32[8]", "z = mul(x: a, y: b)", one},
+      {"a: fp32[4, 8], b: fp32", "z = mul(x: a, y: b)", one},
+      {"a: fp32[4, 8], b: fp32[4, 8]", "z = mul(x: a, y: b) s = reduce_max(x: z, axes: [0, 1])", none},  // read twice
+      {"a: fp32[4, 1, 8], b: fp32[8]", "m = mul(x: a, y: b) q = squeeze(x: m, axes: [1]) z = abs(x: q)",
+       "COPY_SLICE_EXPR ARITHMETIC_BINARY_DYNAMIC"},
+      {"a: fp32[4, 8], b: fp32[8]", "m = sub(x: a, y: b) z = abs(x: m)",
+       "COPY_SLICE_EXPR ARITHMETIC_BINARY_DYNAMIC ARITHMETIC_UNARY"},
+  };
+  for (const auto& [arguments, before, kernels] : cases) {
+    const std::string text = std::string("function main(p: fp32[1], ") + arguments + ") opset tza18 { " + before +
+                             " i: int32[1] = cast(x: p) j = add(x: i, y: 2) const zero = int32[1]{0} "
+                             "const all = int32[1]{8} b0 = concat(values: (i, zero), axis: 0) "
+                             "e0 = concat(values: (j, all), axis: 0) y = slice_by_index(x: z, begin: b0, end: e0) "
+                             "return y" +
+                             (std::string_view(before).find("s = ") == std::string_view::npos ? " }" : ", s }");
+    fused_model_check check{.smallest = 1, .largest = 1.9f};
+    check.settings.predefined_optimizations = PredefinedOptimization::KORV;
+    const std::string got = fused_kernels(text, check);
+    EXPECT_NE(got.find(kernels), got.npos) << text << got;
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
