@@ -1,54 +1,169 @@
 #include "ops/quantization/quantize_op.h"
 
-#include "foundation/element.h"
-#include "graph/compiler/subgraph.h"
-#include "ops/quantization/records.h"
+#include "graph/compiler/rewrite.h"
 
 #include <algorithm>
 
 namespace velt::graph_compiler::op {
 namespace {
 
-bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
+constexpr const char* scheme_words[] = {"",
+                                        "asymmetric",
+                                        "asymmetric-preserve-zero",
+                                        "symmetric-full",
+                                        "symmetric-restricted",
+                                        "symmetric-lut",
+                                        "asymmetric-integer-zero-point",
+                                        ""};
+
+struct dequantization final : GeneratorRecord {
+  block_sizes blocks{};
+  bool has_packed_nibbles = false;
+
+  bool equals(const GeneratorRecord& other) const override {
+    const auto& o = static_cast<const dequantization&>(other);
+    return blocks == o.blocks && has_packed_nibbles == o.has_packed_nibbles;
+  }
+};
+
+bool generate(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+              const GeneratorRecord* record) {
+  const auto& how = *static_cast<const dequantization*>(record);
+  const view codes = view_of(inputs[0]);
+  return dequantize({.out = view_of(output), .codes = how.has_packed_nibbles ? as_nibbles(codes) : codes,
+                     .scale = view_of(inputs[1]), .zero = inputs.size() > 2 ? view_of(inputs[2]) : view{},
+                     .table = {}, .blocks = how.blocks}) == 0;
+}
 
 }  // namespace
 
-std::string quantize::to_string() const {
-  std::string text = std::string(output("output")->name()) + (is_dequantize ? " = dequantize(x=" : " = quantize(x=") +
-                     input("input")->name() + ", scale=" + input("scale")->name();
-  if (const Tensor* zero = find_input("zero_point")) text += std::string(", zero_point=") + zero->name();
-  return text + ")";
+quantize::quantize(const std::string& name)
+    : is_dequantize(name == "dequantize" || name == "kbit_dequantize" || name == "constexpr_blockwise_shift_scale"),
+      kbit_style(name != "dequantize" && name != "quantize") {}
+
+bool quantize::has_zero_point() const {
+  using enum quantization_scheme;
+  return scheme != symmetric_full && scheme != symmetric_restricted && scheme != symmetric_lut;
+}
+
+Tensor* quantize::find_factor(std::string_view name) const {
+  Tensor* const result = find_output(name);
+  return result ? result : find_input(name);
+}
+
+std::optional<quantize::blocked> quantize::blocked_axis() const {
+  const Tensor& tensor = floats();
+  std::optional<blocked> found;
+  for (size_t k = 0; k < block_sizes.size(); ++k) {
+    const int64_t size = tensor.shape[k], block = block_sizes[k] == 0 ? size : block_sizes[k];
+    if (block == (kbit_style ? 1 : size)) continue;
+    if (found) return {};
+    found = {k, block < 0 ? 0 : static_cast<uint32_t>(block)};
+  }
+  return found;
+}
+
+bool quantize::is_blocked() const {
+  for (size_t k = 0; k < block_sizes.size(); ++k)
+    if (block_sizes[k] != 0 && block_sizes[k] != floats().shape[k]) return true;
+  return false;
+}
+
+VELTDataType quantize::code_type() const {
+  const VELTDataType type = codes().data_type;
+  return packed_bits && packed_bits != element_bits(type) ? 0x40000 | packed_bits : type;
 }
 
 uint32_t quantize::select_kernel() const {
-  const VELTDataType in = input("input")->data_type, out = output("output")->data_type;
-  const Tensor* zero = find_input("zero_point");
-  if (!is_dequantize) {
-    if (!is_floating(in) || !is_byte(out) || (zero && zero->data_type != out)) return 0;
-    return zero ? KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8 : KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8;
-  }
-  if (!is_floating(out) || (!is_byte(in) && !is_floating(in))) return 0;
-  if (zero && zero->data_type != in) return is_floating(zero->data_type) ? KERNEL_DEQUANTIZE_GENERIC : uint32_t{0};
-  if (is_floating(in)) return KERNEL_DEQUANTIZE_GENERIC;
-  return zero ? KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8 : KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8;
+  const Tensor *const zero = find_factor("zero_point"), *const table = find_input("custom_lut");
+  const auto axis = blocked_axis();
+  const VELTDataType numbers = floats().data_type;
+  return select_quantization_kernel(
+      {.is_dequantize = is_dequantize, .kbit_style = kbit_style, .scheme = scheme,
+       .in = is_dequantize ? code_type() : numbers, .out = is_dequantize ? numbers : code_type(), .zero_point = zero ? zero->data_type : VELTDataType{0},
+       .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
+       .blocks = axis ? quantization_case::along_one_axis
+                      : block_sizes.empty() ? quantization_case::nowhere : quantization_case::along_several_axes,
+       .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
+}
+
+std::string quantize::blocks_text() const {
+  std::string text;
+  for (const uint32_t size : block_sizes) text += (text.empty() ? ", blocksize=[" : ", ") + std::to_string(size);
+  return text.empty() ? text : text + "]";
+}
+
+std::string quantize::to_string() const {
+  const auto named = [&](const char* label, const char* name) {
+    const Tensor* const tensor = find_factor(name);
+    return tensor ? label + std::string(tensor->name()) : std::string();
+  };
+  const std::string out(output("output")->name()), in = "x=" + std::string(input("input")->name());
+  if (!is_dequantize && kbit_style)
+    return "[ " + out + named(", ", "scale") + named(", ", "zero_point") + "] = kbit_quantize(" + in + blocks_text() +
+           named(", custom_lut=", "custom_lut") + ", scheme=" + scheme_words[static_cast<size_t>(scheme)] + ")";
+  return out + (kbit_style ? " = kbit_dequantize(" : is_dequantize ? " = dequantize(" : " = quantize(") + in +
+         named(", scale=", "scale") + named(", zero_point=", "zero_point") + blocks_text() +
+         named(", custom_lut=", "custom_lut") + ")";
 }
 
 int quantize::validate() {
-  return select_kernel() ? 0 : refuse(*this, unsupported, "unsupported (de)quantization operation");
+  const uint32_t kernel = select_kernel();
+  if (kernel == 0 || block_sizes.size() > max_rank)
+    return refuse(*this, unsupported, "unsupported (de)quantization operation");
+  const Tensor& in = *input("input");
+  using enum quantization_scheme;
+  if ((scheme == symmetric_full || scheme == asymmetric_scale_outside) && block_sizes.size() == in.rank())
+    for (size_t k = 0; k < in.rank(); ++k) {
+      // Codes in bytes are fewer than they seem, and lie closer.
+      const bool is_packed = packed_bits != 0 && k + 1 == in.rank();
+      const int64_t size = is_packed && in.shape[k] >= 0 ? in.shape[k] * 8 / packed_bits : in.shape[k];
+      const int64_t block = block_sizes[k] == 0 ? size : block_sizes[k];
+      const uint64_t bits = static_cast<uint64_t>(block) * static_cast<uint64_t>(in.strides[k]) *
+                            (is_packed ? packed_bits : element_bits(in.data_type));
+      if (size > block && block >= 0 && in.strides[k] >= 0 && bits % 8 != 0)
+        return refuse(*this, unsupported, "start of each input block must be byte-aligned");
+    }
+  const bool takes_any_rank = (kernel & 0xff00) == 0x1f00 || (kernel & 0xff00) == 0x2300;
+  if (!takes_any_rank && std::ranges::count_if(block_sizes, [](uint32_t size) { return size != 1; }) > 2)
+    return refuse(*this, unsupported, "VELT currently only supports (de)quantization with blocks of rank 1 or 2");
+  return 0;
+}
+
+bool quantize::can_constexpr_replace() const {
+  using enum quantization_scheme;
+  return owner->options()->optimization_preference != 1 && is_dequantize && kbit_style &&
+         (scheme == symmetric_full || scheme == asymmetric_scale_outside);
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> quantize::constexpr_replace_op() const {
+  const auto source_of = [&](const char* name) { return static_cast<const TensorConstant*>(input(name))->source; };
+  auto how = std::make_shared<dequantization>();
+  std::ranges::copy(block_sizes, how->blocks.begin());
+  how->has_packed_nibbles = packed_bits == 4;
+  std::vector<ConstantSource::pointer> sources = {source_of("input"), source_of("scale")};
+  if (find_input("zero_point")) sources.push_back(source_of("zero_point"));
+  auto constant = std::make_unique<TensorConstant>(*output("output"));
+  constant->set_name("constexpr_replaced(" + std::string(output("output")->name()) + ")");
+  constant->set_generator(generate, std::move(sources), std::move(how));
+  return replaced_by(*this, std::move(constant));
 }
 
 int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const Tensor& in = *input("input");
-  IR::gen::Operation call = make_call(*this, tensors, select_kernel(), {"output"}, {"input", "scale"});
-  if (const Tensor* zero = find_input("zero_point")) call.inputs.push_back(tensors.at(zero));
-  if (call.kernel_id == KERNEL_DEQUANTIZE_GENERIC) {
+  const uint32_t kernel = select_kernel();
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"input"});
+  for (const char* name : {"scale", "zero_point", "custom_lut"}) {
+    if (const Tensor* result = find_output(name)) call.outputs.push_back(tensors.at(result));
+    else if (const Tensor* operand = find_input(name)) call.inputs.push_back(tensors.at(operand));
+  }
+  if (kernel >= KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT) {
     dequantize_nd_params record{};
-    for (size_t k = 0; axis && k < std::min<size_t>(in.rank(), 8); ++k)
-      record.block_sizes[k] = k == *axis ? 1 : static_cast<uint32_t>(in.shape[k]);
+    std::ranges::copy(block_sizes, record.block_sizes);
     call.set_parameters(record);
   } else {
-    call.set_parameters(
-        kbit_quantize_params{axis ? 1 : one_block, axis ? *axis : static_cast<uint32_t>(in.rank()) - 1});
+    const auto axis = blocked_axis();
+    call.set_parameters(axis ? kbit_quantize_params{axis->block_size, static_cast<uint32_t>(axis->axis)}
+                             : kbit_quantize_params{no_blocks, static_cast<uint32_t>(input("input")->rank()) - 1});
   }
   builder.add_operation(std::move(call));
   return 0;

@@ -5,22 +5,45 @@
 namespace velt {
 
 enum : uint32_t {
+  KERNEL_AFFINE_DEQUANTIZE = 0x1580,
+  KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK = 0x1581,
+  KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK = 0x1582,
+  // The number of a scheme adds 16 for each after the first.
+  KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT = 0x1e04,
+  KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT = 0x1e44,
+  KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT = 0x1e84,
+  KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT = 0x1ea4,
+  KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT = 0x1ec4,
+  KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT = 0x1ee4,
+  KERNEL_KBIT_QUANTIZE_8BIT = 0x1f08,              // of no scheme in use
   KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8 = 0x1f28,
   KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8 = 0x1f58,
   KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8 = 0x1fa8,
   KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8 = 0x1fd8,
+  KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC = 0x2100,
+  KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC = 0x2101,
+  KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC = 0x2102,
+  KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC = 0x2103,
+  KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC = 0x2104,
+  KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC = 0x2105,
+  KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT = 0x2204,
+  KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT = 0x2214,
   KERNEL_DEQUANTIZE_GENERIC = 0x2300,
 };
 
-inline constexpr uint32_t one_block = ~uint32_t{0};
+// A block length that means the whole dimension; in `kbit_quantize_params` 0 does too.
+inline constexpr uint32_t no_blocks = ~uint32_t{0};
 
+// Elements that share a scale along `axis`; elsewhere each has its own. With a block size of 1, it is the other way
+// round: the places along `axis` have a scale each.
 struct kbit_quantize_params {
-  uint32_t block_size, axis;                   // one_block: one factor for everything
+  uint32_t block_size, axis;
 };
 static_assert(sizeof(kbit_quantize_params) == 8);
 
+// Elements that share a scale along each dimension; 0: all of them.
 struct dequantize_nd_params {
-  uint32_t block_sizes[8];                     // by dimension; all 0: one factor for everything
+  uint32_t block_sizes[8];
 };
 static_assert(sizeof(dequantize_nd_params) == 32);
 

@@ -321,7 +321,10 @@ problem kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t 
 problem kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits, int64_t group_size,
                         int64_t axis, ints output_shape, shape& result) {
   shape dense, packed, scales;
-  problem found = fill(output_shape, dense);
+  int64_t sizes[shape::capacity];                        // -1 stands for one that is not known yet
+  for (size_t i = 0; i < output_shape.size() && i < shape::capacity; ++i)
+    sizes[i] = output_shape[i] == -1 ? at_run_time : output_shape[i];
+  problem found = fill({sizes, output_shape.size()}, dense);
   if (!found) found = kbit_shapes(dense, bits, group_size, axis, packed, scales);
   if (found) return found;
   if (!std::ranges::equal(x.sizes(), packed.sizes(), may_equal)) return wrong_rank("x", x, print(packed));

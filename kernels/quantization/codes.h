@@ -1,0 +1,24 @@
+// How codes of a few bits lie in memory: element i of b bits begins at bit i * b, lowest bits first.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// Code i of up to 8 bits. Reads no byte that holds none of it.
+inline unsigned read_code(const void* codes, unsigned bits, size_t i) {
+  const uint8_t* const at = static_cast<const uint8_t*>(codes) + i * bits / 8;
+  const unsigned shift = i * bits % 8;
+  unsigned word = *at;
+  if (shift + bits > 8) word |= unsigned{at[1]} << 8;
+  return word >> shift & ((1u << bits) - 1);
+}
+
+// The same for writing 4 bits: what shares the byte stays.
+inline void write_nibble(void* codes, size_t i, unsigned code) {
+  uint8_t& byte = static_cast<uint8_t*>(codes)[i / 2];
+  byte = static_cast<uint8_t>(i % 2 ? (byte & 0x0f) | code << 4 : (byte & 0xf0) | code);
+}
+
+}  // namespace velt

@@ -1,0 +1,309 @@
+#include "kernels/quantization/quantization_kernels.h"
+
+#include "kernels/quantization/codes.h"
+#include "kernels/simd/each_block.h"
+
+#include <cstring>
+
+namespace velt::VELT_ISA {
+namespace {
+
+// --- Codes to bytes --------------------------------------------------------------------------------------------------
+
+// Eight codes lie in `bits` bytes. They are spread by halves: first four and four, then pairs, then single ones.
+template <unsigned bits> uint64_t spread(uint64_t codes) {
+  const auto apart = [](uint64_t x, unsigned fields, uint64_t every) {
+    const uint64_t low = ((uint64_t{1} << fields * bits) - 1) * every;
+    return (x & low) | (x & low << fields * bits) << fields * (8 - bits);
+  };
+  return apart(apart(apart(codes, 4, 1), 2, 0x0000'0001'0000'0001), 1, 0x0001'0001'0001'0001);
+}
+
+template <unsigned bits> void unpack_eights(const uint8_t* codes, size_t n, uint8_t* bytes) {
+  size_t i = 0;
+#ifdef __AVX512BW__
+  if constexpr (bits == 4)
+    for (; n - i >= 64; i += 64) {
+      const __m512i pairs = _mm512_cvtepu8_epi16(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i / 2)));
+      const __m512i apart = _mm512_or_si512(pairs, _mm512_slli_epi16(pairs, 4));
+      _mm512_storeu_si512(bytes + i, _mm512_and_si512(apart, _mm512_set1_epi8(15)));
+    }
+#else
+  if constexpr (bits == 4)
+    for (; n - i >= 32; i += 32) {
+      const __m128i pairs = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes + i / 2)), low = _mm_set1_epi8(15);
+      const __m128i even = _mm_and_si128(pairs, low), odd = _mm_and_si128(_mm_srli_epi16(pairs, 4), low);
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i), _mm_unpacklo_epi8(even, odd));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i + 16), _mm_unpackhi_epi8(even, odd));
+    }
+#endif
+  for (; i < n; i += 8) {
+    const size_t count = n - i < 8 ? n - i : 8;
+    uint64_t group = 0;
+    if (count == 8) std::memcpy(&group, codes + i / 8 * bits, bits);
+    else std::memcpy(&group, codes + i / 8 * bits, (count * bits + 7) / 8);
+    group = spread<bits>(group);
+    if (count == 8) std::memcpy(bytes + i, &group, 8);
+    else std::memcpy(bytes + i, &group, count);
+  }
+}
+
+template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first, size_t n, uint8_t* bytes) {
+  // One by one up to a group of eight, which begins a byte.
+  for (; first % 8 != 0 && n != 0; ++first, ++bytes, --n)
+    *bytes = static_cast<uint8_t>(read_code(codes, bits, first));
+  unpack_eights<bits>(codes + first / 8 * bits, n, bytes);
+}
+
+void unpack(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* bytes) {
+  const uint8_t* const codes = static_cast<const uint8_t*>(packed);
+  switch (bits) {
+    case 1: return unpack_codes<1>(codes, first, n, bytes);
+    case 2: return unpack_codes<2>(codes, first, n, bytes);
+    case 3: return unpack_codes<3>(codes, first, n, bytes);
+    case 4: return unpack_codes<4>(codes, first, n, bytes);
+    case 5: return unpack_codes<5>(codes, first, n, bytes);
+    case 6: return unpack_codes<6>(codes, first, n, bytes);
+    default: return unpack_codes<7>(codes, first, n, bytes);
+  }
+}
+
+// --- Tables of 16 entries, kept in registers -------------------------------------------------------------------------
+
+__m128i load_codes(const uint8_t* codes) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes)); }
+__m128i load_codes(const uint8_t* codes, size_t n) {
+  uint8_t some[16] = {};
+  std::memcpy(some, codes, n);
+  return load_codes(some);
+}
+
+// Entries of T; `store` writes those of 16 codes.
+template <class T> class few_entries;
+
+template <> class few_entries<uint8_t> {
+ public:
+  explicit few_entries(const uint8_t* table) : table_(load_codes(table)) {}
+  void store(uint8_t* out, __m128i codes) const {
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_shuffle_epi8(table_, codes));
+  }
+
+ private:
+  __m128i table_;
+};
+
+#ifdef __AVX512BW__
+
+template <> class few_entries<uint16_t> {
+ public:
+  explicit few_entries(const uint16_t* table)
+      : table_(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(table))) {}
+  void store(uint16_t* out, __m128i codes) const {
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(out),
+                        _mm256_permutexvar_epi16(_mm256_cvtepu8_epi16(codes), table_));
+  }
+
+ private:
+  __m256i table_;
+};
+
+template <> class few_entries<uint32_t> {
+ public:
+  explicit few_entries(const uint32_t* table) : table_(_mm512_loadu_si512(table)) {}
+  void store(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, of(codes)); }
+  __m512i of(__m128i codes) const { return _mm512_permutexvar_epi32(_mm512_cvtepu8_epi32(codes), table_); }
+
+ private:
+  __m512i table_;
+};
+
+#else
+
+// The lowest, second... bytes of all entries lie side by side, for shuffles of bytes.
+template <> class few_entries<uint16_t> {
+ public:
+  explicit few_entries(const uint16_t* table) {
+    const __m128i *const at = reinterpret_cast<const __m128i*>(table), a = _mm_loadu_si128(at),
+                         b = _mm_loadu_si128(at + 1), low = _mm_set1_epi16(0xff);
+    low_ = _mm_packus_epi16(_mm_and_si128(a, low), _mm_and_si128(b, low));
+    high_ = _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8));
+  }
+  void store(uint16_t* out, __m128i codes) const {
+    const __m128i low = _mm_shuffle_epi8(low_, codes), high = _mm_shuffle_epi8(high_, codes);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi8(low, high));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 8), _mm_unpackhi_epi8(low, high));
+  }
+
+ private:
+  __m128i low_, high_;
+};
+
+template <> class few_entries<uint32_t> {
+ public:
+  explicit few_entries(const uint32_t* table) : low_(halves(table, 0)), high_(halves(table, 16)) {}
+  void store(uint32_t* out, __m128i codes) const {
+    uint16_t low[16], high[16];
+    low_.store(low, codes), high_.store(high, codes);
+    for (int i = 0; i < 16; i += 8) {
+      const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(low + i)),
+                    b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(high + i));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i), _mm_unpacklo_epi16(a, b));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i + 4), _mm_unpackhi_epi16(a, b));
+    }
+  }
+
+ private:
+  static few_entries<uint16_t> halves(const uint32_t* table, int shift) {
+    uint16_t part[16];
+    for (int i = 0; i < 16; ++i) part[i] = static_cast<uint16_t>(table[i] >> shift);
+    return few_entries<uint16_t>(part);
+  }
+  few_entries<uint16_t> low_, high_;
+};
+
+#endif
+
+template <class T> void look_up_few(T* out, const uint8_t* codes, size_t n, const few_entries<T>& table) {
+  size_t i = 0;
+  for (; n - i >= 16; i += 16) table.store(out + i, load_codes(codes + i));
+  if (i == n) return;
+  T last[16];
+  table.store(last, load_codes(codes + i, n - i));
+  std::memcpy(out + i, last, (n - i) * sizeof(T));
+}
+
+template <class T> void look_up(void* result, const uint8_t* codes, size_t n, const void* entries, size_t count) {
+  T* const out = static_cast<T*>(result);
+  if (count > 16) {
+    const T* const table = static_cast<const T*>(entries);
+    for (size_t i = 0; i < n; ++i) out[i] = table[codes[i]];
+    return;
+  }
+  T table[16] = {};
+  std::memcpy(table, entries, count * sizeof(T));
+  look_up_few(out, codes, n, few_entries<T>(table));
+}
+
+// --- Scales and zero points ------------------------------------------------------------------------------------------
+
+struct subtract {
+  template <class V> V operator()(V x, V scale, V zero) const { return (x - zero) * scale; }
+};
+struct add {
+  template <class V> V operator()(V x, V scale, V zero) const { return x * scale + zero; }
+};
+
+// Bytes read as numbers.
+template <class T> struct byte_numbers {
+  using type = T;
+  static lanes load(const T* p) { return integers_as_lanes<T>::load(p); }
+#ifdef __AVX512F__
+  static lane_pair load_pair(const T* p) {
+    const __m128i raw = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+    return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(raw) : _mm512_cvtepu8_epi32(raw));
+  }
+#endif
+};
+template <class T> struct scalable { using type = policy<T>; };
+template <> struct scalable<int8_t> { using type = byte_numbers<int8_t>; };
+template <> struct scalable<uint8_t> { using type = byte_numbers<uint8_t>; };
+
+// The numbers behind codes.
+struct numbers_of_codes {
+  const uint8_t* codes;
+  const few_entries<uint32_t>& table;
+#ifdef __AVX512F__
+  lane_pair load_pair(size_t i) const { return _mm512_castsi512_ps(table.of(load_codes(codes + i))); }
+  lanes load(size_t i) const { return load(i, 8); }
+  lanes load(size_t i, size_t n) const {
+    return lane_pair(_mm512_castsi512_ps(table.of(load_codes(codes + i, n)))).lower();
+  }
+#else
+  lanes load(size_t i) const { return load(i, 8); }
+  lanes load(size_t i, size_t n) const {
+    float numbers[16];
+    table.store(reinterpret_cast<uint32_t*>(numbers), load_codes(codes + i, n));
+    return lanes::load(numbers);
+  }
+#endif
+};
+
+template <class Element> run<Element> after(const run<Element>& in, size_t i) { return {in.data + i}; }
+numbers_of_codes after(const numbers_of_codes& in, size_t i) { return {in.codes + i, in.table}; }
+const same<f32>& after(const same<f32>& in, size_t) { return in; }
+
+// Blocks may be as short as a register.
+template <class Out, class F, class... In>
+[[gnu::always_inline]] inline void each_pair(typename Out::type* out, size_t n, F f, const In&... in) {
+  size_t i = 0;
+  for (; n - i >= lanes_of<twice<lanes>>; i += lanes_of<twice<lanes>>)
+    store_blocks<Out>(out + i, f(load_blocks<twice<lanes>>(in, i)...));
+  if (i < n) each_block<Out>(out + i, n - i, f, after(in, i)...);
+}
+
+template <class Out, class F, class In>
+void scale_blocks(typename Out::type* out, size_t n, const block_factors& by, F f, const In& in) {
+  if (by.length == 1) return each_pair<Out>(out, n, f, in, run<f32>{by.scale}, run<f32>{by.zero});
+  for (size_t i = 0, k = 0; i < n; i += by.length, ++k)
+    each_pair<Out>(out + i, std::min(by.length, n - i), f, after(in, i), same<f32>(by.scale + k),
+                   same<f32>(by.zero + k));
+}
+
+template <class T, class From> void scale(void* out, const void* in, size_t n, const block_factors& by) {
+  using element = typename scalable<From>::type;
+  scale_blocks<policy<T>>(static_cast<T*>(out), n, by, subtract{}, run<element>{static_cast<const From*>(in)});
+}
+
+// 16-bit results of a block are computed once for each code.
+template <class T, class F>
+void scale_few(T* out, const uint8_t* codes, size_t n, const block_factors& by, const float* numbers, F f) {
+  if constexpr (sizeof(T) == 2)
+    if (by.length > 1) {
+      for (size_t i = 0, k = 0; i < n; i += by.length, ++k) {
+        T results[16];
+        each_pair<policy<T>>(results, 16, f, run<f32>{numbers}, same<f32>(by.scale + k), same<f32>(by.zero + k));
+        look_up_few(reinterpret_cast<uint16_t*>(out + i), codes + i, std::min(by.length, n - i),
+                    few_entries<uint16_t>(reinterpret_cast<const uint16_t*>(results)));
+      }
+      return;
+    }
+  const few_entries<uint32_t> table(reinterpret_cast<const uint32_t*>(numbers));
+  scale_blocks<policy<T>>(out, n, by, f, numbers_of_codes{codes, table});
+}
+
+template <class T>
+void scale_numbers(void* out, const uint8_t* codes, size_t n, const block_factors& by, const number_table& table) {
+  if (table.adds) scale_few(static_cast<T*>(out), codes, n, by, table.numbers, add{});
+  else scale_few(static_cast<T*>(out), codes, n, by, table.numbers, subtract{});
+}
+
+// Floats written as integers of 8 bits.
+template <class T> struct rounded_bytes {
+  using type = T;
+  static void store(T* p, lanes x) {
+    constexpr float least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
+    const lanes kept = min(max(nearest(x), lanes(least)), lanes(most));
+    integers<T>::store(p, truncate_to_int(and_not(is_nan(x), kept)));
+  }
+};
+template <class T, class From> void quantize(void* out, const void* in, size_t n, const block_factors& by) {
+  scale_blocks<rounded_bytes<T>>(static_cast<T*>(out), n, by, add{}, run<policy<From>>{static_cast<const From*>(in)});
+}
+
+template <class T, class... From> constexpr void add_result(code_kernels& table, type_list<From...>) {
+  const size_t i = scaled_types::index(code_of<T>);
+  ((table.scale[i][scalable_types::index(code_of<From>)] = scale<T, From>), ...);
+  table.scale_numbers[i] = scale_numbers<T>;
+  table.quantize[0][i] = quantize<int8_t, T>;
+  table.quantize[1][i] = quantize<uint8_t, T>;
+}
+template <class... T> constexpr code_kernels make_table(type_list<T...>) {
+  code_kernels table{unpack, {look_up<uint8_t>, look_up<uint16_t>, look_up<uint32_t>}, {}, {}, {}};
+  (add_result<T>(table, scalable_types{}), ...);
+  return table;
+}
+
+}  // namespace
+
+extern constexpr code_kernels codes = make_table(scaled_types{});
+
+}  // namespace velt::VELT_ISA

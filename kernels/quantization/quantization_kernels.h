@@ -1,0 +1,48 @@
+// Codes of a few bits, and what stands for them: the kernels of all builds.
+//
+// Element i of b bits begins at bit i * b of its tensor, lowest bits first. Codes below 8 bits are first spread into
+// bytes, by one routine for each width; all that follows works on bytes.
+#pragma once
+
+#include "foundation/element.h"
+#include "foundation/kernel_builds.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// A scale and a zero point for every `length` elements, the last ones fewer.
+struct block_factors {
+  size_t length = 1;
+  const float *scale = nullptr, *zero = nullptr;
+};
+
+// What the 16 codes of 4 bits stand for, and whether results are x * scale + zero, and not (x - zero) * scale.
+struct number_table {
+  float numbers[16];
+  bool adds = false;
+};
+
+using scaled_types = type_list<half, float, bf16>;                      // results
+using scalable_types = type_list<int8_t, uint8_t, half, float, bf16>;   // whole elements that are scaled
+struct code_kernels {
+  // bytes[i] = code first + i, for widths of 1 to 7 bits. Reads no byte that holds none of these codes.
+  void (*unpack)(unsigned bits, const void* codes, size_t first, size_t n, uint8_t* bytes);
+  // out[i] = table[codes[i]], by the size of an entry: 1, 2 or 4 bytes. The table has an entry for every code.
+  void (*look_up[3])(void* out, const uint8_t* codes, size_t n, const void* table, size_t entries);
+  // out[i] = (in[i] - zero) * scale, by both types.
+  void (*scale[scaled_types::size][scalable_types::size])(void* out, const void* in, size_t n, const block_factors&);
+  // The same for the numbers behind codes below 16, or their other rule.
+  void (*scale_numbers[scaled_types::size])(void* out, const uint8_t* codes, size_t n, const block_factors&,
+                                            const number_table&);
+  // out[i] = in[i] * scale + zero as int8 or uint8, rounded to the nearest even and kept in range; a NaN gives 0.
+  void (*quantize[2][scaled_types::size])(void* out, const void* in, size_t n, const block_factors&);
+};
+
+namespace sse { extern const code_kernels codes; }
+namespace avx { extern const code_kernels codes; }
+namespace avx512 { extern const code_kernels codes; }
+inline constexpr builds code_table{sse::codes, avx::codes, avx512::codes};
+
+}  // namespace velt

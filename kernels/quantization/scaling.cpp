@@ -1,0 +1,224 @@
+#include "kernels/quantization/scaling.h"
+
+#include "kernels/conversion/conversion.h"
+#include "kernels/quantization/quantization_kernels.h"
+#include "kernels/quantization/codes.h"
+
+#include <cstring>
+
+namespace velt {
+namespace {
+
+constexpr size_t chunk = 1024;                       // elements at a time
+constexpr size_t least_block = 16;                   // shorter ones are treated element by element
+
+bool is_signed(VELTDataType type) { return (type & 0xffff000) == 0x20000; }
+bool is_nibble(VELTDataType type) { return type == VELTDataTypeInt4 || type == VELTDataTypeUInt4; }
+bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
+bool is_number(VELTDataType type) { return is_floating(type) || is_byte(type) || is_nibble(type); }
+
+const std::byte* element_at(const view& of, ptrdiff_t i) {
+  return static_cast<const std::byte*>(of.data) + i * static_cast<ptrdiff_t>(element_bytes(of.data_type));
+}
+
+// The scales or the zero points of one row, as floats.
+class factors {
+ public:
+  factors(const view& of, ptrdiff_t stride, bool inverts = false)
+      : of_(of), stride_(stride), inverts_(inverts), widen_(of.data_type, VELTDataTypeFloat32) {}
+
+  // Those of `n` blocks from `first` on, each `repeat` times but the first, which has fewer. What was read for the row
+  // before often serves this one.
+  const float* read(ptrdiff_t first, size_t n, size_t head, size_t repeat) {
+    if (!of_.data) return none;
+    if (of_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_)
+      return reinterpret_cast<const float*>(element_at(of_, first));
+    const std::array asked{first, static_cast<ptrdiff_t>(n), static_cast<ptrdiff_t>(head)};
+    if (std::exchange(held_, asked) == asked) return memory_;
+    float* end = memory_;
+    if (repeat == 1 && stride_ == 1 && widen_) widen_.run(n, element_at(of_, first), memory_), end += n;
+    else
+      for (size_t i = 0; i < n; ++i, first += stride_, head = repeat)
+        end = std::fill_n(end, std::min<size_t>(head, static_cast<size_t>(memory_ + chunk - end)), number(first));
+    for (float* at = memory_; inverts_ && at != end; ++at) *at = 1 / *at;
+    return memory_;
+  }
+
+ private:
+  float number(ptrdiff_t i) const {
+    float value = 0;
+    if (widen_) {
+      widen_.run(1, element_at(of_, i), &value);
+    } else {
+      const int code = static_cast<int>(read_code(of_.data, 4, static_cast<size_t>(i)));
+      value = static_cast<float>(is_signed(of_.data_type) ? (code ^ 8) - 8 : code);
+    }
+    return value;
+  }
+
+  alignas(64) static constexpr float none[chunk] = {};
+  const view& of_;
+  const ptrdiff_t stride_;
+  const bool inverts_;
+  const element_conversion widen_;
+  std::array<ptrdiff_t, 3> held_{-1, -1, -1};
+  alignas(64) float memory_[chunk];
+};
+
+number_table numbers_behind(const dequantizer& work) {
+  number_table table{{}, work.adds};
+  for (int code = 0; code < 16; ++code)
+    table.numbers[code] = static_cast<float>(is_signed(work.codes.data_type) ? (code ^ 8) - 8 : code);
+  if (work.table.data)
+    element_conversion(work.table.data_type, VELTDataTypeFloat32).run(16, work.table.data, table.numbers);
+  return table;
+}
+
+// Runs of neighbours into neighbours.
+class decoder {
+ public:
+  explicit decoder(const dequantizer& work)
+      : work_(work), table_(numbers_behind(work)), result_(scaled_types::index(work.out.data_type)),
+        type_(scalable_types::index(work.codes.data_type)) {}
+
+  // n elements, at most a chunk.
+  void run(ptrdiff_t out, ptrdiff_t code, size_t n, const block_factors& by) const {
+    void* const to = const_cast<std::byte*>(element_at(work_.out, out));
+    if (type_ < scalable_types::size)
+      return kernels_.scale[result_][type_](to, element_at(work_.codes, code), n, by);
+    alignas(64) uint8_t codes[chunk];
+    kernels_.unpack(4, work_.codes.data, static_cast<size_t>(code), n, codes);
+    kernels_.scale_numbers[result_](to, codes, n, by, table_);
+  }
+
+ private:
+  const code_kernels& kernels_ = for_this_processor(code_table);
+  const dequantizer& work_;
+  const number_table table_;
+  const size_t result_, type_;
+};
+
+// A result, what it is made from, and the factors of both.
+struct scaled_operands {
+  const view &out, &in, &scale, &zero;
+  const block_sizes& blocks;
+};
+using walk = block_walk<2>;
+
+std::optional<walk> plan(const scaled_operands& of) {
+  const auto& [out, in, scale, zero, blocks] = of;
+  const auto scales = strides_over_blocks(scale, out, blocks),
+             zeros = zero.data ? strides_over_blocks(zero, out, blocks) : scales;
+  if (!scales || !zeros) return {};
+  walk result;
+  const bool has_one = element_count(scale) == 1 && (!zero.data || element_count(zero) == 1);
+  if (out.rank == 0) result.add({});
+  for (size_t k = 0; k < out.rank; ++k) {
+    const uint64_t block = has_one || blocks[k] == 0 ? out.size[k] : blocks[k];
+    result.add({out.size[k], std::min<size_t>(block, out.size[k]), {out.stride[k], in.stride[k]},
+                {(*scales)[k], (*zeros)[k]}});
+  }
+  // Rows are neighbours on both sides, or else single elements.
+  const walk::dimension& last = result.dimensions[result.rank - 1];
+  if (last.size > 1 && last.element != std::array<ptrdiff_t, 2>{1, 1}) result.dimensions[result.rank++] = {};
+  return result;
+}
+
+// Calls run(out, in, n, factors) for runs of at most a chunk, which begin at these elements.
+template <class F> int for_each_scaled_run(const scaled_operands& of, bool inverts, F&& run) {
+  const auto rows = plan(of);
+  if (!rows) return -1;
+  const walk::dimension& last = rows->dimensions[rows->rank - 1];
+  factors scales(of.scale, last.entry[0], inverts), zeros(of.zero, last.entry[1]);
+  const bool is_long = last.block >= least_block;
+  rows->for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
+    for (size_t i = 0, n; i < row.size; i += n) {
+      // Whole blocks, or a part of a long one.
+      const size_t within = i % row.block, left = row.block - within;
+      n = std::min(chunk, row.size - i);
+      if (is_long && left < n) n = within != 0 ? left : n / row.block * row.block;
+      const size_t blocks = blocks_along(within + n, row.block);
+      const auto first = static_cast<ptrdiff_t>(i / row.block), at = static_cast<ptrdiff_t>(i);
+      const size_t repeat = is_long ? 1 : row.block, head = is_long ? 1 : left;
+      const block_factors by{is_long ? row.block : 1,
+                             scales.read(entry[0] + first * row.entry[0], blocks, head, repeat),
+                             zeros.read(entry[1] + first * row.entry[1], blocks, head, repeat)};
+      run(element[0] + at, element[1] + at, n, by);
+    }
+  });
+  return 0;
+}
+
+bool has_fitting_types(const dequantizer& work) {
+  const bool has_nibbles = is_nibble(work.codes.data_type);
+  return is_floating(work.out.data_type) && is_number(work.codes.data_type) && is_floating(work.scale.data_type) &&
+         (!work.zero.data || is_number(work.zero.data_type)) && (has_nibbles || !work.adds) &&
+         (!work.table.data ||
+          (has_nibbles && is_floating(work.table.data_type) && element_count(work.table) == 16));
+}
+
+// Rows of 4-bit codes begin with whole bytes, where models store them so.
+bool covers(const view& codes, const view& out) {
+  if (codes.rank != out.rank) return false;
+  for (size_t k = 0; k < out.rank; ++k)
+    if (k + 1 == out.rank && is_nibble(codes.data_type) ? codes.size[k] < out.size[k] : codes.size[k] != out.size[k])
+      return false;
+  return true;
+}
+
+}  // namespace
+
+std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& of,
+                                                                   const block_sizes& blocks) {
+  std::array<ptrdiff_t, max_rank> strides{};
+  const auto count = checked_element_count(entries);
+  if (!count || *count == 0 || of.rank > max_rank) return {};
+  if (*count == 1) return strides;
+  size_t expected = 1;
+  bool has_own_strides = entries.rank == of.rank;
+  for (size_t k = of.rank; k-- > 0;) {
+    const size_t along = blocks_along(of.size[k], blocks[k]);
+    strides[k] = static_cast<ptrdiff_t>(expected);
+    if (along != 0 && expected > *count / along) return {};
+    expected *= along;
+    has_own_strides = has_own_strides && entries.size[k] == along;
+  }
+  if (expected != *count) return {};
+  if (has_own_strides) std::copy_n(entries.stride, of.rank, strides.begin());
+  return strides;
+}
+
+view as_nibbles(view bytes) {
+  if (!is_byte(bytes.data_type) || bytes.rank == 0) return bytes;
+  bytes.data_type = VELTDataTypeUInt4;
+  bytes.size[bytes.rank - 1] *= 2;
+  for (size_t k = 0; k + 1 < bytes.rank; ++k) bytes.stride[k] *= 2;
+  return bytes;
+}
+
+int dequantize(const dequantizer& work) {
+  if (element_count(work.out) == 0) return 0;
+  if (!work.out.data || !work.codes.data || !work.scale.data || !has_fitting_types(work) ||
+      !covers(work.codes, work.out))
+    return -1;
+  const decoder decode(work);
+  return for_each_scaled_run({work.out, work.codes, work.scale, work.zero, work.blocks}, false,
+                             [&](auto... run) { decode.run(run...); });
+}
+
+int quantize(const quantizer& work) {
+  if (element_count(work.codes) == 0) return 0;
+  const size_t from = scaled_types::index(work.in.data_type);
+  if (!work.codes.data || !work.in.data || !work.scale.data || from == scaled_types::size ||
+      !is_byte(work.codes.data_type) || !is_floating(work.scale.data_type) ||
+      (work.zero.data && !is_number(work.zero.data_type)) || !same_sizes(work.codes, work.in))
+    return -1;
+  const auto kernel = for_this_processor(code_table).quantize[work.codes.data_type == VELTDataTypeUInt8][from];
+  return for_each_scaled_run({work.codes, work.in, work.scale, work.zero, work.blocks}, true,
+                             [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_factors& by) {
+                               kernel(const_cast<std::byte*>(element_at(work.codes, out)), element_at(work.in, in), n,
+                                      by);
+                             });
+}
+
+}  // namespace velt

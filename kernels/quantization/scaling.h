@@ -1,0 +1,33 @@
+// Numbers of few bits, and floats, that share given scales and zero points block by block. Everything works on the
+// calling thread.
+#pragma once
+
+#include "kernels/quantization/block_walk.h"
+
+namespace velt {
+
+// out = (codes - zero) * scale, computed in fp32 and rounded once. `codes` are floats or integers of 8 or 4 bits, and
+// each operand has its own type. Rows of 4-bit codes may be longer than those of `out`.
+struct dequantizer {
+  view out, codes, scale;
+  view zero;                       // without data: 0
+  view table;                      // 16 floats in place of the numbers that 4-bit codes are; without data: none
+  block_sizes blocks{};            // that share an element of `scale` and of `zero`
+  bool adds = false;               // out = codes * scale + zero, for 4-bit codes
+};
+
+// Bytes seen as two codes of 4 bits each; other tensors as they are.
+view as_nibbles(view bytes);
+
+// 0; -1, and nothing written, without data, for other types, and for sizes that don't fit each other.
+int dequantize(const dequantizer& work);
+
+// codes = in * (1 / scale) + zero, rounded to the nearest even integer of 8 bits and kept in range; a NaN gives 0.
+struct quantizer {
+  view codes, in, scale;
+  view zero;                       // without data: 0
+  block_sizes blocks{};
+};
+int quantize(const quantizer& work);
+
+}  // namespace velt

@@ -1,0 +1,73 @@
+#include "ops/quantization/choose_kernel.h"
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+namespace velt {
+namespace {
+
+constexpr auto fp32 = VELTDataTypeFloat32, fp16 = VELTDataTypeFloat16, int4 = VELTDataTypeInt4, uint4 = VELTDataTypeUInt4,
+               int8 = VELTDataTypeInt8, uint8 = VELTDataTypeUInt8;
+
+TEST(QuantizationKernels, FollowSchemesTypesAndBlocks) {
+  using enum quantization_scheme;
+  constexpr auto along_one_axis = quantization_case::along_one_axis,
+                 along_several_axes = quantization_case::along_several_axes;
+  constexpr auto into_floats = true, into_codes = false, kbit = true, plain = false;
+  const struct {
+    quantization_case of;
+    uint32_t kernel;
+  } cases[] = {
+      {{into_floats, plain, symmetric_full, int8, fp32}, 0x1fa8},
+      {{into_floats, plain, asymmetric_integer_zero_point, uint8, fp32, uint8, false, along_one_axis}, 0x1fd8},
+      {{into_floats, plain, asymmetric_integer_zero_point, uint8, fp32, fp32, false, along_one_axis}, 0x2300},
+      {{into_floats, kbit, symmetric_full, uint4, fp16, 0, false, along_one_axis, true}, 0x1ea4},
+      {{into_floats, kbit, asymmetric, uint4, fp16, fp16, false, along_one_axis, true}, 0x1e84},
+      {{into_floats, kbit, symmetric_lut, uint4, fp16, fp16, true, along_one_axis, true}, 0x1ec4},
+      {{into_floats, kbit, symmetric_lut, uint4, fp16, fp16, false, along_one_axis, true}, 0},
+      {{into_floats, kbit, symmetric_lut, uint8, fp16, 0, true, along_one_axis, true}, 0},
+      {{into_floats, kbit, symmetric_full, int4, fp32, 0, false, along_several_axes}, 0x2204},
+      {{into_floats, kbit, asymmetric_scale_outside, int4, fp32, fp32, false, along_one_axis, true}, 0x1ee4},
+      {{into_floats, kbit, asymmetric_scale_outside, int4, fp32, fp32, false, along_several_axes}, 0x2214},
+      {{into_floats, kbit, asymmetric_scale_outside, int4, fp32, int4, false, along_several_axes}, 0x2300},
+      {{into_floats, kbit, symmetric_full, int8, fp32, 0, false, along_one_axis, true}, 0x2300},
+      {{into_floats, kbit, asymmetric_scale_outside, int8, fp32, int8}, 0x2300},              // no kernel has this scheme
+      {{into_floats, plain, asymmetric_integer_zero_point, int4, fp32, fp32}, 0x2300},        // nor this one
+      {{into_floats, kbit, symmetric_full, fp16, fp32}, 0x2300},
+      {{into_floats, kbit, asymmetric_scale_outside, fp16, fp32, int8}, 0},
+      {{into_floats, plain, symmetric_full, VELTDataTypeInt16, fp32}, 0},
+      {{into_codes, plain, symmetric_full, fp32, int8}, 0x1f28},
+      {{into_codes, plain, asymmetric_integer_zero_point, fp32, int8, int8, false, along_one_axis}, 0x1f58},
+      {{into_codes, kbit, asymmetric, fp32, uint4, fp32, false, along_one_axis, true}, 0x1e04},
+      {{into_codes, kbit, symmetric_restricted, fp32, uint4, 0, false, along_one_axis, true}, 0x1e34},
+      {{into_codes, kbit, symmetric_lut, fp32, uint4, 0, true, along_one_axis, true}, 0x1e44},
+      {{into_codes, kbit, asymmetric, fp32, uint8, fp32, false, along_one_axis, true}, 0},
+  };
+  for (const auto& row : cases) EXPECT_EQ(select_quantization_kernel(row.of), row.kernel) << &row - cases;
+}
+
+// What validation says before any kernel runs.
+TEST(QuantizationKernels, RefuseOtherOperands) {
+  const struct {
+    const char *operation, *message;
+  } cases[] = {
+      {"constexpr_blockwise_shift_scale(data: int4[4, 6]{1}, scale: fp32[4, 2]{1})", "byte-aligned"},
+      {"constexpr_blockwise_shift_scale(data: int8[4, 6]{1}, scale: fp32[4, 4]{1})",
+       "input->size[1] = 6 is not an exact multiple of scale->size[1] = 4"},
+      {"constexpr_blockwise_shift_scale(data: int8[4, 6]{1}, scale: fp32[4, 6]{1}, offset: fp32[4, 1]{1})",
+       "scale->size[1] = 6 is not the same as offset->size[1] = 1"},
+      {"constexpr_blockwise_shift_scale(data: int4[4, 4, 4]{1}, scale: fp32[2, 2, 2]{1})", "blocks of rank 1 or 2"},
+      {"dequantize(input: int16[4, 6]{1}, scale: fp32{1})", "unsupported (de)quantization operation"},
+      {"veltx.kbit_dequantize(x: uint8[4, 2]{1}, scale: fp32[4, 1]{1}, bits: 4, custom_lut: fp32[8]{1}, "
+       "output_shape: [4, 4])", "unsupported (de)quantization operation"},
+  };
+  for (const auto& row : cases) {
+    const test::text_model model("function main(x: fp32[1]) opset tza18 {\n  q = " + std::string(row.operation) +
+                                 "\n  y = reduce_sum(x: q)\n  return y\n}");
+    EXPECT_FALSE(model.ready());
+    EXPECT_NE(model.error.find(row.message), std::string::npos) << row.operation << ": " << model.error;
+  }
+}
+
+}  // namespace
+}  // namespace velt
