@@ -78,13 +78,17 @@ uint32_t quantize::select_kernel() const {
   const Tensor *const zero = find_factor("zero_point"), *const table = find_input("custom_lut");
   const auto axis = blocked_axis();
   const VELTDataType numbers = floats().data_type;
-  return select_quantization_kernel(
-      {.is_dequantize = is_dequantize, .kbit_style = kbit_style, .scheme = scheme,
-       .in = is_dequantize ? code_type() : numbers, .out = is_dequantize ? numbers : code_type(), .zero_point = zero ? zero->data_type : VELTDataType{0},
-       .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
-       .blocks = axis ? quantization_case::along_one_axis
-                      : block_sizes.empty() ? quantization_case::nowhere : quantization_case::along_several_axes,
-       .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
+  return select_quantization_kernel({.is_dequantize = is_dequantize,
+                                     .kbit_style = kbit_style,
+                                     .scheme = scheme,
+                                     .in = is_dequantize ? code_type() : numbers,
+                                     .out = is_dequantize ? numbers : code_type(),
+                                     .zero_point = zero ? zero->data_type : VELTDataType{0},
+                                     .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
+                                     .blocks = axis                  ? quantization_case::along_one_axis
+                                               : block_sizes.empty() ? quantization_case::nowhere
+                                                                     : quantization_case::along_several_axes,
+                                     .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
 }
 
 std::string quantize::blocks_text() const {

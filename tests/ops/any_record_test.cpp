@@ -92,7 +92,8 @@ class AnyCall {
   }
 
   static constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
-                                           VELTDataTypeInt32,   VELTDataTypeBoolean, VELTDataTypeInt8};
+                                           VELTDataTypeInt32,   VELTDataTypeBoolean, VELTDataTypeInt8,
+                                           VELTDataTypeUInt4};
   static constexpr int64_t usual_sizes[] = {1, 2, 3, 4, 5, 8, 16, 33}, rare_sizes[] = {0, int64_t{1} << 45},
                            strides[] = {0, 1, 2, 3, 8, 33, 100};
   static constexpr uint32_t words[] = {0, 0, 0, 0, 1, 1, 2, 3, 4, 8, 33, ~0u, 1u << 30};

@@ -70,7 +70,8 @@ struct blocked_shape {
 
   blocked_shape() {
     size_t room = 4000;
-    for (size_t k = below(5); k-- > 0; room /= sizes.back()) sizes.push_back(1 + below(std::min(room, below(6) ? 9 : room)));
+    for (size_t k = below(5); k-- > 0; room /= sizes.back())
+      sizes.push_back(1 + below(std::min(room, below(6) ? 9 : room)));
     for (size_t k = 0; k < sizes.size(); ++k) {
       blocks[k] = below(3) == 0 ? 0 : below(2) ? 1 : 1 + below(below(2) ? 40 : 4);
       counts.push_back(blocks_along(sizes[k], blocks[k]));
@@ -215,7 +216,8 @@ TEST(Scaling, IsTheSameInAllBuilds) {
   for (int round = 0; round < 400; ++round) {
     const size_t n = 1 + below(150), length = below(3) ? 1 : 16 + below(40), result = below(3), type = below(5);
     const tensor scale(VELTDataTypeFloat32, {n}), zero(VELTDataTypeFloat32, {n}), in(VELTDataTypeFloat32, {n});
-    const block_factors by{length, static_cast<const float*>(scale.shape.data), static_cast<const float*>(zero.shape.data)};
+    const block_factors by{length, static_cast<const float*>(scale.shape.data),
+                           static_cast<const float*>(zero.shape.data)};
     tensor nibbles(VELTDataTypeUInt8, {n});
     for (size_t i = 0; i < n; ++i) nibbles.memory[i] &= std::byte{15};
     number_table numbers_behind{{}, below(2) == 0};

@@ -6,8 +6,8 @@
 namespace velt {
 namespace {
 
-constexpr auto fp32 = VELTDataTypeFloat32, fp16 = VELTDataTypeFloat16, int4 = VELTDataTypeInt4, uint4 = VELTDataTypeUInt4,
-               int8 = VELTDataTypeInt8, uint8 = VELTDataTypeUInt8;
+constexpr auto fp32 = VELTDataTypeFloat32, fp16 = VELTDataTypeFloat16, int4 = VELTDataTypeInt4,
+               uint4 = VELTDataTypeUInt4, int8 = VELTDataTypeInt8, uint8 = VELTDataTypeUInt8;
 
 TEST(QuantizationKernels, FollowSchemesTypesAndBlocks) {
   using enum quantization_scheme;
@@ -31,8 +31,8 @@ TEST(QuantizationKernels, FollowSchemesTypesAndBlocks) {
       {{into_floats, kbit, asymmetric_scale_outside, int4, fp32, fp32, false, along_several_axes}, 0x2214},
       {{into_floats, kbit, asymmetric_scale_outside, int4, fp32, int4, false, along_several_axes}, 0x2300},
       {{into_floats, kbit, symmetric_full, int8, fp32, 0, false, along_one_axis, true}, 0x2300},
-      {{into_floats, kbit, asymmetric_scale_outside, int8, fp32, int8}, 0x2300},              // no kernel has this scheme
-      {{into_floats, plain, asymmetric_integer_zero_point, int4, fp32, fp32}, 0x2300},        // nor this one
+      {{into_floats, kbit, asymmetric_scale_outside, int8, fp32, int8}, 0x2300},        // no kernel has this scheme
+      {{into_floats, plain, asymmetric_integer_zero_point, int4, fp32, fp32}, 0x2300},  // nor this one
       {{into_floats, kbit, symmetric_full, fp16, fp32}, 0x2300},
       {{into_floats, kbit, asymmetric_scale_outside, fp16, fp32, int8}, 0},
       {{into_floats, plain, symmetric_full, VELTDataTypeInt16, fp32}, 0},
