@@ -12,6 +12,7 @@
 #include "ops/pooling/classic/pooling_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
 #include "ops/resize/classic/resize_filter.h"
+#include "ops/sparse_weights/classic/block_sparse_filter.h"
 
 using namespace velt;
 
@@ -36,6 +37,11 @@ VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, c
                                                const filter_parameters* parameters) {
   return input && output && layer ? fully_connected_layer_from_legacy(*input, *output, *layer, parameters)
                                   : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerSparseFullyConnected(const sparse_fully_connected_layer_parameters* layer,
+                                                     const filter_parameters* parameters) {
+  return layer ? create_block_sparse_filter(*layer, parameters) : refuse_null();
 }
 
 VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,

@@ -15,6 +15,7 @@
 #include "ops/random/classic/dropout_filter.h"
 #include "ops/reduction/classic/reduction_filter.h"
 #include "ops/resize/classic/resize_filter.h"
+#include "ops/sparse_weights/classic/block_sparse_filter.h"
 #include "ops/training/classic/loss_filter.h"
 
 namespace velt {
@@ -34,7 +35,7 @@ constexpr filter_row rows[] = {
     /*  8 */ {"Convolution", &convolution_family},
     /*  9 */ {"Convolution", &convolution_family},
     /* 10 */ {"Unknown", &wrapper_family},
-    /* 11 */ {"SparseFullyConnected"},
+    /* 11 */ {"SparseFullyConnected", &block_sparse_family},
     /* 12 */ {"Convolution"},
     /* 13 */ {"SparseConvolution"},
     /* 14 */ {"Loss", &loss_family, "VELT Apply: Loss filter apply must be called with VELTLossFilterApplyBatch"},

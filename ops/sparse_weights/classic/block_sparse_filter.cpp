@@ -1,0 +1,174 @@
+#include "ops/sparse_weights/classic/block_sparse_filter.h"
+
+#include "foundation/filter_text.h"
+#include "foundation/layout.h"
+#include "kernels/activation/activation.h"
+#include "kernels/gemm/matrix.h"
+#include "ops/activation/classic/activation_tensor.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <new>
+
+namespace velt {
+namespace {
+
+using layer_parameters = sparse_fully_connected_layer_parameters;
+
+const block_sparse_filter& as_block_sparse(const filter_record& record) {
+  return static_cast<const block_sparse_filter&>(record);
+}
+
+// --- Creation ------------------------------------------------------------------------------------------------
+
+bool check_vector(const VELTNDArrayDescriptor& d, const char* name) {
+  if (d.layout != VELTDataLayoutVector) return complain("VELT Sparse Fully Connected: %s must be a 1D array\n", name);
+  return validate_ndarray_descriptor(d) == 0 ||
+         complain("VELT Sparse Fully Connected: %s descriptor is illegal", name);
+}
+
+bool is_index_sound(const block_sparse_matrix& w) {
+  const size_t rows = w.rows / w.block_rows, columns = w.columns / w.block_cols;
+  if (!w.row_offsets || w.row_offsets[0] != 0 || !std::is_sorted(w.row_offsets, w.row_offsets + rows + 1)) return false;
+  const size_t blocks = w.row_offsets[rows];
+  return blocks == 0 || (w.column_indices && w.data &&
+                         *std::max_element(w.column_indices, w.column_indices + blocks) < columns);
+}
+
+bool check_layer(const layer_parameters& layer) {
+  const block_sparse_matrix& w = layer.weights;
+  const auto refused = [](const char* message) { return refuse(message, false); };
+  if (!check_vector(layer.i_desc, "input") || !check_vector(layer.o_desc, "output")) return false;
+  if (w.layout != VELTDataLayoutBlockSparseMatrix)
+    return complain("VELT Sparse Fully Connected: invalid matrix layout");
+  if (w.block_rows == 0 || w.rows % w.block_rows != 0)
+    return complain("VELT Sparse Fully Connected: invalid block row count: %u", w.block_rows);
+  if (w.block_cols == 0 || w.columns % w.block_cols != 0)
+    return complain("VELT Sparse Fully Connected: invalid block col count: %u", w.block_cols);
+  if (layer.i_desc.data_type != VELTDataTypeFloat16)
+    return refused("VELT Sparse Fully Connected: input data types supported in this version: Float16");
+  if (layer.o_desc.data_type != VELTDataTypeFloat16 && layer.o_desc.data_type != VELTDataTypeFloat32)
+    return refused("VELT Sparse Fully Connected: output data types supported in this version: Float32, Float16");
+  if (w.data_type != VELTDataTypeFloat16)
+    return refused("VELT Sparse Fully Connected: weights data types supported in this version: Float16");
+  if (!(w.block_rows == 16 && w.block_cols == 1) && !(w.block_rows == 4 && w.block_cols == 4))
+    return refused(text<128>("VELT Sparse Fully Connected: unsupported matrix block size %u x %u", w.block_rows,
+                             w.block_cols).c_str());
+  if (layer.i_desc.size[0] < w.columns || layer.o_desc.size[0] < w.rows)
+    return refused("VELT Sparse Fully Connected: input and output must be as long as the matrix is wide and high");
+  if (!is_index_sound(w)) return refused("VELT Sparse Fully Connected: invalid row offsets or column indices");
+  if (layer.bias.data && (!is_floating(layer.bias.data_type) || layer.bias.size[0] < w.rows))
+    return refused("VELT Sparse Fully Connected: bias must hold a floating-point value for each output");
+  return check_fused_activation(layer.activation, layer.o_desc);
+}
+
+void reorder_4x4_blocks(size_t count, const half* from, half* to) {
+  for (size_t k = 0; k < count; ++k, from += values_of_block, to += values_of_block)
+    for (size_t r = 0; r < 4; ++r)
+      for (size_t c = 0; c < 4; ++c) to[4 * c + r] = from[4 * r + c];
+}
+
+}  // namespace
+
+block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, const filter_parameters* parameters) {
+  if (!check_layer(layer)) return nullptr;
+  const auto without_memory = [] {
+    return refuse<block_sparse_filter*>("VELT Sparse Fully Connected: Allocation of the setup structure failed",
+                                        nullptr);
+  };
+  void* const memory = filter_alloc(parameters, sizeof(block_sparse_filter));
+  if (!memory) return without_memory();
+  auto* const filter = new (memory) block_sparse_filter{
+      {filter_type::sparse_fully_connected}, layer, parameters ? *parameters : filter_parameters{}, nullptr};
+  const size_t blocks = layer.weights.row_offsets[filter->block_row_count()];
+  if (layer.weights.block_rows == 16 || blocks == 0) return filter;
+  filter->transposed_blocks = static_cast<half*>(filter_alloc(parameters, blocks * values_of_block * sizeof(half)));
+  if (!filter->transposed_blocks) {
+    filter_free(parameters, memory);
+    return without_memory();
+  }
+  reorder_4x4_blocks(blocks, static_cast<const half*>(layer.weights.data), filter->transposed_blocks);
+  return filter;
+}
+
+// --- Calls ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+matrix vectors(const VELTNDArrayDescriptor& d, const void* data, size_t stride) {
+  return {const_cast<void*>(data), d.data_type, static_cast<ptrdiff_t>(std::max<size_t>(d.stride[0], 1)),
+          static_cast<ptrdiff_t>(stride)};
+}
+
+// Computes some rows of blocks for all vectors.
+void compute(const block_sparse_filter& filter, const filter_call& call, range rows) {
+  const layer_parameters& layer = filter.layer;
+  const block_sparse_matrix& w = layer.weights;
+  const size_t first = rows.begin * w.block_rows, count = (rows.end - rows.begin) * w.block_rows;
+  const size_t inputs = round_up(w.columns, 8);
+  auto* const x = static_cast<float*>(thread_memory((inputs + 2 * round_up(count, 8)) * sizeof(float)));
+  float *const y = x + inputs, *const bias = y + round_up(count, 8);
+  if (layer.bias.data) read_column(vectors(layer.bias, layer.bias.data, 0), first, 0, count, bias);
+  const auto& kernels = for_this_processor(block_matrix_table);
+  const auto multiply = filter.transposed_blocks ? kernels.squares : kernels.columns;
+  const half* const values = filter.transposed_blocks ? filter.transposed_blocks : static_cast<const half*>(w.data);
+  for (size_t b = 0; b < call.batch_size; ++b) {
+    read_column(vectors(layer.i_desc, call.in, call.in_stride), 0, b, w.columns, x);
+    multiply({w.row_offsets + rows.begin, w.column_indices, values}, rows.end - rows.begin, x, y);
+    for (size_t i = 0; i < count && layer.bias.data; ++i) y[i] += bias[i];
+    if (is_elementwise_activation(layer.activation))
+      apply_bias_and_activation(VELTDataTypeFloat32, y, y, layer.activation, count, 0);
+    write_column(vectors(layer.o_desc, call.out, call.out_stride), first, b, count, y);
+  }
+}
+
+int apply(const filter_record& record, const filter_call& call) {
+  const block_sparse_filter& filter = as_block_sparse(record);
+  if (!call.in) return refuse("VELT Sparse Fully Connected: input pointer is NULL");
+  const size_t rows = filter.block_row_count();
+  // Fewer weights than this are multiplied before another thread has woken.
+  const size_t side = get_global_config().fp32_fully_connected.base;
+  const size_t products = filter.layer.weights.row_offsets[rows] * values_of_block * call.batch_size;
+  const size_t pieces = products < side * side ? 1 : std::min(thread_count_of(filter.parameters), rows);
+  try {
+    if (pieces == 1) compute(filter, call, {0, rows});
+    else
+      parallel_apply(pieces, pieces, [&](size_t piece, size_t) {
+        compute(filter, call, {piece * rows / pieces, (piece + 1) * rows / pieces});
+      });
+  } catch (const std::bad_alloc&) {
+    return refuse("VELT Sparse Fully Connected: no memory for a copy of the input");
+  }
+  const VELTActivation& activation = filter.layer.activation;
+  if (activation.function == VELTActivationFunctionIdentity || is_elementwise_activation(activation)) return 0;
+  view output;
+  if (ndarray_to_last_major(filter.layer.o_desc, output) != 0) return -1;
+  output.data = call.out;
+  output.size[0] = filter.layer.weights.rows;
+  return apply_fused_activation(activation, VELTDataLayoutVector,
+                                with_batch(output, call.batch_size, call.out_stride), filter.parameters);
+}
+
+void dump(const filter_record& record, const filter_call&, const char* about) {
+  const block_sparse_filter& filter = as_block_sparse(record);
+  const layer_parameters& layer = filter.layer;
+  const auto name = [](VELTDataType type) { return element_name(type).data(); };
+  const details_text details("-I %zu -O %zu -K %u %u -LPA %u -A %u -ID %s -OD %s -WD %s%s ", layer.i_desc.size[0],
+                             layer.o_desc.size[0], layer.weights.block_rows, layer.weights.block_cols,
+                             filter.parameters.flags >> 20 & 3, static_cast<uint32_t>(layer.activation.function),
+                             name(layer.i_desc.data_type), name(layer.o_desc.data_type), name(layer.weights.data_type),
+                             describe_bias(layer.bias).c_str());
+  dump_line("VELT SPARSE FULLY CONNECTED PARAMETERS: ", details.c_str(), about, &filter.parameters);
+}
+
+void destroy(filter_record* record) {
+  auto* const filter = static_cast<block_sparse_filter*>(record);
+  filter_free(&filter->parameters, filter->transposed_blocks);
+  free_filter<block_sparse_filter>(filter);
+}
+
+}  // namespace
+
+const filter_family block_sparse_family = {.apply = apply, .destroy = destroy, .dump = dump};
+
+}  // namespace velt
