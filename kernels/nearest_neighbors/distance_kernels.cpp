@@ -1,17 +1,12 @@
 #include "kernels/nearest_neighbors/distances.h"
-#include "kernels/simd/element_lanes.h"
 #include "kernels/simd/register_tile.h"
+#include "kernels/simd/rounded.h"
 
 #include <algorithm>
 #include <bit>
 
 namespace velt::VELT_ISA {
 namespace {
-
-template <class E> lanes rounded(lanes x) { return E::round(x); }
-template <class E, class V> twice<V> rounded(twice<V> x) {
-  return {rounded<E>(x.lower()), rounded<E>(x.upper())};
-}
 
 template <class E>
 void distances(const float* samples, size_t stride, size_t features, const float* compared, size_t n, float* to) {

@@ -1,0 +1,32 @@
+// Sums that are kept in a narrower type than the one in which they are computed.
+#pragma once
+
+#include "kernels/simd/element_lanes.h"
+
+#include <limits>
+
+namespace velt::VELT_ISA {
+
+// What E::widen(E::narrow(x)) gives, for blocks of any size.
+template <class E> inline lanes rounded(lanes x) {
+#ifndef __F16C__
+  // Rounding in place is cheaper than narrowing by hand: adding a number that is 2^13 times as large, and taking it
+  // away again, leaves the bits that a half has.
+  if constexpr (std::is_same_v<E, f16>) {
+    const lanes size = and_not(lanes(-0.0f), x), infinity(std::numeric_limits<float>::infinity());
+    const lanes large = from_bits(bits_of(max(size & infinity, lanes(0x1p-14f))) + int_lanes(13 << 23));
+    return select(size >= lanes(65520.0f), infinity, (size + large) - large) | (x & lanes(-0.0f));
+  }
+#endif
+  return E::round(x);
+}
+template <class E, class V> inline twice<V> rounded(twice<V> x) {
+#ifdef __AVX512F__
+  if constexpr (std::is_same_v<E, f16> && std::is_same_v<V, lanes>)
+    return _mm512_cvtph_ps(_mm512_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT));
+#endif
+  if constexpr (std::is_same_v<E, f32>) return x;
+  else return {rounded<E>(x.lower()), rounded<E>(x.upper())};
+}
+
+}  // namespace velt::VELT_ISA
