@@ -38,7 +38,6 @@ static size_t no_size() { return 0; }
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 
 decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gnu::alias("no_filter")]];
-decltype(VELTFilterCreateLayerMultiheadAttention) VELTFilterCreateLayerMultiheadAttention [[gnu::alias("no_filter")]];
 decltype(VELTFilterCreateLayerSparseEmbedding) VELTFilterCreateLayerSparseEmbedding [[gnu::alias("no_filter")]];
 
 decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("no_call")]];
@@ -46,9 +45,6 @@ decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsify
 
 decltype(VELTDirectApplyLSTMBatchTrainingCaching) VELTDirectApplyLSTMBatchTrainingCaching [[gnu::alias("no_call")]];
 decltype(VELTDirectApplyLSTMBatchBackward) VELTDirectApplyLSTMBatchBackward [[gnu::alias("no_call")]];
-
-decltype(VELTApplyMultiheadAttention) VELTApplyMultiheadAttention [[gnu::alias("no_call")]];
-decltype(VELTApplyMultiheadAttentionBackward) VELTApplyMultiheadAttentionBackward [[gnu::alias("no_call")]];
 
 decltype(VELTDirectApplyQuantizer) VELTDirectApplyQuantizer [[gnu::alias("no_call")]];
 

@@ -4,6 +4,7 @@
 #include "filters/fused_filter.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
+#include "ops/attention/classic/attention_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/copy/classic/copy_filter.h"
@@ -54,7 +55,7 @@ constexpr filter_row rows[] = {
     /* 23 */ {"LSTM"},
     /* 24 */ {"Arithmetic", &arithmetic_family},
     /* 25 */ {"Copysum", &copysum_family},
-    /* 26 */ {"MultiheadAttention"},
+    /* 26 */ {"MultiheadAttention", &multihead_attention_family},
     /* 27 */ {"Convolution", &convolution_family},
     /* 28 */ {"Reduction", &reduction_family},
     /* 29 */ {"Padding", &padding_family},

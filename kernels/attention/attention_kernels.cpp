@@ -17,8 +17,30 @@ void rotate(typename E::type* out, const typename E::type* x, const typename E::
   each_block<E>(out, n, turned, run<E>{x}, run<E>{cos}, run<E>{sin});
 }
 
+template <class E>
+void softmax_gradient(float* delta, size_t delta_step, const void* y, size_t y_step, size_t keys, size_t queries) {
+  const auto* const weights = static_cast<const typename E::type*>(y);
+  for (size_t first = 0; first < queries; first += 8) {
+    const size_t n = std::min<size_t>(8, queries - first);
+    const auto load = [&]<class Element>(const run<Element>& in) {
+      return n == 8 ? in.load(first) : in.load(first, n);
+    };
+    lanes sum(0.0f);
+    for (size_t k = 0; k < keys; ++k)
+      sum = sum + load(run<E>{weights + k * y_step}) * load(run<f32>{delta + k * delta_step});
+    for (size_t k = 0; k < keys; ++k) {
+      float* const to = delta + k * delta_step;
+      const lanes result = load(run<E>{weights + k * y_step}) * (load(run<f32>{to}) - sum);
+      float raw[8];
+      result.store(raw);
+      std::copy_n(raw, n, to + first);
+    }
+  }
+}
+
 }  // namespace
 
-constinit const attention_kernels attention_table = {rotate<f32>, rotate<f16>};
+constinit const attention_kernels attention_table = {
+    rotate<f32>, rotate<f16>, {softmax_gradient<f32>, softmax_gradient<f16>, softmax_gradient<b16>}};
 
 }  // namespace velt::VELT_ISA

@@ -1,0 +1,76 @@
+// Entry points of the multi-head attention layer.
+#include "filters/trace/traced_call.h"
+#include "ops/attention/classic/attention_filter.h"
+
+using namespace velt;
+
+namespace {
+
+const multihead_attention_filter* find_attention(VELTFilter filter) {
+  if (filter && as_record(filter)->type == filter_type::multihead_attention)
+    return static_cast<const multihead_attention_filter*>(as_record(filter));
+  return refuse<const multihead_attention_filter*>("Invalid filter", nullptr);
+}
+
+int refuse_batch() { return refuse("VELT Apply: invalid batch size"); }
+
+}  // namespace
+
+VELTFilter VELTFilterCreateLayerMultiheadAttention(const multihead_attention_layer_parameters* layer,
+                                                   const filter_parameters* parameters) {
+  return layer ? multihead_attention_filter_create(*layer, parameters)
+               : refuse<VELTFilter>("Layer parameters must not be NULL", nullptr);
+}
+
+int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
+                                const void* key, size_t key_stride, const VELTNDArrayDescriptor* key_mask,
+                                size_t key_mask_stride, const void* value, size_t value_stride, void* output,
+                                size_t output_stride, const VELTNDArrayDescriptor* add_to_attention,
+                                size_t* backprop_cache_size, void* backprop_cache, size_t* workspace_size,
+                                void* workspace) {
+  const multihead_attention_filter* const layer = find_attention(filter);
+  if (!layer) return -1;
+  if (batch_size != 0 &&
+      !can_address(batch_size, {query_stride, key_stride, key_mask_stride, value_stride, output_stride}))
+    return refuse_batch();
+  log_multihead_attention_parameters(*layer);
+  const traced_call trace("MultiheadAttention", layer, "FWD", batch_size);
+  return multihead_attention_filter_apply(*layer,
+                                          {.batch_size = batch_size,
+                                           .query = {query, query_stride},
+                                           .key = {key, key_stride},
+                                           .value = {value, value_stride},
+                                           .output = {output, output_stride},
+                                           .key_mask = key_mask,
+                                           .key_mask_stride = key_mask_stride,
+                                           .add_to_attention = add_to_attention},
+                                          {backprop_cache_size, backprop_cache}, {workspace_size, workspace});
+}
+
+int VELTApplyMultiheadAttentionBackward(
+    VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
+    const multihead_attention_projection* query_param_delta, const void* key, size_t key_stride,
+    const VELTNDArrayDescriptor*, size_t, const multihead_attention_projection* key_param_delta, const void* value,
+    size_t value_stride, const multihead_attention_projection* value_param_delta, const VELTNDArrayDescriptor*,
+    const VELTNDArrayDescriptor* key_attn_bias_delta, const VELTNDArrayDescriptor* value_attn_bias_delta,
+    const void* output, size_t output_stride, const multihead_attention_projection* output_param_delta,
+    size_t backprop_cache_size, const void* backprop_cache, size_t* workspace_size, void* workspace) {
+  const multihead_attention_filter* const layer = find_attention(filter);
+  if (!layer) return -1;
+  if (batch_size != 0 && !can_address(batch_size, {query_stride, key_stride, value_stride})) return refuse_batch();
+  log_multihead_attention_parameters(*layer);
+  const traced_call trace("MultiheadAttention", layer, "BWD", batch_size);
+  return multihead_attention_filter_apply_backward(
+      *layer,
+      {.batch_size = batch_size,
+       .query = {query, query_stride},
+       .key = {key, key_stride},
+       .value = {value, value_stride},
+       .output = {output, output_stride},
+       .key_mask = nullptr,
+       .key_mask_stride = 0,
+       .add_to_attention = nullptr},
+      {query_param_delta, key_param_delta, value_param_delta, output_param_delta, key_attn_bias_delta,
+       value_attn_bias_delta},
+      backprop_cache, backprop_cache_size, {workspace_size, workspace});
+}

@@ -1,0 +1,444 @@
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "kernels/attention/attention_kernels.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/gemm/matrix.h"
+#include "ops/attention/classic/attention_pass.h"
+#include "ops/copy/classic/copy_filter.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstring>
+#include <optional>
+
+namespace velt {
+namespace {
+
+constexpr VELTDataType fp32 = VELTDataTypeFloat32;
+
+// The distance of a gradient's items stands behind its sizes.
+size_t item_stride_of(const VELTNDArrayDescriptor& delta) {
+  return delta.stride[2] ? delta.stride[2] : delta.size[0] * delta.size[1];
+}
+
+// --- Gradients that are sums ---------------------------------------------------------------------------------
+
+// Products add to it where it lies, if that is fp32 with neighbours side by side. Else they add up in memory of its own
+// and are converted once, at the end.
+class gradient_sum {
+ public:
+  gradient_sum(const char* name, const VELTNDArrayDescriptor& delta, const view& tensor, size_t batch_size,
+               size_t item_stride, const filter_parameters& parameters)
+      : name_(name),
+        delta_(delta),
+        batch_size_(batch_size),
+        delta_stride_(item_stride),
+        is_direct_(tensor.data_type == fp32 && (tensor.stride[0] == 1 || tensor.stride[1] == 1)),
+        has_begun_(is_direct_ && accumulates(&delta)),
+        item_stride_(is_direct_ ? item_stride : element_count(tensor)),
+        memory_(parameters, is_direct_ ? 0 : checked_mul(batch_size, item_stride_), sizeof(float)),
+        tensor_(tensor) {
+    if (is_direct_) return;
+    tensor_.data_type = fp32;
+    tensor_.data = memory_.data;
+    ptrdiff_t stride = 1;
+    for (size_t k = 0; k < tensor.rank; stride *= static_cast<ptrdiff_t>(tensor.size[k++])) tensor_.stride[k] = stride;
+  }
+
+  bool has_memory() const { return tensor_.data; }
+  bool is_for(const view& tensor) const { return delta_.data == tensor.data; }
+  const view& tensor() const { return tensor_; }
+  ptrdiff_t item_stride() const { return static_cast<ptrdiff_t>(item_stride_); }
+  // Whether the next product adds to what is there.
+  bool keeps() { return std::exchange(has_begun_, true); }
+
+  int finish() const {
+    if (is_direct_) return 0;
+    VELTNDArrayDescriptor own{};
+    own.layout = tensor_.rank == 2 ? VELTDataLayout2DLastMajor : VELTDataLayout3DLastMajor;
+    own.data_type = fp32;
+    own.data = tensor_.data;
+    std::copy_n(tensor_.size, tensor_.rank, own.size);
+    const text<64> title("%s_copy_out", name_), from("%s_shadow", name_);
+    copysum_filter* const copy = create_copysum_filter(title.c_str(), from.c_str(), "*", name_, "*", &own, 1,
+                                                       accumulates(&delta_) ? 1 : 0, &delta_, &memory_.parameters);
+    if (!copy) return -1;
+    const int status = apply_copysum_filter(*copy, batch_size_, own.data, item_stride_, delta_.data, delta_stride_);
+    destroy_copysum_filter(copy);
+    return status;
+  }
+
+ private:
+  const char* name_;
+  const VELTNDArrayDescriptor& delta_;
+  const size_t batch_size_, delta_stride_;
+  const bool is_direct_;
+  bool has_begun_;
+  const size_t item_stride_;
+  const call_memory memory_;
+  view tensor_;
+};
+
+// --- Arguments -----------------------------------------------------------------------------------------------
+
+struct side_gradients { view input, weights, bias; };    // the bias may have no data
+
+bool load_delta(const VELTNDArrayDescriptor& delta, const view& of, view& tensor) {
+  if (delta.data && is_floating(delta.data_type) && ndarray_to_canonical(delta, tensor) == 0 && same_sizes(tensor, of))
+    return true;
+  return complain("Multihead Attention Backward: a gradient is missing, or is not shaped like its tensor");
+}
+
+bool load_side(const multihead_attention_projection* delta, const view& input, const view& weights, const view& bias,
+               side_gradients& side) {
+  if (!delta) return complain("Multihead Attention Backward: the gradients of all four projections must be given");
+  return load_delta(delta->target_desc, input, side.input) && load_delta(delta->weights, weights, side.weights) &&
+         (!delta->bias.data || load_delta(delta->bias, bias, side.bias));
+}
+
+// A layer without a bias can tell what the gradient of one would be.
+view bias_shape(const head_projection& p) {
+  view shape;
+  shape.rank = 2;
+  shape.size[0] = p.columns();
+  shape.size[1] = p.weights.size[2];
+  return shape;
+}
+
+struct all_gradients { side_gradients query, key, value, output; view key_extra, value_extra; };
+
+bool load_gradients(const multihead_attention_filter& f, const attention_gradients& g, all_gradients& all) {
+  view output_bias;
+  output_bias.rank = 1;
+  output_bias.size[0] = f.output.size[1];
+  if (!load_side(g.query, f.query.input, f.query.weights, bias_shape(f.query), all.query) ||
+      !load_side(g.key, f.key.input, f.key.weights, bias_shape(f.key), all.key) ||
+      !load_side(g.value, f.value.input, f.value.weights, bias_shape(f.value), all.value) ||
+      !load_side(g.output, f.output, f.output_weights, output_bias, all.output))
+    return false;
+  if ((g.key_extra || g.value_extra) && !f.key_extra.data)
+    return complain("Multihead Attention Backward: the layer has no key_attn_bias and no value_attn_bias");
+  return (!g.key_extra || load_delta(*g.key_extra, f.key_extra, all.key_extra)) &&
+         (!g.value_extra || load_delta(*g.value_extra, f.value_extra, all.value_extra));
+}
+
+// What callers are asked for: gradients between the steps, 16 bits wide where the layer keeps such sums, and sums of
+// inputs' gradients that are not fp32.
+std::optional<size_t> workspace_size(const multihead_attention_filter& f, const all_gradients& g, size_t batch_size) {
+  const bool narrow = keeps_narrow_sums(f.parameters);
+  const auto type_if = [&](bool is_narrow, VELTDataType type) { return narrow && is_narrow ? type : fp32; };
+  const VELTDataType weights = f.output_weights.data_type;
+  const VELTDataType heads = type_if(is_half(weights) && weights == g.output.weights.data_type, weights),
+                     scores = type_if(heads == f.value.type, heads), values = type_if(heads == f.score_type, heads),
+                     keys = type_if(scores == f.query.type, scores), queries = type_if(scores == f.key.type, scores);
+  const size_t length = f.target_length, all_keys = f.all_keys();
+  const auto matrix_bytes = [&](const head_projection& p, size_t positions, VELTDataType type) {
+    return positions * p.columns() * (p.all_heads ? f.heads : 1) * element_bytes(type);
+  };
+  size_t bytes = length * f.value.columns() * f.heads * element_bytes(heads) +
+                 length * all_keys * element_bytes(scores) + matrix_bytes(f.value, all_keys, values) +
+                 matrix_bytes(f.key, all_keys, keys) + matrix_bytes(f.query, length, queries);
+  const void* counted[2] = {};
+  for (const auto& [p, delta] :
+       {std::pair{&f.value, &g.value.input}, {&f.key, &g.key.input}, {&f.query, &g.query.input}}) {
+    if (narrow || p->all_heads || delta->data_type == fp32 || std::ranges::find(counted, delta->data) != counted + 2)
+      continue;
+    (counted[0] ? counted[1] : counted[0]) = delta->data;
+    bytes += element_count(*delta) * sizeof(float);
+  }
+  return checked_mul(bytes, batch_size);
+}
+
+// --- The pass ------------------------------------------------------------------------------------------------
+
+class backward_pass {
+ public:
+  backward_pass(const multihead_attention_filter& f, const attention_call& call, const attention_gradients& from,
+                const all_gradients& g, const attention_cache& cache)
+      : f_(f),
+        call_(call),
+        from_(from),
+        g_(g),
+        cache_(cache),
+        threads_(thread_count_of(f.parameters)),
+        height_(f.dropout ? f.target_length : std::min(f.target_length, queries_at_once)),
+        memory_(f.parameters, count_floats(), sizeof(float)) {}
+
+  int run() {
+    if (!memory_.data) return -1;
+    float* next = static_cast<float*>(memory_.data);
+    const auto take = [&](size_t count) { return std::exchange(next, next + count * call_.batch_size); };
+    heads_ = take(outputs());
+    queries_ = take(queries());
+    keys_ = take(keys());
+    values_ = take(values());
+    ones_ = next;
+    scores_ = ones_ + longest();
+    std::fill_n(ones_, longest(), 1.0f);
+
+    int status = differentiate_output();
+    if (status == 0) status = differentiate_attention();
+    if (status != 0) return status;
+    store_extra(values_, g_.value_extra, from_.value_extra, f_.value);
+    store_extra(keys_, g_.key_extra, from_.key_extra, f_.key);
+    return differentiate_projections();
+  }
+
+ private:
+  // Elements of an item.
+  size_t outputs() const { return f_.heads * f_.value.columns() * f_.target_length; }
+  size_t queries() const { return f_.heads * f_.key.columns() * f_.target_length; }
+  size_t keys() const { return f_.heads * f_.key.columns() * f_.all_keys(); }
+  size_t values() const { return f_.heads * f_.value.columns() * f_.all_keys(); }
+  size_t longest() const { return std::max(f_.target_length, f_.source_length); }
+
+  std::optional<size_t> count_floats() const {
+    const auto items = checked_mul(call_.batch_size, outputs() + queries() + keys() + values());
+    return items ? checked_add(*items, longest() + threads_ * height_ * f_.all_keys()) : items;
+  }
+
+  view cached(attention_slot slot, size_t item, size_t head, size_t positions, size_t columns) const {
+    const VELTDataType type = f_.slot_type(slot);
+    return matrix_at(cache_.place[slot] + item * f_.slot_bytes(slot) + head * positions * columns * element_bytes(type),
+                     type, positions, columns, 1, static_cast<ptrdiff_t>(positions));
+  }
+  static view own(const float* data, size_t index, size_t positions, size_t columns) {
+    return matrix_at(data + index * positions * columns, fp32, positions, columns, 1,
+                     static_cast<ptrdiff_t>(positions));
+  }
+
+  int differentiate_output() const {
+    const VELTNDArrayDescriptor& given = from_.output->target_desc;
+    const size_t stride = item_stride_of(given), width = f_.heads * f_.value.columns();
+    const view& delta = g_.output.input;
+    int status = store_bias(delta, stride, g_.output.bias, from_.output->bias);
+    if (status != 0) return status;
+    loop_nest<3> batch;
+    batch.add(call_.batch_size, {static_cast<ptrdiff_t>(outputs()), static_cast<ptrdiff_t>(stride), 0});
+    status = multiply(delta, turned(f_.output_weights), own(heads_, 0, f_.target_length, width), 1, false, batch,
+                      threads_);
+    gradient_sum weights("output_weights_delta", from_.output->weights, g_.output.weights, 1, 0, f_.parameters);
+    if (!weights.has_memory()) return -1;
+    for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
+      view from = delta;
+      from.data = moved(delta.data, delta.data_type, item * stride);
+      status = multiply(turned(cached(head_outputs, item, 0, f_.target_length, width)), from, weights.tensor(), 1,
+                        weights.keeps(), {}, threads_);
+    }
+    return status != 0 ? status : weights.finish();
+  }
+
+  // --- One head of one item ---
+
+  int differentiate_attention() const {
+    std::atomic<int> status = 0;
+    parallel_apply(call_.batch_size * f_.heads, threads_, [&](size_t i, size_t worker) {
+      for (size_t begin = 0; begin < f_.target_length && status == 0; begin += height_)
+        if (differentiate_queries(i, {begin, std::min(begin + height_, f_.target_length)}, worker) != 0) status = -1;
+    });
+    return status;
+  }
+
+  int differentiate_queries(size_t index, range queries, size_t worker) const {
+    const size_t item = index / f_.heads, head = index % f_.heads, n = queries.end - queries.begin;
+    const size_t length = f_.target_length, all_keys = f_.all_keys(), d_key = f_.key.columns(),
+                 d_value = f_.value.columns();
+    const auto rows_of = [&](view m) {
+      m.data = moved(m.data, m.data_type, queries.begin);
+      m.size[0] = n;
+      return m;
+    };
+    const bool keeps = queries.begin > 0;
+    const view out = rows_of(own(heads_, index, length, d_value));
+    const view weights = rows_of(cached(attention_weights, item, head, length, all_keys));
+    const view delta = matrix_at(scores_ + worker * height_ * all_keys, fp32, n, all_keys, 1,
+                                 static_cast<ptrdiff_t>(height_));
+    int status = multiply(out, turned(cached(projected_values, item, head, all_keys, d_value)), delta, 1, false);
+    if (status != 0) return status;
+    const view used = f_.dropout ? cached(dropped_attention, item, head, length, all_keys) : weights;
+    status = multiply(turned(used), out, own(values_, index, all_keys, d_value), 1, keeps);
+    if (status == 0 && f_.dropout) status = drop_again(index, delta);
+    if (status != 0) return status;
+    for_this_processor(attention_table)
+        .softmax_gradient[gemm_type(weights.data_type)](static_cast<float*>(delta.data), height_, weights.data, length,
+                                                        all_keys, n);
+    const float scale = 1 / std::sqrt(static_cast<float>(d_key));
+    status = multiply(delta, cached(projected_keys, item, head, all_keys, d_key),
+                      rows_of(own(queries_, index, length, d_key)), scale, false);
+    if (status != 0) return status;
+    return multiply(turned(delta), rows_of(cached(projected_queries, item, head, length, d_key)),
+                    own(keys_, index, all_keys, d_key), scale, keeps);
+  }
+
+  // The same words as in the forward pass meet the gradients.
+  int drop_again(size_t index, const view& delta) const {
+    dropout_filter filter = *f_.dropout;
+    std::memcpy(&filter.state, cache_.place[dropout_states] + index * sizeof filter.state, sizeof filter.state);
+    filter.input.data_type = filter.output.data_type = fp32;
+    return dropout_filter_apply(filter, {.batch_size = 1, .in = delta.data, .out = delta.data});
+  }
+
+  // --- Biases ---
+
+  static void store(const view& to, bool accumulate, size_t column, size_t head, float value) {
+    if (accumulate) value += element_at(to, column, head);
+    const size_t place = column * static_cast<size_t>(to.stride[0]) +
+                         (to.rank > 1 ? head * static_cast<size_t>(to.stride[1]) : 0);
+    convert_elements(1, fp32, &value, to.data_type, moved(to.data, to.data_type, place));
+  }
+
+  // The sums over positions and items: products with ones. `source` has the columns of all heads.
+  int store_bias(const view& source, size_t item_stride, const view& to, const VELTNDArrayDescriptor& delta) const {
+    if (!to.data) return 0;
+    const size_t columns = to.size[0];
+    const call_memory sums(f_.parameters, source.size[1], sizeof(float));
+    if (!sums.data) return -1;
+    const view result = matrix_at(sums.data, fp32, source.size[1], 1, 1, 0);
+    int status = 0;
+    for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
+      view from = source;
+      from.data = moved(source.data, source.data_type, item * item_stride);
+      status = multiply(turned(from), matrix_at(ones_, fp32, source.size[0], 1, 1, 0), result, 1, item > 0);
+    }
+    for (size_t i = 0; i < source.size[1] && status == 0; ++i)
+      store(to, accumulates(&delta), i % columns, i / columns, static_cast<const float*>(sums.data)[i]);
+    return status;
+  }
+
+  void clear_bias(const view& to, const VELTNDArrayDescriptor& delta) const {
+    for (size_t i = 0; to.data && !accumulates(&delta) && i < element_count(to); ++i)
+      store(to, false, i % to.size[0], i / to.size[0], 0);
+  }
+
+  // The position behind the source's.
+  void store_extra(const float* delta, const view& to, const VELTNDArrayDescriptor* descriptor,
+                   const head_projection& p) const {
+    const size_t all_keys = f_.all_keys();
+    for (size_t i = 0; to.data && i < f_.heads * p.columns(); ++i) {
+      float sum = 0;
+      for (size_t item = 0; item < call_.batch_size; ++item)
+        sum += delta[(item * f_.heads * p.columns() + i) * all_keys + f_.source_length];
+      store(to, accumulates(descriptor), i % p.columns(), i / p.columns(), sum);
+    }
+  }
+
+  // --- Projections ---
+
+  int differentiate_projections() const {
+    const size_t length = f_.target_length, all_keys = f_.all_keys();
+    std::optional<gradient_sum> inputs[3];
+    const auto differentiate = [&](size_t i, const char* name, const head_projection& p, const attention_input& input,
+                                   const side_gradients& g, const multihead_attention_projection& delta,
+                                   const float* projected, size_t positions) {
+      // Inputs that are read twice have one gradient.
+      size_t sum = 0;
+      while (sum < i && !(inputs[sum] && inputs[sum]->is_for(g.input) && same_sizes(inputs[sum]->tensor(), g.input)))
+        ++sum;
+      if (sum == i)
+        inputs[i].emplace(name, delta.target_desc, g.input, call_.batch_size, item_stride_of(delta.target_desc),
+                          f_.parameters);
+      if (!inputs[sum]->has_memory()) return -1;
+      return differentiate_projection(p, input, projected, positions, *inputs[sum], g.weights, delta.weights);
+    };
+    int status = differentiate(0, "value_delta", f_.value, call_.value, g_.value, *from_.value, values_, all_keys);
+    if (status == 0)
+      status = differentiate(1, "key_delta", f_.key, call_.key, g_.key, *from_.key, keys_, all_keys);
+    if (status == 0)
+      status = differentiate(2, "query_delta", f_.query, call_.query, g_.query, *from_.query, queries_, length);
+    for (const auto& sum : inputs)
+      if (status == 0 && sum) status = sum->finish();
+
+    const auto store_side = [&](const head_projection& p, const float* delta, size_t positions, const view& to,
+                                const VELTNDArrayDescriptor& descriptor) {
+      view source = own(delta, 0, positions, p.columns() * f_.heads);
+      source.size[0] = p.input.size[0];
+      return store_bias(source, positions * p.columns() * f_.heads, to, descriptor);
+    };
+    if (status == 0) status = store_side(f_.value, values_, all_keys, g_.value.bias, from_.value->bias);
+    if (status == 0) status = store_side(f_.query, queries_, length, g_.query.bias, from_.query->bias);
+    if (status != 0) return status;
+    if (all_keys != f_.source_length) return store_side(f_.key, keys_, all_keys, g_.key.bias, from_.key->bias);
+    clear_bias(g_.key.bias, from_.key->bias);
+    return 0;
+  }
+
+  int differentiate_projection(const head_projection& p, const attention_input& input, const float* projected,
+                               size_t positions, gradient_sum& of_input, const view& weights_delta,
+                               const VELTNDArrayDescriptor& descriptor) const {
+    const size_t columns = p.columns(), item_size = positions * columns * f_.heads;
+    view all = own(projected, 0, positions, columns * f_.heads);
+    all.size[0] = p.input.size[0];
+    const auto of_head = [&](size_t head) {
+      view m = all;
+      m.data = moved(all.data, fp32, head * positions * columns);
+      m.size[1] = columns;
+      return m;
+    };
+    loop_nest<3> items;
+    items.add(call_.batch_size, {of_input.item_stride(), static_cast<ptrdiff_t>(item_size), 0});
+    int status = 0;
+    for (size_t head = 0; head < (p.all_heads ? 1 : f_.heads) && status == 0; ++head)
+      status = multiply(p.all_heads ? all : of_head(head),
+                        turned(p.all_heads ? all_matrices_of(p.weights) : matrix_of(p.weights, head)),
+                        of_input.tensor(), 1, of_input.keeps(), items, threads_);
+
+    gradient_sum weights("weights_delta", descriptor, weights_delta, 1, 0, f_.parameters);
+    if (!weights.has_memory()) return -1;
+    const view& to = weights.tensor();
+    loop_nest<3> heads;
+    heads.add(f_.heads, {to.stride[2], 0, static_cast<ptrdiff_t>(positions * columns)});
+    for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
+      view from = p.input, delta = of_head(0);
+      from.data = moved(input.data, from.data_type, item * input.stride);
+      delta.data = moved(delta.data, fp32, item * item_size);
+      status = multiply(turned(from), delta, matrix_of(to, 0), 1, weights.keeps(), heads, threads_);
+    }
+    return status != 0 ? status : weights.finish();
+  }
+
+  const multihead_attention_filter& f_;
+  const attention_call& call_;
+  const attention_gradients& from_;
+  const all_gradients& g_;
+  const attention_cache& cache_;
+  const size_t threads_, height_;                        // height: queries at a time
+  const call_memory memory_;
+  float *heads_ = nullptr, *queries_ = nullptr, *keys_ = nullptr, *values_ = nullptr;     // gradients of all items
+  float *ones_ = nullptr, *scores_ = nullptr;            // scores: a matrix for each thread
+};
+
+}  // namespace
+
+int multihead_attention_filter_apply_backward(const multihead_attention_filter& f, const attention_call& call,
+                                              const attention_gradients& gradients, const void* cache_data,
+                                              size_t cache_size, const caller_memory& workspace) {
+  const attention_cache cache(f, call.batch_size, static_cast<std::byte*>(const_cast<void*>(cache_data)),
+                              cache_data ? cache_size : 0);
+  if (const auto all = checked_mul(f.cache_bytes(), call.batch_size); !cache_data || !all || cache.bytes != *all)
+    return refuse_with_errno(
+        "Multihead Attention Backward: Only support for a full-size backprop_cache has been implemented.");
+  all_gradients g;
+  if (!load_gradients(f, gradients, g)) return -1;
+  const auto required = workspace_size(f, g, call.batch_size);
+  if (!required) return refuse_with_errno("Multihead Attention Backward: invalid batch size");
+  if (workspace.data && !workspace.size)
+    return refuse_with_errno(
+        "Multihead Attention Backward: If workspace is non-NULL, workspace_size must also be non-NULL");
+  if (workspace.size && !workspace.data) {
+    *workspace.size = *required;
+    return 0;
+  }
+  if (workspace.data && *workspace.size < *required)
+    return refuse_with_errno(
+        text<256>("Multihead Attention Backward: Insufficient workspace supplied (%zu bytes). Require %zu bytes.",
+                  *workspace.size, *required)
+            .c_str());
+  if (call.batch_size == 0) return 0;
+  if (!call.query.data || !call.key.data || !call.value.data)
+    return refuse_with_errno("Multihead Attention Backward: inputs must not be NULL");
+  return backward_pass(f, call, gradients, g, cache).run();
+}
+
+}  // namespace velt
