@@ -32,7 +32,8 @@ extern const std::span<const kernel_row>
     recurrent_kernels,
     reduction_kernels,
     resize_kernels,
-    sorting_kernels;
+    sorting_kernels,
+    volume_convolution_kernels;
 
 namespace {
 
@@ -58,21 +59,8 @@ constexpr kernel_row names_only[] = {
     {0x584, "KERNEL_CONV_TRANS_2D_VXA3"},
     {0x585, "KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0"},
     {0x586, "KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0"},
-    {0x5f0, "KERNEL_CONV_3D"},
-    {0x5f1, "KERNEL_CONV_3D_NEON"},
-    {0x5f2, "KERNEL_CONV_3D_VXA1"},
-    {0x5f3, "KERNEL_CONV_3D_VXA2"},
-    {0x5f4, "KERNEL_CONV_3D_VXA3"},
-    {0x5f5, "KERNEL_CONV_TRANS_3D_NEON"},
-    {0x5f6, "KERNEL_CONV_TRANS_3D_VXA1"},
-    {0x5f7, "KERNEL_CONV_TRANS_3D_VXA2"},
-    {0x5f8, "KERNEL_CONV_TRANS_3D_VXA3"},
-    {0x5f9, "KERNEL_CONV_TRANS_3D_INTEL"},
-    {0x5fa, "KERNEL_CONV_3D_SME2_0"},
-    {0x5fb, "KERNEL_CONV_TRANS_3D_SME2_0"},
     // Transposed convolution, second range
     {0x601, "KERNEL_CONV_TRANS_VECTOR"},
-    {0x602, "KERNEL_CONV_TRANS_3D_EXPAND_INPUT"},
     // Matrix multiply, matrix-vector and einsum
     {0xb30, "KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
     // Gumbel-max
@@ -276,6 +264,7 @@ const std::span<const kernel_row> tables[] = {
     reduction_kernels,
     resize_kernels,
     sorting_kernels,
+    volume_convolution_kernels,
 };
 
 // Nearly all ids that run often lie below this bound and are found at once; the others are searched.

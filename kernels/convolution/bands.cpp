@@ -60,12 +60,26 @@ void bands::stage(const band& b, size_t image, float* strip) const {
 }
 
 void bands::stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const {
+  if (has_volumes(of_)) return stage_slices(image, channel, y, x, n, to);
   if (of_.input.column == 1)
     return widen_.tile(n, of_.inputs, of_.input.at(image, channel, y, x), static_cast<size_t>(of_.input.channel), to,
                        plan_.pitch);
   for (size_t i = 0; i < n; ++i)
     for (size_t c = 0; c < of_.inputs; ++c)
       widen_.run(1, of_.input.at(image, channel + c, y, x + i), to + i * plan_.pitch + c);
+}
+
+void bands::stage_slices(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const {
+  for (size_t c = 0; c < of_.inputs; ++c, ++to) {
+    const auto* from = static_cast<const std::byte*>(input_at(of_, image, channel + c, y, x));
+    const ptrdiff_t step = of_.input.column * static_cast<ptrdiff_t>(widen_.source_size());
+    if (from && step == static_cast<ptrdiff_t>(widen_.source_size())) widen_.tile(n, 1, from, 0, to, plan_.pitch);
+    else
+      for (size_t i = 0; i < n; ++i) {
+        if (from) widen_.run(1, from + static_cast<ptrdiff_t>(i) * step, to + i * plan_.pitch);
+        else to[i * plan_.pitch] = 0;
+      }
+  }
 }
 
 // Sums become results while they are in the cache: bias and activation, then the output's type.
@@ -85,8 +99,8 @@ void bands::finish(const band& b, size_t panel, const float* sums, float* lines)
 }
 
 void bands::write_row(const float* line, size_t n, size_t image, size_t channel, size_t y, size_t x) const {
-  if (of_.output.column == 1) return narrow_.run(n, line, of_.output.at(image, channel, y, x));
-  for (size_t i = 0; i < n; ++i) narrow_.run(1, line + i, of_.output.at(image, channel, y, x + i));
+  if (of_.output.column == 1) return narrow_.run(n, line, output_at(of_, image, channel, y, x));
+  for (size_t i = 0; i < n; ++i) narrow_.run(1, line + i, output_at(of_, image, channel, y, x + i));
 }
 
 }  // namespace velt

@@ -8,22 +8,25 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <memory>
 #include <new>
 
 namespace velt {
 
-void* image_planes::at(size_t i, size_t c, size_t y, size_t x) const {
+void* image_planes::at(size_t i, size_t c, size_t y, size_t x, size_t z) const {
   const ptrdiff_t offset = static_cast<ptrdiff_t>(i) * image + static_cast<ptrdiff_t>(c) * channel +
-                           static_cast<ptrdiff_t>(y) * row + static_cast<ptrdiff_t>(x) * column;
+                           static_cast<ptrdiff_t>(z) * slice + static_cast<ptrdiff_t>(y) * row +
+                           static_cast<ptrdiff_t>(x) * column;
   return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(element_bytes(type));
 }
 
 namespace {
 
 bool is_empty(const convolution& of) {
-  return of.images == 0 || of.groups == 0 || of.outputs == 0 || of.rows.out <= 0 || of.columns.out <= 0;
+  return of.images == 0 || of.groups == 0 || of.outputs == 0 || of.slices.out <= 0 || of.rows.out <= 0 ||
+         of.columns.out <= 0;
 }
 
 // Offsets of terms are 32 bits wide: those of a panel's weights, and those in the smallest strip.
@@ -70,12 +73,28 @@ packed_layer with_panels(const convolution& of) {
   return packed;
 }
 
+bool sees_outside(const window_axis& axis) { return axis.before > 0 || padding_after(axis) > 0; }
+
+// Whether a term outside of the input would be something else than 0.
+bool differs_outside(const convolution& of) {
+  if (!sees_outside(of.slices) && !sees_outside(of.rows) && !sees_outside(of.columns)) return false;
+  const size_t each = of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
+  const size_t count = of.groups * (of.are_panels ? panel_elements(of.outputs, each, panel_width) : of.outputs * each);
+  return !std::all_of(of.weights, of.weights + count, [](float weight) { return std::isfinite(weight); });
+}
+
 }  // namespace
 
-int convolve(const convolution& of) {
-  if (is_empty(of)) return 0;
+int convolve(const convolution& given) {
+  if (is_empty(given)) return 0;
+  constexpr int64_t most = std::numeric_limits<int32_t>::max();
+  if (given.slices.window > most || given.inputs > size_t{most}) return -1;
+  convolution of = given;
+  of.images *= static_cast<size_t>(of.slices.out);
+  of.inputs *= static_cast<size_t>(of.slices.window);
   if (!has_listable_terms(of)) return -1;
   try {
+    if (of.skips_outside && differs_outside(of)) return convolve_inside(of), 0;
     // A panel holds 32 output channels: for a few, positions fill the lanes better.
     if (of.outputs < 8 && !of.winograd) return convolve_by_planes(of), 0;
     const auto convolve_packed = of.winograd ? convolve_by_winograd : convolve_by_panels;

@@ -1,4 +1,4 @@
-// Convolutions of images in planes, on any number of threads with the same bits.
+// Convolutions of images in planes, and of volumes in slices of planes, on any number of threads with the same bits.
 #pragma once
 
 #include "foundation/window.h"
@@ -10,13 +10,14 @@
 
 namespace velt {
 
-// Images [image][channel][row][column] of fp32, fp16 or bf16. Strides count elements.
+// Images [image][channel][row][column] of fp32, fp16 or bf16, or volumes [image][channel][slice][row][column]. Strides
+// count elements.
 struct image_planes {
   void* data = nullptr;
   VELTDataType type = VELTDataTypeFloat32;
-  ptrdiff_t image = 0, channel = 0, row = 0, column = 1;
+  ptrdiff_t image = 0, channel = 0, row = 0, column = 1, slice = 0;
 
-  void* at(size_t i, size_t c, size_t y, size_t x) const;
+  void* at(size_t i, size_t c, size_t y, size_t x, size_t z = 0) const;
 };
 
 // The loops of a sum over input channels, kernel rows and kernel columns, outermost first.
@@ -25,14 +26,16 @@ enum class term_order : uint8_t { row_column_channel, channel_row_column, row_ch
 struct convolution {
   size_t images = 1, groups = 1;
   size_t inputs = 1, outputs = 1;        // channels of a group
-  window_axis rows, columns;             // `out` counts what is written; windows outside of the input meet zeros
-  image_planes input, output;            // apart from each other
+  window_axis rows{}, columns{};         // `out` counts what is written; windows outside of the input meet zeros
+  window_axis slices{};                  // of volumes, whose kernels have them between input channels and rows
+  image_planes input{}, output{};        // apart from each other
   const float* weights = nullptr;        // [output channel][input channel][row][column], group after group,
   bool are_panels = false;               // or panels of 32 output channels: see weights.h
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements
   term_order order = term_order::row_column_channel;
   bool winograd = false;                 // 3 x 3 at stride and dilation 1: fewer products, other last bits
+  bool skips_outside = false;  // leaves terms outside of the input out: weights may be infinite, or no numbers
   size_t threads = 0;                    // at the most; 0: one per core
 };
 

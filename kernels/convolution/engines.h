@@ -8,9 +8,30 @@
 
 namespace velt {
 
+// Every slice of a volume's output is an image for them, and every slice that a window sees a channel: `images` and
+// `inputs` count these.
 void convolve_by_panels(const convolution& of);      // of.weights are panels
 void convolve_by_winograd(const convolution& of);    // the same weights, 3 x 3 at stride and dilation 1
 void convolve_by_planes(const convolution& of);      // for few output channels: of.weights as they come
+void convolve_inside(const convolution& of);         // term by term, without those outside of the input
+
+constexpr bool has_volumes(const convolution& of) {
+  return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
+}
+
+// Where an image's channel lies. That of the input is null outside of the volume.
+inline const void* input_at(const convolution& of, size_t image, size_t channel, size_t y, size_t x) {
+  if (!has_volumes(of)) return of.input.at(image, channel, y, x);
+  const auto out = static_cast<size_t>(of.slices.out), window = static_cast<size_t>(of.slices.window);
+  const int64_t slice = static_cast<int64_t>(image % out) * of.slices.step - of.slices.before +
+                        static_cast<int64_t>(channel % window) * of.slices.dilation;
+  if (slice < 0 || slice >= of.slices.in) return nullptr;
+  return of.input.at(image / out, channel / window, y, x, static_cast<size_t>(slice));
+}
+inline void* output_at(const convolution& of, size_t image, size_t channel, size_t y, size_t x) {
+  const auto out = static_cast<size_t>(of.slices.out);
+  return out == 1 ? of.output.at(image, channel, y, x) : of.output.at(image / out, channel, y, x, image % out);
+}
 
 // Calls f(input channel, kernel row, kernel column) for each term of a sum in its order.
 template <class F> void for_each_term(const convolution& of, F&& f) {

@@ -59,7 +59,7 @@ class plane_convolution {
       const size_t end = std::min(pieces, (i + 1) * together);
       for (size_t piece = i * together; piece < end; ++piece)
         compute(piece / bands / of_.groups, piece / bands % of_.groups, piece % bands * band_,
-                piece == i * together || bands > 1);
+                piece == i * together || bands > 1 || has_volumes(of_));
     });
   }
 
@@ -99,9 +99,10 @@ class plane_convolution {
           const range down = elements_of_phase(y.real, row, step_y, rows_.length),
                       across = elements_of_phase(x.real, column, step_x, columns_.length);
           if (down.begin == down.end || across.begin == across.end) continue;
-          const void* const from = of_.input.at(image, group * of_.inputs + c,
-                                                y.begin + down.begin * step_y + row - y.real.begin,
-                                                x.begin + across.begin * step_x + column - x.real.begin);
+          const void* const from = input_at(of_, image, group * of_.inputs + c,
+                                            y.begin + down.begin * step_y + row - y.real.begin,
+                                            x.begin + across.begin * step_x + column - x.real.begin);
+          if (!from) continue;
           stage_rows(from, down.end - down.begin, across.end - across.begin,
                      to + down.begin * columns_.length + across.begin);
         }
@@ -109,7 +110,9 @@ class plane_convolution {
 
   // Which of the elements phase, phase + step, ... lie in `real`.
   static range elements_of_phase(range real, size_t phase, size_t step, size_t most) {
-    const auto count_below = [&](size_t end) { return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, most); };
+    const auto count_below = [&](size_t end) {
+      return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, most);
+    };
     return {count_below(real.begin), count_below(real.end)};
   }
 
@@ -128,10 +131,11 @@ class plane_convolution {
     const image_planes& out = of_.output;
     if (out.type == VELTDataTypeFloat32 && out.column == 1)
       return kernels_.copy_rows({lines, static_cast<ptrdiff_t>(columns_.length), 1, rows, n,
-                                 static_cast<float*>(out.at(image, channel, y, 0)), static_cast<size_t>(out.row)});
+                                 static_cast<float*>(output_at(of_, image, channel, y, 0)),
+                                 static_cast<size_t>(out.row)});
     for (size_t r = 0; r < rows; ++r, lines += columns_.length) {
-      if (out.column == 1) narrow_.run(n, lines, out.at(image, channel, y + r, 0));
-      else for (size_t i = 0; i < n; ++i) narrow_.run(1, lines + i, out.at(image, channel, y + r, i));
+      if (out.column == 1) narrow_.run(n, lines, output_at(of_, image, channel, y + r, 0));
+      else for (size_t i = 0; i < n; ++i) narrow_.run(1, lines + i, output_at(of_, image, channel, y + r, i));
     }
   }
 

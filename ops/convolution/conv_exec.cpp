@@ -136,8 +136,8 @@ int execute_conv_version_2_dynamic_op(const OpCall& call) {
   return run(of, {record.weights_layout, record.weights_type, weights}, bias, record.bias_type);
 }
 
-int execute_conv_manipulate_input_op(const OpCall& call) {
-  const auto& record = op_params<conv_transpose_expand_params>(call);
+template <class Record> static int spread_apart(const OpCall& call) {
+  const auto& record = op_params<Record>(call);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0) return 0;
   if (!to.data || !from.data) return -1;
@@ -156,6 +156,11 @@ int execute_conv_manipulate_input_op(const OpCall& call) {
   const int status = run_copy(*fill, record.single_thread, to.data, to.data_type, &nothing, to.data_type);
   return status ? status
                 : run_copy(*move, record.single_thread, to.data, to.data_type, from.data, from.data_type);
+}
+
+int execute_conv_manipulate_input_op(const OpCall& call) { return spread_apart<conv_transpose_expand_params>(call); }
+int execute_conv_manipulate_input_3d_op(const OpCall& call) {
+  return spread_apart<conv_transpose_3d_expand_params>(call);
 }
 
 }  // namespace velt

@@ -41,28 +41,19 @@ void turn_on_its_side(conv_layer_parameters& layer) {
   std::swap(layer.pad[1], layer.pad[3]);
 }
 
-std::string list(const auto& numbers, const char* separator = ",") {
+}  // namespace
+
+std::string list_numbers(std::span<const int64_t> numbers) {
   std::string text;
-  for (const auto n : numbers) text += (text.empty() ? "" : separator) + std::to_string(static_cast<uint64_t>(n));
+  for (const int64_t n : numbers) text += (text.empty() ? "" : ",") + std::to_string(static_cast<uint64_t>(n));
   return "[" + text + "]";
 }
 
-}  // namespace
-
-std::string conv::to_string() const {
-  const Tensor* bias = find_input("bias");
-  return output("output")->name() + " = conv(x=" + input("input")->name() + ", weights=" + input("weights")->name() +
-         ", bias=" + (bias ? bias->name() : "<none>") + ", " + list_windows() + ")";
-}
+std::string conv::to_string() const { return describe_convolution(); }
 
 int conv::validate() {
   constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
   return check_types(*this, types, "conv op only supports fp16 and fp32 operands");
-}
-
-std::string conv_base::list_windows() const {
-  return "strides=" + list(strides) + ", pad=" + list(pads) + ", dilation=" + list(dilations) +
-         ", groups=" + std::to_string(groups);
 }
 
 conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor& to) const {

@@ -1,29 +1,23 @@
 // Convolutions of one and two dimensions, plain and transposed.
 #pragma once
 
-#include "graph/compiler/operation.h"
 #include "ops/activation/activation_op.h"
 #include "ops/convolution/choice.h"
-#include "ops/convolution/records.h"
+#include "ops/convolution/window_op.h"
 
-#include <array>
 #include <memory>
 
 namespace velt::graph_compiler::op {
 
-// How windows lie on an image: what a convolution and its gradient have in common. A convolution of one dimension is
-// one of images that are one row high.
-class conv_base : public Operation {
+// What a convolution and its gradient have in common. A convolution of one dimension is one of images that are one row
+// high.
+class conv_base : public window_op<2> {
  public:
-  std::array<int64_t, 2> strides{1, 1}, dilations{1, 1}, kernel{1, 1};       // height, width
-  std::array<int64_t, 4> pads{}, end_excess{};       // top, bottom, left, right; see `make_pads_symmetric`
-  int64_t groups = 1;
-  conv_pad_type pad_type = conv_pad_type::given;     // anything else: the run works the pads out
+  std::array<int64_t, 4> end_excess{};               // top, bottom, left, right; see `make_pads_symmetric`
 
  protected:
   // The layer that leads from one image tensor to another.
   conv_layer_parameters describe_layer(const Tensor& from, const Tensor& to) const;
-  std::string list_windows() const;
 
   // Kernels take pads of one size on both sides; the larger one in front may serve for both, and `end_excess` says by
   // how much the end is too large. Others stay as they are.
@@ -34,7 +28,6 @@ class conv_base : public Operation {
 class conv : public conv_base {
  public:
   bool transposed = false;
-  std::vector<int64_t> output_shape;
   std::unique_ptr<elementwise_activation> activation;
 
   std::string to_string() const override;

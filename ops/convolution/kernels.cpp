@@ -119,11 +119,22 @@ bool verify(const conv_gradient_params& record, const Operands& operands) {
   return rank == 3 || rank == 4;
 }
 
-bool verify(const conv_transpose_expand_params& record, const Operands& operands) {
-  const uint32_t rank = operands.input().rank;
+namespace {
+
+bool verify_expansion(std::span<const uint64_t> factors, const Operands& operands) {
   const VELTDataType type = type_of(operands, operands.input());
-  return (rank == 3 || rank == 4) && operands.output().rank == rank && type == type_of(operands, operands.output()) &&
-         is_floating(type) && record.factor[0] - 1 < most && (rank == 3 || record.factor[1] - 1 < most);
+  return operands.output().rank == operands.input().rank && type == type_of(operands, operands.output()) &&
+         is_floating(type) && operands.input().rank == factors.size() + 2 &&
+         std::ranges::all_of(factors, [](uint64_t factor) { return factor - 1 < most; });
+}
+
+}  // namespace
+
+bool verify(const conv_transpose_expand_params& record, const Operands& operands) {
+  return verify_expansion(std::span(record.factor, operands.input().rank == 3 ? 1 : 2), operands);
+}
+bool verify(const conv_transpose_3d_expand_params& record, const Operands& operands) {
+  return verify_expansion(record.factor, operands);
 }
 
 namespace {
@@ -135,19 +146,14 @@ int deduce_conv_dynamic_shape(const ShapeCall& call) {
   result[1] = static_cast<int64_t>(record.outputs);
   for (size_t k = 2; k < from.rank; ++k) {
     const size_t axis = from.rank - 1 - k;                // x, y
-    const auto stride = static_cast<int64_t>(record.stride[axis]),
-               span = static_cast<int64_t>((record.kernel[axis] - 1) * record.dilation[axis] + 1);
     if (from[k] < 0) continue;
-    if (record.pad_type != conv_pad_type::given) {
-      result[k] = (from[k] + stride - 1) / stride;
-      continue;
-    }
-    const auto padded = from[k] + static_cast<int64_t>(record.pad[2 * axis] + record.pad[2 * axis + 1] -
-                                                       (axis ? record.height_excess : record.width_excess));
-    if (padded < span)
-      return call.fail(2, "VELT convolution: Error in shape deduction: dilated kernel size should not be smaller than "
-                          "padded input.");
-    result[k] = (padded - span) / stride + 1;
+    const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
+    const int64_t padding = i(record.pad[2 * axis] + record.pad[2 * axis + 1]) -
+                            i(axis ? record.height_excess : record.width_excess);
+    const auto windows = count_windows(from[k], padding, i(record.kernel[axis]), i(record.stride[axis]),
+                                       i(record.dilation[axis]), record.pad_type);
+    if (!windows) return call.fail(2, kernel_too_large);
+    result[k] = *windows;
   }
   return write_sizes(call, {}, result);
 }
@@ -157,8 +163,8 @@ int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   return op_params<conv_gradient_params>(call).has_input_grad ? write_sizes(call, {}, input_sizes(call, 1)) : 0;
 }
 
-int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
-  const auto& record = op_params<conv_transpose_expand_params>(call);
+template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
+  const auto& record = op_params<Record>(call);
   QEF::shape result = input_sizes(call);
   for (size_t k = 2; k < result.rank; ++k)
     if (result[k] >= 0)
@@ -183,7 +189,11 @@ constexpr kernel_row rows[] = {
     kernel<conv_gradient_params>(KERNEL_CONV_CREATE_APPLY_BACKWARD, "KERNEL_CONV_CREATE_APPLY_BACKWARD", 1, 3,
                                  execute_conv_create_apply_backward_op, deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_expand_params>(KERNEL_CONV_TRANS_EXPAND_INPUT, "KERNEL_CONV_TRANS_EXPAND_INPUT", 1, 1,
-                                         execute_conv_manipulate_input_op, deduce_conv_manipulate_input_shape),
+                                         execute_conv_manipulate_input_op,
+                                         deduce_conv_manipulate_input_shape<conv_transpose_expand_params>),
+    kernel<conv_transpose_3d_expand_params>(KERNEL_CONV_TRANS_3D_EXPAND_INPUT, "KERNEL_CONV_TRANS_3D_EXPAND_INPUT", 1,
+                                            1, execute_conv_manipulate_input_3d_op,
+                                            deduce_conv_manipulate_input_shape<conv_transpose_3d_expand_params>),
 };
 
 }  // namespace

@@ -12,7 +12,12 @@ enum ConvolutionKernel : uint32_t {
   KERNEL_CONV_SPECIAL = 0x507,
   KERNEL_CONV_VERSION_2_DYNAMIC = 0x509,
   KERNEL_CONV_CREATE_APPLY_BACKWARD = 0x580,
-  KERNEL_CONV_TRANS_EXPAND_INPUT = 0x600
+  KERNEL_CONV_3D = 0x5f0,
+  KERNEL_CONV_TRANS_3D_INTEL = 0x5f9,
+  KERNEL_CONV_3D_SME2_0 = 0x5fa,
+  KERNEL_CONV_TRANS_3D_SME2_0 = 0x5fb,
+  KERNEL_CONV_TRANS_EXPAND_INPUT = 0x600,
+  KERNEL_CONV_TRANS_3D_EXPAND_INPUT = 0x602
 };
 
 enum class conv_pad_type : uint8_t { given, same, same_lower };      // "same": known when the sizes are
@@ -54,16 +59,30 @@ struct conv_gradient_params {
 };
 static_assert(sizeof(conv_gradient_params) == 688);
 
-struct conv_transpose_expand_params {
+template <size_t N> struct conv_expand_params {
   uint8_t single_thread, reserved[7];
-  uint64_t factor[2];                    // of the spatial dimensions, the outermost first
+  uint64_t factor[N];                    // of the spatial dimensions, the outermost first
 };
-static_assert(sizeof(conv_transpose_expand_params) == 24);
+using conv_transpose_expand_params = conv_expand_params<2>;
+using conv_transpose_3d_expand_params = conv_expand_params<3>;
+static_assert(sizeof(conv_transpose_expand_params) == 24 && sizeof(conv_transpose_3d_expand_params) == 32);
+
+struct velt_graph_conv3d_params {        // depth, height, width
+  uint64_t kernel_size[3], strides[3], dilations[3], pad[6], groups;
+  uint8_t has_bias, reserved0;
+  conv_pad_type pad_type;
+  uint8_t reserved1;
+  VELTDataType compute_type;
+  uint64_t reserved2;
+};
+static_assert(sizeof(velt_graph_conv3d_params) == 144);
 
 bool verify(const conv_version_2_params& record, const Operands& operands);
 bool verify(const compact_convolution_params& record, const Operands& operands);
 bool verify(const conv_dynamic_params& record, const Operands& operands);
 bool verify(const conv_gradient_params& record, const Operands& operands);
 bool verify(const conv_transpose_expand_params& record, const Operands& operands);
+bool verify(const conv_transpose_3d_expand_params& record, const Operands& operands);
+bool verify(const velt_graph_conv3d_params& record, const Operands& operands);
 
 }  // namespace velt

@@ -7,6 +7,24 @@
 
 namespace velt {
 
+uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments query) {
+  uint64_t bytes = 0;
+  query.workspace_size = &bytes;
+  const bool is_fp32 = query.a.data_type == VELTDataTypeFloat32 && query.b.data_type == VELTDataTypeFloat32 &&
+                       query.c_type == VELTDataTypeFloat32;
+  switch (back_end) {
+    case product_back_end::intel64:
+      if (is_fp32) internal_gemm(query);                   // which refuses other types, with a message
+      break;
+    case product_back_end::neon: arm64_gemm_launcher(query); break;
+    case product_back_end::vxa1: zek_gemm(zek_generation::zek1, query); break;
+    case product_back_end::vxa2: zek_gemm(zek_generation::zek2, query); break;
+    case product_back_end::vxa3: zek_gemm(zek_generation::zek3, query); break;
+    case product_back_end::sme2: sme2_gemm(query); break;
+  }
+  return bytes;
+}
+
 uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& p,
                               StorageInfo right, StorageInfo left, const product_types& types) {
   constexpr uint32_t sums_as_result = 3;
@@ -14,35 +32,18 @@ uint64_t product_scratch_size(product_back_end back_end, int32_t target, const v
     if (stride) storage.row_bytes = stride * get_data_size(storage.data_type);
     return storage;
   };
-  uint64_t bytes = 0;
-  gemm_arguments query{.target = target,
-                       .transpose_a = p.transpose_y != 0,
-                       .transpose_b = p.transpose_x != 0,
-                       .m = p.columns,
-                       .n = p.rows,
-                       .k = p.inner,
-                       .a = with_stride(right, p.right_row_stride),
-                       .b = with_stride(left, p.left_row_stride),
-                       .c_type = types.out,
-                       .ldc = p.out_row_stride,
-                       .accumulation = p.compute_type == VELTDataTypeFloat16 ? sums_as_result : 0,
-                       .workspace_size = &bytes};
-  const bool is_fp32 = right.data_type == VELTDataTypeFloat32 && left.data_type == VELTDataTypeFloat32 &&
-                       types.out == VELTDataTypeFloat32;
-  switch (back_end) {
-    case product_back_end::intel64:
-      if (is_fp32) internal_gemm(query);                   // which refuses other types, with a message
-      break;
-    case product_back_end::neon: arm64_gemm_launcher(query); break;
-    case product_back_end::vxa1:
-      query.bias_type = types.bias;
-      zek_gemm(zek_generation::zek1, query);
-      break;
-    case product_back_end::vxa2: zek_gemm(zek_generation::zek2, query); break;
-    case product_back_end::vxa3: zek_gemm(zek_generation::zek3, query); break;
-    case product_back_end::sme2: sme2_gemm(query); break;
-  }
-  return bytes;
+  return gemm_workspace_size(back_end, {.target = target,
+                                        .transpose_a = p.transpose_y != 0,
+                                        .transpose_b = p.transpose_x != 0,
+                                        .m = p.columns,
+                                        .n = p.rows,
+                                        .k = p.inner,
+                                        .a = with_stride(right, p.right_row_stride),
+                                        .b = with_stride(left, p.left_row_stride),
+                                        .c_type = types.out,
+                                        .ldc = p.out_row_stride,
+                                        .bias_type = back_end == product_back_end::vxa1 ? types.bias : 0,
+                                        .accumulation = p.compute_type == VELTDataTypeFloat16 ? sums_as_result : 0});
 }
 
 namespace graph_compiler {

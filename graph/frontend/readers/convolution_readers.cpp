@@ -1,5 +1,6 @@
 // Convolutions and transposed convolutions.
 #include "graph/frontend/readers/readers.h"
+#include "ops/convolution/conv_3d_op.h"
 #include "ops/convolution/conv_grad_op.h"
 
 #include <algorithm>
@@ -12,29 +13,35 @@ int64_t padding_for_same(int64_t size, int64_t stride, int64_t span) {
   return std::max<int64_t>(0, ((size + stride - 1) / stride - 1) * stride + span - size);
 }
 
-// Windows of `rank` - 2 dimensions: a row has only a width. Answers whether the pads are known, and else how the model
-// calls them.
-struct pads_read { bool done; std::string how; };
-template <class Op> pads_read read_windows(Reading<Op>& reading, const Tensor& weights, size_t rank) {
+// The model's dimension 2 is the operation's first one, but for rows: they are images that are one row high.
+template <class Op> size_t first_axis(const Op& op) { return Op::dimensions + 2 - op.input("input")->rank(); }
+
+// Answers how the model calls the pads that are not known yet.
+template <class Op> std::string read_windows(Reading<Op>& reading, const Tensor& weights) {
   Op& op = *reading.op;
-  const size_t first_axis = 4 - rank;
-  for (size_t axis = first_axis; axis < 2; ++axis) op.kernel[axis] = weights.shape[2 + axis - first_axis];
+  const size_t first = first_axis(op);
+  std::copy(weights.shape.begin() + 2, weights.shape.end(), op.kernel.begin() + ptrdiff_t(first));
   const auto read = [&](const char* name, auto& numbers) {
     const std::vector<int64_t> given = reading.ints(name);
-    const size_t first = numbers.size() / 2 * first_axis;
-    std::copy_n(given.begin(), std::min(given.size(), numbers.size() - first), numbers.begin() + ptrdiff_t(first));
+    const size_t skipped = numbers.size() / Op::dimensions * first;
+    std::copy_n(given.begin(), std::min(given.size(), numbers.size() - skipped), numbers.begin() + ptrdiff_t(skipped));
   };
   read("strides", op.strides);
   read("dilations", op.dilations);
   op.groups = reading.template constant<int32_t>("groups", 1);
   const auto how = reading.template constant<std::string>("pad_type", "");
   if (how == "custom") read("pad", op.pads);
-  return {how == "custom" || how == "valid", how};
+  return how == "custom" || how == "valid" ? std::string() : how;
+}
+
+template <class Op> void split_pads(Op& op, size_t axis, int64_t all, bool larger_first = false) {
+  op.pads[2 * axis] = larger_first ? all - all / 2 : all / 2;
+  op.pads[2 * axis + 1] = all - op.pads[2 * axis];
 }
 
 // The pads that make `to` as large as `from`, its size divided by the strides. Where sizes are open, the run finds
 // them.
-void fit_same_pads(op::conv_base& op, conv_pad_type how, const size_list& from, const size_list& to) {
+template <class Op> void fit_same_pads(Op& op, conv_pad_type how, const size_list& from, const size_list& to) {
   const auto is_open = [](const size_list& sizes) {
     return std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size < 0; });
   };
@@ -42,46 +49,52 @@ void fit_same_pads(op::conv_base& op, conv_pad_type how, const size_list& from, 
     op.pad_type = how;
     return;
   }
-  const size_t first_axis = 4 - from.size();
-  for (size_t axis = first_axis; axis < 2; ++axis) {
-    const int64_t span = op.dilations[axis] * (op.kernel[axis] - 1) + 1,
-                  all = padding_for_same(from[2 + axis - first_axis], op.strides[axis], span);
-    op.pads[2 * axis] = how == conv_pad_type::same ? all / 2 : all - all / 2;
-    op.pads[2 * axis + 1] = all - op.pads[2 * axis];
-  }
+  const size_t first = first_axis(op);
+  for (size_t axis = first; axis < Op::dimensions; ++axis)
+    split_pads(
+        op, axis,
+        padding_for_same(from[2 + axis - first], op.strides[axis], op.dilations[axis] * (op.kernel[axis] - 1) + 1),
+        how == conv_pad_type::same_lower);
 }
 
-void read_same_pads(Reading<op::conv>& reading, const std::string& how, size_t first_axis) {
-  op::conv& conv = *reading.op;
+template <class Op> void read_same_pads(Reading<Op>& reading, const std::string& how) {
+  Op& conv = *reading.op;
   if (how != "same" && (how != "same_lower" || conv.transposed))
-    reading.fail((conv.transposed ? " Unsupported conv pad type " : "Unsupported conv pad type ") + how);
+    reading.fail(
+        (conv.transposed && Op::dimensions == 2 ? " Unsupported conv pad type " : "Unsupported conv pad type ") + how);
   if (!conv.transposed)
     return fit_same_pads(conv, how == "same" ? conv_pad_type::same : conv_pad_type::same_lower,
                          conv.input("input")->shape, conv.output("output")->shape);
-  for (size_t axis = first_axis; axis < 2; ++axis) {
-    const int64_t all = std::max<int64_t>(0, conv.dilations[axis] * (conv.kernel[axis] - 1) + 1 - conv.strides[axis]);
-    conv.pads[2 * axis] = all / 2;
-    conv.pads[2 * axis + 1] = all - all / 2;
-  }
+  for (size_t axis = first_axis(conv); axis < Op::dimensions; ++axis)
+    split_pads(conv, axis,
+               std::max<int64_t>(0, conv.dilations[axis] * (conv.kernel[axis] - 1) + 1 - conv.strides[axis]));
+  if constexpr (Op::dimensions == 3) conv.pad_type = conv_pad_type::same;
 }
 
-int read_conv(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
+template <class Op>
+int read_conv(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names, Tensor* x,
               bool transposed) {
+  Reading<Op> reading(context, source, names);
+  Op& conv = *reading.op;
+  conv.transposed = transposed;
+  conv.set_input("input", x);
+  const std::string same = read_windows(reading, reading.input("weights", "weight"));
+  reading.output("output");
+  if (!same.empty()) read_same_pads(reading, same);
+  if (Tensor* bias = read_optional_tensor_argument(context, source, "bias")) conv.set_input("bias", bias);
+  reading.finish();
+  conv.lower();
+  return 0;
+}
+
+int read_any_conv(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
+                  bool transposed) {
   return attempt(context, source, [&] {
-    Reading<op::conv> reading(context, source, names);
-    op::conv& conv = *reading.op;
-    conv.transposed = transposed;
-    const size_t rank = reading.input("input", "x", 0, " Failed to parse input argument").rank();
-    if (rank != 3 && rank != 4) reading.fail("only 1d, 2d and 3d convolutions are supported");
-    const Tensor& weights = reading.input("weights", "weight");
-    const auto [has_pads, how] = read_windows(reading, weights, rank);
-    conv.output_shape = reading.ints("output_shape");
-    reading.output("output");
-    if (!has_pads) read_same_pads(reading, how, 4 - rank);
-    if (Tensor* bias = read_optional_tensor_argument(context, source, "bias")) conv.set_input("bias", bias);
-    reading.finish();
-    conv.lower();
-    return 0;
+    Tensor* const x = read_tensor_argument(context, source, "x", 0);
+    if (!x) throw ReadFailure{MessageLevel::error, " Failed to parse input argument"};
+    if (x->rank() < 3 || x->rank() > 5)
+      throw ReadFailure{MessageLevel::error, "only 1d, 2d and 3d convolutions are supported"};
+    return (x->rank() == 5 ? read_conv<op::conv_3d> : read_conv<op::conv>)(context, source, names, x, transposed);
   });
 }
 
@@ -95,9 +108,9 @@ int read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& sourc
     grad.has_input_grad = reading.constant("has_input_grad", false);
     grad.has_weight_grad = reading.constant("has_weight_grad", false);
     grad.has_bias_grad = reading.constant("has_bias_grad", false);
-    const auto [has_pads, how] = read_windows(reading, reading.input("weights", "weight"), rank);
-    if (!has_pads && how != "same") reading.fail("Unsupported conv pad type " + how);
-    if (!has_pads) fit_same_pads(grad, conv_pad_type::same, grad.input("input")->shape, grad.input("dy")->shape);
+    const std::string how = read_windows(reading, reading.input("weights", "weight"));
+    if (!how.empty() && how != "same") reading.fail("Unsupported conv pad type " + how);
+    if (!how.empty()) fit_same_pads(grad, conv_pad_type::same, grad.input("input")->shape, grad.input("dy")->shape);
     if (grad.groups > 1) reading.fail("Group conv_grad is not yet supported");
     size_t next = 0;
     if (grad.has_input_grad) reading.output("dx", next++);
@@ -116,7 +129,7 @@ ReaderRows convolution_readers() {
   for (const bool transposed : {false, true})
     add_rows(rows, {transposed ? "conv_transpose" : "conv"},
              [=](ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-               return read_conv(context, source, names, transposed);
+               return read_any_conv(context, source, names, transposed);
              });
   add_rows(rows, {"conv_grad"}, read_conv_grad);
   return rows;

@@ -44,8 +44,8 @@ template <class T> struct layer {
   ptrdiff_t in_plane, out_plane;
 
   layer(size_t groups, size_t inputs, size_t outputs, const window_axis& rows, const window_axis& columns,
-        size_t images)
-      : w(numbers<T>(groups * outputs * inputs * static_cast<size_t>(rows.window * columns.window))),
+        size_t images, const window_axis& slices = {})
+      : w(numbers<T>(groups * outputs * inputs * static_cast<size_t>(slices.window * rows.window * columns.window))),
         bias(numbers<float>(groups * outputs)) {
     of.images = images;
     of.groups = groups;
@@ -53,20 +53,24 @@ template <class T> struct layer {
     of.outputs = outputs;
     of.rows = rows;
     of.columns = columns;
+    of.slices = slices;
     of.activation.function = VELTActivationFunctionReLU;
     in_plane = rows.in * columns.in + 3;
     out_plane = rows.out * (columns.out + 1) + 2;
-    x = numbers<T>(images * groups * inputs * static_cast<size_t>(in_plane));
-    y.assign(images * groups * outputs * static_cast<size_t>(out_plane), T{});
-    of.input = {x.data(), code_of<T>, in_plane * static_cast<ptrdiff_t>(groups * inputs), in_plane, columns.in, 1};
-    of.output = {y.data(), code_of<T>, out_plane * static_cast<ptrdiff_t>(groups * outputs), out_plane, columns.out + 1,
-                 1};
+    const ptrdiff_t in_channel = in_plane * slices.in, out_channel = out_plane * slices.out;
+    x = numbers<T>(images * groups * inputs * static_cast<size_t>(in_channel));
+    y.assign(images * groups * outputs * static_cast<size_t>(out_channel), T{});
+    of.input = {x.data(), code_of<T>, in_channel * static_cast<ptrdiff_t>(groups * inputs), in_channel, columns.in, 1,
+                in_plane};
+    of.output = {y.data(), code_of<T>, out_channel * static_cast<ptrdiff_t>(groups * outputs), out_channel,
+                 columns.out + 1, 1, out_plane};
     const size_t each = panel_elements(outputs, w.size() / groups / outputs, panel_width);
     panels.resize(groups * each);
     for (size_t g = 0; g < groups; ++g) {
       view weights;
       weights.rank = 4;
-      const size_t sizes[] = {outputs, inputs, static_cast<size_t>(rows.window), static_cast<size_t>(columns.window)};
+      const size_t sizes[] = {outputs, inputs * static_cast<size_t>(slices.window), static_cast<size_t>(rows.window),
+                              static_cast<size_t>(columns.window)};
       for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k]) {
         weights.size[k] = sizes[k];
         weights.stride[k] = static_cast<ptrdiff_t>(stride);
@@ -85,35 +89,40 @@ template <class T> struct layer {
     of.weights = of.are_panels ? panels.data() : reinterpret_cast<const float*>(w.data());
   }
 
-  float expected(size_t image, size_t channel, int64_t oy, int64_t ox) const {
-    const size_t group = channel / of.outputs, height = static_cast<size_t>(of.rows.window),
-                 width = static_cast<size_t>(of.columns.window);
+  // The slices of a channel's kernel count as channels.
+  float expected(size_t image, size_t channel, int64_t oz, int64_t oy, int64_t ox) const {
+    const size_t group = channel / of.outputs, depth = static_cast<size_t>(of.slices.window),
+                 height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window),
+                 inputs = of.inputs * depth;
     volatile float sum = 0;
     const auto add = [&](size_t c, size_t ky, size_t kx) {
-      const int64_t iy = oy * of.rows.step - of.rows.before + static_cast<int64_t>(ky) * of.rows.dilation,
-                    ix = ox * of.columns.step - of.columns.before + static_cast<int64_t>(kx) * of.columns.dilation;
-      const bool inside = iy >= 0 && iy < of.rows.in && ix >= 0 && ix < of.columns.in;
+      const auto find = [](const window_axis& axis, int64_t out, size_t place, bool& inside) {
+        const int64_t at = out * axis.step - axis.before + static_cast<int64_t>(place) * axis.dilation;
+        inside = inside && at >= 0 && at < axis.in;
+        return static_cast<size_t>(at);
+      };
+      bool inside = true;
+      const size_t iz = find(of.slices, oz, c % depth, inside), iy = find(of.rows, oy, ky, inside),
+                   ix = find(of.columns, ox, kx, inside);
       const float value =
-          inside ? to_float(*static_cast<const T*>(of.input.at(image, group * of.inputs + c, static_cast<size_t>(iy),
-                                                               static_cast<size_t>(ix))))
-                 : 0;
-      const volatile float product = value * to_float(w[((channel * of.inputs + c) * height + ky) * width + kx]);
+          inside ? to_float(*static_cast<const T*>(of.input.at(image, group * of.inputs + c / depth, iy, ix, iz))) : 0;
+      const volatile float product = value * to_float(w[((channel * inputs + c) * height + ky) * width + kx]);
       sum = sum + product;
     };
     switch (of.order) {
       case term_order::row_column_channel:
         for (size_t ky = 0; ky < height; ++ky)
           for (size_t kx = 0; kx < width; ++kx)
-            for (size_t c = 0; c < of.inputs; ++c) add(c, ky, kx);
+            for (size_t c = 0; c < inputs; ++c) add(c, ky, kx);
         break;
       case term_order::channel_row_column:
-        for (size_t c = 0; c < of.inputs; ++c)
+        for (size_t c = 0; c < inputs; ++c)
           for (size_t ky = 0; ky < height; ++ky)
             for (size_t kx = 0; kx < width; ++kx) add(c, ky, kx);
         break;
       case term_order::row_channel_column:
         for (size_t ky = 0; ky < height; ++ky)
-          for (size_t c = 0; c < of.inputs; ++c)
+          for (size_t c = 0; c < inputs; ++c)
             for (size_t kx = 0; kx < width; ++kx) add(c, ky, kx);
     }
     return to_float(from_float<T>(std::max(sum + bias[channel], 0.0f)));
@@ -122,12 +131,13 @@ template <class T> struct layer {
   void check() const {
     for (size_t i = 0; i < of.images; ++i)
       for (size_t k = 0; k < of.groups * of.outputs; ++k)
-        for (int64_t oy = 0; oy < of.rows.out; ++oy)
-          for (int64_t ox = 0; ox < of.columns.out; ++ox)
-            ASSERT_EQ(
-                to_float(*static_cast<const T*>(of.output.at(i, k, static_cast<size_t>(oy), static_cast<size_t>(ox)))),
-                expected(i, k, oy, ox))
-                << i << " " << k << " " << oy << " " << ox;
+        for (int64_t oz = 0; oz < of.slices.out; ++oz)
+          for (int64_t oy = 0; oy < of.rows.out; ++oy)
+            for (int64_t ox = 0; ox < of.columns.out; ++ox)
+              ASSERT_EQ(to_float(*static_cast<const T*>(of.output.at(
+                            i, k, static_cast<size_t>(oy), static_cast<size_t>(ox), static_cast<size_t>(oz)))),
+                        expected(i, k, oz, oy, ox))
+                  << i << " " << k << " " << oz << " " << oy << " " << ox;
     for (size_t gap = static_cast<size_t>(of.columns.out); gap < y.size(); gap += static_cast<size_t>(out_plane))
       ASSERT_EQ(to_float(y[gap]), 0);
   }
@@ -136,7 +146,9 @@ template <class T> struct layer {
 template <class T> void check_any_layer() {
   const size_t groups = below(3) ? 1 : 1 + below(4), inputs = below(4) ? 1 + below(40) : 1,
                outputs = 1 + below(below(3) ? 40 : 8);
-  layer<T> any(groups, inputs, outputs, any_axis(24), any_axis(40), 1 + below(3));
+  const bool is_volume = below(4) == 0;
+  layer<T> any(groups, inputs, outputs, any_axis(is_volume ? 9 : 24), any_axis(is_volume ? 12 : 40), 1 + below(3),
+               is_volume ? any_axis(6) : window_axis{});
   any.of.order = static_cast<term_order>(below(3));
   SCOPED_TRACE(testing::Message() << groups << " groups of " << inputs << " to " << outputs << ", " << any.of.rows.in
                                   << " x " << any.of.columns.in << ", kernel " << any.of.rows.window << " x "
@@ -155,6 +167,19 @@ TEST(Convolution, AnyLayerEqualsPlainLoops) {
     ASSERT_NO_FATAL_FAILURE(check_any_layer<float>());
     ASSERT_NO_FATAL_FAILURE(i % 5 ? void() : check_any_layer<half>());
     ASSERT_NO_FATAL_FAILURE(i % 10 ? void() : check_any_layer<bf16>());
+  }
+}
+
+TEST(Convolution, LeavesOutWhatIsNotThere) {
+  const float inf = INFINITY, weights[] = {inf, 1, 2}, x[] = {1, 2, 3};
+  float y[3];
+  for (const bool skips : {false, true}) {
+    convolution of{.columns = {3, 3, 3, 1, 1, 1}, .weights = weights, .skips_outside = skips};
+    of.input.data = const_cast<float*>(x);
+    of.output.data = y;
+    ASSERT_EQ(convolve(of), 0);
+    EXPECT_TRUE(skips ? y[0] == 5 : std::isnan(y[0]));
+    EXPECT_EQ(y[1], inf);
   }
 }
 

@@ -1,0 +1,55 @@
+// Without terms outside of the input. Only weights that are infinite, or no numbers, make a difference: nobody waits
+// for their results.
+#include "foundation/element.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/convolution/engines.h"
+#include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/weights.h"
+#include "platform/parallel.h"
+
+namespace velt {
+namespace {
+
+// The element of the input under a place of the kernel, from the start of the padded axis.
+bool is_inside(const window_axis& axis, size_t out, size_t place, size_t& at) {
+  const int64_t element =
+      static_cast<int64_t>(out) * axis.step - axis.before + static_cast<int64_t>(place) * axis.dilation;
+  at = static_cast<size_t>(element);
+  return element >= 0 && element < axis.in;
+}
+
+}  // namespace
+
+void convolve_inside(const convolution& of) {
+  const element_conversion widen(of.input.type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, of.output.type);
+  const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window), each = of.inputs * taps;
+  const size_t panels = of.are_panels ? panel_elements(of.outputs, each, panel_width) : 0;
+  const auto weight = [&](size_t group, size_t output, size_t place) {
+    return of.are_panels ? of.weights[group * panels + (output / panel_width * each + place) * panel_width +
+                                      output % panel_width]
+                         : of.weights[(group * of.outputs + output) * each + place];
+  };
+  const size_t channels = of.groups * of.outputs;
+  parallel_apply(of.images * channels, of.threads, [&](size_t i, size_t) {
+    const size_t image = i / channels, channel = i % channels, group = channel / of.outputs;
+    for (size_t y = 0; y < static_cast<size_t>(of.rows.out); ++y)
+      for (size_t x = 0; x < static_cast<size_t>(of.columns.out); ++x) {
+        float sum = 0;
+        for_each_term(of, [&](size_t c, size_t ky, size_t kx) {
+          size_t row, column;
+          if (!is_inside(of.rows, y, ky, row) || !is_inside(of.columns, x, kx, column)) return;
+          const void* const from = input_at(of, image, group * of.inputs + c, row, column);
+          if (!from) return;
+          float value;
+          widen.run(1, from, &value);
+          sum += value * weight(group, channel % of.outputs,
+                                c * taps + ky * static_cast<size_t>(of.columns.window) + kx);
+        });
+        apply_bias_and_activation(VELTDataTypeFloat32, &sum, &sum, of.activation, 1, of.bias ? of.bias[channel] : 0);
+        narrow.run(1, &sum, output_at(of, image, channel, y, x));
+      }
+  });
+}
+
+}  // namespace velt

@@ -1,0 +1,29 @@
+// Convolutions of three dimensions, plain and transposed.
+#pragma once
+
+#include "ops/convolution/window_op.h"
+
+namespace velt::graph_compiler::op {
+
+// "output" from "input" [N, C, D, H, W] and "weights" [O, C / groups, kD, kH, kW], or [C, O / groups, kD, kH, kW] of a
+// transposed one.
+class conv_3d : public window_op<3> {
+ public:
+  bool transposed = false;
+
+  std::string to_string() const override { return describe_convolution(); }
+  bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
+  int validate() override;
+  SupportedUnits supported_target_units() const override;
+  int finalize_kernel(TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+  // Once the operation is in its subgraph: a "bias" is added by an operation of its own.
+  void lower();
+
+ private:
+  velt_graph_conv3d_params make_record() const;
+  bool has_open_sizes() const;
+};
+
+}  // namespace velt::graph_compiler::op

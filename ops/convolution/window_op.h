@@ -1,0 +1,39 @@
+// What the operations of a graph that slide windows over N dimensions have in common.
+#pragma once
+
+#include "graph/compiler/operation.h"
+#include "ops/convolution/records.h"
+
+#include <array>
+
+namespace velt::graph_compiler::op {
+
+std::string list_numbers(std::span<const int64_t> numbers);      // "[1,2]"
+
+template <size_t N> class window_op : public Operation {
+ public:
+  static constexpr size_t dimensions = N;                // the outermost first
+  std::array<int64_t, N> strides = all_ones(), dilations = all_ones(), kernel = all_ones();
+  std::array<int64_t, 2 * N> pads{};                     // before and behind each dimension
+  int64_t groups = 1;
+  conv_pad_type pad_type = conv_pad_type::given;         // anything else: the run works the pads out
+
+ protected:
+  static constexpr std::array<int64_t, N> all_ones() {
+    std::array<int64_t, N> result;
+    result.fill(1);
+    return result;
+  }
+
+  std::string list_windows() const {
+    return "strides=" + list_numbers(strides) + ", pad=" + list_numbers(pads) +
+           ", dilation=" + list_numbers(dilations) + ", groups=" + std::to_string(groups);
+  }
+  std::string describe_convolution() const {
+    const Tensor* bias = find_input("bias");
+    return output("output")->name() + " = conv(x=" + input("input")->name() + ", weights=" + input("weights")->name() +
+           ", bias=" + (bias ? bias->name() : "<none>") + ", " + list_windows() + ")";
+  }
+};
+
+}  // namespace velt::graph_compiler::op
