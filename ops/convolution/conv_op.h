@@ -48,11 +48,18 @@ class conv : public conv_base {
   conv_layer_parameters make_layer_parameters() const;
 
  private:
-  // Local rewrites: each answers whether it applies here, and changes the graph when `apply` says so.
+  // Local rewrites, in the order in which they are tried: each answers whether it applies here, and changes the graph
+  // when `apply` says so.
+  using rewrite = bool (conv::*)(bool apply);
+  static const rewrite rewrites[];
   bool take_activation(bool apply);
   bool swap_copy_and_activation(bool apply);
+  bool take_slice(bool apply);
   bool skip_weights_cast(bool apply);
+  bool take_pad(bool apply);
   bool become_matvec(bool apply);
+  void replace_by_matvec();
+  void replace_by_matvecs();           // one for each group
   void lower_transposed();
   conv_choice choice() const;
   bool has_dynamic_weights() const { return input("weights")->has_dynamic_shape(); }

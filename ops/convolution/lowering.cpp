@@ -5,7 +5,6 @@
 #include "ops/convolution/neighbours.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
-#include "ops/data_movement/slice_op.h"
 
 #include <algorithm>
 
@@ -50,7 +49,7 @@ void conv::lower_transposed() {
   Neighbours builder(*this);
   Tensor *x = input("input"), *y = output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;            // of the pairs: a row has the last one only
-  bool is_open = x->has_dynamic_shape() || y->has_dynamic_shape();
+  const bool is_open = x->has_dynamic_shape() || y->has_dynamic_shape();
 
   if (strides != std::array<int64_t, 2>{1, 1}) {
     size_list shape = x->shape;
@@ -69,9 +68,7 @@ void conv::lower_transposed() {
 
   // The padding turned inside out; what would be negative is cut off the input.
   std::array<int64_t, 4> around{};
-  size_list begin(rank, 0), end = x->shape, shape = x->shape;
-  std::vector<int64_t> to_end(rank, 0);
-  to_end[0] = x->shape[0] < 0;
+  std::vector<Neighbours::taken> inner(rank);
   bool crops = false;
   for (size_t k = 2; k < rank; ++k) {
     const size_t axis = k - 2 + first_axis;
@@ -80,21 +77,9 @@ void conv::lower_transposed() {
     around[2 * axis] = std::max<int64_t>(before, 0);
     around[2 * axis + 1] = std::max<int64_t>(after, 0);
     crops |= before < 0 || after < 0;
-    begin[k] = std::max<int64_t>(-before, 0);
-    if (after < 0) end[k] = x->shape[k] < 0 ? after : x->shape[k] + after;
-    else to_end[k] = is_open;
-    if (shape[k] >= 0) shape[k] += std::min<int64_t>(before, 0) + std::min<int64_t>(after, 0);
+    inner[k] = {std::max<int64_t>(-before, 0), std::min<int64_t>(after, 0)};
   }
-  if (crops)
-    x = builder.add<slice>("slice", x, std::move(shape), "slice(of:" + x->name() + ")", [&](slice& op) {
-      op.begin = begin;
-      op.end = end;
-      op.stride.assign(rank, 1);
-      op.begin_mask.assign(rank, 0);
-      op.end_mask = to_end;
-      op.squeeze_mask.assign(rank, 0);
-      op.normalize_bounds();
-    });
+  if (crops) x = builder.add_part(x, inner, "slice(of:" + x->name() + ")");
 
   auto ordinary = std::make_unique<conv>();
   ordinary->pads = around;

@@ -5,24 +5,36 @@
 
 namespace velt::graph_compiler::op {
 
-// Adds them one by one: an operation of the given kind that reads `from`, and its result, which is answered.
+// Adds them one by one.
 class Neighbours {
  public:
   explicit Neighbours(Operation& of) : of_(of) {}
 
-  template <class Op> Tensor* add(const char* kind, Tensor* from, size_list shape, std::string name, auto&& set_up) {
-    auto made = std::make_unique<Op>();
+  // An operation that is complete but for its kind and its result, which is answered: a tensor like another one, in
+  // another shape.
+  Tensor* add(std::unique_ptr<Operation> made, const char* kind, const Tensor& like, size_list shape,
+              std::string name) {
     made->kind = kind;
-    made->type = std::string("internal.") + kind;
+    if (made->type.empty()) made->type = std::string("internal.") + kind;
     made->location = of_.location;
-    Tensor* result = add_clone(*of_.owner, *from, std::move(name));
+    Tensor* const result = add_clone(*of_.owner, like, std::move(name));
     result->set_shape(std::move(shape));
-    made->set_input("input", from);
     made->set_output("output", result);
-    set_up(*made);
     of_.owner->add_operation(std::move(made));
     return result;
   }
+
+  // One that reads `from`.
+  template <class Op> Tensor* add(const char* kind, Tensor* from, size_list shape, std::string name, auto&& set_up) {
+    auto made = std::make_unique<Op>();
+    made->set_input("input", from);
+    set_up(*made);
+    return add(std::move(made), kind, *from, std::move(shape), std::move(name));
+  }
+
+  // A part of a tensor. Ends of 0 and less count from the end of their dimension.
+  struct taken { int64_t begin = 0, end = 0, step = 1; };
+  Tensor* add_part(Tensor* from, std::span<const taken> dimensions, std::string name);
 
  private:
   Operation& of_;

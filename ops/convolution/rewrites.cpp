@@ -1,11 +1,12 @@
-// What a convolution takes over from its neighbours, and when it is something simpler.
+// What a convolution takes over from its neighbours.
 #include "foundation/element.h"
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_op.h"
 #include "ops/convolution/neighbours.h"
 #include "ops/data_movement/copy_op.h"
-#include "ops/data_movement/reshape_op.h"
-#include "ops/matvec/matvec_op.h"
+#include "ops/data_movement/pad/pad_op.h"
+#include "ops/data_movement/slice_op.h"
+#include "platform/qef/slice_rules.h"
 
 #include <algorithm>
 
@@ -83,72 +84,92 @@ bool conv::skip_weights_cast(bool apply) {
   return true;
 }
 
-// A kernel that covers its whole input gives one position: rows times a matrix.
-bool conv::become_matvec(bool apply) {
-  Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
-         *const b = find_input("bias");
-  const auto is_ours = [&](const Tensor* tensor) {
-    return !tensor || (tensor->is_constant() && tensor->is_contiguous() && sole_user(tensor) == this);
-  };
-  const auto has_open_sizes = [](const Tensor* tensor) {
-    return std::any_of(tensor->shape.begin() + 1, tensor->shape.end(), [](int64_t size) { return size < 0; });
-  };
-  const auto is_usual = [](VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; };
-  if (groups > 1 || has_open_sizes(x) || has_open_sizes(y) || !is_ours(w) || !is_ours(b) || !is_usual(x->data_type) ||
-      !is_usual(y->data_type) || (b && b->data_type != y->data_type) || !x->is_contiguous() || !y->is_contiguous() ||
-      std::ranges::any_of(pads, [](int64_t pad) { return pad != 0; }) || pad_type != conv_pad_type::given)
+// Zeros round the input: the kernels imagine them.
+bool conv::take_pad(bool apply) {
+  Tensor* const x = input("input");
+  auto* const before = dynamic_cast<pad*>(owner->sole_producer_of(x));
+  if (!before || pad_type != conv_pad_type::given || sole_user(x) != this || !before->is_zero_constant_pad() ||
+      before->find_input("pad") || before->input("input")->data_type != x->data_type || pads[0] != pads[1] ||
+      pads[2] != pads[3])
     return false;
-  if (!std::equal(w->shape.begin() + 2, w->shape.end(), x->shape.begin() + 2) ||
-      std::any_of(y->shape.begin() + 2, y->shape.end(), [](int64_t size) { return size != 1; }) ||
-      (dilations != std::array<int64_t, 2>{1, 1} && (w->shape[0] != 1 || w->shape[1] != 1)))
+  const std::vector<int64_t>& around = before->pads;
+  const size_t rank = x->rank(), first_axis = 4 - rank;
+  if (around.size() != 2 * rank || std::any_of(around.begin(), around.begin() + 4, [](int64_t n) { return n != 0; }))
     return false;
+  for (size_t k = 2; k < rank; ++k)
+    if (around[2 * k] != around[2 * k + 1]) return false;
   if (!apply) return true;
-
-  Neighbours around(*this);
-  const auto like_us = [&](Operation& op) { op.attributes = attributes; };
-  const int64_t inner = w->num_elements() / w->shape[0];
-  Tensor* const rows =
-      around.add<flatten2d>("flatten2d", x, {x->shape[0], inner},
-                            "flatten2d(of: " + x->name() + ", for: matvec(" + y->name() + "))", like_us);
-  auto product = std::make_unique<matvec>();
-  product->location = location;
-  product->attributes = attributes;
-  product->compute_type = compute_type;
-  product->set_input("vector", rows);
-  product->set_input("matrix",
-                     around.add<reshape>("reshape", w, {w->shape[0], inner}, "reshape(" + w->name() + ")", like_us));
-  if (b) product->set_input("bias", b->rank() == 1 ? b
-                                                   : around.add<reshape>("reshape", b, {b->num_elements()},
-                                                                         "reshape(" + b->name() + ")", like_us));
-  Tensor* result = add_clone(*owner, *y, "pre_expand(of:" + y->name() + ", for: matvec(" + y->name() + "))");
-  result->set_shape({y->shape[0], y->shape[1]});
-  auto expand = std::make_unique<copy>();
-  expand->kind = "expand_dims";
-  expand->type = "internal.expand_dims";
-  expand->location = location;
-  expand->set_input("input", result);
-  Subgraph& block = *owner;
-  std::unique_ptr<elementwise_activation> next = std::move(activation);
-  replace(std::move(expand), "output", y);           // this operation is gone now
-  if (next) {
-    Tensor* const sums = add_clone(block, *result, "matvec(" + rows->name() + ")");
-    next->set_input("input", sums);
-    next->set_output("output", result);
-    block.add_operation(std::move(next));
-    result = sums;
-  }
-  product->set_output("output", result);
-  block.add_operation(std::move(product));
+  for (size_t i = 4; i < around.size(); ++i) pads[i - 4 + 2 * first_axis] += around[i];
+  set_input("input", before->input("input"));
   return true;
 }
 
-bool conv::find_fusion() {
-  return !transposed && (swap_copy_and_activation(false) || take_activation(false) || skip_weights_cast(false) ||
-                         become_matvec(false));
+// What a slice takes of a dimension: nothing when that is unclear.
+static std::optional<QEF::slice_rules::elements> taken_by(const slice& part, size_t k, int64_t length) {
+  using namespace QEF::slice_rules;
+  if (part.squeeze_mask[k]) return std::nullopt;
+  if (length < 0) {                      // all of it, or we don't know
+    const bool is_whole = part.size.empty() ? part.end_mask[k] && part.stride[k] == 1 : part.size[k] == -1;
+    return is_whole && (part.begin_mask[k] || part.begin[k] == 0) ? std::optional(elements{0, -1, 1}) : std::nullopt;
+  }
+  const auto bound_of = [&](int64_t value, int64_t mask) { return mask ? bound() : bound(value); };
+  auto taken = part.size.empty() ? by_index(length, bound_of(part.begin[k], part.begin_mask[k]),
+                                            bound_of(part.end[k], part.end_mask[k]), part.stride[k])
+                                 : by_size(length, part.begin[k], part.size[k]);
+  return taken && taken->count > 0 && !taken->reversed ? taken : std::nullopt;
 }
 
+// Only a part of the result is read: only that is computed, from the part of the input that it sees.
+bool conv::take_slice(bool apply) {
+  Tensor *const x = input("input"), *const y = output("output");
+  auto* const next = dynamic_cast<slice*>(sole_user(y));
+  if (!next || pad_type != conv_pad_type::given || next->inputs().size() != 1) return false;
+  Tensor* const part = next->output("output");
+  const size_t rank = x->rank(), first_axis = 4 - rank;
+  if (part->rank() != rank || !part->is_contiguous() || y->shape[1] < 0) return false;
+
+  std::vector<Neighbours::taken> seen(rank);
+  std::array<int64_t, 4> new_pads{};
+  std::array<int64_t, 2> steps = strides;
+  for (size_t k = 0; k < rank; ++k) {
+    const auto taken = taken_by(*next, k, y->shape[k]);
+    if (!taken || (k > 1 && (x->shape[k] < 0 || y->shape[k] < 0)) || (k == 1 && taken->count != y->shape[1]))
+      return false;
+    const int64_t last = taken->first + (taken->count - 1) * taken->step;
+    if (k == 0 && taken->count >= 0) seen[0] = {taken->first, last + 1, taken->step};
+    if (k < 2) continue;
+    const size_t axis = k - 2 + first_axis;
+    const int64_t begin = taken->first * strides[axis] - pads[2 * axis],
+                  end = last * strides[axis] - pads[2 * axis] + (kernel[axis] - 1) * dilations[axis] + 1;
+    seen[k] = {std::max<int64_t>(begin, 0), std::min(end, x->shape[k])};
+    if (seen[k].begin >= seen[k].end) return false;            // nothing but padding
+    new_pads[2 * axis] = std::max<int64_t>(-begin, 0);
+    new_pads[2 * axis + 1] = std::max<int64_t>(end - x->shape[k], 0);
+    steps[axis] *= taken->step;
+  }
+  if (!apply) return true;
+
+  bool crops = false;
+  for (size_t k = 0; k < rank; ++k)
+    crops |= seen[k].begin != 0 || seen[k].step != 1 || (seen[k].end != 0 && seen[k].end != x->shape[k]);
+  if (crops) set_input("input", Neighbours(*this).add_part(x, seen, "conv_input_slice(" + x->name() + ")"));
+  strides = steps;
+  pads = new_pads;
+  end_excess = {};
+  make_pads_symmetric();
+  owner->drop_operation(next);
+  owner->take_over_output(part, this, "output");
+  return true;
+}
+
+const conv::rewrite conv::rewrites[] = {&conv::swap_copy_and_activation, &conv::take_activation, &conv::take_slice,
+                                        &conv::skip_weights_cast,        &conv::take_pad,        &conv::become_matvec};
+
+bool conv::find_fusion() {
+  return !transposed && std::ranges::any_of(rewrites, [&](rewrite each) { return (this->*each)(false); });
+}
 bool conv::apply_fusion() {
-  return swap_copy_and_activation(true) || take_activation(true) || skip_weights_cast(true) || become_matvec(true);
+  return std::ranges::any_of(rewrites, [&](rewrite each) { return (this->*each)(true); });
 }
 
 }  // namespace velt::graph_compiler::op

@@ -1,0 +1,133 @@
+// A convolution whose kernel covers its whole input gives one position: its rows times a matrix.
+#include "graph/ir/options.h"
+#include "ops/arithmetic/binary_op.h"
+#include "ops/convolution/conv_op.h"
+#include "ops/convolution/neighbours.h"
+#include "ops/data_movement/concat_op.h"
+#include "ops/data_movement/copy_op.h"
+#include "ops/data_movement/reshape_op.h"
+#include "ops/matvec/matvec_op.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+
+bool conv::become_matvec(bool apply) {
+  Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
+         *const b = find_input("bias");
+  const auto is_ours = [&](const Tensor* tensor) {
+    return !tensor || (tensor->is_constant() && tensor->is_contiguous() && sole_user(tensor) == this);
+  };
+  const auto has_open_sizes = [](const Tensor* tensor) {
+    return std::any_of(tensor->shape.begin() + 1, tensor->shape.end(), [](int64_t size) { return size < 0; });
+  };
+  const auto is_usual = [](VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; };
+  if (groups > 128 || (groups > 1 && groups == x->shape[1]) || has_open_sizes(x) || has_open_sizes(y) || !is_ours(w) ||
+      !is_ours(b) || !is_usual(x->data_type) || !is_usual(y->data_type) || (b && b->data_type != y->data_type) ||
+      !x->is_contiguous() || !y->is_contiguous() || std::ranges::any_of(pads, [](int64_t pad) { return pad != 0; }) ||
+      pad_type != conv_pad_type::given)
+    return false;
+  if (!std::equal(w->shape.begin() + 2, w->shape.end(), x->shape.begin() + 2) ||
+      std::any_of(y->shape.begin() + 2, y->shape.end(), [](int64_t size) { return size != 1; }) ||
+      (dilations != std::array<int64_t, 2>{1, 1} && (w->shape[0] != 1 || w->shape[1] != 1)))
+    return false;
+  if (apply) groups > 1 ? replace_by_matvecs() : replace_by_matvec();
+  return true;
+}
+
+void conv::replace_by_matvec() {
+  Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
+         *const b = find_input("bias");
+  Neighbours around(*this);
+  const auto like_us = [&](Operation& op) { op.attributes = attributes; };
+  const int64_t inner = w->num_elements() / w->shape[0];
+  Tensor* const rows =
+      around.add<flatten2d>("flatten2d", x, {x->shape[0], inner},
+                            "flatten2d(of: " + x->name() + ", for: matvec(" + y->name() + "))", like_us);
+  auto product = std::make_unique<matvec>();
+  product->location = location;
+  product->attributes = attributes;
+  product->compute_type = compute_type;
+  product->set_input("vector", rows);
+  product->set_input("matrix",
+                     around.add<reshape>("reshape", w, {w->shape[0], inner}, "reshape(" + w->name() + ")", like_us));
+  if (b) product->set_input("bias", b->rank() == 1 ? b
+                                                   : around.add<reshape>("reshape", b, {b->num_elements()},
+                                                                         "reshape(" + b->name() + ")", like_us));
+  Tensor* result = add_clone(*owner, *y, "pre_expand(of:" + y->name() + ", for: matvec(" + y->name() + "))");
+  result->set_shape({y->shape[0], y->shape[1]});
+  auto expand = std::make_unique<copy>();
+  expand->kind = "expand_dims";
+  expand->type = "internal.expand_dims";
+  expand->location = location;
+  expand->set_input("input", result);
+  Subgraph& block = *owner;
+  std::unique_ptr<elementwise_activation> next = std::move(activation);
+  replace(std::move(expand), "output", y);           // this operation is gone now
+  if (next) {
+    Tensor* const sums = add_clone(block, *result, "matvec(" + rows->name() + ")");
+    next->set_input("input", sums);
+    next->set_output("output", result);
+    block.add_operation(std::move(next));
+    result = sums;
+  }
+  product->set_output("output", result);
+  block.add_operation(std::move(product));
+}
+
+// A product for each group; bias and activation come once, behind all of them.
+void conv::replace_by_matvecs() {
+  Neighbours around(*this);
+  Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
+         *const b = find_input("bias");
+  const int64_t images = x->shape[0], outputs = w->shape[0] / groups, inner = w->num_elements() / w->shape[0];
+  const std::string purpose = ", for: matvec(" + y->name() + ")";
+  const auto like_us = [&](Operation& op) { op.attributes = attributes; };
+  const auto take_group = [&](Tensor* from, size_t axis, int64_t group, size_list shape) {
+    Neighbours::taken part[3];
+    part[axis] = {group, group + 1};
+    const std::string name = "slice(of:" + from->name() + purpose + ", index: " + std::to_string(group) + ")";
+    return around.add<copy>("squeeze", around.add_part(from, part, name), std::move(shape),
+                            "squeeze(of:" + name + purpose + ")", like_us);
+  };
+
+  Tensor *const rows = around.add<reshape>("reshape", x, {images, groups, inner},
+                                           "reshape(of: " + x->name() + purpose + ")", like_us),
+         *const matrices =
+             around.add<reshape>("reshape", w, {groups, outputs, inner}, "reshape(" + w->name() + ")", like_us);
+  auto joined = std::make_unique<concat>();
+  joined->axis = 1;
+  for (int64_t g = 0; g < groups; ++g) {
+    auto product = std::make_unique<matvec>();
+    product->compute_type = compute_type;
+    product->set_input("vector", take_group(rows, 1, g, {images, inner}));
+    product->set_input("matrix", take_group(matrices, 0, g, {outputs, inner}));
+    const std::string name = y->name() + purpose + ", index: " + std::to_string(g) + ")";
+    Tensor* const result = around.add(std::move(product), "linear", *y, {images, outputs}, "pre_expand(of:" + name);
+    joined->set_input(concat::input_name(size_t(g), size_t(groups)),
+                      around.add<copy>("expand_dims", result, {images, 1, outputs}, "pre_concat(of:" + name, like_us));
+  }
+  Tensor* result = around.add(std::move(joined), "concat", *y, {images, groups, outputs},
+                              "pre_reshape(of:" + y->name() + purpose + ")");
+  result = around.add<reshape>("reshape", result, y->shape, "reshape(" + result->name() + ")", like_us);
+  if (b) {
+    size_list shape(y->rank(), 1);
+    shape[1] = w->shape[0];
+    auto add = std::make_unique<binary_arithmetic>("add");
+    add->set_input("input0", result);
+    add->set_input("input1", around.add<reshape>("reshape", b, shape, "reshape(" + b->name() + ")", like_us));
+    result = around.add(std::move(add), "add", *y, y->shape, "pre_activation(of:" + y->name() + purpose + ")");
+  }
+  Subgraph& block = *owner;
+  if (activation) {
+    activation->set_input("input", result);
+    activation->set_output("output", add_clone(block, *y));
+    result = activation->output("output");
+    block.add_operation(std::move(activation));
+  }
+  Operation* const last = block.sole_producer_of(result);
+  block.drop_operation(this);
+  block.take_over_output(y, last, "output");
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,69 @@
+// What convolutions take over from the operations around them, what they become, and that results stay the same.
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+namespace velt::test {
+namespace {
+
+fp32_tensor counted(std::vector<int64_t> sizes) {
+  fp32_tensor tensor{std::move(sizes), {}};
+  const int64_t count = std::accumulate(tensor.sizes.begin(), tensor.sizes.end(), int64_t{1}, std::multiplies<>());
+  for (int64_t i = 0; i < count; ++i) tensor.values.push_back(static_cast<float>(i * 7 % 13) - 6);
+  return tensor;
+}
+
+std::string constant(std::vector<int64_t> sizes) {
+  const fp32_tensor tensor = counted(std::move(sizes));
+  std::string text = "fp32[";
+  for (const int64_t size : tensor.sizes) text += (text.back() == '[' ? "" : ", ") + std::to_string(size);
+  text += "]{";
+  for (const float value : tensor.values) text += (text.back() == '{' ? "" : ", ") + std::to_string(value);
+  return text + "}";
+}
+
+TEST(ConvolutionRewrite, TakesOverWhatItCan) {
+  const std::string common = "conv(weight: w, dilations: [1, 1], strides: [1, 1], ", inner = "pad_type: \"valid\", ",
+                    w = "const w = " + constant({5, 2, 3, 3}) + " ",
+                    c = w + "c = " + common + "x: x, groups: 1, pad_type: \"custom\", pad: [1, 1, 1, 1]) ",
+                    padded = " y = " + common + inner + "x: p, groups: 1)";
+  const auto covering = [&](int64_t groups) {
+    return "s = reshape(x: x, shape: [3, 8, 3, 3]) const w = " + constant({8, 8 / groups, 3, 3}) + " const b = " +
+           constant({8}) + " z = " + common + inner + "x: s, bias: b, groups: " + std::to_string(groups) +
+           ") y = relu(x: z)";
+  };
+  const struct { std::string text, kernels;
+  } cases[] = {
+      // Zeros round the input; not in front only, no other number.
+      {w + "p = pad(x: x, pad: [1, 1, 2, 2], mode: \"constant\", constant_val: 0.0)" + padded, "CONV_VERSION_2"},
+      {w + "p = pad(x: x, pad: [1, 0, 2, 2], mode: \"constant\", constant_val: 0.0)" + padded,
+       "PAD_GENERIC CONV_VERSION_2"},
+      {w + "p = pad(x: x, pad: [1, 1, 2, 2], mode: \"constant\", constant_val: 1.0)" + padded,
+       "PAD_GENERIC CONV_VERSION_2"},
+      // A part of the result, but not some of the channels.
+      {c + "y = slice_by_index(x: c, begin: [0, 0, 2, 1], end: [2, 5, 6, 6], stride: [1, 1, 1, 2])",
+       "COPY_GENERIC CONV_VERSION_2"},
+      {c + "y = slice_by_index(x: c, begin: [1, 0, 0, 0], end: [2, 5, 9, 5], stride: [1, 1, 1, 1])", "CONV_VERSION_2"},
+      {c + "y = slice_by_index(x: c, begin: [0, 1, 0, 0], end: [2, 5, 9, 6], stride: [1, 1, 1, 1])",
+       "CONV_VERSION_2 COPY_GENERIC"},
+      // The kernel covers the input: a product for each group, but not for each channel.
+      {covering(1), "MATVEC_NEON ELEMENTWISE_ACTIVATION"},
+      {covering(2),
+       "COPY_GENERIC MATVEC_NEON COPY_GENERIC MATVEC_NEON COPY_GENERIC COPY_GENERIC ARITHMETIC_BINARY "
+       "ELEMENTWISE_ACTIVATION"},
+      {covering(8), "CONV_VERSION_2"}};
+  model_settings apart;
+  apart.skipped_passes = {"repeat_until_no_change"};
+  for (const auto& [text, kernels] : cases) {
+    const std::string model = "function main(x: fp32[2, 2, 9, 6]) opset tza18 { " + text + " return y }";
+    text_model fused(model), plain(model, apart);
+    ASSERT_TRUE(fused.ready() && plain.ready()) << text << fused.error << plain.error;
+    EXPECT_EQ(fused.kernels(), kernels) << text;
+    const fp32_tensor y = fused.run({{"x", counted({2, 2, 9, 6})}}).at("y"),
+                      expected = plain.run({{"x", counted({2, 2, 9, 6})}}).at("y");
+    EXPECT_EQ(y, expected) << text;
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
