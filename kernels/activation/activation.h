@@ -10,6 +10,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 
 namespace velt {
 
@@ -62,9 +63,11 @@ inline constexpr activation_function activation_functions[] = {
     {35, "gelu_approx_sigmoid", 0, false, true},
 };
 
+inline constexpr int activation_function_count = std::size(activation_functions);
+
 // Null for a code that names no function.
 constexpr const activation_function* find_activation_function(VELTActivationFunction code) {
-  return code >= 0 && code < 36 ? &activation_functions[code] : nullptr;
+  return code >= 0 && code < activation_function_count ? &activation_functions[code] : nullptr;
 }
 
 // Functions of a whole set of elements; all others are computed element by element.
