@@ -1,6 +1,7 @@
 // Records as a graph of somebody else's may have them.
 #include "ops/activation/records.h"
 
+#include "kernels/activation/activation.h"
 #include "tests/support/hand_made_graph.h"
 
 #include <gtest/gtest.h>
@@ -51,7 +52,7 @@ TEST(ActivationRecord, IsRefusedWhereItLeavesItsTensors) {
     return !call.accepts(record);
   };
   EXPECT_TRUE(is_refused([](auto& r) { r.function = VELTActivationFunctionGumbel; }));
-  EXPECT_TRUE(is_refused([](auto& r) { r.function = 36; }));
+  EXPECT_TRUE(is_refused([](auto& r) { r.function = activation_function_count; }));
   EXPECT_TRUE(is_refused([](auto& r) { r.data_type = VELTDataTypeFloat16; }));
   EXPECT_TRUE(is_refused([](auto& r) { r.runs.contig_size = 3; }));
   EXPECT_TRUE(is_refused([](auto& r) { r.runs.non_contig_size[0] = 3; }));

@@ -241,7 +241,7 @@ TEST(ActivationFilter, RefusesLayersThatAreNotSound) {
       {other_channels, "dim 2 input size 4294967296 != 2 output size"},
       {other_layout, "layout doesn't match"},
       {matrix, "only valid with data layout"},
-      {image_layer(size, activation(36)), "invalid activation function"},
+      {image_layer(size, activation(activation_function_count)), "invalid activation function"},
       {image_layer(size, activation(VELTActivationFunctionGumbel, infinity)), "alpha can't be"},
       {image_layer(size, activation(VELTActivationFunctionGumbelMax, 0, 0)), "beta can't be"},
   };

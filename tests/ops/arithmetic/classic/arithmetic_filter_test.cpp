@@ -1,3 +1,4 @@
+#include "kernels/activation/activation.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "tests/support/elements.h"
 #include "tests/support/messages.h"
@@ -457,7 +458,7 @@ TEST(ArithmeticFilter, RefusesOperandsThatDoNotFit) {
                 },
                 "in, out descriptor check failed"},
                {[&] {
-                  return make({4, {{{3}}, {{3}}}, 1, {36, 0, 0, {}}});
+                  return make({4, {{{3}}, {{3}}}, 1, {activation_function_count, 0, 0, {}}});
                 },
                 "VELT Arithmetic: Activation creation failed"},
                {[] {
