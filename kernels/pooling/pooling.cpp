@@ -1,6 +1,7 @@
 #include "kernels/pooling/pooling.h"
 
 #include "foundation/element.h"
+#include "kernels/gemm/matrix.h"
 
 #include <algorithm>
 
@@ -38,6 +39,10 @@ std::vector<float> count_along(const window_axis& axis, pool_divisor divisor, bo
   return counts;
 }
 
+// What windows of a band of outputs reach stays in the cache.
+struct maxima_memory { float room[1 << 16]; };
+constexpr int64_t most_places = sizeof(maxima_memory) / sizeof(float);
+
 }  // namespace
 
 pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out)
@@ -60,16 +65,22 @@ pool_divisor pool_planes::divisor_when_scanned() const {
 // Which shapes are reduced line by line shows in the last bits of their sums.
 pool_planes::method pool_planes::choose() const {
   const window_axis &rows = pool_.rows, &columns = pool_.columns, &depth = pool_.depth;
-  const bool plain = in_.column == 1 && out_.column == 1 && columns.dilation == 1 && rows.dilation == 1 &&
-                     depth.window * depth.in * depth.out == 1 && depth.before == 0;
-  if (!plain) return method::scan;
+  const bool is_flat = depth.window * depth.in * depth.out == 1 && depth.before == 0;
+  const window_axis one_row{.in = rows.in, .window = rows.window, .dilation = rows.dilation};
+  const bool has_room = reach(rows) <= most_places && reach(columns) <= most_places && span(columns) <= most_places &&
+                        maxima_room(one_row, columns) <= most_places;
+  const bool plain = in_.column == 1 && out_.column == 1 && columns.dilation == 1 && rows.dilation == 1 && is_flat;
   const bool row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0;
   const bool square = rows.window == columns.window && rows.step == columns.step;
-  if ((row || square) && (columns.out >= 8 || pool_.function == pool_function::maximum) && columns.window >= 2 &&
-      columns.window <= 4 && columns.step <= 2 && has_narrow_pads(rows) && has_narrow_pads(columns))
+  if (plain && (row || square) && (columns.out >= 8 || pool_.function == pool_function::maximum) &&
+      columns.window >= 2 && columns.window <= 4 && columns.step <= 2 && has_narrow_pads(rows) &&
+      has_narrow_pads(columns))
     return method::by_lines;
-  if (pool_.function == pool_function::average && rows.out == 1 && columns.out == 1 && rows.window == rows.in &&
-      columns.window <= columns.in && !has_pads(rows) && !has_pads(columns))
+  if (pool_.function == pool_function::maximum && is_flat && in_.column == 1 && has_room &&
+      rows.window * columns.window > 4)
+    return method::joined_maxima;
+  if (plain && pool_.function == pool_function::average && rows.out == 1 && columns.out == 1 &&
+      rows.window == rows.in && columns.window <= columns.in && !has_pads(rows) && !has_pads(columns))
     return method::whole_plane;
   return method::scan;
 }
@@ -78,6 +89,7 @@ void pool_planes::run(const void* in, void* out) const {
   const auto* const from = static_cast<const std::byte*>(in);
   auto* const to = static_cast<std::byte*>(out);
   if (method_ == method::whole_plane) return average_plane(from, to);
+  if (method_ == method::joined_maxima) return find_maxima(from, to);
   if (method_ == method::by_lines) {
     const pool_kernels& kernels = functions_->of[static_cast<size_t>(pool_.function)];
     return kernels.by_lines[pool_.columns.window - 2][pool_.columns.step - 1](
@@ -109,6 +121,20 @@ void pool_planes::scan_line(int64_t depth, int64_t row, const std::byte* in, std
        .divisor = counted(pool_.depth, deep.count, divisor) * counted(rows, lines.count, divisor),
        .column_divisors = column_divisors_.data(),
        .order = in_fours ? pool_order::pairs : pool_.order});
+}
+
+void pool_planes::find_maxima(const std::byte* in, std::byte* out) const {
+  window_axis band = pool_.rows;
+  const auto fit = [&] { return maxima_room(band, pool_.columns) <= most_places; };
+  while (!fit()) band.out = (band.out + 1) / 2;
+  const int64_t step = band.out;
+  for (int64_t row = 0; row < pool_.rows.out; row += step) {
+    band.out = std::min(step, pool_.rows.out - row);
+    functions_->maxima({in, out + row * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), in_.line, out_.line,
+                        out_.column, band, pool_.columns, pool_.order != pool_order::columns,
+                        thread_memory<maxima_memory>().room});
+    band.before -= step * band.step;
+  }
 }
 
 void pool_planes::average_plane(const std::byte* in, std::byte* out) const {

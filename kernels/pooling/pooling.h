@@ -38,10 +38,11 @@ class pool_planes {
   void run(const void* in, void* out) const;
 
  private:
-  enum class method : uint8_t { scan, by_lines, whole_plane };
+  enum class method : uint8_t { scan, by_lines, joined_maxima, whole_plane };
   method choose() const;
   pool_divisor divisor_when_scanned() const;
   void scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const;
+  void find_maxima(const std::byte* in, std::byte* out) const;
   void average_plane(const std::byte* in, std::byte* out) const;
 
   pooling pool_;

@@ -200,6 +200,63 @@ template <class Pool, int K, int S, class In, class Out> void by_lines(const poo
   }
 }
 
+// --- Maxima of large windows ---------------------------------------------------------------------------------------
+
+// x[i] = the larger one of x[i] and x[i + distance], for the first n elements of each line. More of them may change
+// where lines have room behind.
+void join_ahead(float* x, int64_t lines, int64_t line, int64_t n, int64_t distance) {
+  constexpr int64_t width = lanes_of<block>;
+  if ((n + width - 1) / width * width > line) n = (lines - 1) * line + n, lines = 1;
+  for (; lines > 0; --lines, x += line)
+    for (int64_t i = 0; i < n; i += width) max(block::load(x + i + distance), block::load(x + i)).store(x + i);
+}
+
+// Elements of windows along an axis, `distance` apart: f(distance, wanted) joins them in twos, fours...; behind it, the
+// first `wanted` places along the axis still count.
+template <class F> void join_window(const window_axis& axis, F&& f) {
+  int64_t joined = 1, wanted = span(axis);
+  while (joined < axis.window) {
+    const int64_t more = std::min(joined, axis.window - joined);
+    wanted -= more * axis.dilation;
+    f(more * axis.dilation, wanted);
+    joined += more;
+  }
+}
+
+template <class In, class Out> void maxima(const pool_maxima& p) {
+  const window_axis &rows = p.rows, &columns = p.columns;
+  const int64_t lines = span(rows), line = span(columns);
+  // What is written behind a line belongs to the next one, which follows.
+  for (int64_t i = 0; i < lines; ++i) {
+    const int64_t place = i - rows.before;
+    const bool is_inside = place >= 0 && place < rows.in;
+    const bounded_row<In> row{static_cast<const typename In::type*>(p.in) + (is_inside ? place * p.in_line : 0),
+                              is_inside ? columns.in : 0, maximum::start, -columns.before};
+    for (int64_t k = 0; k < line; k += lanes_of<block>)
+      max(row.template load<block>(k - columns.before), block(maximum::start)).store(p.room + i * line + k);
+  }
+
+  const auto join_columns = [&] {
+    join_window(columns, [&](int64_t distance, int64_t n) { join_ahead(p.room, lines, line, n, distance); });
+  };
+  const auto join_rows = [&](int64_t wanted) {
+    join_window(rows, [&](int64_t distance, int64_t n) { join_ahead(p.room, n, line, wanted, distance * line); });
+  };
+  if (p.lines_first) join_columns(), join_rows((columns.out - 1) * columns.step + 1);
+  else join_rows(line), join_columns();
+
+  for (int64_t o = 0; o < rows.out; ++o) {
+    const float* const from = p.room + o * rows.step * line;
+    auto* const to = static_cast<typename Out::type*>(p.out) + o * p.out_line;
+    if (columns.step == 1 && p.out_column == 1)
+      for (int64_t i = 0; i < columns.out; i += lanes_of<block>)
+        store_first<Out>(to + i, block::load(from + i), columns.out - i);
+    else
+      for (int64_t i = 0; i < columns.out; ++i)
+        to[i * p.out_column] = from_float<typename Out::type>(from[i * columns.step]);
+  }
+}
+
 template <class In> float sum_elements(const void* elements, size_t n) {
   return row_sum(n, [](lanes x) { return x; }, run<In>{static_cast<const typename In::type*>(elements)});
 }
@@ -211,7 +268,7 @@ constexpr pool_kernels kernels = {scan<Pool, In, Out>,
                                    {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}}};
 template <class In, class Out>
 constexpr pool_functions functions = {{kernels<maximum, In, Out>, kernels<average, In, Out>, kernels<l2, In, Out>},
-                                      sum_elements<In>};
+                                      maxima<In, Out>, sum_elements<In>};
 
 }  // namespace
 

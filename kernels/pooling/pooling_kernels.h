@@ -39,12 +39,29 @@ struct pool_plane {
   const float *column_factors, *row_factors;
 };
 
+// Maxima of large windows. The largest elements of 2, 4... neighbours are found from those of half as many, for the
+// whole plane at once, so that a window of n elements in a line takes log2(n) steps.
+struct pool_maxima {
+  const void* in;
+  void* out;
+  ptrdiff_t in_line, out_line, out_column;
+  const window_axis &rows, &columns;
+  bool lines_first;                      // of equal elements, that in the first line is the maximum
+  float* room;                           // for `maxima_room` floats
+};
+// All that the windows reach, and what vectors read behind it.
+constexpr int64_t span(const window_axis& axis) { return (axis.out - 1) * axis.step + reach(axis); }
+constexpr int64_t maxima_room(const window_axis& rows, const window_axis& columns) {
+  return (span(rows) + reach(rows)) * span(columns) + reach(columns) + 16;
+}
+
 struct pool_kernels {
   void (*scan)(const pool_line&);
   void (*by_lines[3][2])(const pool_plane&);           // [window - 2][step - 1]
 };
 struct pool_functions {
   pool_kernels of[3];                                  // [function]
+  void (*maxima)(const pool_maxima&);
   float (*sum)(const void* elements, size_t n);
 };
 // From fp32 and from fp16 to the same type, from fp16 and from bf16 to fp32.

@@ -24,6 +24,10 @@ constexpr layer layers[] = {
     {"average 3x3", pool_function::average, 112, 3, 1, 1, 112},
     {"average of all", pool_function::average, 112, 112, 1, 0, 1},
     {"max 5x5", pool_function::maximum, 20, 5, 1, 2, 20},
+    {"max 13x13", pool_function::maximum, 20, 13, 1, 6, 20},
+    {"max 5x5, large", pool_function::maximum, 112, 5, 1, 2, 112},
+    {"max 3x3, step 3", pool_function::maximum, 112, 3, 3, 0, 37},
+    {"max of all", pool_function::maximum, 14, 14, 1, 0, 1},
     {"max 3x3, small", pool_function::maximum, 14, 3, 1, 1, 14},
 };
 

@@ -46,7 +46,8 @@ class shapes {
   int64_t upto(int64_t n) { return 1 + static_cast<int64_t>(random_() % static_cast<uint64_t>(n)); }
   // Pads may be wider than the window, and the last windows may reach far behind the input.
   window_axis axis(int64_t longest) {
-    window_axis axis{.in = upto(longest), .window = upto(5), .step = upto(4), .dilation = upto(8) == 1 ? 2 : 1};
+    window_axis axis{
+        .in = upto(longest), .window = upto(upto(6) == 1 ? 13 : 5), .step = upto(4), .dilation = upto(8) == 1 ? 2 : 1};
     axis.before = upto(4) == 1 ? upto(6) - 1 : upto(axis.window) - 1;
     const int64_t after = upto(4) == 1 ? upto(6) - 1 : axis.before;
     axis.out = std::max<int64_t>(1, (axis.in + axis.before + after - reach(axis)) / axis.step + 1);
