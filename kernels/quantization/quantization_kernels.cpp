@@ -235,6 +235,8 @@ const same<f32>& after(const same<f32>& in, size_t) { return in; }
 template <class Out, class F, class... In>
 [[gnu::always_inline]] inline void each_pair(typename Out::type* out, size_t n, F f, const In&... in) {
   size_t i = 0;
+  for (; n - i >= lanes_of<several_lanes>; i += lanes_of<several_lanes>)
+    store_blocks<Out>(out + i, f(load_blocks<several_lanes>(in, i)...));
   for (; n - i >= lanes_of<twice<lanes>>; i += lanes_of<twice<lanes>>)
     store_blocks<Out>(out + i, f(load_blocks<twice<lanes>>(in, i)...));
   if (i < n) each_block<Out>(out + i, n - i, f, after(in, i)...);

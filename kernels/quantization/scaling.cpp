@@ -28,20 +28,21 @@ class factors {
       : of_(of), stride_(stride), inverts_(inverts), widen_(of.data_type, VELTDataTypeFloat32) {}
 
   // Those of `n` blocks from `first` on, each `repeat` times but the first, which has fewer. What was read for the row
-  // before often serves this one.
+  // before often serves this one, so some chunks are kept.
   const float* read(ptrdiff_t first, size_t n, size_t head, size_t repeat) {
     if (!of_.data) return none;
     if (of_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_)
       return reinterpret_cast<const float*>(element_at(of_, first));
+    piece& kept = pieces_[static_cast<size_t>(first) / chunk % std::size(pieces_)];
     const std::array asked{first, static_cast<ptrdiff_t>(n), static_cast<ptrdiff_t>(head)};
-    if (std::exchange(held_, asked) == asked) return memory_;
-    float* end = memory_;
-    if (repeat == 1 && stride_ == 1 && widen_) widen_.run(n, element_at(of_, first), memory_), end += n;
+    if (std::exchange(kept.of, asked) == asked) return kept.values;
+    float *end = kept.values, *const last = end + chunk;
+    if (repeat == 1 && stride_ == 1 && widen_) widen_.run(n, element_at(of_, first), end), end += n;
     else
       for (size_t i = 0; i < n; ++i, first += stride_, head = repeat)
-        end = std::fill_n(end, std::min<size_t>(head, static_cast<size_t>(memory_ + chunk - end)), number(first));
-    for (float* at = memory_; inverts_ && at != end; ++at) *at = 1 / *at;
-    return memory_;
+        end = std::fill_n(end, std::min(head, static_cast<size_t>(last - end)), number(first));
+    for (float* at = kept.values; inverts_ && at != end; ++at) *at = 1 / *at;
+    return kept.values;
   }
 
  private:
@@ -61,8 +62,10 @@ class factors {
   const ptrdiff_t stride_;
   const bool inverts_;
   const element_conversion widen_;
-  std::array<ptrdiff_t, 3> held_{-1, -1, -1};
-  alignas(64) float memory_[chunk];
+  struct piece {
+    alignas(64) float values[chunk];
+    std::array<ptrdiff_t, 3> of{-1, -1, -1};
+  } pieces_[4];
 };
 
 number_table numbers_behind(const dequantizer& work) {
