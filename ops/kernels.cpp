@@ -77,9 +77,6 @@ constexpr kernel_row names_only[] = {
     // Recurrent
     {0x1405, "KERNEL_LSTM_ELEMENTWISE"},
     // Miscellaneous and affine dequantization
-    {0x1580, "KERNEL_AFFINE_DEQUANTIZE"},
-    {0x1581, "KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK"},
-    {0x1582, "KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK"},
     // Sparse matrix-vector
     {0x1a00, "KERNEL_SPARSE_MATVEC_GENERIC"},
     // Fused blocks
@@ -103,12 +100,6 @@ constexpr kernel_row names_only[] = {
     {0x1e24, "KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_FULL_4BIT"},
     {0x1e34, "KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_RESTRICT_4BIT"},
     // Block depalettization
-    {0x2100, "KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC"},
-    {0x2101, "KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC"},
-    {0x2102, "KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC"},
-    {0x2103, "KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC"},
-    {0x2104, "KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC"},
-    {0x2105, "KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC"},
     // N-D dequantization
     // Convolution kernel pool, first range
     {0x10000, "KERNEL_CONV_KERNELPOOL_HERON_12WIDTH_NET_FP32_xGROUPS_DS_1_IMULTIPLE_O12_1_128_K3_1"},

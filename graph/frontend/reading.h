@@ -160,6 +160,32 @@ auto axis(T Class::*field, const char* parameter, int64_t absent, const char* of
   };
 }
 
+// --- Further operations ---------------------------------------------------------------------------------
+
+inline Tensor* add_like(ParserSubgraphContext& context, const Tensor& like, std::string name,
+                        std::vector<int64_t> sizes) {
+  auto tensor = std::make_unique<Tensor>(std::move(name));
+  tensor->data_type = like.data_type;
+  tensor->set_shape(std::move(sizes));
+  return context.add_tensor(std::move(tensor));
+}
+
+// An operation of the compiler's own.
+template <class Op>
+Op& add_between(ParserSubgraphContext& context, const Operation& by, const char* kind, Tensor* from, Tensor* to,
+                 Tensor* shape = nullptr) {
+  auto added = std::make_unique<Op>();
+  added->kind = kind;
+  added->type = std::string("internal.") + kind;
+  added->location = by.location;
+  added->set_input("input", from);
+  if (shape) added->set_input("shape", shape);
+  added->set_output("output", to);
+  Op& result = *added;
+  context.subgraph().add_operation(std::move(added));
+  return result;
+}
+
 // --- The table ------------------------------------------------------------------------------------------
 
 struct ReaderRow {

@@ -12,6 +12,13 @@ namespace velt {
 // Elements of a block along each dimension; 0: the whole dimension. The last block of a dimension may be cut.
 using block_sizes = std::array<uint64_t, max_rank>;
 
+// A block for each place along one axis.
+constexpr block_sizes channels_along(uint64_t axis) {
+  block_sizes blocks{};
+  if (axis < blocks.size()) blocks[axis] = 1;
+  return blocks;
+}
+
 constexpr size_t blocks_along(size_t size, uint64_t block) { return block == 0 ? 1 : (size + block - 1) / block; }
 
 // Strides over the blocks of a tensor, for something that has one entry for each, whatever its rank, or a single one

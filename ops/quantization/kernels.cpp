@@ -2,6 +2,7 @@
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/quantization/block_quantizer.h"
+#include "kernels/quantization/expand.h"
 #include "kernels/quantization/scaling.h"
 #include "ops/quantization/records.h"
 #include "platform/qef/shape_rules.h"
@@ -116,6 +117,89 @@ template <bool has_table> constexpr kernel_row finds_scales(uint32_t id, const c
                                       deduce_block_shapes);
 }
 
+// --- Weights ---------------------------------------------------------------------------------------------------------
+
+// Their operands: codes, zero points, scales.
+dequantizer affine_work(const OpCall& call, uint64_t axis) {
+  return {.out = make_tensor_view(call.context, call.output()), .codes = optional_view(call, 0),
+          .scale = optional_view(call, 2), .zero = optional_view(call, 1), .table = {}, .blocks = channels_along(axis)};
+}
+
+template <class Record> int affine_dequantize_op(const OpCall& call) {
+  if (lacks_data(call, 3)) return -1;
+  return dequantize(affine_work(call, static_cast<uint64_t>(op_params<Record>(call).axis)));
+}
+
+// Output channels that lie side by side where convolutions read repacked weights.
+constexpr size_t channels_side_by_side(uint32_t format, size_t channels) {
+  switch (format) {
+    case 1: case 2: case 257: case 258: return channels == 1 ? 1 : 32;
+    case 7: case 11: case 263: case 267: return channels == 1 ? 1 : 64;
+    case 8: return 32;
+    case 9: case 12: return 64;
+    case 10: return channels == 1 ? 1 : 16;
+    default: return 1;
+  }
+}
+
+// Groups of channels, and in each of them the weights of one place after another. The last group may be cut; its places
+// for missing channels stay as they are.
+int affine_dequantize_conv_op(const OpCall& call) {
+  if (lacks_data(call, 3)) return -1;
+  const dequantizer work = affine_work(call, 0);
+  const size_t given = work.codes.rank > 0 ? work.codes.size[0] : 0, factors = element_count(work.scale);
+  const bool has_one = work.scale.rank == 0;
+  const size_t side = channels_side_by_side(op_params<affine_dequantize_repack_params>(call).repack_format, given);
+  const size_t channels = has_one ? given : std::min(given, factors), count = element_count(work.codes);
+  if (channels == 0 || count == 0) return 0;
+  const size_t places = count / given, whole = channels / side, rest = channels % side;
+  const size_t needed = whole * places * side + (rest ? (places - 1) * side + rest : 0);
+  if (!work.out.data || count < needed || element_count(work.out) < needed) return -1;
+  // Sizes are groups, places and channels; each channel has its own factors.
+  const auto run = [&](size_t first_group, size_t groups, size_t width) {
+    dequantizer part = work;
+    part.blocks = {1, 0, 1};
+    for (view* v : {&part.out, &part.codes}) {
+      v->rank = 3;
+      v->size[0] = groups, v->size[1] = places, v->size[2] = width;
+      v->stride[0] = static_cast<ptrdiff_t>(places * side), v->stride[1] = static_cast<ptrdiff_t>(side);
+      v->stride[2] = 1;
+      v->data = static_cast<std::byte*>(v->data) + first_group * places * side * element_bytes(v->data_type);
+    }
+    for (view* v : {&part.scale, &part.zero}) {
+      if (v->rank == 0) continue;
+      v->rank = 1, v->size[0] = groups * width, v->stride[0] = 1;
+      v->data = static_cast<std::byte*>(v->data) + first_group * side * element_bytes(v->data_type);
+    }
+    return dequantize(part);
+  };
+  if (work.zero.rank != 0 && element_count(work.zero) < channels) return -1;
+  if (whole && run(0, whole, side) != 0) return -1;
+  return rest ? run(whole, 1, rest) : 0;
+}
+
+int depalettize_op(const OpCall& call) {
+  return depalettize(make_tensor_view(call.context, call.output()), optional_view(call, 0), optional_view(call, 1));
+}
+
+int deduce_dense_shape(const ShapeCall& call) {
+  const QEF::shape table = input_sizes(call, 1);
+  if (table.rank < 2) return 0;                  // one table for all: the size is stated
+  const bool has_vectors = table[table.rank - size_t{1}] > 1;
+  const int64_t axis = op_params<block_depalettize_params>(call).vector_axis;
+  QEF::shape result;
+  const auto complaint = QEF::shape_rules::constexpr_lut_to_dense(
+      input_sizes(call), table, has_vectors ? std::optional(axis) : std::nullopt, result);
+  return write_sizes(call, complaint, result);
+}
+
+constexpr kernel_row depalettizes(uint32_t id, const char* name) {
+  return kernel<block_depalettize_params>(id, name, 1, 2, depalettize_op, deduce_dense_shape);
+}
+template <class Record> constexpr kernel_row restores(uint32_t id, const char* name, int (*execute)(const OpCall&)) {
+  return kernel<Record>(id, name, 1, 3, execute);
+}
+
 }  // namespace
 
 // The kernels compare sizes and types when they run.
@@ -123,6 +207,9 @@ static bool verify(const kbit_quantize_params& record, const Operands& operands)
   return record.axis < operands.input().rank || (record.block_size == no_blocks && operands.input().rank == 0);
 }
 static bool verify(const dequantize_nd_params&, const Operands&) { return true; }
+static bool verify(const affine_dequantize_params&, const Operands&) { return true; }
+static bool verify(const affine_dequantize_repack_params&, const Operands&) { return true; }
+static bool verify(const block_depalettize_params&, const Operands&) { return true; }
 
 namespace {
 
@@ -130,6 +217,13 @@ using kbit = kbit_quantize_params;
 using nd = dequantize_nd_params;
 
 constexpr kernel_row rows[] = {
+    restores<affine_dequantize_params>(KERNEL_AFFINE_DEQUANTIZE, "KERNEL_AFFINE_DEQUANTIZE",
+                                       affine_dequantize_op<affine_dequantize_params>),
+    restores<affine_dequantize_repack_params>(KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
+                                              "KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK",
+                                              affine_dequantize_op<affine_dequantize_repack_params>),
+    restores<affine_dequantize_repack_params>(KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK,
+                                              "KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK", affine_dequantize_conv_op),
     finds_scales<false>(KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT, "KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT"),
     finds_scales<true>(KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT, "KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT"),
     decodes<kbit, asymmetric>(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT, "KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT",
@@ -147,6 +241,12 @@ constexpr kernel_row rows[] = {
                          2),
     decodes<kbit, bytes>(KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8, "KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8",
                          3),
+    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC"),
+    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC"),
+    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC"),
+    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC"),
+    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC"),
+    depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC"),
     decodes<nd, symmetric>(KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT, "KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT", 2),
     decodes<nd, nd_scale_outside>(KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT,
                                   "KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT", 3),

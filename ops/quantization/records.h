@@ -47,4 +47,25 @@ struct dequantize_nd_params {
 };
 static_assert(sizeof(dequantize_nd_params) == 32);
 
+// What a device needs to know of palettes; the kernels here see it in the operands.
+struct block_depalettize_params {
+  uint8_t is_single_threaded, vector_axis, unused[2];
+  uint32_t block_sizes[8];                       // indices that share a palette, along each dimension
+};
+static_assert(sizeof(block_depalettize_params) == 36);
+
+// Scales and zero points for each place along `axis`, or one for all.
+struct affine_dequantize_params {
+  uint64_t has_one_scale;
+  int64_t axis;
+};
+static_assert(sizeof(affine_dequantize_params) == 16);
+
+// The same for weights that lie as a product or a convolution reads them.
+struct affine_dequantize_repack_params {
+  uint64_t axis, unused;
+  uint32_t repack_format, padding;
+};
+static_assert(sizeof(affine_dequantize_repack_params) == 24);
+
 }  // namespace velt

@@ -56,26 +56,6 @@ void read_axes(Reading<op::reverse>& reading) {
 
 // --- concat ---
 
-Tensor* add_like(ParserSubgraphContext& context, const Tensor& like, std::string name, std::vector<int64_t> sizes) {
-  auto tensor = std::make_unique<Tensor>(std::move(name));
-  tensor->data_type = like.data_type;
-  tensor->set_shape(std::move(sizes));
-  return context.add_tensor(std::move(tensor));
-}
-
-template <class Op>
-void add_between(ParserSubgraphContext& context, const Operation& by, const char* kind, Tensor* from, Tensor* to,
-                 Tensor* shape = nullptr) {
-  auto added = std::make_unique<Op>();
-  added->kind = kind;
-  added->type = std::string("internal.") + kind;
-  added->location = by.location;
-  added->set_input("input", from);
-  if (shape) added->set_input("shape", shape);
-  added->set_output("output", to);
-  context.subgraph().add_operation(std::move(added));
-}
-
 // Elements of the inputs alternate along the axis: they are joined along a new dimension behind it, which then merges.
 void join_alternating(Reading<op::concat>& reading, std::vector<Tensor*> values, int64_t axis) {
   ParserSubgraphContext& context = reading.context;

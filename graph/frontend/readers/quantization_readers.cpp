@@ -1,13 +1,16 @@
 // Operators between floats and numbers of fewer bits.
 #include "graph/frontend/readers/readers.h"
 #include "ops/data_movement/copy_op.h"
-#include "ops/quantization/decoder_op.h"
+#include "ops/data_movement/permute_op.h"
+#include "ops/data_movement/reshape_op.h"
+#include "ops/quantization/affine_dequantize_op.h"
+#include "ops/quantization/expand_op.h"
 #include "ops/quantization/quantize_op.h"
+
+#include <numeric>
 
 namespace velt::graph_compiler {
 namespace {
-
-using op::decoder;
 
 // Older models give these operands as attributes.
 template <class Op> Tensor& read_operand(Reading<Op>& reading, const char* name, const char* parameter) {
@@ -18,20 +21,37 @@ template <class Op> Tensor& read_operand(Reading<Op>& reading, const char* name,
   return *tensor;
 }
 
-std::optional<uint64_t> read_axis(const Reading<decoder>& reading, const char* name, size_t rank) {
+// An axis that may be an attribute; -1 without one.
+template <class Op> int64_t read_axis(const Reading<Op>& reading, const char* name, size_t rank) {
   const QEF::IRValue* given = reading.value(name);
   if (!given) given = reading.source.TryGetAttribute(name);
-  if (!given) return {};
+  if (!given) return -1;
   const int64_t axis = scalar_to_int32(*given);
-  return static_cast<uint64_t>(axis < 0 ? axis + static_cast<int64_t>(rank) : axis);
+  return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
 }
 
-void read_affine(Reading<decoder>& reading) {
-  const size_t rank = read_operand(reading, "input", "quantized_data").rank();
-  read_operand(reading, "scale", "scale");
-  read_operand(reading, "zero_point", "zero_point");
-  reading->axis = read_axis(reading, "axis", rank);
-  reading.output("output");
+// A constant, or an operation where the graph is to be small.
+int parse_affine(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
+  return attempt(context, source, [&] {
+    Reading<op::affine_dequantize> reading(context, source, names);
+    const Tensor& data = read_operand(reading, "quantized_data", "quantized_data");
+    const Tensor& scale = read_operand(reading, "scale", "scale");
+    const Tensor& zero = read_operand(reading, "zero_point", "zero_point");
+    reading->axis = static_cast<uint64_t>(read_axis(reading, "axis", data.rank()));
+    const Tensor& out = reading.output("output");
+    if (context.get_options().optimization_preference == 1 && element_bits(data.data_type) == 8)
+      return reading.finish();
+    if (const char* complaint = op::complaint_about(out.data_type, data.data_type, zero.data_type))
+      reading.fail(complaint);
+    auto constant = std::make_unique<TensorConstant>(out);
+    constant->attribute_strings = read_string_set_attribute(source);
+    const auto as_constant = [](const Tensor& tensor) -> const TensorConstant& {
+      return static_cast<const TensorConstant&>(tensor);
+    };
+    op::set_dequantized(*constant, {as_constant(data), as_constant(scale), as_constant(zero)}, reading->axis);
+    context.add_tensor(std::move(constant));
+    return 0;
+  });
 }
 
 // --- Scales and zero points ------------------------------------------------------------------------------------------
@@ -132,19 +152,60 @@ void read_kbit_dequantize(quantization& reading) {
 
 // --- Palettes and bitmaps --------------------------------------------------------------------------------------------
 
-void read_palette(Reading<decoder>& reading) {
-  const size_t rank = read_operand(reading, "input", "indices").rank();
-  read_operand(reading, "lut", "lut");
-  reading->by = decoder::rule::looked_up;
-  reading->axis = read_axis(reading, "vector_axis", rank);
-  reading.output("output");
+using palette = Reading<op::block_depalettize>;
+
+// Indices that share a table, along each dimension.
+void read_table_blocks(palette& reading, const Tensor& indices, const Tensor& table) {
+  if (table.rank() != indices.rank() + 2)
+    reading.fail("rank of lut (rank=" + std::to_string(table.rank()) +
+                 ") must be exactly 2 greater than that of indices (rank=" + std::to_string(indices.rank()) + ")");
+  for (size_t k = 0; k < indices.rank(); ++k) {
+    const int64_t size = indices.shape[k], blocks = table.shape[k];
+    if (blocks <= 0 || size % blocks != 0)
+      reading.fail("indices->shape[" + std::to_string(k) + "] = " + std::to_string(size) +
+                   " is not an exact multiple of lut->shape[" + std::to_string(k) + "] = " + std::to_string(blocks));
+    reading->block_sizes.push_back(static_cast<uint64_t>(size / blocks));
+  }
 }
 
-void read_bitmap(Reading<decoder>& reading) {
-  read_operand(reading, "input", "nonzero_data");
+// The vectors of a table lie along the last dimension first, and are moved to their own then.
+void arrange_vectors(palette& reading, const Tensor& indices, int64_t length) {
+  const int64_t last = static_cast<int64_t>(indices.rank()) - 1, axis = reading->vector_axis;
+  Tensor* const result = reading.output_now("output", 0);
+  const auto named = [&](const char* prefix) { return prefix + std::string(result->name()) + ")"; };
+  const auto with_vectors = [&](int64_t at) {
+    std::vector<int64_t> sizes = indices.shape;
+    sizes.insert(sizes.begin() + at, length);
+    return sizes;
+  };
+  std::vector<int64_t> sizes = indices.shape, order(indices.rank());
+  sizes.back() *= length;
+  std::iota(order.begin(), order.end(), 0);
+  order.insert(order.begin() + axis + 1, last + 1);
+  Tensor* const rows = add_like(reading.context, *result, named("lva(of:"), sizes);
+  Tensor* const apart = add_like(reading.context, *result, named("lva_reshape(of:"), with_vectors(last + 1));
+  Tensor* const moved = add_like(reading.context, *result, named("lva_permute(of:"), with_vectors(axis + 1));
+  add_between<op::reshape>(reading.context, *reading.op, "reshape", rows, apart);
+  add_between<op::permute>(reading.context, *reading.op, "permute", apart, moved).perm = order;
+  add_between<op::reshape>(reading.context, *reading.op, "reshape", moved, result);
+  reading->vector_axis = last;
+  reading->set_output("output", rows);
+}
+
+void read_palette(palette& reading) {
+  const Tensor &indices = read_operand(reading, "input", "indices"), &table = read_operand(reading, "lut", "lut");
+  reading->vector_axis = read_axis(reading, "vector_axis", indices.rank());
+  if (table.rank() != 1) read_table_blocks(reading, indices, table);
+  const int64_t length = table.shape.back(), axis = reading->vector_axis;
+  if (table.rank() != 1 && length > 1 && axis >= 0 && axis + 1 < static_cast<int64_t>(indices.rank()))
+    arrange_vectors(reading, indices, length);
+  else reading.output("output");
+}
+
+void read_bitmap(Reading<op::sparse_to_dense>& reading) {
+  read_operand(reading, "nonzero_data", "nonzero_data");
   read_operand(reading, "mask", "mask");
-  reading->by = decoder::rule::scattered;
-  reading.output("output");
+  reading.output("output").attribute_strings.edit().insert("qef_sparse_bitmap");
 }
 
 void read_cast(Reading<op::copy>& reading) {
@@ -157,11 +218,11 @@ void read_cast(Reading<op::copy>& reading) {
 ReaderRows quantization_readers() {
   return {{"dequantize", reads<op::quantize>(read_quantize)},
           {"quantize", reads<op::quantize>(read_quantize)},
-          {"constexpr_affine_dequantize", reads<decoder>(read_affine)},
+          {"constexpr_affine_dequantize", parse_affine},
           {"constexpr_blockwise_shift_scale", reads<op::quantize>(read_blocks)},
           {"constexpr_cast", reads<op::copy>(read_cast)},
-          {"constexpr_lut_to_dense", reads<decoder>(read_palette)},
-          {"constexpr_sparse_to_dense", reads<decoder>(read_bitmap)},
+          {"constexpr_lut_to_dense", reads<op::block_depalettize>(read_palette)},
+          {"constexpr_sparse_to_dense", reads<op::sparse_to_dense>(read_bitmap)},
           {"kbit_dequantize", reads<op::quantize>(read_kbit_dequantize)},
           {"kbit_quantize", reads<op::quantize>(read_kbit_quantize)}};
 }

@@ -1,6 +1,7 @@
 // Codes and blocks against plain loops that find each element's own scale.
 #include "kernels/quantization/block_quantizer.h"
 #include "kernels/quantization/codes.h"
+#include "kernels/quantization/expand.h"
 #include "kernels/quantization/quantization_kernels.h"
 #include "kernels/quantization/scaling.h"
 #include "tests/support/each_build.h"
@@ -188,6 +189,45 @@ TEST(QuantizeBlocks, FollowsItsRulesForTies) {
   ASSERT_EQ(quantize_blocks({codes.shape, scale.shape, {}, in.shape, ascending.shape, 0, 8}), 0);
   const float nearest[] = {0, 15, 8, 8, 9, 7, 8, 8, 0, 0};              // a block of zeros has codes 0
   for (size_t i = 0; i < 10; ++i) EXPECT_EQ(codes[i], nearest[i]) << i;
+}
+
+TEST(Depalettize, LooksUpTheTableOfEachBlock) {
+  constexpr VELTDataType widths[] = {VELTDataTypeUInt1, VELTDataTypeUInt2, VELTDataTypeUInt3,
+                                     VELTDataTypeUInt4, VELTDataTypeUInt6, VELTDataTypeUInt8};
+  constexpr VELTDataType entries[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeInt8};
+  for (int round = 0; round < 1000; ++round) {
+    const size_t bits = element_bits(widths[round % 6]), vector = 1 + below(4);
+    const VELTDataType type = entries[below(3)];
+    std::vector<size_t> sizes(1 + below(3)), blocks;
+    for (size_t& size : sizes) {
+      blocks.push_back(1 + below(3));
+      size = blocks.back() * (1 + below(below(3) ? 5 : 300 / sizes.size() / sizes.size()));
+    }
+    const tensor indices(widths[round % 6], sizes);
+    std::vector<size_t> tables = blocks, wide = sizes;
+    tables.insert(tables.end(), {size_t{1} << bits, vector}), wide.back() *= vector;
+    const tensor table(type, tables), out(type, wide);
+    ASSERT_EQ(depalettize(out.shape, indices.shape, table.shape), 0);
+    for (size_t i = 0; i < element_count(out.shape); ++i) {
+      size_t block = 0, step = 1, rest = i / vector;
+      for (size_t k = sizes.size(); k-- > 0; rest /= sizes[k], step *= blocks[k])
+        block += rest % sizes[k] / (sizes[k] / blocks[k]) * step;
+      const size_t entry = read_code(indices.memory.get(), unsigned(bits), i / vector);
+      ASSERT_EQ(out[i], table[((block << bits) + entry) * vector + i % vector]) << round << " " << i;
+    }
+  }
+}
+
+TEST(ExpandSparse, NeedsAValueForEveryBit) {
+  const tensor values(VELTDataTypeUInt4, {3}), out(VELTDataTypeUInt4, {5});
+  values.memory[0] = std::byte{0x21}, values.memory[1] = std::byte{0x03};
+  const uint8_t three = 0x0b, four = 0x1b, beyond = 0xeb;
+  ASSERT_EQ(expand_sparse(out.shape, values.shape, &three, 1), 0);
+  const float expected[] = {1, 2, 0, 3, 0};
+  for (size_t i = 0; i < 5; ++i) EXPECT_EQ(out[i], expected[i]);
+  EXPECT_EQ(expand_sparse(out.shape, values.shape, &beyond, 1), 0);      // bits without an element
+  EXPECT_EQ(expand_sparse(out.shape, values.shape, &four, 1), -1);
+  EXPECT_EQ(expand_sparse(out.shape, values.shape, &three, 0), -1);
 }
 
 TEST(Codes, AreTheSameInAllBuilds) {

@@ -46,6 +46,33 @@ TEST(QuantizationKernels, FollowSchemesTypesAndBlocks) {
   for (const auto& row : cases) EXPECT_EQ(select_quantization_kernel(row.of), row.kernel) << &row - cases;
 }
 
+// Constants are decoded once, or, where the graph is to be small, by kernels.
+TEST(QuantizedConstants, StaySmallWhereTheGraphDoes) {
+  const struct {
+    const char *operation, *kernel;
+  } cases[] = {
+      {"constexpr_blockwise_shift_scale(data: int4[4, 64]{1}, scale: fp32[4, 2]{1})",
+       "KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT"},
+      {"constexpr_blockwise_shift_scale(data: int4[4, 64]{1}, scale: fp32[2, 2]{1})", "DEQUANTIZE_ND_SYMMETRIC_4BIT"},
+      {"constexpr_lut_to_dense(indices: uint3[8, 8]{1}, lut: fp32[1, 1, 8, 1]{1})", "BLOCK_DEPALETTIZE_UINT3_GENERIC"},
+      {"constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: int8[8, 8]{1}, scale: fp32{1}, "
+       "zero_point: int8{1})",
+       "AFFINE_DEQUANTIZE"},
+      {"veltx.kbit_dequantize(x: uint8[4, 32]{1}, scale: fp32[4, 2]{1}, bits: 4, group_size: 32, output_shape: [4, "
+       "64])",
+       "KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT"},
+  };
+  for (const auto& row : cases)
+    for (const bool small : {false, true}) {
+      const test::text_model model(
+          "function main(x: fp32[1]) opset tza18 " +
+          std::string(small ? "with (VELTOptions: dict(\"OptimizationPreference\": \"IRSize\")) " : "") +
+          "{\n  q = " + row.operation + "\n  y = add(x: x, y: q)\n  return y\n}");
+      ASSERT_TRUE(model.ready()) << model.error;
+      EXPECT_EQ(model.kernels().find(row.kernel) != std::string::npos, small) << model.kernels();
+    }
+}
+
 // What validation says before any kernel runs.
 TEST(QuantizationKernels, RefuseOtherOperands) {
   const struct {

@@ -1,0 +1,145 @@
+#include "kernels/quantization/expand.h"
+
+#include "foundation/element.h"
+#include "kernels/quantization/codes.h"
+#include "kernels/quantization/quantization_kernels.h"
+
+#include <bit>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+constexpr size_t chunk = 1024;                       // indices at a time
+
+// One table, and the size of its entries.
+class palette {
+ public:
+  palette(unsigned bits, size_t entry_bytes) : bits_(bits), entry_bytes_(entry_bytes) {}
+
+  // n neighbouring indices, from number `first` on.
+  void look_up(std::byte* out, const void* indices, size_t first, size_t n, const std::byte* table) const {
+    const auto* const bytes = static_cast<const uint8_t*>(indices);
+    if (bits_ == 8) return look_up_bytes(out, bytes + first, n, table);
+    uint8_t numbers[chunk];
+    for (size_t i = 0, count; i < n; i += count) {
+      count = std::min(chunk, n - i);
+      kernels_.unpack(bits_, indices, first + i, count, numbers);
+      look_up_bytes(out + i * entry_bytes_, numbers, count, table);
+    }
+  }
+
+ private:
+  void look_up_bytes(std::byte* out, const uint8_t* numbers, size_t n, const std::byte* table) const {
+    if (entry_bytes_ <= 4 && std::has_single_bit(entry_bytes_))
+      return kernels_.look_up[std::countr_zero(entry_bytes_)](out, numbers, n, table, size_t{1} << bits_);
+    for (size_t i = 0; i < n; ++i) std::memcpy(out + i * entry_bytes_, table + numbers[i] * entry_bytes_, entry_bytes_);
+  }
+
+  const code_kernels& kernels_ = for_this_processor(code_table);
+  const unsigned bits_;
+  const size_t entry_bytes_;
+};
+
+bool is_packed(const view& v) {
+  ptrdiff_t stride = 1;
+  for (size_t k = v.rank; k-- > 0; stride *= static_cast<ptrdiff_t>(v.size[k]))
+    if (v.size[k] > 1 && v.stride[k] != stride) return false;
+  return true;
+}
+
+// A table for everything.
+int look_up_stream(const view& out, const view& indices, const view& table) {
+  const size_t entries = table.size[0], n = element_count(out);
+  const auto bits = static_cast<unsigned>(std::countr_zero(entries));
+  const auto held = packed_bytes(indices.data_type, element_count(indices));
+  if (!std::has_single_bit(entries) || bits < 1 || bits > 8 || !is_packed(out) || !is_packed(indices) ||
+      !is_packed(table) || !held || n / 8 * bits + (n % 8 * bits + 7) / 8 > *held)
+    return -1;
+  palette(bits, element_bytes(out.data_type))
+      .look_up(static_cast<std::byte*>(out.data), indices.data, 0, n, static_cast<const std::byte*>(table.data));
+  return 0;
+}
+
+using walk = block_walk<1>;
+
+// Blocks of indices, results counted in entries, and tables.
+std::optional<walk> plan(const view& out, const view& indices, const view& table, size_t vector) {
+  walk result;
+  if (out.rank == 0) result.add({});
+  for (size_t k = 0; k < out.rank; ++k) {
+    const size_t size = indices.size[k], blocks = table.size[k];
+    const bool is_last = k + 1 == out.rank;
+    const auto step = static_cast<ptrdiff_t>(vector);
+    if (blocks == 0 || size % blocks != 0 || out.size[k] != size * (is_last ? vector : 1)) return {};
+    if (is_last ? vector > 1 && out.stride[k] != 1 : out.size[k] > 1 && out.stride[k] % step != 0) return {};
+    result.add({size, size / blocks, {is_last ? out.stride[k] : out.stride[k] / step, indices.stride[k]},
+                {table.stride[k]}});
+  }
+  const walk::dimension& last = result.dimensions[result.rank - 1];
+  if (last.size > 1 && last.element != std::array<ptrdiff_t, 2>{1, 1}) result.dimensions[result.rank++] = {};
+  return result;
+}
+
+}  // namespace
+
+int depalettize(const view& out, const view& indices, const view& table) {
+  if (element_count(out) == 0) return 0;
+  const size_t bytes = element_bytes(out.data_type), rank = indices.rank;
+  if (!out.data || !indices.data || !table.data || bytes == 0 || bytes > 4 || table.data_type != out.data_type)
+    return -1;
+  if (table.rank == 1) return look_up_stream(out, indices, table);
+  const unsigned bits = element_bits(indices.data_type);
+  if (bits < 1 || bits > 8 || out.rank != rank || table.rank != rank + 2 || table.size[rank] != size_t{1} << bits)
+    return -1;
+  const size_t vector = table.size[rank + 1];
+  const bool has_packed_entries = (vector < 2 || table.stride[rank + 1] == 1) &&
+                                  table.stride[rank] == static_cast<ptrdiff_t>(vector);
+  if (vector == 0 || (vector > 1 && rank == 0) || !has_packed_entries) return -1;
+  const auto rows = plan(out, indices, table, vector);
+  if (!rows) return -1;
+  const palette entries(bits, vector * bytes);
+  rows->for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
+    for (size_t i = 0, n; i < row.size; i += n) {
+      n = std::min(row.block, row.size - i);
+      const ptrdiff_t at = entry[0] + static_cast<ptrdiff_t>(i / row.block) * row.entry[0];
+      entries.look_up(static_cast<std::byte*>(out.data) +
+                          (static_cast<size_t>(element[0]) + i) * vector * bytes,
+                      indices.data, static_cast<size_t>(element[1]) + i, n,
+                      static_cast<const std::byte*>(table.data) + at * static_cast<ptrdiff_t>(bytes));
+    }
+  });
+  return 0;
+}
+
+int expand_sparse(const view& out, const view& values, const void* mask, size_t mask_bytes) {
+  const size_t bits = element_bits(out.data_type), n = element_count(out);
+  if (n == 0) return 0;
+  const auto held = packed_bytes(out.data_type, n);
+  if (!out.data || !mask || values.data_type != out.data_type || (bits != 4 && bits % 8 != 0) || !held ||
+      mask_bytes < (n + 7) / 8 || !is_packed(out) || !is_packed(values))
+    return -1;
+  const auto* const words = static_cast<const uint8_t*>(mask);
+  size_t set = 0;
+  for (size_t i = 0; i < n; i += 8)
+    set +=
+        static_cast<size_t>(std::popcount(n - i < 8 ? words[i / 8] & ((1u << (n - i)) - 1) : unsigned{words[i / 8]}));
+  if (set > element_count(values) || (set && !values.data)) return -1;
+
+  std::memset(out.data, 0, *held);
+  const size_t bytes = bits / 8;
+  auto* const to = static_cast<std::byte*>(out.data);
+  const auto* const from = static_cast<const std::byte*>(values.data);
+  size_t next = 0;
+  for (size_t i = 0; i < n; i += 8)
+    for (unsigned word = words[i / 8]; word != 0; word &= word - 1) {
+      const size_t at = i + static_cast<size_t>(std::countr_zero(word));
+      if (at >= n) break;
+      if (bytes) std::memcpy(to + at * bytes, from + next * bytes, bytes);
+      else write_nibble(to, at, read_code(from, 4, next));
+      ++next;
+    }
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,19 @@
+// Tensors that were stored in fewer elements.
+#pragma once
+
+#include "kernels/quantization/block_walk.h"
+
+namespace velt {
+
+// Entries of a table, that indices of 1 to 8 bits count. The table has sizes [blocks of each dimension..., 2^bits, V]:
+// an entry is V elements, which lie along the last dimension of the result. A table of one dimension serves all
+// indices, which then are a stream of bits in bytes. 0; -1, and nothing written, without data, for other types, and for
+// sizes that don't fit each other. Both functions work on the calling thread.
+int depalettize(const view& out, const view& indices, const view& table);
+
+// The values in their order wherever a bit of the mask is set, and elsewhere 0. Elements have 4 bits or whole bytes,
+// and all operands are packed. `mask_bytes` says how many bits there are. -1, as above, also for fewer values than
+// bits.
+int expand_sparse(const view& out, const view& values, const void* mask, size_t mask_bytes);
+
+}  // namespace velt

@@ -1,0 +1,97 @@
+#include "ops/quantization/affine_dequantize_op.h"
+
+#include "graph/compiler/subgraph.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/quantization/scaling.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+struct affine_axis final : GeneratorRecord {
+  uint64_t axis;
+  explicit affine_axis(uint64_t axis) : axis(axis) {}
+  bool equals(const GeneratorRecord& other) const override {
+    return axis == static_cast<const affine_axis&>(other).axis;
+  }
+  uint64_t hash() const override { return axis; }
+};
+
+bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                          const GeneratorRecord* record) {
+  return dequantize({.out = view_of(output), .codes = view_of(inputs[0]), .scale = view_of(inputs[1]),
+                     .zero = view_of(inputs[2]), .table = {},
+                     .blocks = channels_along(static_cast<const affine_axis*>(record)->axis)}) == 0;
+}
+
+bool generate_transposed(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                         const GeneratorRecord*) {
+  const ConstantDescriptor& in = inputs[0];
+  const auto height = static_cast<size_t>(in.shape[0]), width = static_cast<size_t>(in.shape[1]);
+  element_conversion(in.data_type, in.data_type)
+      .tile(width, height, in.data, static_cast<size_t>(in.strides[0]), output.data,
+            static_cast<size_t>(output.strides[0]));
+  return true;
+}
+
+bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
+
+}  // namespace
+
+const char* complaint_about(VELTDataType output, VELTDataType data, VELTDataType zero_point) {
+  if (output != VELTDataTypeFloat16 && output != VELTDataTypeFloat32)
+    return "Unsupported output data type, only {fp32, fp16} supported";
+  if (!is_byte(data)) return "Unsupported input data type, only {int8, uint8} supported";
+  // A model in half precision brings its zero points in that type.
+  if (zero_point != data && !is_floating(zero_point))
+    return "Unsupported zero point data type, only {float, uint8} supported with uint8 input";
+  return nullptr;
+}
+
+void set_dequantized(TensorConstant& constant, const affine_weights& weights, uint64_t axis) {
+  constant.set_generator(generate_dequantized,
+                         {weights.quantized_data.source, weights.scale.source, weights.zero_point.source},
+                         std::make_shared<affine_axis>(axis));
+}
+
+std::string affine_dequantize::to_string() const {
+  return std::string(output("output")->name()) + " = affine_dequantize(" +
+         std::string(input("quantized_data")->name()) + ")";
+}
+
+int affine_dequantize::validate() {
+  const Tensor& out = *output("output");
+  if (out.has_dynamic_shape())
+    return refuse(*this, error, "affine_dequantize should output a const Tensor with known shape");
+  const char* const complaint =
+      complaint_about(out.data_type, input("quantized_data")->data_type, input("zero_point")->data_type);
+  return complaint ? refuse(*this, error, complaint) : 0;
+}
+
+int affine_dequantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const affine_dequantize_params record{input("scale")->rank() == 0, static_cast<int64_t>(axis)};
+  return emit(builder, *this, tensors, KERNEL_AFFINE_DEQUANTIZE, record, {"output"},
+              {"quantized_data", "zero_point", "scale"});
+}
+
+int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  return emit(builder, *this, tensors, KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
+              affine_dequantize_repack_params{axis, 0, 0, 0}, {"output"}, {"quantized_data", "zero_point", "scale"});
+}
+
+void affine_dequantize::transpose_quantized_data() {
+  const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
+  Tensor& out = *output("output");
+  const auto turned = [](const size_list& shape) { return size_list{shape[1], shape[0]}; };
+  auto constant = std::make_unique<TensorConstant>(data);
+  constant->set_name("internal_transposed(" + std::string(data.name()) + ")");
+  constant->set_shape(turned(data.shape));
+  constant->set_generator(generate_transposed, {data.source});
+  out.set_name("internal_transposed(" + std::string(out.name()) + ")");
+  out.set_shape(turned(out.shape));
+  axis = axis == 0;
+  set_input("quantized_data", owner->add_tensor(std::move(constant)));
+}
+
+}  // namespace velt::graph_compiler::op

@@ -1,0 +1,162 @@
+#include "ops/quantization/expand_op.h"
+
+#include "graph/compiler/rewrite.h"
+#include "kernels/quantization/expand.h"
+#include "ops/quantization/records.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+bool generate_dense(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                    const GeneratorRecord*) {
+  return depalettize(view_of(output), view_of(inputs[0]), view_of(inputs[1])) == 0;
+}
+bool generate_expanded(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                       const GeneratorRecord*) {
+  return expand_sparse(view_of(output), view_of(inputs[0]), inputs[1].data, tensor_storage_byte_size(inputs[1])) == 0;
+}
+
+ConstantSource::pointer source_of(const Operation& op, const char* name) {
+  return static_cast<const TensorConstant*>(op.input(name))->source;
+}
+
+// Kernels by the bits of an index; 0: none.
+constexpr uint32_t depalettize_kernels[9] = {0,
+                                             KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC,
+                                             KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC,
+                                             KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC,
+                                             KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC,
+                                             0,
+                                             KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC,
+                                             0,
+                                             KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC};
+
+}  // namespace
+
+// --- Palettes --------------------------------------------------------------------------------------------------------
+
+std::string block_depalettize::to_string() const {
+  return std::string(output("output")->name()) + " = block_depalettize(input=" + std::string(input("input")->name()) +
+         ", lut=" + std::string(input("lut")->name()) +
+         (vector_axis == -1 ? ")" : ", vector_axis=" + std::to_string(vector_axis) + ")");
+}
+
+uint64_t block_depalettize::index_bits() const {
+  const Tensor& table = *input("lut");
+  return table.rank() == 1 ? uint64_t(std::countr_zero(uint64_t(table.shape[0])))
+                           : element_bits(input("input")->data_type);
+}
+
+int block_depalettize::validate() {
+  const Tensor &indices = *input("input"), &table = *input("lut"), &out = *output("output");
+  constexpr VELTDataType tables[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16, VELTDataTypeInt8,
+                                     VELTDataTypeUInt8};
+  const auto has = [](VELTDataType type, std::span<const VELTDataType> types) {
+    return std::ranges::find(types, type) != types.end();
+  };
+  if (table.data_type != out.data_type) return refuse(*this, unsupported, "lut type must match output type");
+  if (!has(table.data_type, tables)) return refuse(*this, unsupported, "unsupported lut data type");
+  const uint32_t bits = element_bits(indices.data_type);
+  if ((indices.data_type & 0x40000) == 0 || bits > 8 || depalettize_kernels[bits] == 0)
+    return refuse(*this, unsupported, "unsupported indices data type");
+  if (vector_axis != -1 && uint64_t(vector_axis) >= indices.rank())
+    return refuse(*this, unsupported, "vector_axis is out of range");
+  return table.rank() == 1 ? check_stream() : check_blocks();
+}
+
+int block_depalettize::check_stream() {
+  const Tensor &indices = *input("input"), &out = *output("output");
+  const auto entries = uint64_t(input("lut")->shape[0]);
+  if (out.has_dynamic_shape())
+    return refuse(*this, error, "constexpr_lut_to_dense should output a const Tensor with known shape");
+  if (!std::has_single_bit(entries)) return refuse(*this, error, "LUT size must be power of 2");
+  const uint64_t bits = index_bits(), count = uint64_t(out.num_elements());
+  if (bits > 8 || bits == 3 || depalettize_kernels[bits] == 0)
+    return refuse(*this, error, "Received unsupported palettization bits. Only { 1, 2, 4, 6, 8 } - bit palettization "
+                                "supported.");
+  if (indices.rank() != 1 || uint64_t(indices.data_size_in_bytes()) != count / 8 * bits + (count % 8 * bits + 7) / 8)
+    return refuse(*this, error, "Shape mismatch in indices. Indices must be one-dimensional and satisfy "
+                                "input_size_in_bytes == ceil(output_count * nbits / 8).");
+  return 0;
+}
+
+int block_depalettize::check_blocks() {
+  const Tensor &indices = *input("input"), &table = *input("lut"), &out = *output("output");
+  const size_t rank = indices.rank();
+  const uint64_t bits = index_bits();
+  if (out.rank() != rank) return refuse(*this, unsupported, "output rank != input rank");
+  if (table.rank() != rank + 2) return refuse(*this, unsupported, "lut rank != input rank + 2");
+  const int64_t entries = table.shape[rank], vector = table.shape[rank + 1];
+  if (entries != int64_t{1} << bits)
+    return refuse(*this, unsupported, "lut.shape[-2] (num_palettes=" + std::to_string(entries) +
+                                          ") does not match range of indices data type (uint" + std::to_string(bits) +
+                                          ")");
+  if (vector_axis == -1 && vector != 1)
+    return refuse(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
+  for (size_t k = 0; k < rank; ++k)
+    if (indices.shape[k] > int64_t(block_sizes[k]) && bits * block_sizes[k] * uint64_t(indices.strides[k]) % 8 != 0)
+      return refuse(*this, unsupported, "start of each input block must be byte-aligned");
+  for (size_t k = 0; k < rank; ++k) {
+    const int64_t expected = indices.shape[k] * (int64_t(k) == vector_axis ? vector : 1);
+    if (out.shape[k] != expected && indices.shape[k] >= 0)
+      return refuse(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
+                                            " != expected_output_size=" + std::to_string(expected));
+  }
+  return 0;
+}
+
+bool block_depalettize::can_constexpr_replace() const { return owner->options()->optimization_preference != 1; }
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> block_depalettize::constexpr_replace_op() const {
+  auto constant = std::make_unique<TensorConstant>(*output("output"));
+  constant->set_name("constexpr_replaced(" + std::string(output("output")->name()) + ")");
+  constant->set_generator(generate_dense, {source_of(*this, "input"), source_of(*this, "lut")});
+  return replaced_by(*this, std::move(constant));
+}
+
+int block_depalettize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  block_depalettize_params record{is_single_threaded(*this), uint8_t(vector_axis == -1 ? 0 : vector_axis), {}, {}};
+  std::copy_n(block_sizes.begin(), std::min(block_sizes.size(), std::size(record.block_sizes)), record.block_sizes);
+  return emit(builder, *this, tensors, depalettize_kernels[index_bits()], record, {"output"}, {"input", "lut"});
+}
+
+// --- Bitmaps ---------------------------------------------------------------------------------------------------------
+
+std::string sparse_to_dense::to_string() const {
+  return std::string(output("output")->name()) + " = constexpr_sparse_to_dense()";
+}
+
+int sparse_to_dense::validate() {
+  constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeInt4,
+                                    VELTDataTypeUInt4,   VELTDataTypeInt8,    VELTDataTypeUInt8};
+  const Tensor& out = *output("output");
+  if (out.has_dynamic_shape())
+    return refuse(*this, error, "constexpr_sparse_to_dense should output a const Tensor with known shape");
+  if (std::ranges::find(types, out.data_type) == std::end(types))
+    return refuse(*this, error, "Unsupported output data type, only {fp32, fp16, bf16, int4, uint4, int8, uint8} "
+                                "supported");
+  if (input("nonzero_data")->data_type != out.data_type)
+    return refuse(*this, error, "nonzero_data type does not match output type");
+  return 0;
+}
+
+// It has no kernel, but its operands may turn out to be computed.
+bool sparse_to_dense::must_constexpr_replace() const {
+  return input("nonzero_data")->is_constant() && input("mask")->is_constant();
+}
+
+std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> sparse_to_dense::constexpr_replace_op() const {
+  auto constant = std::make_unique<TensorConstant>(*output("output"));
+  constant->attribute_strings = output("output")->attribute_strings;
+  constant->set_generator(generate_expanded, {source_of(*this, "nonzero_data"), source_of(*this, "mask")});
+  return replaced_by(*this, std::move(constant));
+}
+
+int sparse_to_dense::generate_ir(IR::gen::Builder&, const TensorMap&, TargetUnit) {
+  return refuse(*this, error, "constexpr_sparse_to_dense should not be in VELT IR");
+}
+
+}  // namespace velt::graph_compiler::op
