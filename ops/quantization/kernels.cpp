@@ -154,7 +154,11 @@ int affine_dequantize_conv_op(const OpCall& call) {
   if (channels == 0 || count == 0) return 0;
   const size_t places = count / given, whole = channels / side, rest = channels % side;
   const size_t needed = whole * places * side + (rest ? (places - 1) * side + rest : 0);
-  if (!work.out.data || count < needed || element_count(work.out) < needed) return -1;
+  for (const view* operand : {&work.out, &work.codes, &work.scale, &work.zero})
+    if (!operand->data || !is_dense(*operand)) return -1;
+  if (count < needed || element_count(work.out) < needed ||
+      (work.zero.rank != 0 && element_count(work.zero) < channels))
+    return -1;
   // Sizes are groups, places and channels; each channel has its own factors.
   const auto run = [&](size_t first_group, size_t groups, size_t width) {
     dequantizer part = work;
@@ -173,7 +177,6 @@ int affine_dequantize_conv_op(const OpCall& call) {
     }
     return dequantize(part);
   };
-  if (work.zero.rank != 0 && element_count(work.zero) < channels) return -1;
   if (whole && run(0, whole, side) != 0) return -1;
   return rest ? run(whole, 1, rest) : 0;
 }
