@@ -365,7 +365,7 @@ const IRValue& Parser::typed_literal() {
   if (elements_.count != wanted)
     throw parse_error(at, type.ToString() + " needs " + std::to_string(wanted) + " values, not " +
                               std::to_string(elements_.count));
-  return finish(type, filled);
+  return finish(type, filled && wanted > 0);           // nothing that is filled is as good as nothing
 }
 
 // Behind "from": data that stays where it is.

@@ -76,7 +76,7 @@ TEST(Text, PrintsWhatItReads) {
 function `a/b`(x: fp16[?, 4], `list`: list(bf16[2], ?), p: pixels(12, [480, ?]), a: fp32[...], s: state(buffer(fp32[2, 3], interleave: [2, 1], strides: [8, ?], row_alignment: 64))) opset tza18 with (list: "\"\\\n", `odd one`: tuple(dict(1: 2.5), list(), tuple())) loc "here" {
     const c0 = [1, -2, 3]
     const c1 = [1.0, 0.1, 1e+20, -inf, nan, 3.4028235e+38, 1e-45]
-    const c2 = int32[0]{}
+    const c2 = int32[0]{7}
     const c3 = fp16[2, 2]{0.1, 65500.0, -0.0, 6e-08}
     const c4 = bf16{0.1}
     const c5 = int4[5]{-8, 7, 0, -1, 3}
@@ -96,7 +96,7 @@ function `a/b`(x: fp16[?, 4], `list`: list(bf16[2], ?), p: pixels(12, [480, ?]),
   const Parsed parsed = parse(text);
   ASSERT_TRUE(parsed.program) << parsed.error;
   std::string expected(text);
-  expected.replace(expected.find("int32[0]{}"), 10, "[]");
+  expected.replace(expected.find("int32[0]{7}"), 11, "[]");
   EXPECT_EQ(Text::PrintProgram(*parsed.program), expected);
 }
 
