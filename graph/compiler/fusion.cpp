@@ -7,6 +7,7 @@
 namespace velt::graph_compiler {
 
 // A family per line, here and in `all_fusions`. Where two patterns fit the same operations, the first one has them.
+Fusions attention_fusions();
 Fusions normalization_fusions();
 Fusions matvec_fusions();
 Fusions data_movement_fusions();
@@ -16,7 +17,7 @@ namespace {
 class fusion_table {
  public:
   fusion_table() {
-    for (Fusions (*family)() : {normalization_fusions, matvec_fusions, data_movement_fusions})
+    for (Fusions (*family)() : {attention_fusions, normalization_fusions, matvec_fusions, data_movement_fusions})
       std::ranges::move(family(), std::back_inserter(fusions_));
     std::ranges::stable_sort(fusions_, {}, kind_of);
     for (const Fusion& fusion : fusions_) kinds_ |= mark_of(kind_of(fusion));
@@ -118,8 +119,10 @@ class fusing {
 void take_root_place(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind) {
   Subgraph& block = *match.root->owner;
   Operation* before = block.sole_producer_of(match.root);
-  op->kind = kind;
-  op->type = "internal." + std::string(kind);
+  if (!kind.empty()) {
+    op->kind = kind;
+    op->type = "internal." + std::string(kind);
+  }
   op->location = before->location;
   block.replace_operation(before, std::move(op));
 }

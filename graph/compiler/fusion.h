@@ -25,7 +25,8 @@ template <uint32_t... unwanted> bool not_for(uint32_t predefined_optimizations) 
   return !only_for<unwanted...>(predefined_optimizations);
 }
 
-// The new operation, which has all its operands, takes the place of the one that produces the root.
-void take_root_place(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind);
+// The new operation, which has all its operands, takes the place of the one that produces the root. Its kind is given
+// here unless it has one.
+void take_root_place(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind = {});
 
 }  // namespace velt::graph_compiler

@@ -5,7 +5,6 @@
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/slice_op.h"
 #include "ops/data_movement/static_copy.h"
-#include "platform/qef/slice_rules.h"
 
 #include <algorithm>
 
@@ -13,28 +12,6 @@ namespace velt::graph_compiler::op {
 namespace {
 
 constexpr VELTDataType joined_types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32};
-
-// What a slice takes of its last dimension, which has `length` elements, when it takes all of the others.
-std::optional<QEF::slice_rules::elements> part_of_rows(const slice& part, int64_t length) {
-  const size_t last = part.begin.size() - 1;
-  const auto is_one = [](int64_t value) { return value == 1; };
-  const bool by_size = !part.size.empty();
-  const auto is_whole = [&](size_t k) {
-    const int64_t size = part.input("input")->shape[k];
-    if (by_size) return part.begin[k] == 0 && (part.size[k] == -1 || (size >= 0 && part.size[k] == size));
-    return (part.begin_mask[k] || part.begin[k] == 0) && (part.end_mask[k] || (size >= 0 && part.end[k] == size));
-  };
-  if (part.inputs().size() != 1 || !std::ranges::all_of(part.stride, is_one) ||
-      std::ranges::any_of(part.squeeze_mask, is_one))
-    return std::nullopt;
-  for (size_t k = 0; k < last; ++k)
-    if (!is_whole(k)) return std::nullopt;
-  if (by_size) return QEF::slice_rules::by_size(length, part.begin[last], part.size[last]);
-  const auto bound = [&](const slice_base::list& values, const slice_base::list& mask) {
-    return mask[last] ? QEF::slice_rules::bound() : QEF::slice_rules::bound(values[last]);
-  };
-  return QEF::slice_rules::by_index(length, bound(part.begin, part.begin_mask), bound(part.end, part.end_mask));
-}
 
 }  // namespace
 
@@ -44,7 +21,7 @@ std::unique_ptr<concat_and_slice> concat_and_slice::make(const concat& joined, c
       joined.axis + 1 != int64_t(whole->rank()) || whole->rank() < 2 || whole->shape.back() < 0 ||
       std::ranges::count(joined_types, whole->data_type) == 0)
     return nullptr;
-  const auto taken = part_of_rows(part, whole->shape.back());
+  const auto taken = part.part_of_rows();
   if (!taken) return nullptr;
   auto made = std::make_unique<concat_and_slice>();
   made->axis = joined.axis;

@@ -5,7 +5,6 @@
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/slice_expression_op.h"
 #include "ops/data_movement/static_copy.h"
-#include "platform/qef/slice_rules.h"
 
 #include <algorithm>
 
@@ -92,6 +91,22 @@ std::vector<axis_slice> slice_base::slices() const {
                                      : axis_slice{begin[k], count, stride[k], false});
   }
   return result;
+}
+
+std::optional<rules::elements> slice_base::part_of_rows() const {
+  const Tensor& whole = *input("input");
+  const size_t last = whole.rank() - 1;
+  const auto takes_all = [&](size_t k) {
+    if (is_by_size()) return begin[k] == 0 && (size[k] == -1 || (whole.shape[k] >= 0 && size[k] == whole.shape[k]));
+    return (begin_mask[k] || begin[k] == 0) && (end_mask[k] || (whole.shape[k] >= 0 && end[k] == whole.shape[k]));
+  };
+  if (has_dynamic_bounds() || split_count != 0 || !all_are(stride, 1) || !all_are(squeeze_mask, 0) ||
+      whole.shape[last] < 0)
+    return std::nullopt;
+  for (size_t k = 0; k < last; ++k)
+    if (!takes_all(k)) return std::nullopt;
+  if (is_by_size()) return rules::by_size(whole.shape[last], begin[last], size[last]);
+  return rules::by_index(whole.shape[last], bound_of(begin, begin_mask, last), bound_of(end, end_mask, last));
 }
 
 int slice_base::validate() {

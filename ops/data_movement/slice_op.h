@@ -4,6 +4,7 @@
 #include "graph/compiler/operation.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/records.h"
+#include "platform/qef/slice_rules.h"
 
 namespace velt::graph_compiler::op {
 
@@ -27,6 +28,9 @@ class slice_base : public Operation {
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   TensorSet shape_input_names() const override;
   SupportedUnits supported_target_units() const override;
+
+  // What the slice takes of the last dimension when it takes neighbours there, and all of the others.
+  std::optional<QEF::slice_rules::elements> part_of_rows() const;
 
  protected:
   bool has_dynamic_bounds() const { return !dynamic_inputs().empty(); }

@@ -1,0 +1,153 @@
+#include "ops/attention/combo_op.h"
+
+#include "foundation/message.h"
+#include "foundation/target.h"
+#include "graph/compiler/subgraph.h"
+
+#include <array>
+
+namespace velt::graph_compiler::op {
+namespace {
+
+// Operands in their order, outputs before the bar. A name may end in `?`, when the block works without it, and then in
+// the use of its memory: `<` for an output that may take an input's memory, `>` for such an input.
+struct combo_row {
+  std::string_view name;
+  uint32_t kernel = 0;                       // 0: there is none
+  std::string_view operands = {};
+  uint32_t bf16_kernel = 0;                  // for an output in bf16, from the third generation of matrix units on
+};
+
+constexpr std::string_view
+    feed_forward = "output< scratch | input fc_weights fc_bias proj_weights proj_bias",
+    wide_feed_forward = "output< scratch | input mf_prefix_weights mf_prefix_bias fc_weights fc_bias proj_weights "
+                        "proj_bias mf_post_weights mf_post_bias",
+    gated_convolution = "output< scratch | input fc_0_weights fc_0_bias fc_1_weights fc_1_bias grouped_conv_weights "
+                        "grouped_conv_bias norm_beta norm_gamma",
+    rotary_attention = "output< scratch | input k_slice v_slice sin_res cos_res q_weights k_weights v_weights "
+                       "out_weights",
+    attention_of_heads = "output< scratch | Query Key Constant Value number_of_heads>";
+
+constexpr combo_row rows[] = {
+    {"combo_mul_to_mask_matmul_add", 0x1d02, "output< scratch | input0 input1 input2", 0x1d03},
+    {"combo_matmul_mul_to_mask_add", 0x1d12, "output< | input0 input1 input2>", 0x1d13},
+    {"combo_matmul_add", 0x1d22, "output< scratch? | input0 input1 input2> input3?>"},
+    {"combo_korv_mha_part0_v1"},
+    {"combo_korv_mha_part1_v1"},
+    {"combo_korv_mha_v2", 0x1d36, "output< K_cache_output< V_cache_output< scratch | Q_values mul_scalar K_cache_input "
+                                  "K_values mask_bias V_cache_input V_values"},
+    {"combo_tts_nlp_mha", 0x1d40, attention_of_heads},
+    {"combo_tts_nlp_cross_mha", 0x1d41, attention_of_heads},
+    {"combo_tts_soundstorm_ffn_silu", 0x1d42, feed_forward},
+    {"combo_tts_soundstorm_ffn_gelu", 0x1d46, feed_forward},
+    {"combo_tts_soundstorm_rope_mha", 0x1d43, rotary_attention},
+    {"combo_tts_soundstorm_CONV_GELU_MODULE", 0x1d44,
+     "output< scratch | input conv_0_weights conv_0_bias grouped_conv_weights grouped_conv_bias norm_beta norm_gamma "
+     "conv_1_weights conv_1_bias"},
+    {"combo_tts_soundstorm_layer_norm", 0x1d45, "output< add_1_output< | input0 input1 input2 input3"},
+    {"combo_tts_soundstorm_ffn_mf_gelu", 0x1d47, wide_feed_forward},
+    {"combo_tts_soundstorm_ffn_mf_silu", 0x1d49, wide_feed_forward},
+    {"combo_tts_soundstorm_CONV_SWIGLU_MODULE", 0x1d48,
+     "output< scratch | input conv_0_weights conv_0_bias grouped_conv_weights grouped_conv_bias norm_beta norm_gamma "
+     "linear_expand_weights linear_expand_bias conv_1_weights conv_1_bias"},
+    {"combo_tts_soundstorm_CONV_MF_SWIGLU_MODULE", 0x1d4a, gated_convolution},
+    {"combo_tts_soundstorm_FFN_NORM_FFN_NORM_FFN_NORM", 0x1d4b,
+     "output< add_output< scratch | input add_input norm_mul norm_add "
+     "ffn_0_mf_prefix_weights ffn_0_fc_weights ffn_0_fc_bias ffn_0_proj_weights ffn_0_mf_post_weights "
+     "ffn_0_mf_post_bias "
+     "ffn_1_mf_prefix_weights ffn_1_fc_weights ffn_1_fc_bias ffn_1_proj_weights ffn_1_mf_post_weights "
+     "ffn_1_mf_post_bias "
+     "ffn_2_mf_prefix_weights ffn_2_fc_weights ffn_2_fc_bias ffn_2_proj_weights ffn_2_mf_post_weights "
+     "ffn_2_mf_post_bias"},
+    {"combo_vio_pose", 0x1d60, "var_58< var_36< var_37< scratch | weights c h x"},
+    {"combo_tts_nlp_kv_cache_mha", 0x1d4c,
+     "output< K_cache_output< V_cache_output< scratch | Query Key K_cache Constant Value V_cache"},
+    {"combo_tts_nlp_kv_cache_cross_mha", 0x1d4d, "output< scratch | Query K_cache Constant V_cache"},
+    {"combo_tts_nlp_ffn_gelu", 0x1d4e, "output< scratch | input> weights_0 bias_0 weights_1 bias_1 weights_2 bias_2 "
+                                       "weights_3 bias_3"},
+    {"combo_tts_nlp_retnet", 0x1d4f,
+     "output< kv_output< scaled_self_key< scratch | silu sin_cos_value q_value v_value k_value self_values self_key "
+     "prev_kv_const_multiplier normalization_const_multiplier"},
+    {"combo_tts_soundstorm_FIXED_CONV_MF_SWIGLU_MODULE", 0x1d50, gated_convolution},
+    {"combo_matmul_softmax_matmul", 0x1d70, "output< scratch | input0 input1 input2 input3?"},
+    {"combo_tts_soundstorm_encoder_ffn_silu", 0x1d51, feed_forward},
+    {"combo_tts_soundstorm_encoder_ffn_mf_silu", 0x1d52, wide_feed_forward},
+    {"combo_tts_soundstorm_encoder_rope_mha", 0x1d53, rotary_attention},
+    {"combo_tts_soundstorm_encoder_cross_mha", 0x1d54,
+     "output< scratch | input k_cross_prompt v_cross_prompt sin_res cos_res q_weights out_weights slice_index_val"},
+    {"combo_matmul_elementwise_activation_matmul", 0x1d71,
+     "output< scratch | input matmul_0_bias matmul_0_weights matmul_1_bias matmul_1_weights"},
+    {"comobo_rotation", 0x1d72, "output | input cos sin"},
+    {"combo_attention", 0x1d80, "output scratch | params input rms_scale qkv_bias qkv_weights out_bias out_weights "
+                                "rot_cos? rot_sin?"},
+};
+
+const combo_row& row_of(combo_kind which) {
+  static constexpr combo_row none{"combo_error"};
+  const auto place = static_cast<uint32_t>(which);
+  return place < std::size(rows) ? rows[place] : none;
+}
+
+uint32_t kernel_for(const combo& op) {
+  const combo_row& row = row_of(op.which);
+  const bool in_bf16 = row.bf16_kernel && get_target_hardware(target_of(op)).matrix_unit_generation >= 3 &&
+                       op.output("output")->data_type == VELTDataTypeBFloat16;
+  return in_bf16 ? row.bf16_kernel : row.kernel;
+}
+
+// One operand as the table describes it.
+struct described { std::string_view name; uint8_t use = IR::in_use_throughout; bool is_optional = false; };
+described describe(std::string_view word) {
+  described operand;
+  if (word.ends_with('<')) operand.use = IR::in_use_after;
+  if (word.ends_with('>')) operand.use = IR::in_use_during;
+  if (operand.use != IR::in_use_throughout) word.remove_suffix(1);
+  operand.is_optional = word.ends_with('?');
+  if (operand.is_optional) word.remove_suffix(1);
+  operand.name = word;
+  return operand;
+}
+
+}  // namespace
+
+combo::combo(combo_kind which) : which(which) {
+  kind = which == combo_kind::rotation ? std::string_view("combo_rotation") : row_of(which).name;
+  type = "internal." + std::string(kind);
+}
+
+std::string combo::to_string() const {
+  std::string text = "(";
+  for (const auto& [name, tensor] : outputs())
+    if (name != "scratch") text += tensor->name() + ", ";
+  text += ") = " + std::string(row_of(which).name) + "(";
+  for (const auto& [name, tensor] : inputs()) text += tensor->name() + ", ";
+  return text + ")";
+}
+
+int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  const combo_row& row = row_of(which);
+  if (row.kernel == 0) return velt::refuse("VELT ComboOp: unexpected kernel");
+  IR::gen::Operation call = make_call(*this, tensors, kernel_for(*this), {}, {});
+  bool is_output = true;
+  for (std::string_view rest = row.operands; !rest.empty();) {
+    const size_t end = std::min(rest.find(' '), rest.size());
+    const std::string_view word = rest.substr(0, end);
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+    if (word == "|") {
+      is_output = false;
+      continue;
+    }
+    const described operand = describe(word);
+    const Tensor* tensor = is_output ? find_output(operand.name) : find_input(operand.name);
+    if (!tensor && operand.is_optional) continue;
+    if (!tensor) throw_key_not_found();
+    IR::gen::Tensor* const ir = tensors.at(tensor);
+    if (is_output) call.outputs.push_back(ir);
+    else call.inputs.push_back(ir);
+    call.layout_flags.emplace(ir, operand.use);              // what comes twice keeps its first use
+  }
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
