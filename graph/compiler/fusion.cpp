@@ -17,25 +17,26 @@ namespace {
 class fusion_table {
  public:
   fusion_table() {
-    for (Fusions (*family)() : {attention_fusions, normalization_fusions, matvec_fusions, data_movement_fusions})
-      std::ranges::move(family(), std::back_inserter(fusions_));
-    std::ranges::stable_sort(fusions_, {}, kind_of);
-    for (const Fusion& fusion : fusions_) kinds_ |= mark_of(kind_of(fusion));
+    for (Fusions (*family)() :
+         {attention_fusions, normalization_fusions, matvec_fusions, data_movement_fusions})
+      for (const Fusion& fusion : family())
+        any_kind(fusion.pattern->kind, [&](std::string_view kind) { return fusions_[kind].push_back(fusion), false; });
+    for (const auto& [kind, fusions] : fusions_) kinds_ |= mark_of(kind);
   }
 
   // Those whose root is produced by such an operation, in their order. Nearly all operations have none.
   std::span<const Fusion> of(std::string_view kind) const {
-    return kinds_ & mark_of(kind) ? std::span<const Fusion>(std::ranges::equal_range(fusions_, kind, {}, kind_of))
-                                  : std::span<const Fusion>();
+    if (!(kinds_ & mark_of(kind))) return {};
+    const auto found = fusions_.find(kind);
+    return found == fusions_.end() ? std::span<const Fusion>() : found->second;
   }
 
  private:
-  static std::string_view kind_of(const Fusion& fusion) { return fusion.pattern->kind; }
   static uint64_t mark_of(std::string_view kind) {
     return kind.empty() ? 0 : uint64_t{1} << (size_t(kind.front()) * 7 + size_t(kind.back()) + kind.size()) % 64;
   }
 
-  Fusions fusions_;
+  std::map<std::string_view, Fusions> fusions_;
   uint64_t kinds_ = 0;
 };
 
@@ -47,8 +48,7 @@ const fusion_table& all_fusions() {
 // All matches are found before the first rewrite changes anything.
 class fusing {
  public:
-  explicit fusing(Function& function)
-      : function_(function), wanted_(function.options()->get_predefined_optimizations()) {}
+  explicit fusing(Function& function) : function_(function) {}
 
   bool run() {
     const fusion_table& table = all_fusions();
@@ -71,7 +71,7 @@ class fusing {
     for (const auto& [name, output] : op.outputs()) {
       if (is_consumed(output)) continue;
       for (const Fusion& fusion : fusions) {
-        if (!fusion.is_wanted(wanted_)) continue;
+        if (!fusion.is_wanted(function_)) continue;
         PatternMatchResult match = fusion.pattern->match(output);
         if (!match || std::ranges::any_of(match.internal_tensors, is_consumed) || !can_keep(match)) continue;
         consumed_.insert(match.internal_tensors.begin(), match.internal_tensors.end());
@@ -107,7 +107,6 @@ class fusing {
   size_t place_of(const Tensor* tensor) const { return places_.at(function_.sole_producer_of(tensor)); }
 
   Function& function_;
-  const uint32_t wanted_;
   block_map<const Operation*, size_t> places_;         // in the order of execution
   size_t last_keeping_ = 0;                            // the place of the last root that keeps tensors
   block_set<const Tensor*> consumed_;

@@ -2,6 +2,7 @@
 // beside the classes that they make, and stands in the list of `fusion.cpp`.
 #pragma once
 
+#include "foundation/target.h"
 #include "graph/compiler/pattern.h"
 #include "graph/ir/options.h"
 
@@ -13,16 +14,17 @@ using PatternRewrite = bool (*)(const PatternMatchResult& match);
 struct Fusion {
   PatternPointer pattern;
   PatternRewrite rewrite;
-  bool (*is_wanted)(uint32_t predefined_optimizations) = [](uint32_t) { return true; };
+  bool (*is_wanted)(const Function& function) = [](const Function&) { return true; };
 };
 using Fusions = std::vector<Fusion>;
 
-// For fusions that only some models want.
-template <uint32_t... wanted> bool only_for(uint32_t predefined_optimizations) {
-  return ((predefined_optimizations == wanted) || ...);
+// For fusions that only some models want, or some machines.
+template <uint32_t... wanted> bool only_for(const Function& function) {
+  return ((function.options()->get_predefined_optimizations() == wanted) || ...);
 }
-template <uint32_t... unwanted> bool not_for(uint32_t predefined_optimizations) {
-  return !only_for<unwanted...>(predefined_optimizations);
+template <uint32_t... unwanted> bool not_for(const Function& function) { return !only_for<unwanted...>(function); }
+template <int generation> bool on_matrix_units(const Function& function) {
+  return get_target_hardware(function.target()).matrix_unit_generation >= generation;
 }
 
 // The new operation, which has all its operands, takes the place of the one that produces the root. Its kind is given

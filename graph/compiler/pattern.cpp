@@ -57,7 +57,8 @@ class PatternAttempt {
       return pattern.kind == "*" || tensor->is_constant();
     }
     Operation* producer = tensor->owner ? tensor->owner->sole_producer_of(tensor) : nullptr;
-    if (!producer || producer->kind != pattern.kind || !fit_inputs(pattern, *producer)) return false;
+    const auto is_its = [&](std::string_view kind) { return producer->kind == kind; };
+    if (!producer || !any_kind(pattern.kind, is_its) || !fit_inputs(pattern, *producer)) return false;
     found_.operations.push_back(producer);
     if (tensor != root_) (pattern.details.is_kept ? found_.kept_tensors : found_.internal_tensors).push_back(tensor);
     return true;

@@ -60,6 +60,13 @@ struct Pattern {
   PatternMatchResult match(Tensor* tensor) const;
 };
 
+// Calls f on every kind of such a list; the first true ends it.
+template <class F> bool any_kind(std::string_view kinds, F&& f) {
+  for (size_t end; (end = kinds.find('|')) != kinds.npos; kinds.remove_prefix(end + 1))
+    if (f(kinds.substr(0, end))) return true;
+  return f(kinds);
+}
+
 PatternPointer produced_by(std::string_view kind, Pattern::Inputs inputs, PatternDetails details = {});
 PatternPointer make_any_pattern(std::string_view name = {}, PatternPredicate predicate = {});
 PatternPointer make_constant_pattern(std::string_view name = {}, PatternPredicate predicate = {});

@@ -107,8 +107,8 @@ Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, T
   return subgraph.add_operation(std::move(copy));
 }
 
-Tensor* add_reshaped(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape, const std::string& name,
-                     bool from_new) {
+Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
+                          const std::string& name, bool from_new) {
   Tensor* added = add_clone(subgraph, *tensor, name);
   added->set_shape(std::move(shape));
   const std::string kind = from_new ? "expand_dims" : "squeeze";

@@ -41,7 +41,7 @@ Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, T
 
 // The same elements with other dimensions of size 1, and the copy between the two, which shares memory and takes its
 // place in the model from `op`. The copy reads the new tensor when `from_new`, else writes it.
-Tensor* add_reshaped(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape, const std::string& name,
-                     bool from_new);
+Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
+                          const std::string& name, bool from_new);
 
 }  // namespace velt::graph_compiler

@@ -1,8 +1,13 @@
 // Blocks of transformers that run as one operation.
+#include "foundation/checked.h"
 #include "graph/compiler/fusion.h"
+#include "graph/compiler/rewrite.h"
+#include "ops/activation/activation_op.h"
 #include "ops/attention/combo_op.h"
+#include "ops/attention/repack.h"
 #include "ops/data_movement/reshape_op.h"
 #include "ops/data_movement/slice_op.h"
+#include "ops/matmul/matmul_op.h"
 
 namespace velt::graph_compiler {
 namespace {
@@ -60,8 +65,75 @@ bool rewrite_rotation(const PatternMatchResult& match) {
   return true;
 }
 
+// --- Feed-forward layers -----------------------------------------------------------------------------
+
+bool is_fp16_matrix(const Tensor& tensor) {
+  return tensor.rank() == 2 && tensor.data_type == VELTDataTypeFloat16 && !tensor.has_dynamic_shape();
+}
+
+// A product in fp16 that has a bias, as many columns as whole vectors, and nothing unusual.
+bool is_fp16_layer(const Tensor& result, PatternMatchResult&) {
+  const auto* layer = producer_of<op::matmul>(&result);
+  return layer && is_fp16_matrix(result) && result.shape[1] % 64 == 0 && !layer->transpose_x &&
+         !layer->preset_kernel_id && !layer->large_n_repack && layer->compute_type != VELTDataTypeFloat32 &&
+         is_fp16_matrix(*layer->input("input0")) && is_fp16_matrix(*layer->input("input1"));
+}
+
+PatternPointer reshaped(PatternPointer of) { return produced_by("reshape", {{"input", std::move(of)}}); }
+
+PatternPointer layer_of(PatternPointer x, std::string_view name, std::string_view bias, std::string_view weights,
+                        PatternPredicate predicate = is_fp16_layer) {
+  return produced_by(
+      "linear|matmul",
+      {{"bias", make_any_pattern(bias)}, {"input0", std::move(x)}, {"input1", make_constant_pattern(weights)}},
+      {.name = name, .predicate = std::move(predicate)});
+}
+
+// gelu(x * w0 + b0) * w1 + b1, as wide as x.
+PatternPointer make_feed_forward_pattern() {
+  const auto is_exact = [](const Tensor& result, PatternMatchResult&) {
+    return producer_of<op::elementwise_activation>(&result)->function == VELTActivationFunctionGELU;
+  };
+  const auto is_as_wide = [](const Tensor& result, PatternMatchResult& match) {
+    return is_fp16_layer(result, match) && result.shape == match["input"]->shape;
+  };
+  const auto hidden = layer_of(make_any_pattern("input"), "matmul_0", "matmul_0_bias", "matmul_0_weights");
+  const auto active = produced_by("gelu", {{"input", reshaped(hidden)}}, {.predicate = is_exact});
+  return layer_of(reshaped(active), "matmul_1", "matmul_1_bias", "matmul_1_weights", is_as_wide);
+}
+
+// Memory for as many workers as the machine has, or for as many as there is work for.
+Tensor* add_slots(const PatternMatchResult& match, const char* purpose, int64_t elements, int64_t most) {
+  Subgraph& block = *match.root->owner;
+  const target_hardware hardware = get_target_hardware(block.target());
+  const auto workers = static_cast<int64_t>(hardware.performance_cores + hardware.efficiency_cores);
+  Tensor* scratch = add_clone(block, *match.root, purpose + std::string(match.root->name()), VELTDataTypeFloat16);
+  scratch->set_shape({std::min(workers, most), elements});
+  return scratch;
+}
+
+bool rewrite_feed_forward(const PatternMatchResult& match) {
+  Subgraph& block = *match.root->owner;
+  auto both = std::make_unique<op::combo>(op::combo_kind::matmul_elementwise_activation_matmul);
+  for (const char* name : {"input", "matmul_0_bias", "matmul_1_bias"}) both->set_input(name, match[name]);
+  for (const std::string layer : {"matmul_0", "matmul_1"}) {
+    const auto& weights = static_cast<const TensorConstant&>(*match[layer + "_weights"]);
+    const bool transposed = producer_of<op::matmul>(match[layer])->transpose_y;
+    both->set_input(layer + "_weights", op::repack_matmul_weights(block, weights, transposed));
+  }
+  const auto width = static_cast<size_t>(match.root->shape[1] + match["matmul_0"]->shape[1]);
+  both->set_output("output", match.root);
+  both->set_output("scratch", add_slots(match, "scrtach for elementwise activation matmul ",
+                                        static_cast<int64_t>(align_up(width * 64, size_t{16384})), INT64_MAX));
+  take_root_place(match, std::move(both));
+  return true;
+}
+
 }  // namespace
 
-Fusions attention_fusions() { return {{make_rotation_pattern(), rewrite_rotation}}; }
+Fusions attention_fusions() {
+  return {{make_rotation_pattern(), rewrite_rotation},
+          {make_feed_forward_pattern(), rewrite_feed_forward, on_matrix_units<2>}};
+}
 
 }  // namespace velt::graph_compiler

@@ -53,8 +53,9 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
   const matrix_rows out = *rows_of(shape(call.output())), in = *rows_of(shape(call.input(0)));
   if (out.count == 0 || out.length == 0) return 0;
   const view scratch = shape(call.output(1));
-  const size_t workers = get_global_config().default_thread_count, hidden = shape(call.input(1)).size[0];
-  if (scratch.size[0] < workers) return call.fail(8, "VELT_GRAPH: unexpected number of threads");
+  const size_t workers = std::min<size_t>(get_global_config().default_thread_count, scratch.size[0]),
+               hidden = shape(call.input(1)).size[0];
+  if (workers == 0) return call.fail(8, "VELT_GRAPH: unexpected number of threads");
   auto* const slices = static_cast<half*>(call.data(1));
   if (!slices) return call.fail(8, "VELT_GRAPH: error with workspace");
   const half* data[5];

@@ -16,7 +16,7 @@ Tensor* as_vector(Subgraph& subgraph, const Operation& op, Tensor* tensor, const
   const bool is_result = tensor == out;
   const std::string name = (is_result ? "pre_expand(of:" : "squeeze(of:") + std::string(tensor->name()) +
                            ", for: matvec(" + std::string(out->name()) + "))";
-  return add_reshaped(subgraph, op, tensor, {tensor->num_elements()}, name, is_result);
+  return add_reshaped_copy(subgraph, op, tensor, {tensor->num_elements()}, name, is_result);
 }
 
 bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this)).host; }

@@ -21,6 +21,7 @@ struct fused_model_check {
 inline std::string fused_kernels(const std::string& text, const fused_model_check& check = {}) {
   model_settings apart = check.settings;
   apart.skipped_passes.insert("repeat_until_no_change");
+  apart.target = 10;
   text_model fused(text, check.settings), plain(text, apart);
   if (!fused.ready() || !plain.ready()) return ADD_FAILURE() << text << fused.error << plain.error, "";
   text_model::arguments inputs;

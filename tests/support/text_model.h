@@ -29,6 +29,7 @@ struct model_settings {
   std::set<std::string> skipped_passes;
   int32_t downconvert_mode = 0, planning_mode = 2;
   int32_t target = 10;
+  bool runs_anyway = false;                      // also when the graph is for another machine
   uint32_t predefined_optimizations = 0;
   std::string streaming;                         // a function whose states stream
 };
@@ -59,7 +60,7 @@ class text_model {
     program_->functions.clear();                 // they refer to the values and the options
     program_->output_tensors.clear();
     graph_ = {program_->image->data(), program_->image->size()};
-    if (wanted.target != 10) return;             // for another machine
+    if (wanted.target != 10 && !wanted.runs_anyway) return;
     context_ = wanted.streaming.empty() ? VELTGraphContextMake(graph_)
                                         : VELTGraphContextMakeStreaming(graph_, wanted.streaming.c_str(), 0, nullptr);
     VELTGraphContextSetArgumentType(context_, VELTGraphArgumentTypeTensor);

@@ -11,10 +11,10 @@
 namespace velt::graph_compiler {
 namespace {
 
-// With other dimensions of size 1, as `add_reshaped` has it.
+// With other dimensions of size 1, as `add_reshaped_copy` has it.
 Tensor* reshaped(Reading<op::matmul>& reading, Tensor* tensor, size_list shape, const std::string& name,
                  bool from_new) {
-  return add_reshaped(reading.context.subgraph(), *reading.op, tensor, std::move(shape), name, from_new);
+  return add_reshaped_copy(reading.context.subgraph(), *reading.op, tensor, std::move(shape), name, from_new);
 }
 
 Tensor* as_vector(Reading<op::matmul>& reading, Tensor* tensor, const Tensor* out) {

@@ -37,31 +37,37 @@ class FeedForward : public testing::Test {
   const std::vector<half> x = random(rows * width, 1, 1), w0 = random(width * hidden, 0.25f, 2),
                           b0 = random(hidden, 1, 3), w1 = random(hidden * width, 0.25f, 4), b1 = random(width, 1, 5);
   const auto threads() const { return static_cast<int64_t>(get_global_config().default_thread_count); }
+
+  void expect_definition(int64_t slices) {
+    build(slices, 64 * (width + hidden));
+    Context context(graph);
+    std::vector<half> z(rows * width), in = x;
+    ASSERT_EQ(context.run({bytes_of(z), bytes_of(in)}), 0) << context.last_message;
+    for (size_t i = 0; i < rows; ++i) {
+      std::vector<double> between(hidden);
+      for (size_t c = 0; c < hidden; ++c) {
+        double sum = to_float(b0[c]);
+        for (size_t j = 0; j < width; ++j) sum += to_float(x[i * width + j]) * weight(w0, width, j, c);
+        between[c] = sum / 2 * (1 + std::erf(sum / std::sqrt(2.0)));
+      }
+      for (size_t c = 0; c < width; ++c) {
+        double sum = to_float(b1[c]);
+        for (size_t j = 0; j < hidden; ++j) sum += between[j] * weight(w1, hidden, j, c);
+        ASSERT_NEAR(to_float(z[i * width + c]), sum, 4e-3) << i << " " << c;
+      }
+    }
+  }
+
   HandMadeGraph graph;
 };
 
-TEST_F(FeedForward, EqualsItsDefinition) {
-  build(threads(), 64 * (width + hidden));
-  Context context(graph);
-  std::vector<half> z(rows * width), in = x;
-  ASSERT_EQ(context.run({bytes_of(z), bytes_of(in)}), 0) << context.last_message;
-  for (size_t i = 0; i < rows; ++i) {
-    std::vector<double> between(hidden);
-    for (size_t c = 0; c < hidden; ++c) {
-      double sum = to_float(b0[c]);
-      for (size_t j = 0; j < width; ++j) sum += to_float(x[i * width + j]) * weight(w0, width, j, c);
-      between[c] = sum / 2 * (1 + std::erf(sum / std::sqrt(2.0)));
-    }
-    for (size_t c = 0; c < width; ++c) {
-      double sum = to_float(b1[c]);
-      for (size_t j = 0; j < hidden; ++j) sum += between[j] * weight(w1, hidden, j, c);
-      ASSERT_NEAR(to_float(z[i * width + c]), sum, 4e-3) << i << " " << c;
-    }
-  }
-}
+TEST_F(FeedForward, EqualsItsDefinition) { expect_definition(threads()); }
 
-TEST_F(FeedForward, EveryWorkerNeedsASlice) {
-  build(threads() - 1, 64 * (width + hidden));
+// A graph from a machine with fewer threads has fewer slices.
+TEST_F(FeedForward, AsManyWorkAsThereAreSlices) { expect_definition(1); }
+
+TEST_F(FeedForward, NobodyWorksWithoutASlice) {
+  build(0, 64 * (width + hidden));
   Context context(graph);
   std::vector<half> z(rows * width), in = x;
   EXPECT_EQ(context.run({bytes_of(z), bytes_of(in)}), -1);

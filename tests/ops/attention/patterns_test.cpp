@@ -1,0 +1,83 @@
+// Blocks of transformers written out, beside one operation for each.
+#include "tests/support/fused_model.h"
+
+namespace velt::test {
+namespace {
+
+// Pairs of neighbours in x turn by tables of cosines and sines.
+std::string rotation(const std::string& table, const char* first, const char* second, const char* factor) {
+  return "function main(x: fp32[2, 3, 64], c: fp32" + table + ", s: fp32" + table + ") opset tza18 { " +
+         "p = reshape(x: x, shape: [2, 3, 32, 2]) a = slice_by_index(x: p, begin: [0, 0, 0, " + first +
+         "], end: [2, 3, 32, " + std::to_string(std::stoi(first) + 1) +
+         "]) b = slice_by_index(x: p, begin: [0, 0, 0, " + second + "], end: [2, 3, 32, " +
+         std::to_string(std::stoi(second) + 1) +
+         "]) even = squeeze(x: a, axes: [3]) odd = squeeze(x: b, axes: [3]) n = mul(x: odd, y: " + factor +
+         ") t = stack(values: (n, even), axis: 3) r = reshape(x: t, shape: [2, 3, 64]) xc = mul(x: x, y: c) "
+         "rs = mul(x: r, y: s) y = add(x: xc, y: rs) return y }";
+}
+
+TEST(RotationPattern, TurnsPairsOfNeighbours) {
+  const struct { std::string text; bool fits; } cases[] = {
+      {rotation("[3, 64]", "0", "1", "-1.0"), true},
+      {rotation("[64]", "0", "1", "-1.0"), true},
+      {rotation("[3, 64]", "0", "1", "-2.0"), false},
+      {rotation("[3, 64]", "1", "0", "-1.0"), false},
+      {rotation("[3, 1]", "0", "1", "-1.0"), false}};
+  for (const auto& [text, fits] : cases)
+    EXPECT_EQ(fused_kernels(text, {.tolerance = 1e-6}) == "ROTATION", fits) << text;
+}
+
+// Compiled for matrix units of the second generation and run here: what fits them is fused.
+fused_model_check for_matrix_units() {
+  fused_model_check check{.tolerance = 4e-3, .smallest = -1, .largest = 1};
+  check.settings.target = 2000;
+  check.settings.runs_anyway = true;
+  check.settings.downconvert_mode = VELTDataTypeFloat16;
+  return check;
+}
+
+// What doesn't fit goes to kernels that only those machines have: it cannot run here.
+std::string kernels_of_miss(const std::string& text) {
+  model_settings settings = for_matrix_units().settings;
+  settings.runs_anyway = false;
+  return text_model(text, settings).kernels();
+}
+
+// Numbers that no two places share.
+std::string numbers(size_t count, float scale) {
+  std::string text;
+  for (size_t i = 0; i < count; ++i)
+    text += (i ? ", " : "") + std::to_string(scale * std::sin(1.0f + 12.9898f * float(i)));
+  return text;
+}
+
+TEST(FeedForwardPattern, JoinsTwoLayersAroundTheirActivation) {
+  // Weights as layers have them, and as products have them.
+  const auto model = [](int hidden, const char* activation, bool as_products = false) {
+    const std::string n = std::to_string(hidden), wide = as_products ? "[64, " + n + "]" : "[" + n + ", 64]",
+                      narrow = as_products ? "[" + n + ", 64]" : "[64, " + n + "]";
+    const size_t count = size_t(hidden) * 64;
+    const std::string layers = std::string("h = linear(x: x, weight: a, bias: b) g = ") + activation +
+                               "(x: h) y = linear(x: g, weight: c, bias: d)";
+    const std::string products =
+        "f = reshape(x: x, shape: [140, 64]) m = matmul(x: f, y: a) s = add(x: m, y: b) "
+        "h = reshape(x: s, shape: [2, 70, " +
+        n +
+        "]) g = gelu(x: h) "
+        "k = reshape(x: g, shape: [140, " +
+        n + "]) p = matmul(x: k, y: c) y = add(x: p, y: d)";
+    return "function main(x: fp32[2, 70, 64]) opset tza18 { const a = fp32" + wide + "{" + numbers(count, 0.1f) +
+           "} const b = fp32[" + n + "]{" + numbers(size_t(hidden), 0.5f) + "} const c = fp32" + narrow + "{" +
+           numbers(count, 0.1f) + "} const d = fp32[64]{" + numbers(64, 0.5f) + "} " +
+           (as_products ? products : layers) + " return y }";
+  };
+  for (const bool as_products : {false, true})
+    EXPECT_EQ(fused_kernels(model(128, "gelu", as_products), for_matrix_units()),
+              "CAST_GENERIC MATMUL_ELEMENTWISE_ACTIVATION_MATMUL CAST_GENERIC");
+  for (const std::string& miss : {model(96, "gelu"), model(128, "relu")})
+    EXPECT_NE(kernels_of_miss(miss).find("MATMUL_VXA2 ELEMENTWISE_ACTIVATION MATMUL_VXA2"), std::string::npos)
+        << kernels_of_miss(miss);
+}
+
+}  // namespace
+}  // namespace velt::test
