@@ -91,7 +91,7 @@ void bands::finish(const band& b, size_t panel, const float* sums, float* lines)
     const size_t channel = b.group * of_.outputs + first + c;
     float* line = lines + c * positions;
     apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, positions,
-                              of_.bias ? of_.bias[channel] : 0);
+                              last_value(of_, channel));
     for (size_t i = b.images.begin; i < b.images.end; ++i)
       for (size_t y = b.rows.begin; y < b.rows.end; ++y, line += b.width())
         write_row(line, b.width(), i, channel, y, b.columns.begin);

@@ -23,6 +23,13 @@ struct image_planes {
 // The loops of a sum over input channels, kernel rows and kernel columns, outermost first.
 enum class term_order : uint8_t { row_column_channel, channel_row_column, row_channel_column };
 
+// Where a sum begins.
+enum class sum_start : uint8_t {
+  zero,               // the bias is added in the end
+  bias,
+  bias_by_channel     // every input channel has a sum of its own, the first one from the bias; then they are added
+};
+
 struct convolution {
   size_t images = 1, groups = 1;
   size_t inputs = 1, outputs = 1;        // channels of a group
@@ -34,6 +41,8 @@ struct convolution {
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements
   term_order order = term_order::row_column_channel;
+  sum_start start = sum_start::zero;     // `bias_by_channel` needs the order that begins with channels
+  bool is_small = false;                 // one channel to one, 3 x 3 or 5 x 5, stride 1 or 2: see small_sums.h
   bool winograd = false;                 // 3 x 3 at stride and dilation 1: fewer products, other last bits
   bool skips_outside = false;  // leaves terms outside of the input out: weights may be infinite, or no numbers
   size_t threads = 0;                    // at the most; 0: one per core

@@ -50,6 +50,19 @@ template <class F> void for_each_term(const convolution& of, F&& f) {
   }
 }
 
+// Calls f(first term, count) for every sum that a result is the sum of.
+template <class F> void for_each_chain(const convolution& of, size_t terms, F&& f) {
+  const size_t chains = of.start == sum_start::bias_by_channel ? of.inputs : 1, each = terms / chains;
+  for (size_t first = 0; first < terms; first += each) f(first, each);
+}
+// What the first one begins with, and what is added to the result. A bias of -0 changes nothing.
+inline float first_value(const convolution& of, size_t channel) {
+  return of.bias && of.start != sum_start::zero ? of.bias[channel] : 0;
+}
+inline float last_value(const convolution& of, size_t channel) {
+  return of.start != sum_start::zero ? -0.0f : of.bias ? of.bias[channel] : 0;
+}
+
 // The part of an axis' input that a piece of output sees: `span` positions, of which `real` lie inside the input from
 // `begin` on; the others are zeros.
 struct seen_input { size_t begin; range real; };

@@ -35,8 +35,10 @@ void convolve_inside(const convolution& of) {
     const size_t image = i / channels, channel = i % channels, group = channel / of.outputs;
     for (size_t y = 0; y < static_cast<size_t>(of.rows.out); ++y)
       for (size_t x = 0; x < static_cast<size_t>(of.columns.out); ++x) {
-        float sum = 0;
+        float done = 0, sum = first_value(of, channel);
+        size_t current = 0;                                  // the input channel that `sum` belongs to
         for_each_term(of, [&](size_t c, size_t ky, size_t kx) {
+          if (of.start == sum_start::bias_by_channel && c != current) done += sum, sum = 0, current = c;
           size_t row, column;
           if (!is_inside(of.rows, y, ky, row) || !is_inside(of.columns, x, kx, column)) return;
           const void* const from = input_at(of, image, group * of.inputs + c, row, column);
@@ -46,7 +48,8 @@ void convolve_inside(const convolution& of) {
           sum += value * weight(group, channel % of.outputs,
                                 c * taps + ky * static_cast<size_t>(of.columns.window) + kx);
         });
-        apply_bias_and_activation(VELTDataTypeFloat32, &sum, &sum, of.activation, 1, of.bias ? of.bias[channel] : 0);
+        if (current) sum += done;
+        apply_bias_and_activation(VELTDataTypeFloat32, &sum, &sum, of.activation, 1, last_value(of, channel));
         narrow.run(1, &sum, output_at(of, image, channel, y, x));
       }
   });

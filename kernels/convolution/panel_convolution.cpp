@@ -71,14 +71,27 @@ class panel_convolution : bands {
     place_windows(b, strip, starts);
     const size_t count = terms_.size() - terms_read_ahead, panels = pieces_of(of_.outputs, panel_width);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
-      kernels_.add_terms({.wide = of_.weights + (b.group * panels + panel) * count * panel_width,
-                          .one = starts,
-                          .columns = b.positions(),
-                          .terms = terms_.data(),
-                          .count = count,
-                          .sums = sums});
+      const bool has_start = of_.start != sum_start::zero;
+      if (has_start) begin_sums(b, panel, sums);
+      for_each_chain(of_, count, [&](size_t first, size_t length) {
+        kernels_.add_terms({.wide = of_.weights + (b.group * panels + panel) * count * panel_width,
+                            .one = starts,
+                            .columns = b.positions(),
+                            .terms = terms_.data() + first,
+                            .count = length,
+                            .sums = first ? lines : sums,
+                            .keep = !first && has_start});
+        for (size_t i = 0; first && i < results; ++i) sums[i] += lines[i];
+      });
       finish(b, panel, sums, lines);
     }
+  }
+
+  void begin_sums(const band& b, size_t panel, float* sums) const {
+    const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
+    std::fill_n(sums, panel_width, 0.0f);
+    for (size_t c = 0; c < channels; ++c) sums[c] = first_value(of_, b.group * of_.outputs + first + c);
+    for (size_t i = 1; i < b.positions(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
   }
 
   // Stages the input, and lists where the window of each position begins.

@@ -6,6 +6,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/small_sums.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
@@ -72,8 +73,9 @@ class plane_convolution {
     const auto width = static_cast<size_t>(of_.columns.out);
     const size_t length = (rows - 1) * columns_.length + width;
     constexpr size_t slack = 2 * line_unit;
-    float* const staged = static_cast<float*>(thread_memory((strip() + length + 2 * slack) * sizeof(float)));
-    float* const sums = staged + strip() + slack;
+    const size_t room = length + slack, lines = of_.is_small ? 4 : of_.start == sum_start::bias_by_channel ? 2 : 1;
+    float* const staged = static_cast<float*>(thread_memory((strip() + slack + lines * room) * sizeof(float)));
+    float *const sums = staged + strip() + slack, *const others = sums + room;
     if (other_rows) std::fill_n(staged, strip(), 0.0f);
     stage(image, group, first_row, staged);
     const size_t each = terms_.size();
@@ -81,9 +83,16 @@ class plane_convolution {
       const size_t channel = group * of_.outputs + k;
       const float* const weights =
           of_.are_panels ? of_.weights + group * panel_width * each + k : of_.weights + channel * each;
-      kernels_.add_lines({staged, weights, terms_.data(), each, sums, length});
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length,
-                                of_.bias ? of_.bias[channel] : 0);
+      if (of_.is_small) {
+        add_small_sums({of_, terms_, staged, weights, sums, others, room, columns_.length, first_row, rows});
+      } else {
+        for_each_chain(of_, each, [&](size_t first, size_t count) {
+          kernels_.add_lines({staged, weights, terms_.data() + first, count, first ? others : sums, length,
+                              first ? 0 : first_value(of_, channel)});
+          for (size_t i = 0; first && i < length; ++i) sums[i] += others[i];
+        });
+        apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, last_value(of_, channel));
+      }
       write_rows(sums, rows, width, image, channel, first_row);
     }
   }

@@ -55,7 +55,7 @@ template <size_t Blocks> void add_blocks(const line_sums& g, size_t first) {
   using block = twice<lanes>;
   static_assert(lanes_of<block> == line_unit);
   block sums[Blocks];
-  for (size_t i = 0; i < Blocks; ++i) sums[i] = block(0.0f);
+  for (size_t i = 0; i < Blocks; ++i) sums[i] = block(g.start);
   if (g.count == 0) __builtin_unreachable();
   for (size_t t = 0; t < g.count; ++t) {
     const float* const from = g.line + first + g.terms[t].wide;

@@ -32,6 +32,7 @@ struct line_sums {
   size_t count;                 // of terms, at least 1
   float* sums;                  // written up to the next multiple of line_unit
   size_t length;
+  float start = 0;              // of every sum
 };
 inline constexpr size_t line_unit = 16;
 

@@ -7,6 +7,8 @@
 #include "ops/convolution/records.h"
 #include "ops/data_movement/arrange.h"
 
+#include <velt/compile.h>
+
 #include <algorithm>
 #include <memory>
 #include <new>
@@ -29,6 +31,16 @@ struct stored_weights {
   VELTDataType type;
   const void* data;
 };
+
+// The order in which a layer's terms are added.
+void follow(convolution& layer, dedicated_kernels kernels) {
+  if (kernels == dedicated_kernels::none) return;
+  layer.start = sum_start::bias;
+  layer.skips_outside = kernels == dedicated_kernels::tall_column;
+  if (kernels != dedicated_kernels::strided_row) return;
+  layer.order = term_order::channel_row_column;
+  layer.start = sum_start::bias_by_channel;
+}
 
 // fp32 copies of operands of other types, for the time of a call.
 struct float_copies {
@@ -63,8 +75,14 @@ bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer
   return !agree(from, record.i_desc) || !agree(to, record.o_desc);
 }
 
+// What the kernels of known sizes do differently.
+struct layer_kernels {
+  bool winograd = false, is_small = false;
+  dedicated_kernels dedicated = dedicated_kernels::none;
+};
+
 int run_static(const OpCall& call, const compact_conv_layer_parameters& record, bool has_bias, bool single_thread,
-               bool winograd = false) {
+               layer_kernels kernels) {
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0) return 0;
   const void* const weights = get_tensor_data(call.context, call.input(1));
@@ -82,8 +100,10 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
                  .input = planes_of(from),
                  .output = planes_of(to),
                  .activation = layer.activation,
-                 .winograd = winograd,
+                 .is_small = kernels.is_small,
+                 .winograd = kernels.winograd,
                  .threads = single_thread};
+  follow(of, kernels.dedicated);
   if (lies_on_its_side(from, to, record)) {
     std::swap(of.input.row, of.input.column);
     std::swap(of.output.row, of.output.column);
@@ -95,17 +115,55 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
 
 int execute_conv_version_2_op(const OpCall& call) {
   const auto& record = op_params<conv_version_2_params>(call);
-  return run_static(call, record.layer, record.has_bias, record.single_thread);
+  const dedicated_kernels dedicated = conv_version_2_kernel_family(record.kernel_number);
+  if (dedicated == dedicated_kernels::absent) return -1;
+  return run_static(call, record.layer, record.has_bias, record.single_thread, {.dedicated = dedicated});
 }
 
 int execute_conv_winograd_op(const OpCall& call) {
   const auto& record = op_params<compact_convolution_params>(call);
-  return run_static(call, record.layer, record.has_bias, record.single_thread, true);
+  return run_static(call, record.layer, record.has_bias, record.single_thread, {.winograd = true});
 }
 
 int execute_conv_special_op(const OpCall& call) {
   const auto& record = op_params<compact_convolution_params>(call);
-  return run_static(call, record.layer, record.has_bias, record.single_thread);
+  return run_static(call, record.layer, record.has_bias, record.single_thread, {.is_small = true});
+}
+
+// A single thread may have kernels for exactly the sizes of this run.
+static dedicated_kernels dedicated_kernels_for(const convolution& of, const conv_dynamic_params& record) {
+  if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return dedicated_kernels::none;
+  conv_layer_parameters layer{};
+  const auto describe = [](const image_planes& planes, const window_axis& rows, const window_axis& columns,
+                           int64_t window_axis::*size, size_t channels) {
+    const auto u = [](int64_t x) { return static_cast<size_t>(x); };
+    VELTNDArrayDescriptor d{};
+    d.layout = VELTDataLayoutImageCHW;
+    d.data_type = planes.type;
+    const size_t sizes[] = {u(columns.*size), u(rows.*size), channels},
+                 strides[] = {u(planes.column), planes.row ? u(planes.row) : sizes[0], u(planes.channel)};
+    std::copy_n(sizes, 3, d.size);
+    std::copy_n(strides, 3, d.stride);
+    return d;
+  };
+  layer.i_desc = describe(of.input, of.rows, of.columns, &window_axis::in, record.inputs);
+  layer.o_desc = describe(of.output, of.rows, of.columns, &window_axis::out, record.outputs);
+  layer.w_desc.layout = record.weights_layout;
+  layer.w_desc.data_type = record.weights_type;
+  const size_t sizes[] = {record.kernel[0], record.kernel[1], of.inputs, record.outputs};
+  std::copy_n(sizes, 4, layer.w_desc.size);
+  layer.x_stride = record.stride[0];
+  layer.y_stride = record.stride[1];
+  layer.x_dilation = record.dilation[0];
+  layer.y_dilation = record.dilation[1];
+  const uint64_t pads[] = {static_cast<uint64_t>(of.columns.before), static_cast<uint64_t>(padding_after(of.columns)),
+                           static_cast<uint64_t>(of.rows.before), static_cast<uint64_t>(padding_after(of.rows))};
+  if (pads[0] == pads[1] && pads[2] == pads[3]) layer.x_padding = pads[0], layer.y_padding = pads[2];
+  else std::copy_n(pads, 4, layer.pad);
+  layer.groups = record.groups;
+  fill_default_strides(layer);
+  return conv_version_2_kernel_family(
+      choose_conv_version_2_kernel(VELTTargetSystemLocal, layer_of_one_group(layer), 1));
 }
 
 int execute_conv_version_2_dynamic_op(const OpCall& call) {
@@ -133,6 +191,7 @@ int execute_conv_version_2_dynamic_op(const OpCall& call) {
                  .input = planes_of(from),
                  .output = planes_of(to),
                  .threads = record.single_thread};
+  if (record.single_thread) follow(of, dedicated_kernels_for(of, record));
   return run(of, {record.weights_layout, record.weights_type, weights}, bias, record.bias_type);
 }
 

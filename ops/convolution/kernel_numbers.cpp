@@ -157,6 +157,18 @@ uint32_t choose_conv_version_2_kernel(int32_t target, const conv_layer_parameter
   return number ? number : match_dilated_taps(s);
 }
 
+dedicated_kernels conv_version_2_kernel_family(uint32_t kernel_number) {
+  constexpr uint32_t columns[] = {1, 12, 22, 32, 43, 52, 60}, rows[] = {2, 13, 23, 33, 44, 45, 53, 61};
+  const auto is_among = [&](std::span<const uint32_t> numbers) {
+    return std::ranges::find(numbers, kernel_number) != numbers.end();
+  };
+  return kernel_number == 0  ? dedicated_kernels::none
+         : kernel_number > 67 ? dedicated_kernels::absent
+         : is_among(columns)  ? dedicated_kernels::tall_column
+         : is_among(rows)     ? dedicated_kernels::strided_row
+                              : dedicated_kernels::dilated_taps;
+}
+
 uint64_t conv_version_2_kernel_scratch(uint32_t kernel_number) {
   switch (kernel_number) {
     case 80: case 81: case 82: case 90: return 12800;

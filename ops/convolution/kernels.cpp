@@ -4,6 +4,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/weights.h"
+#include "ops/convolution/choice.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/records.h"
 
@@ -78,7 +79,15 @@ bool verify(const conv_version_2_params& record, const Operands& operands) {
   return verify_layer(record.layer, record.has_bias, operands);
 }
 bool verify(const compact_convolution_params& record, const Operands& operands) {
-  return verify_layer(record.layer, record.has_bias, operands);
+  if (!verify_layer(record.layer, record.has_bias, operands)) return false;
+  if (operands.op.kernel_id != KERNEL_CONV_SPECIAL) return true;
+  // The small kernels have orders for these sizes only.
+  const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+  const auto fits = [](const window_axis& axis) {
+    return axis.in > (axis.out - 1) * axis.step && axis.in <= axis.out * axis.step;
+  };
+  return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && fits(columns_of(layer)) &&
+         fits(rows_of(layer));
 }
 
 bool verify(const conv_dynamic_params& record, const Operands& operands) {

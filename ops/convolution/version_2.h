@@ -41,6 +41,11 @@ conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& la
 uint32_t choose_conv_version_2_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count);
 uint64_t conv_version_2_kernel_scratch(uint32_t kernel_number);
 
+// What the kernels of a number have in common: each of these adds in an order of its own. `absent` ones exist only on
+// devices.
+enum class dedicated_kernels : uint8_t { none, tall_column, strided_row, dilated_taps, absent };
+dedicated_kernels conv_version_2_kernel_family(uint32_t kernel_number);
+
 // Bytes that the engine would use beside its operands.
 uint64_t conv_version_2_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                                      int32_t target, bool has_bias);

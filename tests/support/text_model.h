@@ -31,6 +31,7 @@ struct model_settings {
   int32_t target = 10;
   bool runs_anyway = false;                      // also when the graph is for another machine
   uint32_t predefined_optimizations = 0;
+  bool single_thread = false;
   std::string streaming;                         // a function whose states stream
 };
 
@@ -47,6 +48,7 @@ class text_model {
     options.downconvert_mode = wanted.downconvert_mode;
     options.workspace_planning_mode = wanted.planning_mode;
     options.target = wanted.target;
+    options.set_single_thread(wanted.single_thread);
     options.set_predefined_optimizations(wanted.predefined_optimizations);
     options.message_user_data = &error;
     options.message_callback = [](uint32_t, const char* message, const char*, void* sink) {

@@ -94,7 +94,9 @@ template <class T> struct layer {
     const size_t group = channel / of.outputs, depth = static_cast<size_t>(of.slices.window),
                  height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window),
                  inputs = of.inputs * depth;
-    volatile float sum = 0;
+    const float first = of.start == sum_start::zero ? 0 : bias[channel],
+                last = of.start == sum_start::zero ? bias[channel] : 0;
+    volatile float sum = first, done = 0;
     const auto add = [&](size_t c, size_t ky, size_t kx) {
       const auto find = [](const window_axis& axis, int64_t out, size_t place, bool& inside) {
         const int64_t at = out * axis.step - axis.before + static_cast<int64_t>(place) * axis.dilation;
@@ -116,16 +118,21 @@ template <class T> struct layer {
             for (size_t c = 0; c < inputs; ++c) add(c, ky, kx);
         break;
       case term_order::channel_row_column:
-        for (size_t c = 0; c < inputs; ++c)
+        for (size_t c = 0; c < inputs; ++c) {
+          if (c > 0 && of.start == sum_start::bias_by_channel) {
+            done = done + sum;
+            sum = 0;
+          }
           for (size_t ky = 0; ky < height; ++ky)
             for (size_t kx = 0; kx < width; ++kx) add(c, ky, kx);
+        }
         break;
       case term_order::row_channel_column:
         for (size_t ky = 0; ky < height; ++ky)
           for (size_t c = 0; c < inputs; ++c)
             for (size_t kx = 0; kx < width; ++kx) add(c, ky, kx);
     }
-    return to_float(from_float<T>(std::max(sum + bias[channel], 0.0f)));
+    return to_float(from_float<T>(std::max(done + sum + last, 0.0f)));
   }
 
   void check() const {
@@ -150,6 +157,7 @@ template <class T> void check_any_layer() {
   layer<T> any(groups, inputs, outputs, any_axis(is_volume ? 9 : 24), any_axis(is_volume ? 12 : 40), 1 + below(3),
                is_volume ? any_axis(6) : window_axis{});
   any.of.order = static_cast<term_order>(below(3));
+  any.of.start = static_cast<sum_start>(below(any.of.order == term_order::channel_row_column ? 3 : 2));
   SCOPED_TRACE(testing::Message() << groups << " groups of " << inputs << " to " << outputs << ", " << any.of.rows.in
                                   << " x " << any.of.columns.in << ", kernel " << any.of.rows.window << " x "
                                   << any.of.columns.window << " order " << static_cast<int>(any.of.order));
@@ -168,6 +176,60 @@ TEST(Convolution, AnyLayerEqualsPlainLoops) {
     ASSERT_NO_FATAL_FAILURE(i % 5 ? void() : check_any_layer<half>());
     ASSERT_NO_FATAL_FAILURE(i % 10 ? void() : check_any_layer<bf16>());
   }
+}
+
+// The orders as their tables say, written out for one result.
+float expected_small(const layer<float>& l, int64_t oy, int64_t ox) {
+  const window_axis &rows = l.of.rows, &columns = l.of.columns;
+  const auto add_column = [&](float sum, bool is_first, int64_t kx, int64_t only_row = -1) {
+    volatile float result = sum;
+    for (int64_t ky = 0; ky < rows.window; ++ky) {
+      const int64_t y = oy * rows.step - rows.before + ky, x = ox * columns.step - columns.before + kx;
+      if (y < 0 || y >= rows.in || (only_row >= 0 && ky != only_row)) continue;
+      const float value =
+          x < 0 || x >= columns.in
+              ? 0
+              : *static_cast<const float*>(l.of.input.at(0, 0, static_cast<size_t>(y), static_cast<size_t>(x)));
+      const volatile float product = value * l.w[static_cast<size_t>(ky * columns.window + kx)];
+      result = is_first ? product : result + product;
+      is_first = false;
+    }
+    return static_cast<float>(result);
+  };
+  const auto start = [&](int64_t kx) { return add_column(l.bias[0], false, kx); };
+  const auto c = [&](int64_t kx) { return add_column(0, true, kx); };
+  if (columns.window == 3) return columns.step == 2 && ox < 8 ? c(0) + (c(2) + start(1)) : c(2) + (start(0) + c(1));
+  if (columns.step == 2)
+    return ox < 4 ? (c(0) + c(1)) + (c(4) + (c(3) + start(2))) : (c(2) + c(3)) + (c(4) + (c(1) + start(0)));
+  float sum = l.bias[0];
+  for (int64_t ky = 0; ky < 5; ++ky)
+    for (const char kx : std::string(ox >= 8 ? "01234" : columns.out == 8 ? "20413" : "20134"))
+      sum = add_column(sum, false, kx - '0', ky);
+  return sum;
+}
+
+TEST(Convolution, SmallKernelsHaveTheirOrders) {
+  for (const int64_t window : {3, 5})
+    for (const int64_t step : {1, 2})
+      for (const int64_t width : {4, 8, 16, 72})
+        for (const int64_t height : {4, 9, 80}) {
+          if (width == 4 && (window == 3 || step == 1)) continue;
+          const auto axis = [&](int64_t out) {
+            return window_axis{
+                out * step - static_cast<int64_t>(below(2)) * (step - 1), out, window, step, 1, window / 2};
+          };
+          layer<float> each(1, 1, 1, axis(height), axis(width), 1);
+          each.use_panels(false);
+          each.of.is_small = true;
+          each.of.activation = {};
+          ASSERT_EQ(convolve(each.of), 0);
+          for (int64_t y = 0; y < height; ++y)
+            for (int64_t x = 0; x < width; ++x)
+              ASSERT_EQ(
+                  *static_cast<const float*>(each.of.output.at(0, 0, static_cast<size_t>(y), static_cast<size_t>(x))),
+                  expected_small(each, y, x))
+                  << window << " step " << step << ", " << width << " x " << height << ": " << x << " " << y;
+        }
 }
 
 TEST(Convolution, LeavesOutWhatIsNotThere) {

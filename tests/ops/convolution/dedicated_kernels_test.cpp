@@ -1,0 +1,89 @@
+// Layers of one thread with kernels of their own: their records name them, and they add in the order of their family.
+#include "ops/convolution/records.h"
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace velt::test {
+namespace {
+
+float weight(int64_t i) { return static_cast<float>(i * 37 % 101) / 64 - 0.77f; }
+
+std::string constant(std::vector<int64_t> sizes) {
+  std::string text = "fp32[";
+  int64_t count = 1;
+  for (const int64_t size : sizes) text += (text.back() == '[' ? "" : ", ") + std::to_string(size), count *= size;
+  text += "]{";
+  char number[32];
+  for (int64_t i = 0; i < count; ++i) {
+    std::snprintf(number, sizeof number, "%.9g", static_cast<double>(weight(i)));
+    text += std::string(i ? ", " : "") + number;
+  }
+  return text + "}";
+}
+
+struct layer {
+  const char* call;                                  // what differs
+  uint32_t number;
+  std::vector<int64_t> x, w;
+  int64_t outputs, positions;                        // channels, and elements of one of them
+  std::function<float(const float* x, int64_t channel, int64_t at)> expected;
+};
+
+TEST(DedicatedKernels, AddInTheirOrder) {
+  const auto row_of = [](const float* x, int64_t o, int64_t at) {            // 520 wide, 2 channels, stride 40
+    float total = 0;
+    for (int64_t c = 0; c < 2; ++c) {
+      float sum = c ? 0 : weight(o);
+      for (int64_t t = 0; t < 80; ++t) sum += x[c * 520 + at * 40 + t] * weight((o * 2 + c) * 80 + t);
+      total = c ? total + sum : sum;
+    }
+    return total;
+  };
+  const auto column_of = [](const float* x, int64_t, int64_t at) {           // 8 wide, 70 taps, 8 rows of padding
+    float sum = weight(0);
+    for (int64_t t = 0; t < 70; ++t)
+      if (const int64_t y = at / 8 + t - 8; y >= 0 && y < 81) sum += x[y * 8 + at % 8] * weight(t);
+    return sum;
+  };
+  const auto taps_of = [](const float* x, int64_t o, int64_t at) {           // 4 apart
+    const float* const from = x + o * 20 + at;
+    return ((weight(3 * o) * from[0] + weight(o)) + weight(3 * o + 1) * from[4]) + weight(3 * o + 2) * from[8];
+  };
+  const layer layers[] = {
+      {"strides: [40], dilations: [1], pad_type: \"valid\", groups: 1", 13, {1, 2, 520}, {8, 2, 80}, 8, 12, row_of},
+      {"strides: [1, 1], dilations: [1, 1], pad_type: \"custom\", pad: [8, 8, 0, 0], groups: 1", 52, {1, 1, 81, 8},
+       {1, 1, 70, 1}, 1, 28 * 8, column_of},
+      {"strides: [1], dilations: [4], pad_type: \"valid\", groups: 6", 16, {1, 6, 20}, {6, 1, 3}, 6, 12, taps_of}};
+  model_settings settings;
+  settings.single_thread = true;
+  for (const layer& l : layers)
+    for (const bool open : {false, true}) {
+      std::string sizes;
+      for (size_t k = 0; k < l.x.size(); ++k)
+        sizes += (k ? ", " : "") + (open && k % 2 == 0 ? "?" : std::to_string(l.x[k]));
+      fp32_tensor x{l.x, {}};
+      const int64_t count = std::accumulate(l.x.begin(), l.x.end(), int64_t{1}, std::multiplies<>());
+      for (int64_t i = 0; i < count; ++i) x.values.push_back(weight(i * 5 + 3));
+      text_model model("function main(x: fp32[" + sizes + "]) opset tza18 { const w = " + constant(l.w) +
+                           " const b = " + constant({l.outputs}) + " y = conv(x: x, weight: w, bias: b, " + l.call +
+                           ") return y }",
+                       settings);
+      ASSERT_TRUE(model.ready()) << model.error;
+      const fp32_tensor y = model.run({{"x", x}}).at("y");
+      ASSERT_EQ(y.values.size(), static_cast<size_t>(l.outputs * l.positions));
+      for (int64_t o = 0; o < l.outputs; ++o)
+        for (int64_t i = 0; i < l.positions; ++i)
+          ASSERT_EQ(y.values[static_cast<size_t>(o * l.positions + i)], l.expected(x.values.data(), o, i))
+              << l.number << ": " << o << " " << i;
+      GraphInternal graph;
+      init_graph_view(graph, model.graph().data, model.graph().size);
+      const IR::SerializedOperationV3& op = graph.operations[0];
+      EXPECT_EQ(open ? l.number : op_params<conv_version_2_params>(graph, op).kernel_number, l.number);
+    }
+}
+
+}  // namespace
+}  // namespace velt::test
