@@ -1,0 +1,164 @@
+// Whole networks, once on one thread and once on eight. Beside the time of a run:
+//   of_layers   the run's time, divided by the sum of what its operations take when each runs alone, again and again
+//   planned_MB  memory planned for what lies between the operations, and alive_MB the most that is in use at once
+//   compile_s   a compilation in memory
+#include "graph/ir/access.h"
+#include "graph/ir/lookup.h"
+#include "graph/runtime/arguments.h"
+#include "graph/runtime/entry.h"
+#include "graph/runtime/run_operations.h"
+#include "tests/support/networks.h"
+
+#include <velt/velt.hpp>
+
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <functional>
+#include <map>
+
+namespace velt {
+namespace {
+
+template <class F> double seconds(F&& f) {
+  const auto start = std::chrono::steady_clock::now();
+  f();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+class network {
+ public:
+  network(networks::program program, bool single_thread) {
+    const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+    VELTGraphCompileOptionsSetTargetSingleThread(options, single_thread);
+    compile_seconds = seconds([&] { graph_ = GraphCompile(*program, "main", options); });
+    VELTGraphCompileOptionsDestroy(options);
+    context_ = VELTGraphContextMake(graph_);
+    with_context(context_, "networks", [&](GraphInternal& held) { return make_arguments(held); });
+  }
+  ~network() {
+    VELTGraphContextDestroy_v2(context_);
+    std::free(const_cast<void*>(graph_.data));
+  }
+  network(const network&) = delete;
+
+  int run() {
+    return VELTGraphContextExecute_v2(context_, "main", arguments_.size(), arguments_.data(), 0, nullptr);
+  }
+  double planned_bytes() const { return static_cast<double>(VELTGraphContextGetWorkspaceSize_v2(context_, "main")); }
+
+  // The least time of every operation, run several times in its place among the others.
+  double layers_seconds() {
+    double sum = 0;
+    with_context(context_, "networks", [&](GraphInternal& held) {
+      const IR::SerializedFunction& main = *find_function(held, "main");
+      if (const int result = set_args(held, arguments_, main)) return result;
+      std::span<std::byte> scratch;
+      find_scratch(held, main, scratch);
+      task_runner runner(held.runner_kind);
+      const auto alone = [&](const IR::SerializedOperationV3& op) {
+        double least = 1e9;
+        for (int i = 0; i < 4; ++i)
+          least = std::min(least, seconds([&] {
+            execute_op(held, op, runner, scratch, get_workspace_binding(held, main).address);
+          }));
+        sum += least;
+      };
+      const int result = run_operations(held, runner, main.top_subgraph, every_operation<decltype(alone)>{alone});
+      held.bound_arguments = {};
+      return result;
+    });
+    return sum;
+  }
+
+  double alive_bytes() {
+    double most = 0;
+    with_context(context_, "networks", [&](GraphInternal& held) {
+      std::map<uint64_t, std::pair<uint64_t, uint64_t>> uses;          // of each tensor: the first and the last one
+      const auto [begin, end] = held.subgraphs[find_function(held, "main")->top_subgraph].operations();
+      for (uint64_t i = begin; i < end; ++i)
+        for (const IR::TensorId id : get_op_operands(held, held.operations[i])) {
+          const IR::SerializedTensor* tensor = &get_tensor(held, id);
+          while (tensor->id.storage() == IR::Storage::view) tensor = &get_tensor(held, tensor->target());
+          if (tensor->id.storage() == IR::Storage::workspace)
+            uses.try_emplace(tensor->id.index(), i, i).first->second.second = i;
+        }
+      for (uint64_t i = begin; i < end; ++i) {
+        double alive = 0;
+        for (const auto& [index, use] : uses)
+          if (use.first <= i && i <= use.second)
+            alive += static_cast<double>(get_tensor_byte_size(held, held.tensors[index]));
+        most = std::max(most, alive);
+      }
+      return 0;
+    });
+    return most;
+  }
+
+  double compile_seconds = 0;
+
+ private:
+  template <class F> struct every_operation {
+    const F& f;
+    void begin(const IR::SerializedOperationV3&) {}
+    void run(const IR::SerializedOperationV3& op) { f(op); }
+    void skip(const IR::SerializedOperationV3&) {}
+    void end(const IR::SerializedOperationV3&) {}
+  };
+
+  int make_arguments(GraphInternal& held) {
+    const IR::SerializedFunction& main = *find_function(held, "main");
+    for (uint64_t i = 0; i < main.output_count + main.input_count; ++i) {
+      const int64_t bytes = get_tensor_byte_size(held, held.tensors[main.first_tensor + i]);
+      memory_.emplace_back(static_cast<size_t>(bytes) / sizeof(float), 0.5f);
+    }
+    for (std::vector<float>& memory : memory_) arguments_.push_back({memory.data(), memory.size() * sizeof(float)});
+    return 0;
+  }
+
+  velt_graph_t graph_;
+  velt_graph_context_t context_;
+  std::vector<std::vector<float>> memory_;
+  std::vector<velt_graph_argument_t> arguments_;
+};
+
+using maker = std::function<networks::program(const networks::context&)>;
+
+void run_network(benchmark::State& state, const maker& make, bool single_thread) {
+  const auto context = QEF::QEFContext::Make();
+  RegisterOpsets(*context);
+  network net(make(context), single_thread);
+  double least = 1e9;
+  for (auto _ : state) {
+    const double time = seconds([&] {
+      if (net.run() != 0) state.SkipWithError("it failed");
+    });
+    least = std::min(least, time);
+    state.SetIterationTime(time);
+  }
+  state.counters["least_ms"] = least * 1e3;
+  state.counters["of_layers"] = least / net.layers_seconds();
+  state.counters["planned_MB"] = net.planned_bytes() * 1e-6;
+  state.counters["alive_MB"] = net.alive_bytes() * 1e-6;
+  state.counters["compile_s"] = net.compile_seconds;
+}
+
+const bool registered = [] {
+  const std::pair<const char*, maker> all[] = {
+      {"residual", [](const auto& c) { return networks::residual_images(c, 1, 224, 64, {3, 4, 6, 3}, 1000); }},
+      {"mobile", [](const auto& c) { return networks::mobile_images(c, 1, 224, 8, 1000); }},
+      {"encoder", [](const auto& c) { return networks::encoder(c, 128, 768, 12, 12); }},
+      {"decoder", [](const auto& c) { return networks::decoder_step(c, 512, 768, 12, 12, 32000); }},
+      {"speech", [](const auto& c) { return networks::speech(c, 200, 80, 512, 32); }},
+      {"text", [](const auto& c) { return networks::text_detector(c, 320, 16); }}};
+  for (const auto& [name, make] : all)
+    for (const bool single_thread : {true, false})
+      benchmark::RegisterBenchmark((std::string(name) + (single_thread ? "/one thread" : "/all threads")).c_str(),
+                                   [=](benchmark::State& state) { run_network(state, make, single_thread); })
+          ->UseManualTime()
+          ->Unit(benchmark::kMillisecond);
+  return true;
+}();
+
+}  // namespace
+}  // namespace velt
