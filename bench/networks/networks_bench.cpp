@@ -2,7 +2,9 @@
 //   of_layers   the run's time, divided by the sum of what its operations take when each runs alone, again and again
 //   planned_MB  memory planned for what lies between the operations, and alive_MB the most that is in use at once
 //   compile_s   a compilation in memory
+// With VELT_BENCH_OPERATIONS=1 in the environment it also prints the time of every operation, and what it took when it ran first.
 #include "graph/ir/access.h"
+#include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/entry.h"
@@ -57,12 +59,16 @@ class network {
       find_scratch(held, main, scratch);
       task_runner runner(held.runner_kind);
       const auto alone = [&](const IR::SerializedOperationV3& op) {
-        double least = 1e9;
-        for (int i = 0; i < 4; ++i)
-          least = std::min(least, seconds([&] {
-            execute_op(held, op, runner, scratch, get_workspace_binding(held, main).address);
-          }));
+        double first = 0, least = 1e9;
+        for (int i = 0; i < 5; ++i) {
+          const double time =
+              seconds([&] { execute_op(held, op, runner, scratch, get_workspace_binding(held, main).address); });
+          if (i == 0) first = time;
+          least = std::min(least, time);
+        }
         sum += least;
+        if (std::getenv("VELT_BENCH_OPERATIONS"))
+          std::printf("%8.1f us, %8.1f at first: %s\n", least * 1e6, first * 1e6, get_kernel_name(op.kernel_id));
       };
       const int result = run_operations(held, runner, main.top_subgraph, every_operation<decltype(alone)>{alone});
       held.bound_arguments = {};
@@ -156,6 +162,7 @@ const bool registered = [] {
       benchmark::RegisterBenchmark((std::string(name) + (single_thread ? "/one thread" : "/all threads")).c_str(),
                                    [=](benchmark::State& state) { run_network(state, make, single_thread); })
           ->UseManualTime()
+          ->Iterations(10)
           ->Unit(benchmark::kMillisecond);
   return true;
 }();
