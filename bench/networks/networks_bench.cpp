@@ -2,7 +2,8 @@
 //   of_layers   the run's time, divided by the sum of what its operations take when each runs alone, again and again
 //   planned_MB  memory planned for what lies between the operations, and alive_MB the most that is in use at once
 //   compile_s   a compilation in memory
-// With VELT_BENCH_OPERATIONS=1 in the environment it also prints the time of every operation, and what it took when it ran first.
+// With VELT_BENCH_OPERATIONS=1 in the environment it also prints the time of every operation, and what it took when it
+// ran first.
 #include "graph/ir/access.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"

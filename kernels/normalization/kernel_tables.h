@@ -20,6 +20,7 @@ struct normalized_run {
   const void* x = nullptr;
   normalization_operand mean, inverse;         // of the deviation
   normalization_operand gamma, beta, addend;
+  float least = 0, most = 0;                   // of a result, where kernels say so; a NaN becomes `least`
 };
 
 // How results of fp16 are rounded; fp32 takes no notice.
@@ -94,6 +95,7 @@ struct normalization_kernels {
   squares_kernels squares_fp32, squares_fp16, squares_bf16;
   store_normalized store_fp32, store_fp16[3];  // by rounding; statistics are fp32
   store_normalized store_fp16_from_fp16;       // so are mean and inverse; rounds as `normalized`
+  store_normalized bounded_fp32, bounded_fp16_from_fp16;     // the same between `least` and `most`, without an addend
   gradient_kernels gradients;
 };
 

@@ -6,6 +6,8 @@
 #include "kernels/data_movement/streaming.h"
 #include "kernels/normalization/groups.h"
 
+#include <limits>
+
 namespace velt {
 namespace {
 
@@ -35,8 +37,9 @@ struct input_elements {
 // Writes runs of results. The offsets are those of the operands in their order, then whatever else a plan has.
 class result_writer {
  public:
-  result_writer(const normalization& how, const normalization_tensors& t, store_normalized store)
-      : how_(how), size_(element_bytes(how.type)), store_(store),
+  // `most`: of results that are bounded by 0 below.
+  result_writer(const normalization& how, const normalization_tensors& t, store_normalized store, float most = 0)
+      : how_(how), size_(element_bytes(how.type)), store_(store), most_(most),
         data_{t.x.data, t.out.data, t.gamma.data, t.beta.data, t.addend.data},
         streams_(!how.single_thread && t.out.data != t.x.data && t.out.data != t.addend.data &&
                  leaves_caches(element_count(t.out) * size_, 0)),
@@ -47,7 +50,7 @@ class result_writer {
              size_t n) const {
     const auto operand = [&](size_t i) { return normalization_operand{moved(data_[i], at[i], size_), is_fixed(i)}; };
     normalized_run run{moved(data_[1], at[1], size_), operand(0).data, mean, inverse, operand(2), operand(3),
-                       operand(4)};
+                       operand(4), 0, most_};
     const bool streams = streams_ && n * size_ >= shortest_stream;
     if (how_.activation.function == 0 && !streams) return store_(run, n);
     for (size_t done = 0, some; done < n; done += some) {
@@ -87,10 +90,20 @@ class result_writer {
   const normalization& how_;
   const size_t size_;
   const store_normalized store_;
+  const float most_;
   const std::array<void*, 5> data_;
   const bool streams_;
   const stream_kernel stream_;
 };
+
+// The largest result of activations that only cut results off, at 0 and there; 0 for all others.
+float bound_of(const VELTActivation& activation) {
+  switch (activation.function) {
+    case VELTActivationFunctionReLU: return std::numeric_limits<float>::infinity();
+    case VELTActivationFunctionReLU6: return 6;
+    default: return 0;
+  }
+}
 
 using groups_of_tensors = norm_groups<5>;
 
@@ -142,14 +155,25 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
   });
 }
 
-void normalize_by(const normalization& how, const normalization_tensors& t, const view& mean, const view& inverse) {
+void normalize_by(const normalization& given, const normalization_tensors& t, const view& mean, const view& inverse) {
   const normalization_kernels& kernels = for_this_processor(normalizations);
-  const result_writer results(how, t,
-                              how.type == VELTDataTypeFloat32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16);
+  const bool is_fp32 = given.type == VELTDataTypeFloat32;
+  store_normalized store = is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16;
+  // The usual activations are done on the way: images may have thousands of small planes.
+  normalization how = given;
+  const float most = bound_of(given.activation);
+  if (most > 0 && !t.addend.data) {
+    store = is_fp32 ? kernels.bounded_fp32 : kernels.bounded_fp16_from_fp16;
+    how.activation = {};
+  }
+  const result_writer results(how, t, store, most);
   loop_nest<7> nest = plan_axes<7>({t.x, t.out, t.gamma, t.beta, t.addend, mean, inverse}, 0, fastest::last).groups;
   const std::array<bool, 7> fixed = take_run(nest);
   if (nest.rows() == 0) return;
-  const run_plan<7> plan{nest, fixed, split_elementwise(nest.rows(), nest.run, true, how.single_thread)};
+  // What comes from other threads is read by several, too, from 2^14 elements on.
+  work_split split = undivided(nest.rows(), nest.run);
+  split.parallel = !how.single_thread && nest.rows() * nest.run >= 1 << 14;
+  const run_plan<7> plan{nest, fixed, split};
   const size_t size = element_bytes(how.type);
   run_elements(plan, [&](const auto& at, size_t n) {
     results.write(at, [&](size_t i) { return fixed[i]; }, {moved(mean.data, at[5], size), fixed[5]},

@@ -56,6 +56,16 @@ template <class E, class Statistic, normalization_rounding rounding> void store(
                 operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
 }
 
+template <class E, class Statistic> void store_bounded(const normalized_run& r, size_t n) {
+  const auto finish = [least = lanes(r.least), most = lanes(r.most)](lanes x, lanes mean, lanes inverse, lanes gamma,
+                                                                     lanes beta) {
+    return min(max(scaled<E, normalization_rounding::normalized>((x - mean) * inverse, gamma, beta), least), most);
+  };
+  each_block<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
+                operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f), operand<E>(r.gamma, 1.0f),
+                operand<E>(r.beta, -0.0f));
+}
+
 // --- By sums of squares ---------------------------------------------------------------------------------
 
 template <class E> lanes round_bf16(lanes x) {
@@ -130,10 +140,18 @@ template <class E> constexpr statistics_kernels statistics{sum<E>, squares<E>, a
 }  // namespace
 
 constinit const normalization_kernels normalizations = {
-    statistics<f32>, statistics<f16>, statistics<b16>, by_squares<f32>, by_squares<f16>, by_squares<b16>,
+    statistics<f32>,
+    statistics<f16>,
+    statistics<b16>,
+    by_squares<f32>,
+    by_squares<f16>,
+    by_squares<b16>,
     store<f32, f32, normalization_rounding::once>,
     {store<f16, f32, normalization_rounding::once>, store<f16, f32, normalization_rounding::normalized>,
      store<f16, f32, normalization_rounding::each_step>},
-    store<f16, f16, normalization_rounding::normalized>, {sum_gradients, add_gradients, input_delta}};
+    store<f16, f16, normalization_rounding::normalized>,
+    store_bounded<f32, f32>,
+    store_bounded<f16, f16>,
+    {sum_gradients, add_gradients, input_delta}};
 
 }  // namespace velt::VELT_ISA
