@@ -33,7 +33,6 @@ extern "C" {
 
 static int no_call() { return refuse("Invalid filter"); }
 static void* no_filter() { return refuse<void*>("Invalid filter", nullptr); }
-static size_t no_size() { return 0; }
 
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 
@@ -42,9 +41,6 @@ decltype(VELTFilterCreateLayerSparseEmbedding) VELTFilterCreateLayerSparseEmbedd
 
 decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("no_call")]];
 decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsifySparseCOO [[gnu::alias("no_call")]];
-
-decltype(VELTDirectApplyLSTMBatchTrainingCaching) VELTDirectApplyLSTMBatchTrainingCaching [[gnu::alias("no_call")]];
-decltype(VELTDirectApplyLSTMBatchBackward) VELTDirectApplyLSTMBatchBackward [[gnu::alias("no_call")]];
 
 decltype(VELTDirectApplyQuantizer) VELTDirectApplyQuantizer [[gnu::alias("no_call")]];
 
@@ -56,7 +52,5 @@ decltype(VELTNDArrayFullyConnectedSparsifySparseCSR) VELTNDArrayFullyConnectedSp
 
 decltype(VELTSparseEmbeddingApplyBackward) VELTSparseEmbeddingApplyBackward [[gnu::alias("no_call")]];
 decltype(VELTSparseEmbeddingOptimizerStep) VELTSparseEmbeddingOptimizerStep [[gnu::alias("no_call")]];
-
-decltype(VELTComputeLSTMTrainingCacheCapacity) VELTComputeLSTMTrainingCacheCapacity [[gnu::alias("no_size")]];
 
 }  // extern "C"

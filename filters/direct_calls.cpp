@@ -11,6 +11,8 @@
 #include "ops/data_movement/classic/tile.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/nearest_neighbors/nearest_neighbors.h"
+#include "ops/recurrent/classic/lstm_backward.h"
+#include "ops/recurrent/classic/lstm_forward.h"
 #include "ops/reduction/classic/reduction_filter.h"
 #include "ops/resize/classic/resize_filter.h"
 #include "ops/sorting/classic/top_k.h"
@@ -58,6 +60,38 @@ void dump_copy(const copy_operands& operands, const filter_parameters* parameter
   const details_text details("DEST %s SRC %s ", describe("-I", operands.destination).c_str(),
                              describe("-I", operands.source).c_str());
   dump_line("VELT Copy ", details.c_str(), "", parameters);
+}
+
+// --- Recurrent layers ----------------------------------------------------------------------------------------
+
+// Four bits for each gate tell which of its weights are arrays of pointers.
+uint32_t pointer_weights(const lstm_layer_parameters& layer) {
+  const auto is_array = [](const VELTNDArrayDescriptor& w) { return w.layout == VELTDataLayoutMatrixPointerArray; };
+  uint32_t mask = 0, shift = 0;
+  for (const lstm_gate_parameters* gate :
+       {&layer.input_gate, &layer.forget_gate, &layer.candidate_gate, &layer.output_gate}) {
+    mask |= (is_array(gate->input_weights[0]) || is_array(gate->input_weights[1]) ? 1u : 0u) << shift;
+    mask |= (is_array(gate->recurrent_weights) ? 2u : 0u) << shift;
+    mask |= (is_array(gate->peephole_weights) ? 4u : 0u) << shift;
+    shift += 4;
+  }
+  return mask;
+}
+
+void dump_lstm(const char* title, const lstm_layer_parameters& layer, const filter_parameters* parameters,
+               const void* cache, const char* end) {
+  details_text details("-I %zu -O %zu -B %zu -seq %zu -stack %zu", size_t{layer.input_size}, size_t{layer.hidden_size},
+                       size_t{layer.batch_size}, size_t{layer.seq_len}, size_t{layer.num_layers});
+  const struct { bool is_so; const char* says; } marks[] = {
+      {layer.input_gate.peephole_weights.data != nullptr, " -peephole"},
+      {layer.input_gate.bias.data != nullptr, " -bias"},
+      {(layer.lstm_flags & VELTLSTMFlagBidirectional) != 0, " -bi"},
+      {layer.output_descriptor.hidden_desc.data == nullptr, " -no-hidden"},
+      {layer.output_descriptor.cell_state_desc.data == nullptr, " -no-cell"},
+      {cache != nullptr, " -train-ptr"}};
+  for (const auto& mark : marks) details.append("%s", mark.is_so ? mark.says : "");
+  if (const uint32_t mask = pointer_weights(layer)) details.append(" -pw %u", mask);
+  dump_line(title, details.c_str(), end, parameters);
 }
 
 // --- Images --------------------------------------------------------------------------------------------------
@@ -176,6 +210,26 @@ int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VE
   }
   const traced_call trace(affine_function, sampling);
   return affine_grid_sample(*sampling, *in, *transform, *out);
+}
+
+// --- Recurrent layers ----------------------------------------------------------------------------------------
+
+size_t VELTComputeLSTMTrainingCacheCapacity(const lstm_layer_parameters* layer) {
+  return layer ? lstm_training_cache_capacity(*layer) : refuse<size_t>("Layer parameters must not be NULL", 0);
+}
+
+int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, const filter_parameters* parameters,
+                                            void* training_cache, size_t capacity) {
+  if (!layer) return refuse("Layer parameters must not be NULL");
+  if (get_global_config().parameter_dumps) dump_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
+  return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity);
+}
+
+int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const lstm_layer_parameters* layer_delta,
+                                     const filter_parameters* parameters, void* training_cache, size_t capacity) {
+  if (!layer || !layer_delta) return refuse("Layer parameters must not be NULL");
+  if (get_global_config().parameter_dumps) dump_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
+  return lstm_direct_apply_backward(*layer, *layer_delta, parameters, training_cache, capacity);
 }
 
 // --- Tensors -------------------------------------------------------------------------------------------------

@@ -34,16 +34,7 @@ gumbel_state& state() {
 // Sixteen streams, each a step further with every block of noise.
 class gumbel_lanes {
  public:
-  gumbel_lanes(float alpha, float beta) : alpha_(alpha), beta_(beta) {
-    for (size_t k = 0; k < lane_count; ++k) {
-      uint64_t old = state().words[k], next;
-      do {
-        const uint32_t half = static_cast<uint32_t>(old) * 214013 + 2531011;
-        next = uint64_t{half} << 32 | half;
-      } while (!state().words[k].compare_exchange_weak(old, next));
-      lanes_[k] = old;
-    }
-  }
+  gumbel_lanes(float alpha, float beta) : alpha_(alpha), beta_(beta), lanes_(next_gumbel_seeds()) {}
   ~gumbel_lanes() {
     for (size_t k = 0; k < lane_count; ++k) state().words[k] = lanes_[k];
   }
@@ -68,7 +59,7 @@ class gumbel_lanes {
   }
 
   const float alpha_, beta_;
-  uint64_t lanes_[lane_count];
+  std::array<uint64_t, lane_count> lanes_;
 };
 
 // The largest of each lane, and of all.
@@ -98,6 +89,19 @@ struct best_of {
 }  // namespace
 
 void seed_gumbel_state(uint64_t seed) { state().seed(seed); }
+
+std::array<uint64_t, lane_count> next_gumbel_seeds() {
+  std::array<uint64_t, lane_count> seeds;
+  for (size_t k = 0; k < lane_count; ++k) {
+    uint64_t old = state().words[k], next;
+    do {
+      const uint32_t half = static_cast<uint32_t>(old) * 214013 + 2531011;
+      next = uint64_t{half} << 32 | half;
+    } while (!state().words[k].compare_exchange_weak(old, next));
+    seeds[k] = old;
+  }
+  return seeds;
+}
 
 void fill_gumbel_noise(float* row, size_t n, float alpha, float beta) {
   if (n == 0 || !row) return;

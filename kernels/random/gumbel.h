@@ -1,12 +1,16 @@
 // Gumbel noise, from one source for the whole process. Any thread may ask at any time.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
 namespace velt {
 
 void seed_gumbel_state(uint64_t seed);
+
+// The words of the source, which go on to the next ones.
+std::array<uint64_t, 16> next_gumbel_seeds();
 
 // A row of noise. With alpha = 1 and beta = 0 it is -log(-log(u)), within [-4.48, 88.03].
 void fill_gumbel_noise(float* row, size_t n, float alpha, float beta);

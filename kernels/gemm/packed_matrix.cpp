@@ -1,0 +1,71 @@
+#include "kernels/gemm/packed_matrix.h"
+
+#include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+constexpr size_t strip_rows = 512;             // that the second cache keeps for all columns
+
+constexpr size_t panels_of(size_t depth) { return (depth + gemm_depth - 1) / gemm_depth; }
+constexpr size_t slivers_of(size_t rows) { return (rows + gemm_sliver - 1) / gemm_sliver; }
+
+std::optional<size_t> product(size_t a, size_t b, size_t c) {
+  const auto ab = checked_mul(a, b);
+  return ab ? checked_mul(*ab, c) : ab;
+}
+
+}  // namespace
+
+std::optional<size_t> packed_columns::floats(size_t depth, size_t count) {
+  return product(panels_of(depth), count, gemm_depth);
+}
+
+void packed_columns::put(size_t first, size_t n, size_t column, const float* values) const {
+  while (n > 0) {
+    const size_t place = first % gemm_depth, now = std::min(n, gemm_depth - place);
+    std::copy_n(values, now, data + (first / gemm_depth * count + column) * gemm_depth + place);
+    first += now, values += now, n -= now;
+  }
+}
+
+std::optional<size_t> packed_matrix::floats(size_t rows, size_t depth) {
+  return product(panels_of(depth), slivers_of(rows), gemm_sliver_size);
+}
+
+void packed_matrix::pack(size_t first_row, const view& rows, size_t threads) const {
+  const matrix from(rows, rows.stride[0], rows.stride[1]);
+  const auto pack = for_this_processor(gemm_table).of[from.type].pack;
+  constexpr size_t together = 64;
+  parallel_apply(pieces_of(rows.size[0], together) * panels_of(depth_), threads, [&](size_t piece, size_t) {
+    const size_t panel = piece % panels_of(depth_), p = panel * gemm_depth, depth = std::min(gemm_depth, depth_ - p),
+                 i = piece / panels_of(depth_) * together, n = std::min(together, rows.size[0] - i);
+    float* const out = data_ + (panel * slivers_of(rows_) + (first_row + i) / gemm_sliver) * gemm_sliver_size;
+    if (n % gemm_sliver != 0) std::fill_n(out + n / gemm_sliver * gemm_sliver_size, gemm_sliver_size, 0.0f);
+    pack({.in = from.at(i, p),
+          .u_step = from.stride[1],
+          .v_step = from.stride[0],
+          .u = depth,
+          .v = n,
+          .out = out,
+          .out_step = gemm_sliver,
+          .out_group = gemm_sliver_size});
+  });
+}
+
+void packed_matrix::add_product(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const {
+  const auto accumulate = for_this_processor(gemm_table).accumulate;
+  for (size_t panel = 0; panel < panels_of(depth_) && n > 0; ++panel)
+    for (size_t i = rows.begin; i < rows.end; i += strip_rows)
+      accumulate({.m = std::min(strip_rows, rows.end - i),
+                  .n = n,
+                  .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
+                  .a = data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size,
+                  .b = columns.data + panel * columns.count * gemm_depth,
+                  .to = gemm_target::running(c + (i - rows.begin), column, true)});
+}
+
+}  // namespace velt

@@ -1,0 +1,43 @@
+// A matrix that many products share, packed once. Every sum follows the order of its depth, so that results depend
+// neither on the number of columns nor on how rows are cut.
+#pragma once
+
+#include "foundation/checked.h"
+#include "foundation/loop_nest.h"
+#include "foundation/view.h"
+#include "kernels/gemm/gemm_kernels.h"
+
+namespace velt {
+
+// What it is multiplied with: columns of fp32 in pieces of `gemm_depth` values.
+struct packed_columns {
+  float* data = nullptr;
+  size_t count = 0;
+
+  static std::optional<size_t> floats(size_t depth, size_t count);
+  // Values first to first + n of a column.
+  void put(size_t first, size_t n, size_t column, const float* values) const;
+};
+
+// The memory is the owner's, aligned to 64 bytes.
+class packed_matrix {
+ public:
+  static std::optional<size_t> floats(size_t rows, size_t depth);
+
+  packed_matrix() = default;
+  packed_matrix(float* memory, size_t rows, size_t depth) : data_(memory), rows_(rows), depth_(depth) {}
+
+  // Takes the rows of a matrix of floats in, from `first_row` on, a multiple of 16; the last group of 16 is filled up
+  // with zeros.
+  void pack(size_t first_row, const view& rows, size_t threads) const;
+
+  // c[i + j * column] += the product of row i and column j, for j < n. Both ends of `rows` are multiples of 16 and
+  // row rows.begin goes to c[0]. One thread.
+  void add_product(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const;
+
+ private:
+  float* data_ = nullptr;
+  size_t rows_ = 0, depth_ = 0;
+};
+
+}  // namespace velt

@@ -1,0 +1,100 @@
+#include "ops/recurrent/classic/lstm_gradients.h"
+
+#include "foundation/element.h"
+#include "foundation/element_access.h"
+#include "kernels/gemm/gemm.h"
+#include "kernels/gemm/matrix.h"
+
+#include <algorithm>
+
+namespace velt {
+
+bool is_gradient_type(VELTDataType type) {
+  constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt8,   VELTDataTypeInt16,
+                                    VELTDataTypeInt32,   VELTDataTypeUInt8,   VELTDataTypeUInt16, VELTDataTypeUInt32};
+  return std::ranges::count(types, type) > 0;
+}
+
+void write_gradient(const VELTNDArrayDescriptor& to, size_t offset, const float* row, size_t n, bool adds) {
+  if (!to.data) return;
+  with_type(to.data_type, [&]<class T>(std::type_identity<T>) {
+    T* const at = static_cast<T*>(to.data) + offset;
+    for (size_t i = 0; i < n; ++i)
+      if constexpr (std::integral<T>) at[i] = truncate_to<T>(adds ? static_cast<float>(at[i]) + row[i] : row[i]);
+      else if constexpr (!std::is_same_v<T, boolean>) at[i] = from_float<T>(adds ? to_float(at[i]) + row[i] : row[i]);
+  });
+}
+
+namespace {
+
+// c (sources x units) = the sum over `rows` of source times slope.
+int multiply(const lstm_run& run, const lstm_slopes& slopes, size_t gate, const met_rows& sources, range rows,
+             size_t source_count, const view& c) {
+  const auto stride = [](size_t x) { return static_cast<ptrdiff_t>(x); };
+  const size_t n = rows.end - rows.begin;
+  const view a{.rank = 2,
+               .size = {source_count, n},
+               .stride = {1, stride(sources.stride)},
+               .data = const_cast<float*>(sources.data + rows.begin * sources.stride),
+               .data_type = VELTDataTypeFloat32},
+      b{.rank = 2,
+        .size = {n, run.units},
+        .stride = {stride(slopes.column), 1},
+        .data = const_cast<float*>(slopes.gates + gate * run.row + rows.begin * slopes.column),
+        .data_type = VELTDataTypeFloat32};
+  return gemm_batch(a, b, c, {}, 1, 0, {}, run.threads);
+}
+
+// Every step adds to integers, and each sum is rounded.
+int add_step_by_step(const lstm_run& run, const lstm_matrix& to, const lstm_slopes& slopes, size_t gate,
+                     const met_rows& sources, float* memory) {
+  const view product{.rank = 2,
+                     .size = {to.sources, to.units},
+                     .stride = {1, static_cast<ptrdiff_t>(to.sources)},
+                     .data = memory,
+                     .data_type = VELTDataTypeFloat32};
+  const size_t bytes = element_bytes(to.tensor.data_type);
+  const auto for_each_element = [&](const auto& f) {
+    for (size_t j = 0; j < to.units; ++j)
+      for (size_t k = 0; k < to.sources; ++k) f(to.first + j * to.tensor.stride[1] + k, memory[j * to.sources + k]);
+  };
+  for_each_element([&](size_t at, float) { std::fill_n(static_cast<char*>(to.tensor.data) + at * bytes, bytes, 0); });
+  for (size_t t = 0; t < run.steps; ++t) {
+    if (multiply(run, slopes, gate, sources, {run.first_row(t), run.first_row(t + 1)}, to.sources, product)) return -1;
+    for_each_element([&](size_t at, float x) {
+      ndarray_set_float(to.tensor, at, ndarray_get_float(to.tensor, at) + x);
+    });
+  }
+  return 0;
+}
+
+}  // namespace
+
+int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const lstm_slopes& slopes, size_t gate,
+                          const met_rows& sources, float* memory) {
+  if (!to || to.sources == 0) return 0;
+  if (!is_gemm_float(gemm_type(to.tensor.data_type)))
+    return add_step_by_step(run, to, slopes, gate, sources, memory);
+  view c = as_floats(to, nullptr);
+  std::swap(c.size[0], c.size[1]), std::swap(c.stride[0], c.stride[1]);
+  return multiply(run, slopes, gate, sources, {0, run.all_rows()}, to.sources, c);
+}
+
+void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& to, lstm_place place,
+                         const lstm_slopes& slopes, size_t gate, float* memory) {
+  if (!to.data) return;
+  const float* const rows = slopes.gates + gate * run.row;
+  const size_t offset = bias_offset(to, place);
+  std::fill_n(memory, run.units, 0.0f);
+  if (!is_floating(to.data_type)) {
+    write_gradient(to, offset, memory, run.units, false);
+    for (size_t i = 0; i < run.all_rows(); ++i)
+      write_gradient(to, offset, rows + i * slopes.column, run.units, true);
+    return;
+  }
+  for (size_t i = 0; i < run.all_rows(); ++i)
+    for (size_t j = 0; j < run.units; ++j) memory[j] += rows[i * slopes.column + j];
+  write_gradient(to, offset, memory, run.units, false);
+}
+
+}  // namespace velt

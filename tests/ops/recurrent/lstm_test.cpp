@@ -1,0 +1,312 @@
+#include "foundation/element.h"
+#include "tests/support/messages.h"
+
+#include <velt/recurrent.h>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+#include <vector>
+
+namespace velt::test {
+namespace {
+
+struct Sizes {
+  size_t inputs, units, batch, steps, layers, directions;
+  std::vector<uint32_t> step_sizes = {};
+  bool peepholes = true;
+  float dropout = 0;
+  size_t rows(size_t t) const { return step_sizes.empty() ? batch : step_sizes[t]; }
+};
+
+// Everything that a layer reads stands in one vector, so that a derivative by each number is the same loop.
+struct Net {
+  Sizes s;
+  std::vector<float> values;
+  size_t x, h, c, input[4], upper[4], hidden[4], cell[4], bias[4];
+
+  explicit Net(Sizes sizes) : s(std::move(sizes)) {
+    size_t end = 0;
+    const auto take = [&](size_t n) { return std::exchange(end, end + n); };
+    const size_t d = s.directions, u = s.units;
+    x = take(s.inputs * s.batch * s.steps);
+    h = take(u * s.batch * d * s.layers), c = take(u * s.batch * d * s.layers);
+    for (size_t g = 0; g < 4; ++g) {
+      input[g] = take(s.inputs * u * d), upper[g] = take(u * u * d * (s.layers - 1));
+      hidden[g] = take(u * u * d * s.layers), cell[g] = take(s.peepholes ? u * u * d * s.layers : 0);
+      bias[g] = take(u * d * s.layers);
+    }
+    std::mt19937 random(1);
+    for (size_t i = 0; i < end; ++i) values.push_back(std::uniform_real_distribution<float>(-0.6f, 0.6f)(random));
+  }
+
+  // The record with its tensors in `memory`; results are left out.
+  lstm_layer_parameters describe(std::vector<float>& memory) const {
+    lstm_layer_parameters p{};
+    p.input_size = s.inputs, p.hidden_size = s.units, p.batch_size = s.batch, p.num_layers = s.layers;
+    p.seq_len = s.steps, p.dropout = s.dropout;
+    p.lstm_flags = VELTLSTMFlagDefaultActivations | (s.directions == 2 ? VELTLSTMFlagBidirectional : 0);
+    if (!s.step_sizes.empty()) p.batch_sizes_desc.data = const_cast<uint32_t*>(s.step_sizes.data());
+    const auto place = [&](VELTNDArrayDescriptor& to, size_t offset) {
+      to.data_type = VELTDataTypeFloat32;
+      to.data = memory.data() + offset;
+    };
+    place(p.input_descriptor.data_desc, x);
+    place(p.input_descriptor.hidden_desc, h), place(p.input_descriptor.cell_state_desc, c);
+    lstm_gate_parameters* const gates[] = {&p.input_gate, &p.forget_gate, &p.candidate_gate, &p.output_gate};
+    for (size_t g = 0; g < 4; ++g) {
+      place(gates[g]->input_weights[0], input[g]), place(gates[g]->input_weights[1], upper[g]);
+      place(gates[g]->recurrent_weights, hidden[g]), place(gates[g]->bias, bias[g]);
+      if (s.peepholes) place(gates[g]->peephole_weights, cell[g]);
+    }
+    return p;
+  }
+};
+
+// Output [units, directions, batch, steps], last hidden and cell states [units, batch, directions, layers].
+template <class T> struct Results {
+  std::vector<T> y, h, c;
+  explicit Results(const Sizes& s)
+      : y(s.units * s.directions * s.batch * s.steps), h(s.units * s.batch * s.directions * s.layers), c(h.size()) {}
+};
+
+// What dropout makes of one element: its factor.
+using Mask = std::vector<double>;
+size_t mask_index(const Sizes& s, size_t l, size_t t, size_t d, size_t b, size_t j) {
+  return j + s.units * (b + s.batch * (d + s.directions * (t + s.steps * l)));
+}
+
+// The textbook's equations.
+Results<double> compute(const Net& net, const std::vector<double>& v, const Mask& mask) {
+  const Sizes& s = net.s;
+  const size_t u = s.units;
+  Results<double> out(s);
+  const auto sigmoid = [](double a) { return 1 / (1 + std::exp(-a)); };
+  for (size_t d = 0; d < s.directions; ++d)
+    for (size_t b = 0; b < s.batch; ++b) {
+      size_t length = 0;
+      while (length < s.steps && b < s.rows(length)) ++length;
+      std::vector<std::vector<double>> in(length);
+      for (size_t t = 0; t < length; ++t)
+        in[t].assign(&v[net.x + s.inputs * (b + s.batch * t)], &v[net.x + s.inputs * (b + s.batch * t)] + s.inputs);
+      for (size_t l = 0; l < s.layers; ++l) {
+        const size_t state = u * (b + s.batch * (d + s.directions * l)), place = d + s.directions * l;
+        std::vector<double> h(&v[net.h + state], &v[net.h + state] + u), c(&v[net.c + state], &v[net.c + state] + u);
+        for (size_t i = 0; i < length; ++i) {
+          const size_t t = d == 0 ? i : length - 1 - i, k = in[t].size();
+          std::vector<double> next(u), next_h(u);
+          const auto gate = [&](size_t g, size_t j, const std::vector<double>& peek) {
+            double sum = v[net.bias[g] + u * place + j];
+            const size_t w = l == 0 ? net.input[g] + d * u * k : net.upper[g] + (place - s.directions) * u * u;
+            for (size_t n = 0; n < k; ++n) sum += v[w + j * k + n] * in[t][n];
+            for (size_t n = 0; n < u; ++n) {
+              sum += v[net.hidden[g] + (place * u + j) * u + n] * h[n];
+              if (s.peepholes) sum += v[net.cell[g] + (place * u + j) * u + n] * peek[n];
+            }
+            return sum;
+          };
+          for (size_t j = 0; j < u; ++j)
+            next[j] = sigmoid(gate(1, j, c)) * c[j] + sigmoid(gate(0, j, c)) * std::tanh(gate(2, j, c));
+          for (size_t j = 0; j < u; ++j) next_h[j] = sigmoid(gate(3, j, next)) * std::tanh(next[j]);
+          c = next, h = next_h;
+          in[t] = h;
+          if (!mask.empty() && l + 1 < s.layers)
+            for (size_t j = 0; j < u; ++j) in[t][j] *= mask[mask_index(s, l, t, d, b, j)];
+          if (l + 1 == s.layers)
+            for (size_t j = 0; j < u; ++j) out.y[j + u * (d + s.directions * (b + s.batch * t))] = h[j];
+        }
+        std::copy(h.begin(), h.end(), &out.h[state]), std::copy(c.begin(), c.end(), &out.c[state]);
+      }
+    }
+  return out;
+}
+
+void place_results(lstm_layer_parameters& p, Results<float>& results) {
+  VELTNDArrayDescriptor* const tensors[] = {&p.output_descriptor.data_desc, &p.output_descriptor.hidden_desc,
+                                            &p.output_descriptor.cell_state_desc};
+  std::vector<float>* const memory[] = {&results.y, &results.h, &results.c};
+  for (size_t i = 0; i < 3; ++i) tensors[i]->data_type = VELTDataTypeFloat32, tensors[i]->data = memory[i]->data();
+}
+
+// The factors that the forward pass has used, out of its cache.
+Mask find_mask(const Sizes& s, const std::vector<float>& cache) {
+  Mask mask;
+  if (s.dropout == 0) return mask;
+  const size_t row = (s.units + 15) / 16 * 16;
+  for (size_t l = 0; l < s.layers; ++l)
+    for (size_t t = 0; t < s.steps; ++t)
+      for (size_t d = 0; d < s.directions; ++d)
+        for (size_t b = 0; b < s.batch; ++b)
+          for (size_t j = 0; j < s.units; ++j) {
+            const auto at = [&](size_t slot) {
+              return cache[j + row * (b + s.batch * (slot + 12 * (l + s.layers * (t + s.steps * d))))];
+            };
+            mask.push_back(at(11) == 0 ? 0 : 1 / (1 - static_cast<double>(s.dropout)));
+            if (l + 1 < s.layers && b < s.rows(t) && at(11) != 0) {
+              EXPECT_FLOAT_EQ(at(11), at(9) / (1 - s.dropout));
+            }
+          }
+  return mask;
+}
+
+void expect_near(const std::vector<float>& found, const std::vector<double>& expected, const char* what,
+                 double tolerance = 2e-6) {
+  for (size_t i = 0; i < found.size(); ++i)
+    ASSERT_NEAR(static_cast<double>(found[i]), expected[i], tolerance) << what << " " << i;
+}
+
+struct Case { const char* name; Sizes sizes; size_t threads; };
+const Case cases[] = {
+    {"TwoLayersBothWays", {3, 5, 2, 4, 2, 2}, 1},
+    {"SequencesOfSomeLengths", {2, 3, 4, 4, 2, 2, {4, 3, 3, 1}, false}, 1},
+    {"ManyShortSequences", {2, 3, 17, 3, 2, 2, {17, 12, 5}}, 4},
+    {"UnitsAcrossThreads", {2, 96, 16, 2, 1, 1, {}, true}, 3},
+    {"Dropout", {2, 4, 3, 3, 3, 2, {3, 3, 2}, true, 0.5f}, 2},
+};
+
+class Lstm : public testing::TestWithParam<Case> {};
+
+TEST_P(Lstm, FollowsItsEquationsAndTheirSlopes) {
+  Net net(GetParam().sizes);
+  const Sizes& s = net.s;
+  const filter_parameters parameters = {0, GetParam().threads, nullptr, nullptr};
+  lstm_layer_parameters layer = net.describe(net.values);
+  Results<float> found(s);
+  place_results(layer, found);
+  std::vector<float> cache(VELTComputeLSTMTrainingCacheCapacity(&layer) / 4);
+  ASSERT_EQ(VELTDirectApplyLSTMBatchTrainingCaching(&layer, &parameters, cache.data(), 4 * cache.size() + 3), 0);
+  const Mask mask = find_mask(s, cache);
+
+  std::vector<double> values(net.values.begin(), net.values.end());
+  const Results<double> expected = compute(net, values, mask);
+  expect_near(found.y, expected.y, "output");
+  expect_near(found.h, expected.h, "hidden state");
+  expect_near(found.c, expected.c, "cell state");
+  if (s.dropout == 0) {
+    Results<float> again(s);
+    place_results(layer, again);
+    ASSERT_EQ(VELTDirectApplyLSTMBatchTrainingCaching(&layer, nullptr, nullptr, 0), 0);
+    EXPECT_EQ(again.y, found.y);
+    EXPECT_EQ(again.c, found.c);
+  }
+
+  // A loss that is a sum of all results, each with a weight of its own.
+  Results<float> weights(s);
+  const auto weigh = [](std::vector<float>& w, float start) {
+    for (size_t i = 0; i < w.size(); ++i) w[i] = std::sin(start + static_cast<float>(i));
+  };
+  weigh(weights.y, 1), weigh(weights.h, 2), weigh(weights.c, 3);
+  const auto loss = [&] {
+    const Results<double> r = compute(net, values, mask);
+    double sum = 0;
+    for (size_t i = 0; i < r.y.size(); ++i) sum += r.y[i] * static_cast<double>(weights.y[i]);
+    for (size_t i = 0; i < r.h.size(); ++i)
+      sum += r.h[i] * static_cast<double>(weights.h[i]) + r.c[i] * static_cast<double>(weights.c[i]);
+    return sum;
+  };
+  std::vector<float> gradients(net.values.size(), 7);
+  for (size_t i = net.x; i < net.h; ++i) gradients[i] = 0;       // those of steps that a sequence hasn't are left alone
+  lstm_layer_parameters delta = net.describe(gradients);
+  place_results(delta, weights);
+  const bool has_cache = s.dropout > 0 || s.layers == 1;
+  ASSERT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, &parameters, has_cache ? cache.data() : nullptr,
+                                             4 * cache.size() + 3),
+            0);
+  const size_t stride = 1 + values.size() / 400;
+  for (size_t i = 0; i < values.size(); i += stride) {
+    constexpr double step = 1e-4;
+    const double middle = values[i];
+    values[i] = middle + step;
+    const double above = loss();
+    values[i] = middle - step;
+    const double slope = (above - loss()) / (2 * step);
+    values[i] = middle;
+    ASSERT_NEAR(static_cast<double>(gradients[i]), slope, 2e-5 * (1 + std::abs(slope))) << i;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Cases, Lstm, testing::ValuesIn(cases), [](const auto& info) { return info.param.name; });
+
+// The same weights as pointers and as halves, those of the upper layers behind the first ones, and sequences that lie
+// one after the other.
+TEST(LstmLayouts, GiveTheSameResults) {
+  Net net({3, 3, 2, 3, 2, 1, {}, false});
+  for (float& x : net.values) x = to_float(to_half(x));
+  const auto run = [&](lstm_layer_parameters layer) {
+    Results<float> results(net.s);
+    place_results(layer, results);
+    EXPECT_EQ(VELTDirectApplyLSTMBatchTrainingCaching(&layer, nullptr, nullptr, 0), 0);
+    return results.y;
+  };
+  const lstm_layer_parameters plain = net.describe(net.values);
+  const std::vector<float> expected = run(plain);
+
+  lstm_layer_parameters other = plain;
+  void* pointers[2] = {net.values.data() + net.input[0], net.values.data() + net.upper[0]};
+  other.input_gate.input_weights[0].layout = VELTDataLayoutMatrixPointerArray;
+  other.input_gate.input_weights[0].data = pointers;
+  other.input_gate.input_weights[1] = {};
+  std::vector<half> halves;
+  for (size_t i = 0; i < 18; ++i) halves.push_back(to_half(net.values[net.hidden[1] + i]));
+  other.forget_gate.recurrent_weights.data_type = VELTDataTypeFloat16;
+  other.forget_gate.recurrent_weights.data = halves.data();
+  other.output_gate.input_weights[1].data = nullptr;             // they follow the first ones in this vector
+  std::vector<float> by_batch;
+  for (size_t b = 0; b < 2; ++b)
+    for (size_t t = 0; t < 3; ++t)
+      for (size_t k = 0; k < 3; ++k) by_batch.push_back(net.values[net.x + k + 3 * (b + 2 * t)]);
+  other.input_descriptor.data_desc.layout = VELTDataLayoutBatchMajor;
+  other.input_descriptor.data_desc.data = by_batch.data();
+  EXPECT_EQ(run(other), expected);
+}
+
+TEST(LstmCalls, RefuseWhatDoesNotFit) {
+  Net net({2, 3, 2, 2, 2, 1});
+  static const uint32_t growing[] = {1, 2};
+  const struct {
+    void (*change)(lstm_layer_parameters&);
+    const char* says;
+  } cases[] = {
+      {[](auto& p) { p.hidden_size = 0; }, "hidden_size must be greater than zero"},
+      {[](auto& p) { p.hidden_size = ~uint64_t{0} / 8; }, "the sizes are too large"},
+      {[](auto& p) { p.seq_len = uint64_t{1} << 60; }, "the sizes are too large"},
+      {[](auto& p) { p.dropout = NAN; }, "dropout must be in the range"},
+      {[](auto& p) { p.batch_sizes_desc.data = const_cast<uint32_t*>(growing); }, "batch sizes must not grow"},
+      {[](auto& p) { p.input_descriptor.data_desc.size[1] = 3; }, "(size don't match input_size/batch_size/seq_len)"},
+      {[](auto& p) { p.output_descriptor.hidden_desc.size[3] = 1; }, "output descriptor.hidden isn't set correctly"},
+      {[](auto& p) { p.output_gate.bias.size[2] = 1; }, "output_gate isn't set correctly"},
+      {[](auto& p) { p.lstm_flags = 0, p.hidden_activation.function = VELTActivationFunctionGumbel; },
+       "hidden_activation is no activation"},
+      {[](auto& p) { p.dropout = 0.5f; }, "Dropout is only supported in the presence of a training cache"},
+  };
+  Results<float> results(net.s);
+  LogCapture log;
+  for (const auto& each : cases) {
+    lstm_layer_parameters layer = net.describe(net.values);
+    place_results(layer, results);
+    each.change(layer);
+    EXPECT_EQ(VELTDirectApplyLSTMBatchTrainingCaching(&layer, nullptr, nullptr, 0), -1);
+    EXPECT_THAT(log.take(), testing::HasSubstr(each.says));
+  }
+
+  lstm_layer_parameters layer = net.describe(net.values), delta{};
+  std::vector<float> cache(VELTComputeLSTMTrainingCacheCapacity(&layer) / 4);
+  EXPECT_EQ(VELTDirectApplyLSTMBatchTrainingCaching(&layer, nullptr, cache.data(), 4 * cache.size()), -1);
+  EXPECT_THAT(log.take(), testing::HasSubstr("training cache capacity isn't sufficient"));
+  EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, nullptr, 0), 0);
+  std::vector<float> slopes(6, 7);
+  delta.input_gate.bias.data = slopes.data(), delta.input_gate.bias.data_type = VELTDataTypeFloat32;
+  EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(slopes, std::vector<float>(6, 0));                   // no result has a gradient
+  delta.input_gate.bias.flags = VELTNDArrayFlagBackpropAccumulate;
+  EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, nullptr, 0), -1);
+  EXPECT_THAT(log.take(), testing::HasSubstr("VELTNDArrayFlagBackpropAccumulate is only supported on"));
+  delta.input_gate.bias.flags = 0, delta.input_gate.bias.data_type = VELTDataTypeBFloat16;
+  EXPECT_EQ(VELTDirectApplyLSTMBatchBackward(&layer, &delta, nullptr, nullptr, 0), -1);
+  EXPECT_THAT(log.take(), testing::HasSubstr("VELT LSTM: Data type not supported, fail"));
+}
+
+}  // namespace
+}  // namespace velt::test
