@@ -6,5 +6,11 @@
 namespace velt {
 
 int execute_rotation_op(const OpCall& call);
+int execute_matmul_softmax_matmul_op(const OpCall& call);
+int execute_attention_op(const OpCall& call);
+
+// Attention of speech models, and its shapes.
+int execute_tts_nlp_op(const OpCall& call);
+int deduce_tts_nlp_shapes(const ShapeCall& call);
 
 }  // namespace velt

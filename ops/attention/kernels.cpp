@@ -2,6 +2,7 @@
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/attention/executors.h"
+#include "ops/attention/records.h"
 
 namespace velt {
 namespace {
@@ -18,8 +19,59 @@ bool verify_rotation(const Operands& operands) {
   return operands.outputs() == 1;
 }
 
+// All operands but the ones named apart are halves of known sizes.
+bool all_halves(const Operands& operands, size_t output_type_free, size_t except) {
+  for (size_t i = 0; i < operands.outputs() + operands.inputs(); ++i) {
+    if (!operands.is_static(get_op_tensor(operands.graph, operands.op, i))) return false;
+    if (i != except && i != output_type_free && type_of(operands, i) != VELTDataTypeFloat16) return false;
+  }
+  return true;
+}
+
+constexpr size_t no_operand = ~size_t{0};
+
+bool verify_matmul_softmax_matmul(const Operands& operands) {
+  const auto shape = [&](size_t i) {
+    return make_tensor_shape_view(operands.graph, get_op_tensor(operands.graph, operands.op, i));
+  };
+  if (operands.outputs() != 2 || !all_halves(operands, no_operand, no_operand)) return false;
+  const view scratch = shape(1), queries = shape(2), keys = shape(3);
+  if (queries.rank < 2 || keys.rank < 2 || scratch.rank != 2 || scratch.size[0] == 0) return false;
+  const auto slot = matmul_softmax_matmul_slot(keys.size[keys.rank - 1], queries.size[queries.rank - 1]);
+  return slot && scratch.size[1] >= *slot;
+}
+
+bool verify_attention(const Operands& operands) {
+  const VELTDataType out = type_of(operands, 0);
+  return operands.outputs() == 2 && all_halves(operands, 0, 2) &&
+         (out == VELTDataTypeFloat16 || out == VELTDataTypeFloat32) && type_of(operands, 2) == VELTDataTypeInt8;
+}
+
+// Scratch memory is counted in bytes, and heads are whole numbers.
+bool verify_tts_nlp(const Operands& operands) {
+  const uint32_t id = operands.op.kernel_id;
+  const size_t outputs = id == 0x1d4c ? 4 : 2, heads = id == 0x1d40 || id == 0x1d41 ? 6 : no_operand;
+  if (operands.outputs() != outputs) return false;
+  for (size_t i = 0; i < outputs + operands.inputs(); ++i)
+    if (i != outputs - 1 && i != heads && type_of(operands, i) != VELTDataTypeFloat16) return false;
+  return true;
+}
+
+constexpr kernel_row speech(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs) {
+  return {id, name, execute_tts_nlp_op, deduce_tts_nlp_shapes, verify_tts_nlp, 0, 1, outputs, inputs};
+}
+
 constexpr kernel_row rows[] = {
+    speech(0x1d40, "KERNEL_TTS_NLP_MHA", 2, 5),
+    speech(0x1d41, "KERNEL_TTS_NLP_CROSS_MHA", 2, 5),
+    speech(0x1d4c, "KERNEL_TTS_NLP_KV_CACHE_MHA", 4, 6),
+    speech(0x1d4d, "KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA", 2, 4),
+    plain_kernel(0x1d4e, "KERNEL_TTS_NLP_FFN_GELU", 2, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
+    plain_kernel(0x1d4f, "KERNEL_TTS_NLP_RETNET", 4, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
+    {0x1d70, "KERNEL_MATMUL_SOFTMAX_MATMUL", execute_matmul_softmax_matmul_op, nullptr, verify_matmul_softmax_matmul, 0,
+     1, 2, 3},
     {0x1d72, "KERNEL_ROTATION", execute_rotation_op, deduce_same_shape, verify_rotation, 0, 1, 1, 3},
+    {0x1d80, "KERNEL_ATTENTION", execute_attention_op, nullptr, verify_attention, 0, 1, 2, 7},
 };
 
 }  // namespace

@@ -1,0 +1,63 @@
+#include "ops/attention/panels.h"
+
+#include <algorithm>
+
+namespace velt {
+
+void multiply_panel(const float* panel, size_t depth, const panel_factor& factor, size_t columns, float* sums,
+                    bool has_begun) {
+  const gemm_kernels& kernels = for_this_processor(gemm_table);
+  const auto pack = kernels.of[gemm_type(VELTDataTypeFloat16)].pack;
+  alignas(64) float packed[32 * gemm_depth];
+  if (depth == 0 && !has_begun) std::fill_n(sums, panel_rows * columns, 0.0f);
+  for (size_t j = 0; j < columns; j += 32)
+    for (size_t p = 0; p < depth; p += gemm_depth) {
+      const size_t n = std::min<size_t>(32, columns - j), count = std::min(gemm_depth, depth - p);
+      pack({.in = factor.data + static_cast<ptrdiff_t>(j / 32) * factor.block +
+                  static_cast<ptrdiff_t>(p) * factor.row_step,
+            .u_step = factor.column_step,
+            .v_step = factor.row_step,
+            .u = n,
+            .v = count,
+            .out = packed,
+            .out_step = gemm_depth});
+      kernels.accumulate({.m = panel_rows,
+                          .n = n,
+                          .depth = count,
+                          .a = panel + p * panel_rows,
+                          .a_group = gemm_sliver,
+                          .a_step = panel_rows,
+                          .b = packed,
+                          .to = gemm_target::running(sums + j * panel_rows, panel_rows, has_begun || p > 0)});
+    }
+  for_this_processor(panel_table).round(sums, panel_rows * columns);
+}
+
+void load_panel(const half* from, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {
+  for_this_processor(gemm_table)
+      .of[gemm_type(VELTDataTypeFloat16)]
+      .pack({.in = from,
+             .u_step = 1,
+             .v_step = row_stride,
+             .u = columns,
+             .v = rows,
+             .out = panel,
+             .out_step = panel_rows});
+}
+
+void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* to, ptrdiff_t row_stride,
+                 float* buffer) {
+  const gemm_kernels& kernels = for_this_processor(gemm_table);
+  const size_t length = round_up(columns, 8);
+  kernels.of[gemm_type(VELTDataTypeFloat32)].pack(
+      {.in = panel, .u_step = 1, .v_step = panel_rows, .u = rows, .v = columns, .out = buffer, .out_step = length});
+  const matrix rows_of(to, type, row_stride, 1);
+  for (size_t r = 0; r < rows; ++r)
+    kernels.of[rows_of.type].narrow(rows_of.at(r, 0), buffer + r * length, columns);
+}
+
+void fill_panel(const half* bias, size_t columns, float* panel) {
+  for (size_t c = 0; c < columns; ++c) std::fill_n(panel + c * panel_rows, panel_rows, to_float(bias[c]));
+}
+
+}  // namespace velt
