@@ -111,6 +111,8 @@ float read_element_as_float(const view& tensor, uint64_t element) {
 
 class Tracing {
  public:
+  static constexpr bool wants_every_operation = true;
+
   Tracing(GraphInternal& context, std::string_view name)
       : context_(context),
         expected_(own_settings(context).debug_intermediates),

@@ -18,6 +18,7 @@ uint64_t nanoseconds(clockid_t clock) {
 }
 
 struct NoHooks {
+  static constexpr bool wants_every_operation = false;
   void begin(const IR::SerializedOperationV3&) {}
   void run(const IR::SerializedOperationV3&) {}
   void skip(const IR::SerializedOperationV3&) {}
@@ -27,6 +28,7 @@ struct NoHooks {
 // Performance data and trace marks.
 class Measuring : public NoHooks {
  public:
+  static constexpr bool wants_every_operation = true;
   Measuring(GraphInternal& context, bool marks) : context_(context), marks_(marks) {}
 
   void begin(const IR::SerializedOperationV3&) {

@@ -3,6 +3,7 @@
 
 #include "graph/ir/control_flow.h"
 #include "graph/runtime/execute.h"
+#include "graph/runtime/joined_operations.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/workspace.h"
 
@@ -12,6 +13,7 @@ namespace velt {
 bool find_scratch(GraphInternal& context, const IR::SerializedFunction& function, std::span<std::byte>& scratch);
 
 // `hooks` has begin(op), run(op), skip(op), end(op): `run` and `skip` tell what happens between `begin` and `end`.
+// Unless it wants every operation, some may run as one.
 template <class Hooks>
 int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
@@ -28,6 +30,11 @@ int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgrap
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
+    if (!hooks.wants_every_operation && !deduce && may_begin_joined_operations(op.kernel_id))
+      if (const size_t done = run_joined_operations(context, context.operations.subspan(i, end - i))) {
+        i += done - 1;
+        continue;
+      }
     hooks.begin(op);
     if (deduce) {
       if (const int result = deduce_op_shapes(context, op, true, false)) return result;

@@ -1,75 +1,11 @@
 // Softmax over rows and over neighbouring columns.
 #include "kernels/activation/kernel_tables.h"
-#include "kernels/simd/each_block.h"
-#include "kernels/simd/math.h"
+#include "kernels/activation/softmax_steps.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
 constexpr size_t several = lanes_of<several_lanes>;
-
-// f(block) for every block of eight lanes, in order.
-template <class V, class F> void each_lanes(const V& x, F f) {
-  if constexpr (std::is_same_v<V, lanes>) {
-    f(x);
-  } else {
-    each_lanes(x.lower(), f);
-    each_lanes(x.upper(), f);
-  }
-}
-
-float largest_of(lanes x) {
-  float each[8];
-  x.store(each);
-  return *std::max_element(each, each + 8);
-}
-
-// The largest element, NaNs apart.
-template <class E> float largest(const typename E::type* x, size_t n, float start) {
-  several_lanes most(start);
-  const run<E> in{x};
-  const size_t whole = n - n % several;
-  const auto larger = [](auto a, auto b) { return max(a, b); };
-  for (size_t i = 0; i < whole; i += several) most = larger(load_blocks<several_lanes>(in, i), most);
-  lanes rest(start);
-  each_lanes(most, [&](lanes m) { rest = larger(m, rest); });
-  float result = largest_of(rest);
-  for (size_t i = whole; i < n; ++i) {
-    const float value = to_float(x[i]);
-    if (value > result) result = value;
-  }
-  return result;
-}
-
-// Writes e^(x - most), or x - most, and answers `sum` with the exponentials added. The order of the sum is fixed:
-// blocks of eight from the start of the row, folded, then the last n % 8 elements one by one.
-template <class E, softmax_kind kind>
-float exponentials(typename E::type* out, const typename E::type* x, float most, size_t n, float sum) {
-  const run<E> in{x};
-  lanes sums(0.0f);
-  const auto blocks = [&]<class V>(V, size_t i) {
-    const V distance = load_blocks<V>(in, i) - V(most), e = exp_below(distance);
-    store_blocks<E>(out + i, kind == softmax_kind::softmax ? e : distance);
-    each_lanes(e, [&](lanes block) { sums = sums + block; });
-  };
-  size_t i = 0;
-  for (; n - i >= several; i += several) blocks(several_lanes(0.0f), i);
-  for (; n - i >= 16; i += 16) blocks(twice<lanes>(0.0f), i);
-  for (; n - i >= 8; i += 8) blocks(lanes(0.0f), i);
-  float each[8];
-  sums.store(each);
-  if (n >= 8) sum += ((each[2] + each[6]) + (each[0] + each[4])) + ((each[3] + each[7]) + (each[1] + each[5]));
-  if (i == n) return sum;
-
-  const size_t rest = n - i;
-  const lanes distance = in.load(i, rest) - lanes(most), e = exp_below(distance);
-  partial<typename E::type> last;
-  E::store(last.raw, kind == softmax_kind::softmax ? e : distance);
-  std::memcpy(out + i, last.raw, rest * sizeof(last.raw[0]));
-  e.store(each);
-  for (size_t k = 0; k < rest; ++k) sum += each[k];
-  return sum;
-}
 
 template <class E, softmax_kind kind>
 bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size_t stride) {
@@ -78,8 +14,11 @@ bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size
   if (length == stride) length *= rows, rows = rows != 0;
   float most = std::numeric_limits<float>::lowest(), sum = 0;
   for (size_t row = 0; row < rows; ++row) most = largest<E>(from + row * stride, length, most);
-  for (size_t row = 0; row < rows; ++row)
-    sum = exponentials<E, kind>(to + row * stride, from + row * stride, most, length, sum);
+  for (size_t row = 0; row < rows; ++row) {
+    exponentials<E, kind> of_row;
+    of_row.add(to + row * stride, from + row * stride, most, length);
+    sum = of_row.sum(sum);
+  }
   if (sum == 0) return false;
 
   const float change = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
@@ -92,11 +31,6 @@ bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size
     each_block<E>(start, length, normalise, run<E>{start});
   }
   return true;
-}
-
-template <class E, class V> V rounded(V x) {
-  if constexpr (std::is_same_v<V, lanes>) return E::round(x);
-  else return {rounded<E>(x.lower()), rounded<E>(x.upper())};
 }
 
 // Neighbouring columns, as many as V has lanes or, for `lanes`, fewer.

@@ -105,12 +105,15 @@ bool has_lines(const view& v, int64_t one, int64_t other) {
   return v.stride[inner] == 1 || v.size[inner] < 2;
 }
 
+bool all_have_lines(const product_dims& dims, const product_operands& o) {
+  return has_lines(o.out, dims.out_row, dims.out_column) && has_lines(o.left, dims.left_row, dims.left_inner) &&
+         has_lines(o.right, dims.right_column, dims.right_inner);
+}
+
 template <auto product = multiply>
 int multiply_now(const OpCall& call, const product_operands& o, const product_dims& dims, bool single_thread) {
   if (!fits(dims, o)) return call.fail(8, "matmul op detected incompatible tensor shapes");
-  if (!has_lines(o.out, dims.out_row, dims.out_column) || !has_lines(o.left, dims.left_row, dims.left_inner) ||
-      !has_lines(o.right, dims.right_column, dims.right_inner))
-    return call.fail(2, "matmul op requires final dimension to have stride 1");
+  if (!all_have_lines(dims, o)) return call.fail(2, "matmul op requires final dimension to have stride 1");
   velt_graph_matmul_params record = matmul_make_params(dims, o.out, o.right, o.left);
   if (o.bias.rank && element_count(o.bias) != record.columns)
     return call.fail(8, "matmul op detected incompatible tensor shape for bias");
@@ -239,6 +242,43 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
   if (const int failure = write_sizes(call, {}, result)) return failure;
   return write_scratch_size(call, dims, op_params<velt_graph_strided_matmul_params>(call).compute_type, false);
 }
+
+}  // namespace
+
+std::optional<velt_graph_matmul_params> find_product(const GraphInternal& context,
+                                                     const IR::SerializedOperationV3& op) {
+  const auto folded = [](velt_graph_matmul_params product) {
+    fold_rows(product);
+    return product;
+  };
+  if (op.kernel_id == 0xb02) return folded(op_params<velt_graph_matmul_params>(context, op));
+  if (op.kernel_id != 0xb07 && op.kernel_id != 0xb12) return std::nullopt;
+  product_operands o;
+  size_t i = 0;
+  for (view* operand : {&o.out, &o.right, &o.left}) {
+    const IR::SerializedTensor& tensor = get_op_tensor(context, op, i == 0 ? i++ : op.output_count + i++ - 1);
+    if (has_unknown_size(context, tensor)) return std::nullopt;
+    *operand = make_tensor_shape_view(context, tensor);
+  }
+  product_dims dims;
+  bool single_thread;
+  if (op.kernel_id == 0xb12) {
+    const auto& record = op_params<velt_graph_strided_matmul_params>(context, op);
+    dims = record.dims;
+    single_thread = record.single_thread;
+  } else {
+    const auto& record = op_params<matmul_dynamic_params>(context, op);
+    if (o.out.rank != std::max(o.left.rank, o.right.rank)) return std::nullopt;
+    dims = plain_product(o.out.rank, o.right.rank, o.left.rank, record.transpose_y, record.transpose_x);
+    single_thread = record.single_thread != 0;
+  }
+  if (!fits(dims, o) || !all_have_lines(dims, o)) return std::nullopt;
+  velt_graph_matmul_params product = matmul_make_params(dims, o.out, o.right, o.left);
+  product.single_thread = single_thread;
+  return folded(product);
+}
+
+namespace {
 
 // --- Records ---
 

@@ -4,21 +4,28 @@
 #include "foundation/view.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/op_call.h"
+#include "ops/matmul/records.h"
 
 #include <initializer_list>
+#include <optional>
 
 namespace velt {
 
 // The first output and the inputs in their order, with data unless the output is empty; those that the call lacks stay
-// as they are. False when one has an unknown size or no data, or when a few bytes stand for all elements of both factors:
-// their sums could take years.
+// as they are. False when one has an unknown size or no data, or when a few bytes stand for all elements of both
+// factors: their sums could take years.
 bool load(const OpCall& call, std::initializer_list<view*> operands);
 
 // A matrix of two dimensions; `from` supplies type and data.
 view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride);
 
-// For `verify`: whether output 0 and the first three inputs are of fp32, fp16 or bf16, and the third one, a bias, has at
-// least one dimension and no more than it may have.
+// For `verify`: whether output 0 and the first three inputs are of fp32, fp16 or bf16, and the third one, a bias, has
+// at least one dimension and no more than it may have.
 bool all_floating(const Operands& operands, size_t most_bias_rank = 1);
+
+// The products that an operation runs, with the sizes that its operands have now: items that share the right matrix may
+// have become rows of one. Nothing for an operation that is no plain product of this processor, or whose operands don't
+// fit each other.
+std::optional<velt_graph_matmul_params> find_product(const GraphInternal& context, const IR::SerializedOperationV3& op);
 
 }  // namespace velt

@@ -1,0 +1,195 @@
+#include "ops/attention/attention_steps.h"
+
+#include "ops/activation/records.h"
+#include "ops/matmul/product.h"
+
+#include <velt/functions.h>
+
+#include <algorithm>
+#include <array>
+
+namespace velt {
+namespace {
+
+constexpr uint64_t least_scores = 1 << 18;               // bytes: smaller ones stay in the caches anyway
+
+bool is_packed(const view& v) {
+  ptrdiff_t stride = 1;
+  for (size_t d = v.rank; d-- > 0; stride *= static_cast<ptrdiff_t>(v.size[d]))
+    if (v.size[d] != 1 && v.stride[d] != stride) return false;
+  return true;
+}
+
+class steps_reader {
+ public:
+  steps_reader(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations)
+      : context_(context), operations_(operations) {}
+
+  bool read(attention_steps& steps) {
+    const uint32_t second = operations_[1].kernel_id;    // mostly nothing more needs to be looked at
+    if (!is_binary(second) && !is_softmax(second)) return false;
+    const auto scores = find_product(context_, operations_[0]);
+    if (!scores || scores->rows < 8 || scores->inner == 0 || !follow(operand(operations_[0], 0))) return false;
+    steps.scores = *scores;
+    if (!load(between_[0], steps.place) || !is_floating(steps.place.data_type) || !is_packed(steps.place)) return false;
+    if (element_count(steps.place) * element_bytes(steps.place.data_type) < least_scores) return false;
+    scores_ = &steps.place;
+
+    size_t next = 1;
+    if (reads_binary(next, VELTArithmeticMul, steps.scale) && element_count(steps.scale) == 1) ++next;
+    else steps.scale = {};
+    if (reads_binary(next, VELTArithmeticAdd, steps.mask)) ++next;
+    if (!reads_softmax(next++) || next >= operations_.size()) return false;
+    const IR::SerializedOperationV3& last = operations_[next];
+    const auto output = find_product(context_, last);
+    if (!output || output->columns == 0 || last.input_count != 2 || operand(last, last.output_count + 1) != latest())
+      return false;
+    steps.output = *output;
+    steps.operations = next + 1;
+    const IR::SerializedOperationV3& first = operations_[0];
+    return load(operand(first, first.output_count), steps.keys) &&
+           load(operand(first, first.output_count + 1), steps.queries) &&
+           (first.input_count < 3 || load(operand(first, first.output_count + 2), steps.bias)) &&
+           load(operand(last, last.output_count), steps.values) && load(operand(last, 0), steps.out) &&
+           !is_read_elsewhere(steps.operations);
+  }
+
+ private:
+  using tensor = const IR::SerializedTensor*;
+
+  tensor operand(const IR::SerializedOperationV3& op, size_t i) const { return &get_op_tensor(context_, op, i); }
+
+  static bool is_binary(uint32_t kernel) {
+    return kernel == KERNEL_ARITHMETIC_BINARY || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
+  }
+  static bool is_softmax(uint32_t kernel) { return kernel == 0x1200 || kernel == 0x1201; }
+
+  // Results that only the next operation may know.
+  bool follow(tensor result) {
+    between_[count_++] = result;
+    return result->id.storage() == IR::Storage::workspace;
+  }
+  std::span<const tensor> between() const { return std::span(between_).first(count_); }
+  tensor latest() const { return between_[count_ - 1]; }
+
+  bool load(tensor from, view& to) const {
+    if (has_unknown_size(context_, *from)) return false;
+    to = make_tensor_shape_view(context_, *from);
+    return (to.data = get_tensor_data(context_, *from));
+  }
+
+  bool is_like_scores(tensor t) const {
+    if (has_unknown_size(context_, *t)) return false;
+    const view v = make_tensor_shape_view(context_, *t);
+    return v.data_type == scores_->data_type && same_sizes(v, *scores_) && is_packed(v);
+  }
+
+  // Whether operation i changes the scores by this function and another operand.
+  bool reads_binary(size_t i, VELTArithmeticFunctionCode function, view& other) {
+    if (i >= operations_.size()) return false;
+    const IR::SerializedOperationV3& op = operations_[i];
+    if (!is_binary(op.kernel_id)) return false;
+    const uint32_t own = op.kernel_id == KERNEL_ARITHMETIC_BINARY
+                             ? op_params<velt_graph_arithmetic_binary_params>(context_, op).function
+                             : op_params<velt_graph_arithmetic_binary_dynamic_params>(context_, op).function;
+    if (own != function) return false;
+    const tensor a = operand(op, op.output_count), b = operand(op, op.output_count + 1), out = operand(op, 0);
+    const bool is_first = a == latest();
+    if ((!is_first && b != latest()) || a == b || !is_like_scores(out)) return false;
+    if (!load(is_first ? b : a, other) || other.data_type != scores_->data_type || other.rank > scores_->rank)
+      return false;
+    // Missing dimensions and those of size 1 are repeated.
+    view repeated = *scores_;
+    for (size_t d = 0; d < scores_->rank; ++d) {
+      const size_t missing = scores_->rank - other.rank, own = d < missing ? 1 : other.size[d - missing];
+      if (own != 1 && own != scores_->size[d]) return false;
+      repeated.stride[d] = own == 1 ? 0 : other.stride[d - missing];
+    }
+    repeated.data = other.data;
+    if (function == VELTArithmeticAdd) other = repeated;
+    const ptrdiff_t last = repeated.stride[scores_->rank - 1];
+    return (last == 0 || last == 1) && follow(out);
+  }
+
+  bool reads_softmax(size_t i) {
+    if (i >= operations_.size()) return false;
+    const IR::SerializedOperationV3& op = operations_[i];
+    if (op.kernel_id == 0x1200) {
+      const auto& record = op_params<velt_graph_softmax_params>(context_, op);
+      if (record.log_softmax || record.axis_size != 0 || record.inner_size != scores_->size[scores_->rank - 1])
+        return false;
+    } else if (op.kernel_id == 0x1201) {
+      const auto& record = op_params<velt_graph_softmax_dynamic_params>(context_, op);
+      if (record.log_softmax || record.axis + 1 != scores_->rank) return false;
+    } else {
+      return false;
+    }
+    return operand(op, op.output_count) == latest() && is_like_scores(operand(op, 0)) && follow(operand(op, 0));
+  }
+
+  // Whether another operation of the function, or another tensor, looks at what lies between the steps.
+  bool is_read_elsewhere(size_t count) const {
+    const auto is_between = [&](IR::TensorId id) {
+      return std::ranges::any_of(between(), [&](tensor t) { return t->id == id; });
+    };
+    const IR::SerializedFunction& function = get_subgraph_function(context_, between_[0]->subgraph);
+    for (uint64_t i = function.first_tensor; i < function.tensor_end; ++i) {
+      const IR::SerializedTensor& t = context_.tensors[i];
+      const bool looks = t.id.storage() == IR::Storage::view || t.layout == IR::Layout::mutable_version;
+      if (looks && is_between(t.target())) return true;
+    }
+    const auto [begin, end] = get_function_op_range(context_, function);
+    const uint64_t own = get_op_index(context_, operations_[0]);
+    for (uint64_t i = begin; i < end; ++i)
+      if ((i < own || i >= own + count) &&
+          std::ranges::any_of(get_op_operands(context_, context_.operations[i]), is_between))
+        return true;
+    return false;
+  }
+
+  const GraphInternal& context_;
+  const std::span<const IR::SerializedOperationV3> operations_;
+  const view* scores_ = nullptr;
+  std::array<tensor, 4> between_{};
+  size_t count_ = 0;
+};
+
+}  // namespace
+
+bool read_steps(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
+                attention_steps& steps) {
+  return operations.size() >= 3 && steps_reader(context, operations).read(steps);
+}
+
+std::vector<attention_head> list_heads(const attention_steps& s) {
+  const size_t size = s.scores.rows * s.scores.columns, count = element_count(s.place) / size;
+  constexpr size_t unknown = ~size_t{0};
+  std::vector<attention_head> heads(count, {unknown, unknown, unknown, unknown});
+  const auto walk = [&](const velt_graph_matmul_params& p, const uint64_t (&scores_stride)[8],
+                        const uint64_t (&a_stride)[8], size_t attention_head::* a, const uint64_t (&b_stride)[8],
+                        size_t attention_head::* b) {
+    loop_nest<3> batch;
+    const auto stride = [](uint64_t x) { return static_cast<ptrdiff_t>(x); };
+    for (size_t i = p.batch_rank; i-- > 0;)
+      batch.add(p.batch_size[i], {stride(scores_stride[i]), stride(a_stride[i]), stride(b_stride[i])});
+    bool is_sound = batch.rows() == count;
+    if (is_sound) for_each_run(batch, all_rows(batch), [&](const auto& offset, size_t) {
+      const auto at = static_cast<size_t>(offset[0]);
+      is_sound = is_sound && at % size == 0 && at / size < count && heads[at / size].*a == unknown;
+      if (!is_sound) return;
+      heads[at / size].*a = static_cast<size_t>(offset[1]);
+      heads[at / size].*b = static_cast<size_t>(offset[2]);
+    });
+    return is_sound;
+  };
+  const velt_graph_matmul_params &first = s.scores, &last = s.output;
+  const bool is_sound = first.out_row_stride == first.columns && last.left_row_stride == first.columns &&
+                        !last.transpose_x && last.rows == first.rows && last.inner == first.columns &&
+                        walk(first, first.out_batch_stride, first.left_batch_stride, &attention_head::queries,
+                             first.right_batch_stride, &attention_head::keys) &&
+                        walk(last, last.left_batch_stride, last.out_batch_stride, &attention_head::out,
+                             last.right_batch_stride, &attention_head::values);
+  return is_sound ? heads : std::vector<attention_head>();
+}
+
+}  // namespace velt

@@ -1,0 +1,31 @@
+// Attention as a graph spells it out: queries times keys, a scale, a mask, a softmax, times values.
+#pragma once
+
+#include "graph/ir/access.h"
+#include "ops/matmul/records.h"
+
+#include <span>
+#include <vector>
+
+namespace velt {
+
+struct attention_steps {
+  velt_graph_matmul_params scores, output;               // the products
+  view queries, keys, values, out;                       // with data; their shapes are what the products say
+  view place;                                            // of the scores: [..., queries, keys], without gaps
+  view scale, mask, bias;                                // without data where there is none
+  size_t operations = 0;
+};
+
+// Whether these operations begin with such steps, and nobody else looks at what lies between them.
+bool read_steps(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
+                attention_steps& steps);
+
+struct attention_head {
+  size_t queries, keys, values, out;
+};  // offsets in elements; then places of packed matrices
+
+// Every head of every item, in the order of the scores; empty when the products walk those in another way.
+std::vector<attention_head> list_heads(const attention_steps& steps);
+
+}  // namespace velt

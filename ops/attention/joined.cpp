@@ -1,0 +1,311 @@
+// Attention that a graph spells out: queries times keys, a scale, a mask, a softmax, times values. Each of these
+// operations writes all scores of all heads. Here, 64 queries meet all keys at a time, and their scores stay in a
+// thread's caches. Sums follow the same order, and every step rounds as its operation does, so that results are the
+// same bits.
+//
+// The scores' place in the workspace is reserved, whoever writes there: it takes the keys and values, arranged for the
+// products, and nothing else of it is touched.
+#include "foundation/config.h"
+#include "foundation/message.h"
+#include "graph/runtime/joined_operations.h"
+#include "kernels/attention/score_kernels.h"
+#include "kernels/gemm/matrix.h"
+#include "ops/attention/attention_steps.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+using gemm_matrix = struct matrix;
+
+constexpr size_t usual_queries = 64, most_queries = 256; // at a time: the latter for short heads
+
+// A matrix of `rows` times `depth` elements as the products want their first operand: in blocks of the depth, each with
+// its full groups of 8 rows, and then the others.
+struct packed_shape {
+  size_t rows, depth;
+
+  size_t blocks() const { return (depth - 1) / gemm_depth + 1; }
+  size_t depth_of(size_t block) const { return std::min(gemm_depth, depth - block * gemm_depth); }
+  // Groups are a cache line further apart than their size, see gemm_sliver_size.
+  size_t group_size() const { return gemm_sliver * std::min(gemm_depth, depth) + 16; }
+  size_t whole() const { return rows / 8 * 8; }
+  size_t groups_size() const { return (whole() + gemm_sliver - 1) / gemm_sliver * group_size(); }
+  size_t block_size() const { return groups_size() + (rows % 8) * gemm_depth; }
+  size_t size() const { return blocks() * block_size(); }
+
+  void pack(const gemm_matrix& from, float* to) const {
+    const auto pack = for_this_processor(gemm_table).of[from.type].pack;
+    for (size_t b = 0; b < blocks(); ++b, to += block_size()) {
+      const size_t p = b * gemm_depth;
+      if (whole() > 0)
+        pack({.in = from.at(0, p),
+              .u_step = from.stride[1],
+              .v_step = from.stride[0],
+              .u = depth_of(b),
+              .v = whole(),
+              .out = to,
+              .out_step = gemm_sliver,
+              .out_group = group_size()});
+      if (whole() < rows)
+        pack({.in = from.at(whole(), p),
+              .u_step = from.stride[0],
+              .v_step = from.stride[1],
+              .u = rows - whole(),
+              .v = depth_of(b),
+              .out = to + groups_size(),
+              .out_step = gemm_depth});
+    }
+  }
+
+  // Rows from `first` on, a multiple of 16, of a block.
+  gemm_block block(const float* packed, size_t b, size_t first, size_t count) const {
+    packed += b * block_size();
+    return {.m = count,
+            .depth = depth_of(b),
+            .a = packed + first / gemm_sliver * group_size(),
+            .a_group = group_size(),
+            .a_rows = packed + groups_size(),
+            .to = {}};
+  }
+};
+
+// --- The run -----------------------------------------------------------------------------------------------------
+
+class joined_run {
+ public:
+  joined_run(const attention_steps& steps, std::vector<attention_head> heads)
+      : s_(steps),
+        heads_(std::move(heads)),
+        keys_{s_.scores.columns, s_.scores.inner},
+        values_{s_.output.columns, s_.output.inner},
+        threads_(thread_count_for(s_.scores.single_thread || s_.output.single_thread)),
+        is_short_(heads_.size() >= threads_ && std::max(s_.scores.rows, s_.scores.columns) <= most_queries),
+        height_(is_short_ ? round_up(s_.scores.rows, 8)
+                          : std::clamp<size_t>((size_t{1} << 20) / s_.scores.columns / 8 * 8, 8, usual_queries)) {}
+
+  // False when there is no room for what the threads share.
+  bool find_room() {
+    const size_t keys = number_places(&attention_head::keys), values = number_places(&attention_head::values);
+    const size_t result = s_.output.rows * s_.output.columns * element_bytes(s_.out.data_type);
+    copies_results_ = overlap(s_.out, s_.queries) || overlap(s_.out, s_.mask) ||
+                      (is_short_ && (overlap(s_.out, s_.keys) || overlap(s_.out, s_.values)));
+    // Packing writes whole groups: something may follow the last one.
+    const size_t floats = round_up(s_.scores.columns + 8, 16) +
+                          (is_short_ ? 0 : keys * keys_.size() + values * values_.size() + 16);
+    for (const view* operand : {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.mask, &s_.bias, &s_.out})
+      if (overlap(s_.place, *operand)) return false;
+    auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(s_.place.data), uintptr_t{64}));
+    const size_t needed = floats * sizeof(float) + (copies_results_ ? heads_.size() * result : 0) + 64;
+    if (needed > element_count(s_.place) * element_bytes(s_.place.data_type)) return false;
+    bias_ = start;
+    packed_keys_ = bias_ + round_up(s_.scores.columns + 8, 16);
+    packed_values_ = packed_keys_ + keys * keys_.size();
+    results_ = reinterpret_cast<std::byte*>(start + floats);
+    return true;
+  }
+
+  size_t run() {                                         // queries without any key
+    if (s_.bias.data) {
+      const size_t last = s_.bias.rank - 1;
+      read_column(gemm_matrix(s_.bias, s_.bias.stride[last], 0), 0, 0, s_.scores.columns, bias_);
+    }
+    if (!is_short_) pack_all();
+    const size_t tiles = (s_.scores.rows - 1) / height_ + 1;
+    std::atomic<size_t> without_keys = 0;
+    parallel_apply(heads_.size() * tiles, threads_, [&](size_t i, size_t) {
+      const size_t begin = i % tiles * height_;
+      without_keys += attend(i / tiles, begin, std::min(height_, s_.scores.rows - begin));
+    });
+    if (copies_results_)
+      parallel_apply(heads_.size(), threads_, [&](size_t i, size_t) {
+        for (size_t row = 0; row < s_.output.rows; ++row)
+          std::memcpy(out_row(i, row), result_row(i, row), s_.output.columns * element_bytes(s_.out.data_type));
+      });
+    return without_keys;
+  }
+
+ private:
+  static bool overlap(const view& a, const view& b) {
+    const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
+    const auto end = [&](const view& v) {
+      return begin(v) + spanned_elements(v).value_or(0) * element_bytes(v.data_type);
+    };
+    return a.data && b.data && begin(a) < end(b) && begin(b) < end(a);
+  }
+
+  // Offsets become numbers of packed matrices: neighbours that share one have the same. Answers how many there are.
+  size_t number_places(size_t attention_head::* operand) {
+    std::vector<size_t>& offsets = operand == &attention_head::keys ? key_offsets_ : value_offsets_;
+    for (attention_head& each : heads_) {
+      if (offsets.empty() || offsets.back() != each.*operand) offsets.push_back(each.*operand);
+      each.*operand = offsets.size() - 1;
+    }
+    return offsets.size();
+  }
+
+  static gemm_matrix arranged(const view& from, uint64_t stride, bool is_turned, size_t offset) {
+    const auto step = static_cast<ptrdiff_t>(stride);
+    return gemm_matrix(from, is_turned ? 1 : step, is_turned ? step : 1, static_cast<ptrdiff_t>(offset));
+  }
+  void pack_keys(size_t i, float* to) const {
+    keys_.pack(arranged(s_.keys, s_.scores.right_row_stride, !s_.scores.transpose_y, key_offsets_[i]), to);
+  }
+  void pack_values(size_t i, float* to) const {
+    values_.pack(arranged(s_.values, s_.output.right_row_stride, !s_.output.transpose_y, value_offsets_[i]), to);
+  }
+  void pack_all() const {
+    parallel_apply(key_offsets_.size() + value_offsets_.size(), threads_, [&](size_t i, size_t) {
+      if (i < key_offsets_.size()) return pack_keys(i, packed_keys_ + i * keys_.size());
+      i -= key_offsets_.size();
+      pack_values(i, packed_values_ + i * values_.size());
+    });
+  }
+
+  // --- Some queries of a head, from a multiple of 8 on ---
+
+  struct tile {
+    size_t head, first, count;
+    // Of the thread: scores in blocks of keys, packed queries, sums of values, and what makes weights of exponentials.
+    float *scores, *queries, *sums, *factors;
+    const float *keys, *values;                          // packed
+  };
+  size_t key_blocks() const { return (s_.scores.columns - 1) / score_block + 1; }
+  size_t keys_of(size_t block) const { return std::min(score_block, s_.scores.columns - block * score_block); }
+  size_t scores_step() const { return height_ * score_block + 16; }       // from block to block
+  size_t sums_column() const { return round_up(s_.output.columns, 16) + 16; }
+
+  size_t attend(size_t head, size_t first, size_t count) const {
+    const tile t = make_tile(head, first, count);
+    pack_queries(head, first, count, t.queries);
+    compare(t);
+    const size_t without_keys = weigh(t);
+    add_values(t);
+    const auto narrow = products_.of[gemm_type(s_.out.data_type)].narrow;
+    for (size_t i = 0; i < count; ++i)
+      narrow(copies_results_ ? result_row(head, first + i) : out_row(head, first + i), t.sums + i * sums_column(),
+             s_.output.columns);
+    return without_keys;
+  }
+
+  tile make_tile(size_t head, size_t first, size_t count) const {
+    const size_t sizes[] = {key_blocks() * scores_step(), keys_.blocks() * height_ * gemm_depth,
+                            height_ * sums_column(),      height_,
+                            is_short_ ? keys_.size() : 0, is_short_ ? values_.size() : 0};
+    size_t all = 0;
+    for (const size_t size : sizes) all += round_up(size, 16) + 16;
+    float* next = static_cast<float*>(thread_memory(all * sizeof(float)));
+    float* parts[std::size(sizes)];
+    for (size_t i = 0; i < std::size(sizes); next += round_up(sizes[i++], 16) + 16) parts[i] = next;
+    tile t{head, first, count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5]};
+    const auto [queries, keys, values, out] = heads_[head];
+    if (is_short_) {
+      pack_keys(keys, parts[4]);
+      pack_values(values, parts[5]);
+    } else {
+      t.keys = packed_keys_ + keys * keys_.size();
+      t.values = packed_values_ + values * values_.size();
+    }
+    return t;
+  }
+
+  void compare(const tile& t) const {
+    for (size_t b = 0; b < key_blocks(); ++b)
+      for (size_t p = 0; p < keys_.blocks(); ++p) {
+        gemm_block product = keys_.block(t.keys, p, b * score_block, keys_of(b));
+        product.n = t.count;
+        product.b = t.queries + p * height_ * gemm_depth;
+        product.to = gemm_target::running(t.scores + b * scores_step(), score_block, p > 0);
+        if (s_.bias.data && p + 1 == keys_.blocks()) product.to.bias = bias_ + b * score_block;
+        products_.multiply(product);
+      }
+  }
+
+  // Scores become exponentials. Answers how many queries have none.
+  size_t weigh(const tile& t) const {
+    score_rows rows{.scores = t.scores,
+                    .block = scores_step(),
+                    .queries = t.count,
+                    .keys = s_.scores.columns,
+                    .scale = s_.scale.data};
+    std::array<const void*, most_queries> masks;
+    if (s_.mask.data) {
+      for (size_t i = 0; i < t.count; ++i) {
+        const size_t row = t.head * s_.scores.rows + t.first + i;
+        masks[i] = gemm_matrix(s_.mask, 0, 0, element_offset(s_.mask, row * s_.scores.columns)).data;
+      }
+      rows.masks = masks.data();
+      rows.has_one_mask_value = s_.mask.stride[s_.mask.rank - 1] == 0;
+    }
+    return softmax_.exponentials(rows, t.factors);
+  }
+
+  void add_values(const tile& t) const {
+    for (size_t b = 0; b < key_blocks(); ++b) {
+      softmax_.normalise(t.scores + b * scores_step(), t.count, keys_of(b), t.factors);
+      gemm_block product = values_.block(t.values, b, 0, s_.output.columns);
+      product.n = t.count;
+      product.b = t.scores + b * scores_step();
+      product.to = gemm_target::running(t.sums, sums_column(), b > 0);
+      products_.multiply(product);
+    }
+  }
+
+  void pack_queries(size_t index, size_t first, size_t count, float* to) const {
+    const auto stride = static_cast<ptrdiff_t>(s_.scores.left_row_stride);
+    const bool is_turned = s_.scores.transpose_x;
+    const gemm_matrix from(s_.queries, is_turned ? 1 : stride, is_turned ? stride : 1,
+                           static_cast<ptrdiff_t>(heads_[index].queries));
+    for (size_t p = 0; p < keys_.blocks(); ++p)
+      products_.of[from.type].pack({.in = from.at(first, p * gemm_depth),
+                                    .u_step = from.stride[0],
+                                    .v_step = from.stride[1],
+                                    .u = count,
+                                    .v = keys_.depth_of(p),
+                                    .out = to + p * height_ * gemm_depth,
+                                    .out_step = gemm_depth});
+  }
+
+  void* out_row(size_t index, size_t row) const {
+    return gemm_matrix(s_.out, static_cast<ptrdiff_t>(s_.output.out_row_stride), 1,
+                       static_cast<ptrdiff_t>(heads_[index].out))
+        .at(row, 0);
+  }
+  void* result_row(size_t index, size_t row) const {
+    return results_ + (index * s_.output.rows + row) * s_.output.columns * element_bytes(s_.out.data_type);
+  }
+
+  const gemm_kernels& products_ = for_this_processor(gemm_table);
+  const attention_steps& s_;
+  const score_kernels& softmax_ =
+      for_this_processor(score_table)[type_list<float, half, bf16>::index(s_.place.data_type)];
+  std::vector<attention_head> heads_;
+  std::vector<size_t> key_offsets_, value_offsets_;      // of packed matrices
+  const packed_shape keys_, values_;
+  const size_t threads_;
+  const bool is_short_;                                  // a thread takes all queries of a head, and packs its keys
+  const size_t height_;                                  // queries at a time
+  bool copies_results_ = false;                          // they would overwrite what is still read
+  float *bias_ = nullptr, *packed_keys_ = nullptr, *packed_values_ = nullptr;
+  std::byte* results_ = nullptr;
+};
+
+}  // namespace
+
+size_t run_joined_operations(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
+  attention_steps steps;
+  if (!read_steps(context, operations, steps)) return 0;
+  std::vector<attention_head> heads = list_heads(steps);
+  if (heads.empty()) return 0;
+  joined_run run(steps, std::move(heads));
+  if (!run.find_room()) return 0;
+  if (run.run() > 0) platform::log("VELT SoftMax: sum result shouldn't be 0, something is wrong\n");
+  return steps.operations;
+}
+
+}  // namespace velt

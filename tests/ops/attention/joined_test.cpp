@@ -1,0 +1,176 @@
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+#include <random>
+#include <sstream>
+
+namespace velt::test {
+namespace {
+
+// Queries, keys and results are in the workspace, where the planner may put one over the other, since nobody needs the
+// first products' operands any more. Heads of an item share keys and values in groups. Sizes that are no multiples of 8
+// or 128 end in other sums.
+struct Shape {
+  int64_t items, heads, groups, queries, keys, width, value_width;
+  std::vector<int64_t> mask;                     // empty: none
+  bool is_open = false;                          // lengths are known only when it runs
+  int32_t downconvert_mode = 0;                  // a type that the model computes in
+};
+
+std::string sizes_of(const std::vector<int64_t>& sizes, bool is_open) {
+  std::string text;
+  for (size_t i = 0; i < sizes.size(); ++i)
+    text += (i ? ", " : "") + (is_open && i == 2 ? std::string("?") : std::to_string(sizes[i]));
+  return "fp32[" + text + "]";
+}
+
+fp32_tensor random_tensor(const std::vector<int64_t>& sizes, uint32_t seed) {
+  fp32_tensor t{sizes, {}};
+  std::mt19937 next(seed);
+  size_t count = 1;
+  for (const int64_t n : sizes) count *= static_cast<size_t>(n);
+  for (size_t i = 0; i < count; ++i)
+    t.values.push_back(to_float(to_half(std::uniform_real_distribution(-2.0f, 2.0f)(next))));
+  return t;
+}
+
+struct Attention {
+  Shape s;
+  fp32_tensor q = random_tensor({s.items, s.heads, s.queries, s.width}, 1),
+              k = random_tensor({s.items, s.groups, s.keys, s.width}, 2),
+              v = random_tensor({s.items, s.groups, s.keys, s.value_width}, 3), m = random_tensor(s.mask, 4);
+
+  std::string text() const {
+    const bool has_mask = !s.mask.empty();
+    return "function main(q: " + sizes_of(q.sizes, s.is_open) + ", k: " + sizes_of(k.sizes, s.is_open) +
+           ", v: " + sizes_of(v.sizes, s.is_open) + (has_mask ? ", m: " + sizes_of(m.sizes, false) : "") +
+           ") opset tza18 {\n"
+           "  queries = abs(x: q)\n  keys = abs(x: k)\n"
+           "  scores = matmul(x: queries, y: keys, transpose_y: true)\n"
+           "  scaled = mul(x: scores, y: 0.25)\n" +
+           (has_mask ? "  masked = add(x: scaled, y: m)\n" : "") +
+           "  weights = softmax(x: " + (has_mask ? "masked" : "scaled") +
+           ", axis: -1)\n  attended = matmul(x: weights, y: v)\n  y = abs(x: attended)\n  return y\n}";
+  }
+  text_model::arguments arguments() const {
+    text_model::arguments all{{"q", q}, {"k", k}, {"v", v}};
+    if (!s.mask.empty()) all["m"] = m;
+    return all;
+  }
+  double mask(int64_t item, int64_t head, int64_t query, int64_t key) const {
+    const int64_t at[] = {item, head, query, key};
+    size_t place = 0;
+    for (size_t d = 0; d < m.sizes.size(); ++d)
+      place = place * static_cast<size_t>(m.sizes[d]) +
+              (m.sizes[d] == 1 ? 0 : static_cast<size_t>(at[4 - m.sizes.size() + d]));
+    return s.mask.empty() ? 0 : static_cast<double>(m.values[place]);
+  }
+  // One row of the result, in double precision.
+  std::vector<double> row(int64_t item, int64_t head, int64_t query) const {
+    const int64_t group = head / (s.heads / s.groups);
+    const float* const from = &q.values[static_cast<size_t>(((item * s.heads + head) * s.queries + query) * s.width)];
+    const float* const keys = &k.values[static_cast<size_t>((item * s.groups + group) * s.keys * s.width)];
+    const float* const values = &v.values[static_cast<size_t>((item * s.groups + group) * s.keys * s.value_width)];
+    std::vector<double> scores;
+    for (int64_t i = 0; i < s.keys; ++i) {
+      double sum = 0;
+      for (int64_t e = 0; e < s.width; ++e)
+        sum += std::abs(static_cast<double>(from[e]) * static_cast<double>(keys[i * s.width + e]));
+      scores.push_back(sum / 4 + mask(item, head, query, i));
+    }
+    const double most = std::ranges::max(scores);
+    double total = 0;
+    for (double& x : scores) total += x = std::exp(x - most);
+    std::vector<double> result(static_cast<size_t>(s.value_width));
+    for (size_t i = 0; i < scores.size(); ++i)
+      for (size_t e = 0; e < result.size(); ++e)
+        result[e] += scores[i] / total * static_cast<double>(values[i * result.size() + e]);
+    for (double& x : result) x = std::abs(x);
+    return result;
+  }
+};
+
+const Shape shapes[] = {
+    {1, 4, 4, 267, 261, 20, 12, {}},
+    {1, 4, 4, 264, 384, 64, 64, {264, 384}},
+    {2, 32, 32, 130, 99, 12, 12, {130, 99}},                     // short heads, one for every thread
+    {2, 6, 1, 100, 300, 16, 9, {2, 1, 1, 300}},                  // one value per key
+    {2, 2, 1, 264, 300, 140, 16, {2, 1, 264, 300}},              // products over more than 128 values
+    {1, 3, 1, 330, 330, 8, 8, {3, 330, 1}},
+    {1, 4, 4, 267, 261, 20, 12, {267, 261}, true},
+    {1, 8, 8, 267, 261, 16, 16, {267, 261}, false, VELTDataTypeFloat16},
+    {1, 8, 8, 267, 261, 16, 16, {}, true, VELTDataTypeFloat16},
+};
+
+// Trace marks want every operation by itself.
+TEST(JoinedAttention, HasTheSameBitsAsItsOperations) {
+  for (const Shape& shape : shapes) {
+    SCOPED_TRACE(&shape - shapes);
+    const Attention a{shape};
+    model_settings settings;
+    settings.downconvert_mode = shape.downconvert_mode;
+    text_model model(a.text(), settings);
+    ASSERT_TRUE(model.ready()) << model.error;
+    const fp32_tensor joined = model.run(a.arguments())["y"];
+    ASSERT_FALSE(joined.values.empty()) << model.error;
+    VELTGraphContextEnableSignposts(model.context(), 1);
+    EXPECT_EQ(model.run(a.arguments())["y"], joined);
+
+    const double tolerance = shape.downconvert_mode ? 2e-2 : 1e-5;
+    for (int64_t i = 0; i < shape.items * shape.heads * shape.queries; i += 7) {
+      const std::vector<double> row =
+          a.row(i / shape.queries / shape.heads, i / shape.queries % shape.heads, i % shape.queries);
+      for (size_t e = 0; e < row.size(); ++e)
+        ASSERT_NEAR(static_cast<double>(joined.values[static_cast<size_t>(i) * row.size() + e]), row[e], tolerance)
+            << i;
+    }
+  }
+}
+
+// Normalizations have no bf16, so that the model itself says nothing of half precision.
+TEST(JoinedAttention, ATransformerBlockStaysNearInHalfPrecision) {
+  std::ifstream file(VELT_SOURCE_DIR "/tests/models/attention/transformer_block.qef");
+  std::string text, line;
+  fp32_tensor expected{{4, 4}, {}};
+  for (std::getline(file, line); std::getline(file, line); text += line + "\n")
+    if (line.starts_with("#= y [4, 4]")) {
+      std::istringstream numbers(line.substr(11));
+      for (float x; numbers >> x;) expected.values.push_back(x);
+    }
+  model_settings settings;
+  settings.downconvert_mode = VELTDataTypeFloat16;
+  text_model model(text, settings);
+  ASSERT_TRUE(model.ready()) << model.error;
+  const fp32_tensor y = model.run({{"x", {{300, 4}, std::vector<float>(1200, 0.25f)}}})["y"];
+  ASSERT_EQ(y.sizes, expected.sizes) << model.error;
+  for (size_t i = 0; i < y.values.size(); ++i) EXPECT_NEAR(y.values[i], expected.values.at(i), 2e-2f) << i;
+}
+
+// 2 heads of 2048 queries and keys have 32 MB of scores.
+TEST(JoinedAttention, TouchesLittleMemory) {
+  Attention a{{1, 2, 2, 2048, 2048, 16, 16, {}}};
+  text_model model(a.text());
+  ASSERT_TRUE(model.ready()) << model.error;
+  std::vector<float> y(a.q.values.size());
+  std::vector<VELTTensor> tensors(4);
+  std::vector<velt_graph_argument_t> bound;
+  float* const data[] = {y.data(), a.q.values.data(), a.k.values.data(), a.v.values.data()};
+  const char* const names[] = {"y", "q", "k", "v"};
+  for (size_t i = 0; i < 4; ++i) {
+    VELTGraphGetTensor(model.graph(), "main", names[i], false, &tensors[i]);
+    tensors[i].data = data[i];
+    tensors[i].data_size_in_bytes = y.size() * sizeof(float);
+    bound.push_back({&tensors[i], sizeof tensors[i]});
+  }
+  constexpr size_t size = 64 << 20, page = 4096;
+  std::vector<uint8_t> workspace(size + page, 0xa5);
+  void* const aligned = workspace.data() + (-reinterpret_cast<uintptr_t>(workspace.data()) & (page - 1));
+  ASSERT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 4, bound.data(), size, aligned), 0) << model.error;
+  EXPECT_LT(workspace.size() - static_cast<size_t>(std::ranges::count(workspace, 0xa5)), size_t{2} << 20);
+}
+
+}  // namespace
+}  // namespace velt::test
