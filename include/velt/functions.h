@@ -122,7 +122,7 @@ typedef struct {
   VELTActivationFunction function;
   float alpha;                                      /* read by the functions that name it above */
   float beta;
-  int32_t integer_parameters[9];                    /* of the integer functions only */
+  int32_t integer_parameters[9];                    /* of the integer functions only: factor, summand, shift, ... */
 } VELTActivation;
 
 #ifdef __cplusplus

@@ -20,8 +20,9 @@ struct image_planes {
   void* at(size_t i, size_t c, size_t y, size_t x, size_t z = 0) const;
 };
 
-// The loops of a sum over input channels, kernel rows and kernel columns, outermost first.
-enum class term_order : uint8_t { row_column_channel, channel_row_column, row_channel_column };
+// The loops of a sum over input channels, kernel rows and kernel columns, outermost first. `by_place`: the second order
+// in some places of the output, the third in the others; see places.h.
+enum class term_order : uint8_t { row_column_channel, channel_row_column, row_channel_column, by_place };
 
 // Where a sum begins.
 enum class sum_start : uint8_t {
@@ -41,7 +42,7 @@ struct convolution {
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements
   term_order order = term_order::row_column_channel;
-  sum_start start = sum_start::zero;     // `bias_by_channel` needs the order that begins with channels
+  sum_start start = sum_start::zero;     // `by_place` begins with 0; `bias_by_channel` needs the second order
   bool is_small = false;                 // one channel to one, 3 x 3 or 5 x 5, stride 1 or 2: see small_sums.h
   bool winograd = false;                 // 3 x 3 at stride and dilation 1: fewer products, other last bits
   bool skips_outside = false;  // leaves terms outside of the input out: weights may be infinite, or no numbers

@@ -34,17 +34,18 @@ inline void* output_at(const convolution& of, size_t image, size_t channel, size
 }
 
 // Calls f(input channel, kernel row, kernel column) for each term of a sum in its order.
-template <class F> void for_each_term(const convolution& of, F&& f) {
+template <class F> void for_each_term(const convolution& of, term_order order, F&& f) {
   const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
   const auto nest = [](size_t a, size_t b, size_t c, auto&& inner) {
     for (size_t i = 0; i < a; ++i)
       for (size_t j = 0; j < b; ++j)
         for (size_t k = 0; k < c; ++k) inner(i, j, k);
   };
-  switch (of.order) {
+  switch (order) {
     case term_order::row_column_channel:
       return nest(height, width, of.inputs, [&](size_t y, size_t x, size_t c) { f(c, y, x); });
     case term_order::channel_row_column: return nest(of.inputs, height, width, f);
+    case term_order::by_place:
     case term_order::row_channel_column:
       return nest(height, of.inputs, width, [&](size_t y, size_t c, size_t x) { f(c, y, x); });
   }

@@ -37,7 +37,7 @@ void convolve_inside(const convolution& of) {
       for (size_t x = 0; x < static_cast<size_t>(of.columns.out); ++x) {
         float done = 0, sum = first_value(of, channel);
         size_t current = 0;                                  // the input channel that `sum` belongs to
-        for_each_term(of, [&](size_t c, size_t ky, size_t kx) {
+        for_each_term(of, of.order, [&](size_t c, size_t ky, size_t kx) {
           if (of.start == sum_start::bias_by_channel && c != current) done += sum, sum = 0, current = c;
           size_t row, column;
           if (!is_inside(of.rows, y, ky, row) || !is_inside(of.columns, x, kx, column)) return;

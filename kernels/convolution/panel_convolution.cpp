@@ -1,6 +1,7 @@
 // Output channels in the lanes: 32 of them times a few positions are summed at once. The input is staged channels last.
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/places.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
 
@@ -40,11 +41,11 @@ band_plan plan_bands(const convolution& of) {
 }
 
 // The steps of a sum in its order, from the first weight of a panel and from the window's first element in the strip.
-std::vector<term> list_terms(const convolution& of, const band_plan& plan) {
+std::vector<term> list_terms(const convolution& of, term_order order, const band_plan& plan) {
   const size_t height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
   std::vector<term> terms;
   terms.reserve(of.inputs * height * width + terms_read_ahead);
-  for_each_term(of, [&](size_t c, size_t y, size_t x) {
+  for_each_term(of, order, [&](size_t c, size_t y, size_t x) {
     const size_t row = y * static_cast<size_t>(of.rows.dilation), column = x * static_cast<size_t>(of.columns.dilation);
     terms.push_back({static_cast<int32_t>(((c * height + y) * width + x) * panel_width),
                      static_cast<int32_t>((row * plan.strip_columns + column) * plan.pitch + c)});
@@ -55,7 +56,10 @@ std::vector<term> list_terms(const convolution& of, const band_plan& plan) {
 
 class panel_convolution : bands {
  public:
-  explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)), terms_(list_terms(of, plan_)) {}
+  explicit panel_convolution(const convolution& of)
+      : bands(of, plan_bands(of)), terms_(list_terms(of, of.order, plan_)) {
+    if (of.order == term_order::by_place) by_channel_ = list_terms(of, term_order::channel_row_column, plan_);
+  }
 
   void run() const {
     for_each(terms_.size() - terms_read_ahead, [this](const band& b) { compute(b); });
@@ -71,6 +75,11 @@ class panel_convolution : bands {
     place_windows(b, strip, starts);
     const size_t count = terms_.size() - terms_read_ahead, panels = pieces_of(of_.outputs, panel_width);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
+      if (!by_channel_.empty()) {
+        add_by_place(b, panel, starts, sums, lines);
+        finish(b, panel, sums, lines);
+        continue;
+      }
       const bool has_start = of_.start != sum_start::zero;
       if (has_start) begin_sums(b, panel, sums);
       for_each_chain(of_, count, [&](size_t first, size_t length) {
@@ -85,6 +94,42 @@ class panel_convolution : bands {
       });
       finish(b, panel, sums, lines);
     }
+  }
+
+  // Sums of some positions in one order, then of the others in the other one; a panel may need both for one position.
+  void add_by_place(const band& b, size_t panel, const float* const* starts, float* sums, float* lines) const {
+    const place_order places(of_);
+    const size_t count = terms_.size() - terms_read_ahead, panels = pieces_of(of_.outputs, panel_width);
+    std::vector<const float*> chosen(b.positions());
+    std::vector<range> lanes(b.positions());
+    for (const bool by_channel : {true, false}) {
+      size_t n = 0, position = 0;
+      for_each_position(b, [&](size_t y, size_t x) {
+        const size_t first = panel * panel_width,
+                     limit = std::clamp(places.channels_at(y, x), first, first + panel_width) - first;
+        lanes[position] = by_channel ? range{0, limit} : range{limit, panel_width};
+        if (lanes[position].begin < lanes[position].end) chosen[n++] = starts[position];
+        ++position;
+      });
+      if (n == 0) continue;
+      kernels_.add_terms({.wide = of_.weights + (b.group * panels + panel) * count * panel_width,
+                          .one = chosen.data(),
+                          .columns = n,
+                          .terms = (by_channel ? by_channel_ : terms_).data(),
+                          .count = count,
+                          .sums = lines});
+      const float* from = lines;
+      for (size_t i = 0; i < position; ++i) {
+        const auto [begin, end] = lanes[i];
+        if (begin < end) std::copy(from + begin, from + end, sums + i * panel_width + begin), from += panel_width;
+      }
+    }
+  }
+
+  template <class F> static void for_each_position(const band& b, F&& f) {
+    for (size_t i = b.images.begin; i < b.images.end; ++i)
+      for (size_t y = b.rows.begin; y < b.rows.end; ++y)
+        for (size_t x = b.columns.begin; x < b.columns.end; ++x) f(y, x);
   }
 
   void begin_sums(const band& b, size_t panel, float* sums) const {
@@ -107,6 +152,7 @@ class panel_convolution : bands {
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
   const std::vector<term> terms_;
+  std::vector<term> by_channel_;         // for orders that depend on the place
 };
 
 }  // namespace

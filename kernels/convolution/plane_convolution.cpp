@@ -6,6 +6,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/places.h"
 #include "kernels/convolution/small_sums.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
@@ -39,13 +40,19 @@ class plane_convolution {
     columns_ = phased_axis(of.columns, width);
     band_ = std::clamp<size_t>(usual_line / columns_.length, 1, height);
     while (rows_ = phased_axis(of.rows, band_), strip() > most_strip && band_ > 1) band_ = (band_ + 1) / 2;
-    for_each_term(of, [&](size_t c, size_t y, size_t x) {
+    list_terms(of.order, terms_);
+    if (of.order == term_order::by_place) list_terms(term_order::channel_row_column, by_channel_);
+  }
+
+  void list_terms(term_order order, std::vector<term>& terms) const {
+    const convolution& of = of_;
+    for_each_term(of, order, [&](size_t c, size_t y, size_t x) {
       const size_t row = y * static_cast<size_t>(of.rows.dilation),
                    column = x * static_cast<size_t>(of.columns.dilation);
       const auto step_y = static_cast<size_t>(of.rows.step), step_x = static_cast<size_t>(of.columns.step);
       const size_t part = (c * rows_.phases + row % step_y) * columns_.phases + column % step_x;
       const size_t weight = (c * static_cast<size_t>(of.rows.window) + y) * static_cast<size_t>(of.columns.window) + x;
-      terms_.push_back({static_cast<int32_t>((part * rows_.length + row / step_y) * columns_.length + column / step_x),
+      terms.push_back({static_cast<int32_t>((part * rows_.length + row / step_y) * columns_.length + column / step_x),
                         static_cast<int32_t>(of.are_panels ? weight * panel_width : weight)});
     });
   }
@@ -73,7 +80,7 @@ class plane_convolution {
     const auto width = static_cast<size_t>(of_.columns.out);
     const size_t length = (rows - 1) * columns_.length + width;
     constexpr size_t slack = 2 * line_unit;
-    const size_t room = length + slack, lines = of_.is_small ? 4 : of_.start == sum_start::bias_by_channel ? 2 : 1;
+    const size_t room = length + slack, lines = of_.is_small ? 4 : 2;
     float* const staged = static_cast<float*>(thread_memory((strip() + slack + lines * room) * sizeof(float)));
     float *const sums = staged + strip() + slack, *const others = sums + room;
     if (other_rows) std::fill_n(staged, strip(), 0.0f);
@@ -86,7 +93,8 @@ class plane_convolution {
       if (of_.is_small) {
         add_small_sums({of_, terms_, staged, weights, sums, others, room, columns_.length, first_row, rows});
       } else {
-        for_each_chain(of_, each, [&](size_t first, size_t count) {
+        if (!by_channel_.empty()) add_by_place(staged, weights, k, first_row, rows, length, sums, others);
+        else for_each_chain(of_, each, [&](size_t first, size_t count) {
           kernels_.add_lines({staged, weights, terms_.data() + first, count, first ? others : sums, length,
                               first ? 0 : first_value(of_, channel)});
           for (size_t i = 0; first && i < length; ++i) sums[i] += others[i];
@@ -95,6 +103,22 @@ class plane_convolution {
       }
       write_rows(sums, rows, width, image, channel, first_row);
     }
+  }
+
+  // In one order, and in the other one where the place asks for it.
+  void add_by_place(const float* staged, const float* weights, size_t channel, size_t first_row, size_t rows,
+                    size_t length, float* sums, float* others) const {
+    const place_order places(of_);
+    const auto add = [&](const std::vector<term>& terms, float* to) {
+      kernels_.add_lines({staged, weights, terms.data(), terms.size(), to, length});
+    };
+    add(by_channel_, sums);
+    if (channel < of_.outputs % 4) return;               // no place is different
+    add(terms_, others);
+    for (size_t y = 0; y < rows; ++y)
+      for (size_t x = 0; x < static_cast<size_t>(of_.columns.out); ++x)
+        if (channel >= places.channels_at(first_row + y, x))
+          sums[y * columns_.length + x] = others[y * columns_.length + x];
   }
 
   // Zeros around the input are there already.
@@ -153,6 +177,7 @@ class plane_convolution {
   const element_conversion widen_, narrow_;
   phased_axis rows_, columns_;
   size_t band_ = 1;                      // rows of output
+  std::vector<term> by_channel_;         // for orders that depend on the place
   std::vector<term> terms_;              // `wide` from the staged input, `one` from a channel's weights
 };
 

@@ -26,21 +26,6 @@ VELTNDArrayDescriptor describe_image(const Tensor& tensor) {
   return d;
 }
 
-// A column of a one-column image is a row, if its elements lie side by side.
-bool is_column(const VELTNDArrayDescriptor& d) { return d.size[0] == 1 && d.stride[0] == 1 && d.stride[1] == 1; }
-
-void turn_on_its_side(conv_layer_parameters& layer) {
-  for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.w_desc}) {
-    std::swap(d->size[0], d->size[1]);
-    d->stride[1] = d->stride[2];
-  }
-  std::swap(layer.x_stride, layer.y_stride);
-  std::swap(layer.x_dilation, layer.y_dilation);
-  std::swap(layer.x_padding, layer.y_padding);
-  std::swap(layer.pad[0], layer.pad[2]);
-  std::swap(layer.pad[1], layer.pad[3]);
-}
-
 }  // namespace
 
 std::string list_numbers(std::span<const int64_t> numbers) {
@@ -97,10 +82,7 @@ conv_layer_parameters conv::make_layer_parameters() const {
   if (bias) layer.bias.data_type = bias->data_type;
   else layer.bias.size[0] = 0;
   if (activation) layer.activation = activation->fused();
-  if (is_column(layer.i_desc) && is_column(layer.o_desc) && layer.o_desc.size[1] >= 2 &&
-      layer.o_desc.size[1] <= uint64_t(INT64_MAX) && layer.w_desc.size[0] == 1 && pads[2] == 0 && pads[3] == 0 &&
-      layer.x_stride == 1 && layer.x_dilation == 1)
-    turn_on_its_side(layer);
+  turn_column(layer);
   return layer;
 }
 

@@ -90,6 +90,30 @@ std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer) {
 
 namespace {
 
+// A column of a one-column image is a row, if its elements lie side by side.
+bool is_column(const VELTNDArrayDescriptor& d) { return d.size[0] == 1 && d.stride[0] == 1 && d.stride[1] == 1; }
+
+}  // namespace
+
+void turn_column(conv_layer_parameters& layer) {
+  const auto pads = pads_of(layer);
+  if (!is_column(layer.i_desc) || !is_column(layer.o_desc) || layer.o_desc.size[1] < 2 ||
+      layer.o_desc.size[1] > static_cast<uint64_t>(INT64_MAX) || layer.w_desc.size[0] != 1 || pads[0] || pads[1] ||
+      layer.x_stride != 1 || layer.x_dilation != 1)
+    return;
+  for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.w_desc}) {
+    std::swap(d->size[0], d->size[1]);
+    d->stride[1] = d->stride[2];
+  }
+  std::swap(layer.x_stride, layer.y_stride);
+  std::swap(layer.x_dilation, layer.y_dilation);
+  std::swap(layer.x_padding, layer.y_padding);
+  std::swap(layer.pad[0], layer.pad[2]);
+  std::swap(layer.pad[1], layer.pad[3]);
+}
+
+namespace {
+
 window_axis axis_of(const conv_layer_parameters& layer, size_t k, uint64_t stride, uint64_t dilation, uint64_t before) {
   const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
   return {i(layer.i_desc.size[k]), i(layer.o_desc.size[k]), i(layer.w_desc.size[k]), std::max<int64_t>(1, i(stride)),

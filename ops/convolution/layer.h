@@ -39,6 +39,9 @@ conv_layer_parameters layer_of_one_group(conv_layer_parameters layer);
 // Left, right, top, bottom, whichever way they are given.
 std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer);
 
+// A column of one-column images, its kernel one column too, becomes a row: the same elements in the same order.
+void turn_column(conv_layer_parameters& layer);
+
 window_axis columns_of(const conv_layer_parameters& layer);
 window_axis rows_of(const conv_layer_parameters& layer);
 

@@ -122,8 +122,10 @@ TEST(FusedFilter, NormalizesConvolutions) {
 
   const fused_layer_kind kinds[] = {VELTConvolution, VELTInstanceNorm};
   const void* descriptions[] = {&first, &second};
-  VELTFilter fused = VELTFilterCreateFusedLayer(2, kinds, descriptions, nullptr),
-             convolution = VELTFilterCreateLayerConvolution(&first, nullptr),
+  filter_parameters parameters{};
+  parameters.flags = VELTFlagsUseClientPtr;                  // weights that are trained
+  VELTFilter fused = VELTFilterCreateFusedLayer(2, kinds, descriptions, &parameters),
+             convolution = VELTFilterCreateLayerConvolution(&first, &parameters),
              normalization = VELTFilterCreateLayerNormalization(VELTInstanceNorm, &second, nullptr);
   ASSERT_TRUE(fused && convolution && normalization);
 

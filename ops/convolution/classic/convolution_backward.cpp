@@ -137,6 +137,8 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
     return refuse_with_errno(
         "VELT Convolution Backward: VELTNDArrayFlagBackpropAccumulate has not yet been implemented "
         "for weights and bias");
+  if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
+    return refuse_with_errno("VELT Convolution Backward: VELTFlagsUseClientPtr must be enabled during training");
   const bool has_activation = layer.activation.function != VELTActivationFunctionIdentity;
   if ((has_activation && !call.out) || (g.weights_delta && !call.in))
     return refuse_with_errno("VELT Convolution Backward: invalid argument");

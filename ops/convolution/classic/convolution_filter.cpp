@@ -9,6 +9,7 @@
 #include "kernels/convolution/weights.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/layer.h"
+#include "ops/convolution/version_2.h"
 
 #include <algorithm>
 #include <cstring>
@@ -47,7 +48,15 @@ bool has_its_output(conv_layer_parameters layer, convolution_kind kind) {
 }
 
 bool is_image(const VELTNDArrayDescriptor& d) {
-  return d.layout == VELTDataLayoutImageCHW && is_floating(d.data_type) && validate_ndarray_descriptor(d) == 0;
+  return d.layout == VELTDataLayoutImageCHW && validate_ndarray_descriptor(d) == 0;
+}
+
+// Other engines than that of plain layers take floats only.
+bool has_types(const conv_layer_parameters& layer, convolution_kind kind) {
+  const auto fits = [&](const VELTNDArrayDescriptor& d) {
+    return kind == convolution_kind::plain ? conv_version_2_type_supported(d.data_type) : is_floating(d.data_type);
+  };
+  return fits(layer.i_desc) && fits(layer.o_desc) && fits(layer.w_desc) && (!layer.bias.data || fits(layer.bias));
 }
 
 bool check_layer(const conv_layer_parameters& layer, convolution_kind kind) {
@@ -76,8 +85,8 @@ bool check_layer(const conv_layer_parameters& layer, convolution_kind kind) {
   for (const uint64_t each : {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
                               layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]})
     if (each > most) return refused();
-  if (!is_image(layer.i_desc) || !is_image(layer.o_desc) || !is_floating(layer.w_desc.data_type) ||
-      !layer.w_desc.data || (layer.bias.data && !is_floating(layer.bias.data_type)) || !has_its_output(layer, kind))
+  if (!is_image(layer.i_desc) || !is_image(layer.o_desc) || !layer.w_desc.data || !has_types(layer, kind) ||
+      !has_its_output(layer, kind))
     return refused();
   return true;
 }
@@ -100,27 +109,30 @@ bool check_multiplier(const conv_layer_parameters& layer) {
          complain("VELT Create Layer Depthwise Convolution: channels of input, weights and output don't match");
 }
 
-// Weights and bias behind each other, so that the caller's may go.
-bool copy_constants(convolution_filter& filter, const filter_parameters* parameters) {
+// The layer's own weights and bias, so that the caller's may go. Transposed layers keep them as they are.
+bool own_constants(convolution_filter& filter, const filter_parameters* parameters) {
   VELTNDArrayDescriptor &w = filter.layer.w_desc, &b = filter.layer.bias;
-  const size_t weights = ndarray_data_size(w), bias = b.data ? ndarray_data_size(b) : 0;
-  auto* const memory = static_cast<std::byte*>(filter_alloc(parameters, weights + 64 + bias));
+  const bool copies = filter.kind == convolution_kind::transposed;
+  const size_t weights = copies ? (ndarray_data_size(w) + 63) / 64 * 64 : prepared_bytes(filter),
+               bias = copies && b.data ? ndarray_data_size(b) : 0;
+  auto* const memory = static_cast<std::byte*>(filter_alloc(parameters, weights + bias));
   if (!memory) return complain("VELT Create Layer Convolution: failed to allocate memory to copy weights and bias");
-  std::memcpy(memory, w.data, weights);
-  w.data = memory;
-  if (b.data) {
-    void* const behind = memory + (weights + 63) / 64 * 64;
-    std::memcpy(behind, b.data, bias);
-    b.data = behind;
+  filter.owned = memory;
+  if (!copies) {
+    prepare_weights(filter, memory);
+    w.data = nullptr;                      // nobody reads the caller's again
+    return true;
   }
-  filter.copies = memory;
+  std::memcpy(memory, w.data, ndarray_data_size(w));
+  w.data = memory;
+  if (b.data) b.data = std::memcpy(memory + weights, b.data, bias);
   return true;
 }
 
 void destroy(filter_record* record) {
   auto* const filter = static_cast<convolution_filter*>(record);
   const preallocated_filter_parameters parameters = filter->parameters;
-  filter_free(&parameters, filter->copies);
+  filter_free(&parameters, filter->owned);
   filter_free(&parameters, filter);
 }
 
@@ -148,10 +160,22 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
   for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
     *each = std::max<uint64_t>(*each, 1);
   const bool is_depthwise = kind == convolution_kind::depthwise;
-  if (!check_layer(layer, kind) || !(is_depthwise ? check_multiplier(layer) : check_groups(layer, kind)) ||
-      !check_fused_activation(layer.activation, layer.o_desc))
+  if (!check_layer(layer, kind) || !(is_depthwise ? check_multiplier(layer) : check_groups(layer, kind)))
     return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
+  convolution_engine engine{.skips_outside = is_depthwise};
+  if (kind == convolution_kind::plain) {
+    conv_layer_parameters turned = layer;
+    turn_column(turned);
+    const auto chosen = choose_convolution_engine(turned, parameters);
+    if (!chosen) {
+      complain("VELT Create Layer Convolution: failed to create forward convolution filter");
+      return nullptr;
+    }
+    engine = *chosen;
+  }
+  if (engine.kind != convolution_engine::integers && !check_fused_activation(layer.activation, layer.o_desc))
+    return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(convolution_filter));
   if (!memory)
     return refuse_with_errno<convolution_filter*>("VELT Create Layer Convolution: failed to create wrapper filter\n",
@@ -159,8 +183,9 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
   constexpr filter_type types[] = {filter_type::convolution, filter_type::depthwise_convolution,
                                    filter_type::transposed_convolution};
   auto* const filter = new (memory)
-      convolution_filter{{types[static_cast<size_t>(kind)]}, layer, copy_filter_parameters(parameters), kind, nullptr};
-  if ((parameters && parameters->flags & VELTFlagsUseClientPtr) || copy_constants(*filter, parameters)) return filter;
+      convolution_filter{
+      {types[static_cast<size_t>(kind)]}, layer, copy_filter_parameters(parameters), kind, engine, nullptr};
+  if ((parameters && parameters->flags & VELTFlagsUseClientPtr) || own_constants(*filter, parameters)) return filter;
   filter_free(parameters, filter);
   return nullptr;
 }
@@ -176,6 +201,11 @@ image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, siz
   return {const_cast<void*>(data), image.data_type, static_cast<ptrdiff_t>(batch_stride),
           static_cast<ptrdiff_t>(image.stride[2]), static_cast<ptrdiff_t>(image.stride[1]),
           static_cast<ptrdiff_t>(image.stride[0])};
+}
+
+// Integers stand for scaled numbers.
+static element_conversion widening(const VELTNDArrayDescriptor& from) {
+  return {from.data_type, VELTDataTypeFloat32, {.source = {from.data_scale, from.data_bias}}};
 }
 
 size_t weight_count(const convolution_filter& filter) {
@@ -202,7 +232,7 @@ static void for_each_kernel_row(const convolution_filter& filter, const VELTNDAr
 
 void read_weights(const convolution_filter& filter, float* weights) {
   const VELTNDArrayDescriptor& w = filter.layer.w_desc;
-  const element_conversion widen(w.data_type, VELTDataTypeFloat32);
+  const element_conversion widen = widening(w);
   const size_t bytes = element_bytes(w.data_type), width = w.size[0];
   for_each_kernel_row(filter, w, [&](size_t at, size_t next) {
     const auto* const row = static_cast<const std::byte*>(w.data) + at * bytes;
@@ -224,7 +254,7 @@ void write_weights(const convolution_filter& filter, const float* weights, const
 }
 
 void read_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images, float* to) {
-  const element_conversion widen(image.data_type, VELTDataTypeFloat32);
+  const element_conversion widen = widening(image);
   const image_planes planes = planes_of(image, data, batch_stride);
   for (size_t b = 0; b < images; ++b)
     for (size_t c = 0; c < image.size[2]; ++c)
@@ -232,66 +262,6 @@ void read_images(const VELTNDArrayDescriptor& image, const void* data, size_t ba
         if (image.stride[0] == 1) widen.run(image.size[0], planes.at(b, c, y, 0), to);
         else widen.tile(1, image.size[0], planes.at(b, c, y, 0), image.stride[0], to, image.size[0]);
       }
-}
-
-static int apply_transposed(const convolution_filter& filter, const filter_call& call) {
-  const conv_layer_parameters& layer = filter.layer;
-  const convolution_shape shape = shape_of(filter, call.batch_size);
-  const size_t outputs = layer.o_desc.size[2];
-  try {
-    std::vector<float> weights(weight_count(filter)), bias(outputs),
-        images(call.batch_size * shape.groups * shape.outputs * shape.out_plane());
-    read_weights(filter, weights.data());
-    read_images(layer.i_desc, call.in, call.in_stride, call.batch_size, images.data());
-    if (layer.bias.data)
-      convert_elements(outputs, layer.bias.data_type, layer.bias.data, VELTDataTypeFloat32, bias.data());
-    if (convolve_back(shape, weights.data(), images.data(), planes_of(layer.o_desc, call.out, call.out_stride),
-                      layer.bias.data ? bias.data() : nullptr, layer.activation) == 0)
-      return 0;
-  } catch (const std::bad_alloc&) {
-  }
-  return refuse_with_errno("VELT Convolution Apply: failed to allocate memory");
-}
-
-int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call) {
-  if (call.batch_size == 0) return 0;
-  if (!call.in || !call.out) return refuse("invalid argument");
-  if (filter.kind == convolution_kind::transposed) return apply_transposed(filter, call);
-  const conv_layer_parameters& layer = filter.layer;
-  const convolution_shape shape = shape_of(filter, call.batch_size);
-  const size_t count = weight_count(filter), outputs = shape.groups * shape.outputs;
-  const bool takes_panels = shape.groups == 1 && shape.outputs > 1;
-  const size_t packed = takes_panels ? panel_elements(outputs, count / outputs, 32) : 0;
-  const call_memory memory(filter.parameters, count + packed + outputs, sizeof(float));
-  if (!memory.data) return refuse_with_errno("VELT Convolution Apply: failed to allocate weights in apply\n");
-  auto *const weights = static_cast<float*>(memory.data), *const panels = weights + count,
-              *const bias = panels + packed;
-  read_weights(filter, weights);
-  if (takes_panels) {
-    view plain;
-    plain.rank = 4;
-    plain.data = weights;
-    plain.data_type = VELTDataTypeFloat32;
-    const size_t sizes[] = {outputs, shape.inputs, layer.w_desc.size[1], layer.w_desc.size[0]};
-    for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k])
-      plain.size[k] = sizes[k], plain.stride[k] = static_cast<ptrdiff_t>(stride);
-    pack_panels(plain, 32, panels);
-  }
-  if (layer.bias.data) convert_elements(outputs, layer.bias.data_type, layer.bias.data, VELTDataTypeFloat32, bias);
-  const convolution of = {.images = call.batch_size,
-                          .groups = shape.groups,
-                          .inputs = shape.inputs,
-                          .outputs = shape.outputs,
-                          .rows = shape.rows,
-                          .columns = shape.columns,
-                          .input = planes_of(layer.i_desc, call.in, call.in_stride),
-                          .output = planes_of(layer.o_desc, call.out, call.out_stride),
-                          .weights = takes_panels ? panels : weights,
-                          .are_panels = takes_panels,
-                          .bias = layer.bias.data ? bias : nullptr,
-                          .activation = layer.activation,
-                          .threads = shape.threads};
-  return convolve(of) ? refuse_with_errno("VELT Convolution Apply: failed to allocate memory") : 0;
 }
 
 }  // namespace velt

@@ -4,6 +4,7 @@
 
 #include "foundation/filter.h"
 #include "foundation/memory.h"
+#include "ops/convolution/classic/engine.h"
 #include "ops/convolution/classic/turned.h"
 
 #include <velt/convolution.h>
@@ -14,10 +15,11 @@ enum class convolution_kind : uint8_t { plain, depthwise, transposed };
 
 // Calls change nothing here, so one filter may run on many threads.
 struct convolution_filter : filter_record {
-  conv_layer_parameters layer;  // with strides and pads filled in; weights and bias as the calls read them
+  conv_layer_parameters layer;       // with strides and pads filled in; weights and bias are the caller's, or copies
   preallocated_filter_parameters parameters;
   convolution_kind kind;
-  void* copies;                                // of weights and bias, unless the caller's are used
+  convolution_engine engine;
+  void* owned;                       // weights and bias, unless the caller's are used: as calls read them, or copies
 };
 
 extern const filter_family convolution_family;
@@ -29,6 +31,11 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* layer
 // 0; -1, with a message and nothing written.
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients);
+
+// Weights, and bias behind them, as a forward call of a plain or depthwise layer reads them: floats in the order of
+// `weight_count` or panels, or 16-bit integers.
+size_t prepared_bytes(const convolution_filter& filter);
+void prepare_weights(const convolution_filter& filter, void* prepared);
 
 // The convolution behind a layer: that of a transposed one leads from its output to its input.
 convolution_shape shape_of(const convolution_filter& filter, size_t images);

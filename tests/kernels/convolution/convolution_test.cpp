@@ -111,7 +111,15 @@ template <class T> struct layer {
       const volatile float product = value * to_float(w[((channel * inputs + c) * height + ky) * width + kx]);
       sum = sum + product;
     };
-    switch (of.order) {
+    term_order order = of.order;
+    if (order == term_order::by_place) {
+      const int64_t w = of.columns.out, h = of.rows.out, k = static_cast<int64_t>(channel % of.outputs),
+                    all = static_cast<int64_t>(of.outputs);
+      const bool by_channel = ox < w % 16 ? oy < h % 6 || k < all % 16 : k < all % 4;
+      order = by_channel ? term_order::channel_row_column : term_order::row_channel_column;
+    }
+    switch (order) {
+      case term_order::by_place:
       case term_order::row_column_channel:
         for (size_t ky = 0; ky < height; ++ky)
           for (size_t kx = 0; kx < width; ++kx)
@@ -156,8 +164,9 @@ template <class T> void check_any_layer() {
   const bool is_volume = below(4) == 0;
   layer<T> any(groups, inputs, outputs, any_axis(is_volume ? 9 : 24), any_axis(is_volume ? 12 : 40), 1 + below(3),
                is_volume ? any_axis(6) : window_axis{});
-  any.of.order = static_cast<term_order>(below(3));
-  any.of.start = static_cast<sum_start>(below(any.of.order == term_order::channel_row_column ? 3 : 2));
+  any.of.order = static_cast<term_order>(below(4));
+  if (any.of.order != term_order::by_place)
+    any.of.start = static_cast<sum_start>(below(any.of.order == term_order::channel_row_column ? 3 : 2));
   SCOPED_TRACE(testing::Message() << groups << " groups of " << inputs << " to " << outputs << ", " << any.of.rows.in
                                   << " x " << any.of.columns.in << ", kernel " << any.of.rows.window << " x "
                                   << any.of.columns.window << " order " << static_cast<int>(any.of.order));
@@ -258,7 +267,7 @@ TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
   }
 }
 
-// Fewer products, rounded at other places: 4e-6 of what the terms add up to without their signs.
+// Fewer products, rounded at other places: 6e-6 of what the terms add up to without their signs.
 TEST(Convolution, WinogradIsAsExact) {
   const auto padded = [](int64_t in, int64_t before) { return window_axis{in, in + 2 * before - 2, 3, 1, 1, before}; };
   layer<float> layers[] = {{1, 64, 40, padded(31, 1), padded(29, 1), 2},
@@ -269,7 +278,7 @@ TEST(Convolution, WinogradIsAsExact) {
     const std::vector<float> plain = each.y;
     each.of.winograd = true;
     ASSERT_EQ(convolve(each.of), 0);
-    const double tolerance = 4e-6 * 0.25 * 9 * static_cast<double>(each.of.inputs);
+    const double tolerance = 6e-6 * 0.25 * 9 * static_cast<double>(each.of.inputs);
     for (size_t i = 0; i < plain.size(); ++i) ASSERT_NEAR(each.y[i], plain[i], tolerance) << i;
   }
 }

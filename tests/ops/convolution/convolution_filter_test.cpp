@@ -130,6 +130,107 @@ TEST(ConvolutionFilter, KernelsOfAChannelStandSideBySide) {
   EXPECT_EQ(y, (std::vector<float>{1, 2, 20, 40, 300, 600}));
 }
 
+// Each engine answers in its own order, whether it packs the weights once or at every call.
+TEST(ConvolutionFilter, AddsInTheOrderOfItsEngine) {
+  struct kind {
+    std::vector<size_t> in, kernel, out;
+    size_t groups, threads;
+    float (*sum)(const float* x, const float* w, float b, size_t k, size_t y, size_t x0);
+  };
+  const kind kinds[] = {
+      // Usual layers, stride 1: 18 columns, 20 channels. What is left over by 16 adds by channel.
+      {{20, 9, 3}, {3, 3, 3, 20}, {18, 7, 20}, 1, 0,
+       [](const float* x, const float* w, float b, size_t k, size_t y, size_t x0) {
+         const bool by_channel = x0 < 2 && (y < 1 || k < 4);
+         float sum = 0;
+         for (size_t i = 0; i < 27; ++i) {
+           const size_t c = by_channel ? i / 9 : i / 3 % 3, ky = by_channel ? i / 3 % 3 : i / 9, kx = i % 3;
+           sum += x[(c * 9 + y + ky) * 20 + x0 + kx] * w[((k * 3 + c) * 3 + ky) * 3 + kx];
+         }
+         return sum + b;
+       }},
+      // Groups: kernel rows, columns, channels.
+      {{10, 5, 8}, {3, 3, 4, 6}, {8, 3, 6}, 2, 0,
+       [](const float* x, const float* w, float b, size_t k, size_t y, size_t x0) {
+         float sum = 0;
+         for (size_t i = 0; i < 36; ++i) {
+           const size_t c = i % 4, ky = i / 12, kx = i / 4 % 3;
+           sum += x[((k / 3 * 4 + c) * 5 + y + ky) * 10 + x0 + kx] * w[((k * 4 + c) * 3 + ky) * 3 + kx];
+         }
+         return sum + b;
+       }},
+      // A thread of its own, points, short rows, 16 outputs in each group: from the bias on.
+      {{8, 1, 10}, {1, 1, 5, 32}, {8, 1, 32}, 2, 1,
+       [](const float* x, const float* w, float b, size_t k, size_t, size_t x0) {
+         for (size_t c = 0; c < 5; ++c) b += x[(k / 16 * 5 + c) * 8 + x0] * w[k * 5 + c];
+         return b;
+       }}};
+  for (const kind& k : kinds)
+    for (const VELTFlags flags : {VELTFlags{0}, VELTFlags{VELTFlagsUseClientPtr}}) {
+      if (flags && k.threads) continue;
+      Layer layer(k.in, k.kernel, k.out, VELTFilterCreateLayerConvolution, [&](conv_layer_parameters& p) {
+        p.groups = k.groups;
+        p.activation = {};
+      });
+      filter_parameters parameters{};
+      parameters.flags = flags;
+      parameters.thread_count = k.threads;
+      layer.filter.reset(VELTFilterCreateLayerConvolution(&layer.p, &parameters));
+      ASSERT_TRUE(layer.filter);
+      const std::vector<float> y = layer.run();
+      const size_t plane = k.out[0] * k.out[1];
+      for (size_t i = 0; i < y.size() / layer.images; ++i)
+        ASSERT_EQ(y[i], k.sum(layer.x.data(), layer.w.data(), layer.b[i / plane], i / plane, i % plane / k.out[0],
+                              i % k.out[0]))
+            << k.groups << " groups, result " << i;
+    }
+}
+
+TEST(ConvolutionFilter, SumsBytesExactly) {
+  std::vector<uint8_t> x(6 * 5 * 2), w(3 * 3 * 2), y(6 * 5);
+  for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<uint8_t>(i * 37);
+  for (size_t i = 0; i < w.size(); ++i) w[i] = static_cast<uint8_t>(i % 5);
+  conv_layer_parameters p{};
+  p.i_desc = shaped(VELTDataLayoutImageCHW, {6, 5, 2}), p.o_desc = shaped(VELTDataLayoutImageCHW, {6, 5, 1});
+  p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {3, 3, 2, 1}, w.data());
+  p.i_desc.data_type = p.w_desc.data_type = p.o_desc.data_type = VELTDataTypeUInt8;
+  p.x_padding = p.y_padding = 1;
+  p.activation.function = VELTActivationFunctionIntegerLinearSaturate;
+  p.activation.integer_parameters[0] = 3, p.activation.integer_parameters[1] = 5,
+  p.activation.integer_parameters[2] = 6;
+  const Filter filter(VELTFilterCreateLayerConvolution(&p, nullptr));
+  ASSERT_TRUE(filter);
+  ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
+  for (int oy = 0; oy < 5; ++oy)
+    for (int ox = 0; ox < 6; ++ox) {
+      int sum = 0;
+      for (int c = 0; c < 2; ++c)
+        for (int ky = 0; ky < 3; ++ky)
+          for (int kx = 0; kx < 3; ++kx)
+            if (const int iy = oy + ky - 1, ix = ox + kx - 1; iy >= 0 && iy < 5 && ix >= 0 && ix < 6)
+              sum += x[static_cast<size_t>((c * 5 + iy) * 6 + ix)] * w[static_cast<size_t>((c * 3 + ky) * 3 + kx)];
+      EXPECT_EQ(y[static_cast<size_t>(oy * 6 + ox)], std::min((sum * 3 + 5) >> 6, 255)) << oy << " " << ox;
+    }
+}
+
+// Bytes that stand for scaled numbers, between floats.
+TEST(ConvolutionFilter, ReadsAndWritesScaledIntegers) {
+  std::vector<int8_t> x = {-4, 6, 100};
+  std::vector<float> w = {0.5f, 2};
+  std::vector<int32_t> y(4);
+  conv_layer_parameters p{};
+  p.i_desc = shaped(VELTDataLayoutImageCHW, {3, 1, 1}), p.o_desc = shaped(VELTDataLayoutImageCHW, {2, 1, 2});
+  p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {2, 1, 1, 2}, nullptr);
+  w = {0.5f, 2, 1, 0};
+  p.w_desc.data = w.data();
+  p.i_desc.data_type = VELTDataTypeInt8, p.o_desc.data_type = VELTDataTypeInt32;
+  p.i_desc.data_scale = 0.5f, p.i_desc.data_bias = 1;
+  const Filter filter(VELTFilterCreateLayerConvolution(&p, nullptr));
+  ASSERT_TRUE(filter);
+  ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
+  EXPECT_EQ(y, (std::vector<int32_t>{8, 104, -1, 4}));       // of -1, 4, 51: 7.5 and 104, to even
+}
+
 TEST(ConvolutionFilter, RefusesWhatDoesNotFit) {
   std::vector<float> w(4 * 4 * 9);
   conv_layer_parameters good{};
@@ -141,7 +242,7 @@ TEST(ConvolutionFilter, RefusesWhatDoesNotFit) {
       {[](layer& p) { p.o_desc.size[0] = 7; }, "failed to create forward convolution filter"},
       {[](layer& p) { p.x_padding = ~uint64_t{0}; }, "failed to create forward convolution filter"},
       {[](layer& p) { p.w_desc.size[2] = 2; }, "failed to create forward convolution filter"},
-      {[](layer& p) { p.i_desc.data_type = VELTDataTypeInt8; }, "failed to create forward convolution filter"}};
+      {[](layer& p) { p.i_desc.data_type = VELTDataTypeInt64; }, "failed to create forward convolution filter"}};
   for (const auto& [change, says] : cases) {
     layer p = good;
     change(p);

@@ -1,0 +1,23 @@
+// Which engine takes a classic layer. Engines differ by the order in which terms are added, and by what they accept.
+#pragma once
+
+#include "kernels/convolution/convolution.h"
+#include "ops/convolution/layer.h"
+
+#include <optional>
+
+namespace velt {
+
+struct convolution_engine {
+  enum : uint8_t { terms, fully_connected, integers } kind = terms;
+  // Of the sums of terms.
+  term_order order = term_order::row_column_channel;
+  sum_start start = sum_start::zero;
+  bool winograd = false, is_small = false, skips_outside = false;
+};
+
+// For a layer that is sound, with its strides and pads filled in. Null, with a message, when no engine takes it.
+std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
+                                                            const filter_parameters* parameters);
+
+}  // namespace velt
