@@ -3,6 +3,7 @@
 #include "foundation/message.h"
 #include "graph/frontend/arguments.h"
 #include "graph/frontend/function_attributes.h"
+#include "graph/frontend/readers/readers.h"
 #include "graph/frontend/value_type.h"
 
 #include <exception>
@@ -196,7 +197,10 @@ int parse_function(Program& program, const QEF::QEFContext& context, const QEF::
         "Function " + function->name + " uses the unknown opset " + std::string(source.GetOpsetName()), ~0ull);
     return -1;
   }
-  if (const int result = parse_operations(block, source.GetBlock(), ParseContext(*opset))) return result;
+  const bool is_pose = function->options()->get_predefined_optimizations() == PredefinedOptimization::vio_pose &&
+                       read_vio_pose_function(block, source);
+  if (!is_pose)
+    if (const int result = parse_operations(block, source.GetBlock(), ParseContext(*opset))) return result;
   if (const int result = read_outputs(block, *function, source)) return result;
   program.functions.push_back(std::move(function));
   return 0;

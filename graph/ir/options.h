@@ -22,6 +22,7 @@ enum : uint32_t {
   Quorlin = 0x69B992F7,
   ZV_Conformer = 0xFE6EE789,
   tts_nlp = 0x0D02CF55,
+  vio_pose = 0x14EB0EFA,
 };
 }
 

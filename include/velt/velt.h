@@ -22,6 +22,7 @@
 #include <velt/nearest_neighbors.h>
 #include <velt/normalization.h>
 #include <velt/pooling.h>
+#include <velt/pose.h>
 #include <velt/quantization.h>
 #include <velt/random.h>
 #include <velt/recurrent.h>

@@ -38,6 +38,10 @@ class GraphOptions;
 VELT_API const void* GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRProgram>&& program,
                                   std::string function, const GraphOptions* options);
 
+// VELTPoseInitFromPointers or VELTPose384InitFromPointers, with the constants of those names in a program's only
+// function; the width of "encoder_0_bias" decides which. -1 after a message for any other program.
+VELT_API int PoseInitFromQEF(void* blob, const QEF::IRProgram* program);
+
 // The compile options as a class: what VELTGraphCompileOptionsMakeDefault makes.
 
 class VELT_API GraphOptions {

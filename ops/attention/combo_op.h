@@ -11,6 +11,7 @@ enum class combo_kind : int32_t {
   matmul_mul_to_mask_add = 1,
   matmul_add = 2,
   tts_soundstorm_layer_norm = 12,
+  vio_pose = 18,
   matmul_softmax_matmul = 24,
   matmul_elementwise_activation_matmul = 29,
   rotation = 30,

@@ -30,4 +30,8 @@ ReaderRows slice_readers();
 ReaderRows sorting_readers();
 ReaderRows state_readers();
 
+// A function that has the inputs, outputs and constants of the pose network becomes one operation. False: nothing has
+// changed, and the function is read like any other.
+bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& function);
+
 }  // namespace velt::graph_compiler

@@ -1,0 +1,95 @@
+#include "ops/pose/pose_net.h"
+
+#include "foundation/message.h"
+#include "kernels/activation/activation.h"
+#include "kernels/fully_connected/fully_connected.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+enum tensor_index : size_t { encoder_0 = 0, encoder_2 = 2, decoder_1 = 4, decoder_3 = 6, decoder_5 = 8, cell_1 = 10,
+                             cell_2 = 13 };
+
+class pose_run {
+ public:
+  pose_run(const pose_layout& layout, const float* tensors, const pose_step& step)
+      : layout_(layout), tensors_(tensors), step_(step) {}
+
+  bool run() const {
+    const auto [a, b] = step_.scratch;
+    const size_t h = layout_.sizes.h;
+    return dense(encoder_0, step_.x, a, VELTActivationFunctionReLU) &&
+           dense(encoder_2, a, b, VELTActivationFunctionReLU) && advance(cell_1, b, 0) &&
+           advance(cell_2, step_.h_out, h) && dense(decoder_1, step_.h_out + h, a, VELTActivationFunctionReLU) &&
+           dense(decoder_3, a, b, VELTActivationFunctionReLU) &&
+           dense(decoder_5, b, step_.y, VELTActivationFunctionIdentity);
+  }
+
+ private:
+  bool dense(size_t bias, const float* in, float* out, VELTActivationFunction function) const {
+    return multiply(bias + 1, tensors_ + layout_.place[bias], in, out, function);
+  }
+
+  bool multiply(size_t matrix, const float* bias, const float* in, float* out, VELTActivationFunction function) const {
+    const auto floats = [](const float* data, ptrdiff_t first, ptrdiff_t second) {
+      return float_layer::operand{const_cast<float*>(data), VELTDataTypeFloat32, {first, second}};
+    };
+    const size_t k = layout_.sizes[pose_tensors[matrix].inputs], n = layout_.sizes[pose_tensors[matrix].outputs];
+    VELTActivation activation{};
+    activation.function = function;
+    const float* const weights = tensors_ + layout_.place[matrix];
+    return fully_connected({.k = k,
+                            .neurons = n,
+                            .rows = 1,
+                            .x = floats(in, 1, 0),
+                            .w = floats(weights, 1, static_cast<ptrdiff_t>(layout_.row[matrix])),
+                            .y = floats(out, 1, 0),
+                            .bias = floats(bias, 1, 0)},
+                           activation, 1) == 0;
+  }
+
+  static void activate(VELTActivationFunction function, const float* in, float* out, size_t n) {
+    VELTActivation activation{};
+    activation.function = function;
+    apply_bias_and_activation(VELTDataTypeFloat32, out, in, activation, n, 0);
+  }
+
+  // A cell whose state begins at `unit` of the state vectors. The gates: input, forget, output, candidate.
+  bool advance(size_t cell, const float* in, size_t unit) const {
+    const auto [from_input, gates] = step_.scratch;
+    const size_t n = layout_.sizes.h;
+    if (!multiply(cell + 1, tensors_ + layout_.place[cell], in, from_input, VELTActivationFunctionIdentity) ||
+        !multiply(cell + 2, from_input, step_.h_in + unit, gates, VELTActivationFunctionIdentity))
+      return false;
+    activate(VELTActivationFunctionSigmoid, gates, gates, 3 * n);
+    activate(VELTActivationFunctionTanh, gates + 3 * n, gates + 3 * n, n);
+    const float* const c_in = step_.c_in + unit;
+    float *const h = step_.h_out + unit, *const c = step_.c_out + unit;
+    for (size_t j = 0; j < n; ++j) c[j] = gates[n + j] * c_in[j] + gates[j] * gates[3 * n + j];
+    activate(VELTActivationFunctionTanh, c, h, n);
+    for (size_t j = 0; j < n; ++j) h[j] *= gates[2 * n + j];
+    return true;
+  }
+
+  const pose_layout& layout_;
+  const float* const tensors_;
+  const pose_step& step_;
+};
+
+}  // namespace
+
+void pose_layout::pack(const float* const (&given)[pose_tensor_count], float* to) const {
+  for (size_t i = 0; i < pose_tensor_count; ++i) {
+    const size_t inputs = sizes[pose_tensors[i].inputs], outputs = sizes[pose_tensors[i].outputs];
+    for (size_t k = 0; k < inputs; ++k)
+      for (size_t o = 0; o < outputs; ++o) to[place[i] + k * row[i] + o] = given[i][o * inputs + k];
+  }
+}
+
+int run_pose(const pose_layout& layout, const float* tensors, const pose_step& step) {
+  return pose_run(layout, tensors, step).run() ? 0 : refuse("VELT Pose Execute: failed to run layer");
+}
+
+}  // namespace velt
