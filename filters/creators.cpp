@@ -7,6 +7,7 @@
 #include "ops/copy/classic/permute_filter.h"
 #include "ops/data_movement/classic/padding_filter.h"
 #include "ops/embedding/classic/embedding_filter.h"
+#include "ops/embedding/classic/sparse_embedding.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/pooling/classic/pooling_filter.h"
@@ -47,6 +48,14 @@ VELTFilter VELTFilterCreateLayerSparseFullyConnected(const sparse_fully_connecte
 VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,
                                           const filter_parameters* parameters) {
   return layer ? create_embedding_filter(*layer, parameters) : refuse_null();
+}
+
+VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_parameters* layer, uint32_t optimizer_function,
+                                                const void* optimizer_fields,
+                                                const sparse_embedding_filter_parameters* parameters) {
+  if (!layer)
+    return refuse<VELTFilter>("VELTFilterCreateLayerSparseEmbedding: layer_params must not be NULL", nullptr);
+  return create_sparse_embedding(*layer, optimizer_function, optimizer_fields, parameters);
 }
 
 VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer_parameters* layer,

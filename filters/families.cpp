@@ -10,6 +10,7 @@
 #include "ops/copy/classic/copy_filter.h"
 #include "ops/data_movement/classic/padding_filter.h"
 #include "ops/embedding/classic/embedding_filter.h"
+#include "ops/embedding/classic/sparse_embedding.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/pooling/classic/pooling_filter.h"
@@ -63,7 +64,7 @@ constexpr filter_row rows[] = {
     /* 31 */ {"FullyConnected", &fully_connected_family},
     /* 32 */ {"Embedding", &embedding_family},
     /* 33 */ {"Fused{Compute,Quantization}", &fused_quantization_family, fused},
-    /* 34 */ {"Embedding"},
+    /* 34 */ {"Embedding", &sparse_embedding_family},
     /* 35 */ {"Fused{Arithmetic,Normalization}", &fused_normalization_family, fused},
     /* 36 */ {"Convolution"},
     /* 37 */ {"Convolution"},

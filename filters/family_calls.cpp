@@ -5,6 +5,7 @@
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/contraction/classic/contraction_filter.h"
 #include "ops/copy/classic/copy_filter.h"
+#include "ops/embedding/classic/sparse_embedding.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/pooling/classic/pooling_filter.h"
 
@@ -265,4 +266,66 @@ int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
   return VELTPoolingFilterApplyBackwardBatchEx(filter, batch_size, in, in_stride, in_delta, in_delta_stride, out,
                                                out_stride, out_delta, out_delta_stride, bias_delta, VELTDataTypeUInt64,
                                                indices, indices_stride);
+}
+
+// --- Embeddings that are trained row by row ------------------------------------------------------------------
+
+namespace {
+
+sparse_embedding_filter* as_sparse_embedding(VELTFilter filter) {
+  const bool fits = filter && as_record(filter)->type == filter_type::sparse_embedding;
+  return fits ? static_cast<sparse_embedding_filter*>(static_cast<filter_record*>(filter)) : nullptr;
+}
+
+int refuse_filter(VELTFilter filter, const char* function) {
+  return refuse_with_errno(
+      text<128>("%s: %s", function, filter ? "Invalid filter" : "filter must not be NULL").c_str());
+}
+
+}  // namespace
+
+int VELTSparseEmbeddingApplyBackward(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
+                                     const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
+                                     sparse_tensor* dictionary_delta) {
+  const sparse_embedding_filter* const layer = as_sparse_embedding(filter);
+  if (!layer) return refuse("Invalid filter");
+  if (!can_address(batch_size, {in_stride, out_delta_stride})) return refuse("VELT Apply: invalid batch size");
+  const traced_call trace("SparseEmbedding", layer, "BWD", batch_size);
+  return sparse_embedding_backward(*layer, {.batch_size = batch_size, .in = in, .in_stride = in_stride}, *out_delta,
+                                   out_delta_stride, *dictionary_delta);
+}
+
+int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_tensor* dictionary_delta,
+                                     const void* new_optimizer_fields) {
+  sparse_embedding_filter* const layer = as_sparse_embedding(filter);
+  if (!layer) return refuse("Invalid filter");
+  const traced_call trace("SparseEmbeddingOptimzierStep", layer, "DA ", 1);
+  return sparse_embedding_optimizer_step(*layer, *dictionary_delta, new_optimizer_fields);
+}
+
+int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sparse_tensor* accumulators,
+                                uint64_t* time_step, uint64_t* num_opt_field_changes,
+                                const uint64_t** opt_field_changes_indices, const void** opt_field_changes) {
+  sparse_embedding_filter* const layer = as_sparse_embedding(filter);
+  if (!layer) return refuse_filter(filter, __func__);
+  return sparse_embedding_get_representation(*layer, num_accumulators, accumulators, time_step, num_opt_field_changes,
+                                             opt_field_changes_indices, opt_field_changes)
+             ? 0
+             : -1;
+}
+
+int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumulators, const sparse_tensor* values,
+                                uint64_t time_step, uint64_t num_opt_field_changes,
+                                const uint64_t* opt_field_changes_indices, const void* opt_field_changes) {
+  sparse_embedding_filter* const layer = as_sparse_embedding(filter);
+  if (!layer) return refuse_filter(filter, __func__);
+  const field_changes changes = {num_opt_field_changes, opt_field_changes_indices, opt_field_changes};
+  return sparse_embedding_set_representation(*layer, num_accumulators, values, time_step, changes) ? 0 : -1;
+}
+
+int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor* dictionary, uint64_t num_accumulators,
+                                const VELTNDArrayDescriptor** accumulators) {
+  sparse_embedding_filter* const layer = as_sparse_embedding(filter);
+  if (!layer) return refuse_filter(filter, __func__);
+  return sparse_embedding_get_dense(*layer, dictionary, num_accumulators, accumulators) ? 0 : -1;
 }

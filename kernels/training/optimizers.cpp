@@ -20,16 +20,19 @@ int sgd_momentum_step(const optimizer_sgd_fields& fields, size_t n, float* param
   return 0;
 }
 
+adam_factors make_adam_factors(const optimizer_adam_fields& fields, bool decoupled, bool amsgrad) {
+  const float power2 = std::pow(fields.beta2, fields.time_step), power1 = std::pow(fields.beta1, fields.time_step);
+  return {std::sqrt(1 - power2) * fields.learning_rate / (1 - power1), decoupled, amsgrad};
+}
+
 int adam_step(const optimizer_adam_fields& fields, bool decoupled, bool amsgrad, size_t n, float* parameters,
               const float* gradients, float* first_moment, float* second_moment, float* maximum_second_moment) {
   if (fields.beta1 < 0 || fields.beta2 < 0)
     return refuse("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be positive");
   if (fields.beta1 >= 1 || fields.beta2 >= 1)
     return refuse("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be strictly less than 1");
-  const float power2 = std::pow(fields.beta2, fields.time_step), power1 = std::pow(fields.beta1, fields.time_step);
-  const adam_factors factors = {std::sqrt(1 - power2) * fields.learning_rate / (1 - power1), decoupled, amsgrad};
   float* const state[] = {parameters, first_moment, second_moment, maximum_second_moment};
-  for_this_processor(optimizer_table).adam(fields, factors, n, gradients, state);
+  for_this_processor(optimizer_table).adam(fields, make_adam_factors(fields, decoupled, amsgrad), n, gradients, state);
   return 0;
 }
 

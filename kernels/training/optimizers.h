@@ -21,6 +21,7 @@ int rmsprop_step(const optimizer_rmsprop_fields& fields, size_t n, float* parame
 
 // The loops behind them: ranges are checked already. `state` is the parameters, then the accumulators.
 struct adam_factors { float step; bool decoupled, amsgrad; };
+adam_factors make_adam_factors(const optimizer_adam_fields& fields, bool decoupled, bool amsgrad);
 struct optimizer_kernels {
   void (*sgd)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
   void (*sgd_momentum)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);

@@ -1,0 +1,164 @@
+#include "ops/embedding/classic/row_optimizer.h"
+
+#include "foundation/checked.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+bool is_adam(uint32_t function) {
+  return function != VELTOptimizerFunctionSGD && function != VELTOptimizerFunctionRMSProp;
+}
+bool has_maximum(uint32_t function) { return function >= VELTOptimizerFunctionAdamAMSGrad; }
+bool is_decoupled(uint32_t function) {
+  return function == VELTOptimizerFunctionAdamW || function == VELTOptimizerFunctionAdamWAMSGrad;
+}
+
+// Records of callers, and those kept one behind the other, are copied out.
+template <class Fields> Fields read(const void* fields) {
+  Fields copy;
+  std::memcpy(&copy, fields, sizeof copy);
+  return copy;
+}
+
+// A step on no elements only checks its fields.
+bool check(const optimizer_sgd_fields& f) {
+  return f.momentum == 0 || sgd_momentum_step(f, 0, nullptr, nullptr, nullptr) == 0;
+}
+bool check(const optimizer_adam_fields& f) {
+  return adam_step(f, false, false, 0, nullptr, nullptr, nullptr, nullptr, nullptr) == 0;
+}
+bool check(const optimizer_rmsprop_fields& f) {
+  return rmsprop_step(f, 0, nullptr, nullptr, nullptr, nullptr, nullptr) == 0;
+}
+
+}  // namespace
+
+size_t count_accumulators(uint32_t function, const void* fields) {
+  if (is_adam(function)) return has_maximum(function) ? 3 : 2;
+  if (function == VELTOptimizerFunctionSGD) return read<optimizer_sgd_fields>(fields).momentum != 0;
+  const auto f = read<optimizer_rmsprop_fields>(fields);
+  return size_t{1} + f.centered + (f.momentum != 0);
+}
+
+// --- One step ------------------------------------------------------------------------------------------------
+
+row_step::row_step(uint32_t function, const void* fields, uint64_t t, bool scales_epsilon)
+    : accumulators_(count_accumulators(function, fields)) {
+  if (function == VELTOptimizerFunctionSGD) {
+    fields_ = read<optimizer_sgd_fields>(fields);
+  } else if (function == VELTOptimizerFunctionRMSProp) {
+    fields_ = read<optimizer_rmsprop_fields>(fields);
+  } else {
+    auto f = read<optimizer_adam_fields>(fields);
+    f.time_step = static_cast<float>(t);
+    if (scales_epsilon) f.epsilon *= std::sqrt(1 - std::pow(f.beta2, f.time_step));
+    factors_ = make_adam_factors(f, is_decoupled(function), has_maximum(function));
+    fields_ = f;
+  }
+  is_valid_ = std::visit([](const auto& f) { return check(f); }, fields_);
+}
+
+void row_step::run(const optimizer_sgd_fields& f, size_t n, const float* gradient, float* const* state) const {
+  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
+  (f.momentum != 0 ? kernels.sgd_momentum : kernels.sgd)(f, n, gradient, state);
+}
+
+void row_step::run(const optimizer_adam_fields& f, size_t n, const float* gradient, float* const* state) const {
+  for_this_processor(optimizer_table).adam(f, factors_, n, gradient, state);
+}
+
+void row_step::run(const optimizer_rmsprop_fields& f, size_t n, const float* gradient, float* const* state) const {
+  float* const places[] = {state[0], state[1], state[2], state[f.centered ? 3 : 2]};
+  for_this_processor(optimizer_table).rmsprop(f, n, gradient, places);
+}
+
+void row_step::operator()(size_t n, float* row, const float* gradient, float* accumulators) const {
+  if (!is_valid_) return;
+  float* state[4] = {row};
+  for (size_t i = 0; i < accumulators_; ++i) state[1 + i] = accumulators + i * n;
+  std::visit([&](const auto& fields) { run(fields, n, gradient, state); }, fields_);
+}
+
+// --- All steps -----------------------------------------------------------------------------------------------
+
+row_optimizer::row_optimizer(uint32_t function, const void* fields, bool scales_epsilon,
+                             const growing_filter_parameters& memory)
+    : function_(function), scales_epsilon_(scales_epsilon), memory_(memory),
+      accumulators_(count_accumulators(function, fields)) {
+  std::memcpy(first_fields_, fields, fields_size());
+}
+
+row_optimizer::~row_optimizer() {
+  filter_free(&memory_, steps_);
+  filter_free(&memory_, fields_);
+}
+
+size_t row_optimizer::fields_size() const {
+  return function_ == VELTOptimizerFunctionSGD ? sizeof(optimizer_sgd_fields) : sizeof(optimizer_adam_fields);
+}
+
+bool row_optimizer::reserve(size_t changes) {
+  if (changes <= capacity_) return true;
+  const auto bytes = checked_mul(changes, fields_size());
+  void* const steps = bytes ? filter_realloc(&memory_, steps_, changes * sizeof(uint64_t)) : nullptr;
+  if (!steps) return false;
+  steps_ = static_cast<uint64_t*>(steps);
+  void* const fields = filter_realloc(&memory_, fields_, *bytes);
+  if (!fields) return false;
+  fields_ = static_cast<std::byte*>(fields);
+  capacity_ = changes;
+  return true;
+}
+
+void row_optimizer::change(uint64_t steps_before, const void* fields) {
+  steps_[changes_] = steps_before;
+  std::memcpy(fields_ + changes_ * fields_size(), fields, fields_size());
+  ++changes_;
+}
+
+// What is restored may be what is here.
+void row_optimizer::restore(size_t changes, const uint64_t* steps, const void* fields) {
+  if (changes != 0) {
+    std::memmove(steps_, steps, changes * sizeof(uint64_t));
+    std::memmove(fields_, fields, changes * fields_size());
+  }
+  changes_ = changes;
+}
+
+row_optimizer::fields_in_effect row_optimizer::fields_at(uint64_t steps_before) const {
+  size_t i = changes_;
+  uint64_t until = ~uint64_t{0};
+  for (; i > 0 && steps_[i - 1] > steps_before; --i) until = steps_[i - 1];
+  return {i == 0 ? first_fields_ : fields_ + (i - 1) * fields_size(), until};
+}
+
+row_step row_optimizer::step_after(uint64_t steps_before, const void* fields) const {
+  return row_step(function_, fields ? fields : fields_at(steps_before).fields, steps_before + 1, scales_epsilon_);
+}
+
+void row_optimizer::catch_up(uint64_t from, uint64_t to, size_t n, float* row, float* accumulators, const float* zeros,
+                             float* before) const {
+  const size_t kept = accumulators_ * n;
+  const auto has_settled = [&] {
+    const bool is_same = std::equal(row, row + n, before) && std::equal(accumulators, accumulators + kept, before + n);
+    return is_same &&
+           (!is_adam(function_) || std::all_of(accumulators, accumulators + kept, [](float x) { return x == 0; }));
+  };
+  while (from < to) {
+    const auto [fields, until] = fields_at(from);
+    const uint64_t end = std::min(to, until);
+    std::copy_n(row, n, before);
+    std::copy_n(accumulators, kept, before + n);
+    row_step(function_, fields, ++from, scales_epsilon_)(n, row, zeros, accumulators);
+    // Most rows rest, or were never trained: what one step leaves as it is, all others do, too. Adam's steps differ by
+    // their number, which counts only while it has a momentum.
+    if (has_settled()) from = end;
+    while (from < end) row_step(function_, fields, ++from, scales_epsilon_)(n, row, zeros, accumulators);
+  }
+}
+
+}  // namespace velt

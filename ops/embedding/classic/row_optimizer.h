@@ -1,0 +1,75 @@
+// The optimizer that trains single rows of a dictionary: which fields it has at each step, and its step on one row. A
+// row that gets no gradient for some steps may take them all later, with the same result.
+#pragma once
+
+#include "foundation/memory.h"
+#include "kernels/training/optimizers.h"
+
+#include <variant>
+
+namespace velt {
+
+// How many accumulators of a row's length an optimizer keeps: with momentum or centred, it has some more.
+size_t count_accumulators(uint32_t function, const void* fields);
+
+// Step `t` of an optimizer, counted from 1, for any number of rows. Fields out of range give a message, and a step that
+// changes nothing.
+class row_step {
+ public:
+  // `scales_epsilon`: Adam's epsilon is that of a formula without its correction of the second moment.
+  row_step(uint32_t function, const void* fields, uint64_t t, bool scales_epsilon);
+  bool is_valid() const { return is_valid_; }
+  void operator()(size_t n, float* row, const float* gradient, float* accumulators) const;
+
+ private:
+  void run(const optimizer_sgd_fields& fields, size_t n, const float* gradient, float* const* state) const;
+  void run(const optimizer_adam_fields& fields, size_t n, const float* gradient, float* const* state) const;
+  void run(const optimizer_rmsprop_fields& fields, size_t n, const float* gradient, float* const* state) const;
+
+  std::variant<optimizer_sgd_fields, optimizer_adam_fields, optimizer_rmsprop_fields> fields_;
+  adam_factors factors_{};
+  size_t accumulators_;
+  bool is_valid_;
+};
+
+class row_optimizer {
+ public:
+  row_optimizer(uint32_t function, const void* fields, bool scales_epsilon, const growing_filter_parameters& memory);
+  ~row_optimizer();
+  row_optimizer(const row_optimizer&) = delete;
+
+  size_t accumulators() const { return accumulators_; }
+  // Whether rows have room for what an optimizer with these fields keeps.
+  bool has_room_for(const void* fields) const { return count_accumulators(function_, fields) <= accumulators_; }
+
+  // Changes of the fields: from the step after so many on, each has its own.
+  size_t changes() const { return changes_; }
+  const uint64_t* change_steps() const { return steps_; }
+  const std::byte* changed_fields() const { return fields_; }
+  size_t fields_size() const;
+  bool reserve(size_t changes);                  // false after a message, with nothing changed
+  bool reserve_another() { return reserve(changes_ < capacity_ ? capacity_ : capacity_ == 0 ? 10 : 2 * capacity_); }
+  void change(uint64_t steps_before, const void* fields);                    // needs room
+  void restore(size_t changes, const uint64_t* steps, const void* fields);   // the same
+
+  // The step after `steps_before` others, with the fields that it has, or with these.
+  row_step step_after(uint64_t steps_before, const void* fields = nullptr) const;
+  // Takes the steps that a row has missed. `zeros` has a row's length, `before` that of the row and its accumulators.
+  void catch_up(uint64_t from, uint64_t to, size_t n, float* row, float* accumulators, const float* zeros,
+                float* before) const;
+
+ private:
+  struct fields_in_effect { const void* fields; uint64_t until; };
+  fields_in_effect fields_at(uint64_t steps_before) const;
+
+  const uint32_t function_;
+  const bool scales_epsilon_;
+  const growing_filter_parameters& memory_;
+  std::byte first_fields_[sizeof(optimizer_adam_fields)];
+  const size_t accumulators_;
+  size_t changes_ = 0, capacity_ = 0;
+  uint64_t* steps_ = nullptr;
+  std::byte* fields_ = nullptr;
+};
+
+}  // namespace velt
