@@ -2,6 +2,7 @@
 // operation can have its input computed right inside its output, or let its output be a view of its input; it does
 // nothing then. Markers keep the order between those who use the memory under both names.
 #include "graph/compiler/ordering.h"
+#include "graph/compiler/alias_direction.h"
 #include "graph/compiler/passes.h"
 #include "graph/compiler/state_access.h"
 #include "ops/data_movement/alias_ops.h"
@@ -11,9 +12,6 @@
 
 namespace velt::graph_compiler {
 namespace {
-
-// What `alias_kind` answers.
-enum alias_direction { no_sharing, into_output, either_way, view_of_input };
 
 bool is_argument(const Tensor* tensor) {
   const Tensor* root = storage_root(tensor);

@@ -11,6 +11,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
+#include <string_view>
 
 namespace velt {
 
@@ -18,56 +19,68 @@ namespace velt {
 
 struct activation_function {
   VELTActivationFunction code;
-  const char* name;            // of the graph's function
-  uint8_t parameters;          // of alpha and beta, those that a graph compares and prints
+  std::string_view graph_name; // of the operation in graphs; empty: they have none
+  uint8_t parameters;          // of alpha and beta, those that a model gives
   bool cheap;                  // no transcendental work: cut into few pieces for threads
   bool gradient_needs_input;   // the forward output is not enough; see activation_backward_needs_input
 };
 
+// The place of a row is its code.
 inline constexpr activation_function activation_functions[] = {
-    {0, "undefined", 0, true, false},
-    {1, "relu", 0, true, false},
-    {2, "leaky_relu", 1, true, false},
-    {3, "sigmoid", 0, false, false},
-    {4, "tanh", 0, false, false},
-    {5, "scaled_tanh", 2, false, false},
-    {6, "undefined", 0, true, true},
-    {7, "undefined", 0, true, false},
-    {8, "undefined", 0, true, false},
-    {9, "undefined", 0, true, true},
-    {10, "undefined", 0, true, true},
-    {11, "undefined", 0, false, false},
-    {12, "gelu_approx_tanh", 0, false, true},
-    {13, "undefined", 0, false, true},
-    {14, "undefined", 0, false, true},
-    {15, "sigmoid_hard", 2, true, false},
-    {16, "softplus", 0, false, false},
-    {17, "softsign", 0, true, false},
-    {18, "elu", 1, false, false},
-    {19, "clamped_relu", 2, true, false},
-    {20, "linear_activation", 2, true, false},
-    {21, "undefined", 0, false, false},
-    {22, "undefined", 0, false, false},
-    {23, "undefined", 0, false, false},
-    {24, "undefined", 0, false, false},
-    {25, "undefined", 0, true, false},
-    {26, "undefined", 0, true, false},
-    {27, "undefined", 0, false, true},
-    {28, "thresholded_relu", 1, true, false},
-    {29, "undefined", 0, true, true},
-    {30, "hard_swish", 0, true, true},
-    {31, "silu", 0, false, true},
-    {32, "relu6", 0, true, false},
-    {33, "erf", 0, false, true},
-    {34, "gelu", 0, false, true},
-    {35, "gelu_approx_sigmoid", 0, false, true},
+    {VELTActivationFunctionIdentity, "", 0, true, false},
+    {VELTActivationFunctionReLU, "relu", 0, true, false},
+    {VELTActivationFunctionLeakyReLU, "leaky_relu", 1, true, false},
+    {VELTActivationFunctionSigmoid, "sigmoid", 0, false, false},
+    {VELTActivationFunctionTanh, "tanh", 0, false, false},
+    {VELTActivationFunctionScaledTanh, "scaled_tanh", 2, false, false},
+    {VELTActivationFunctionAbs, "", 0, true, true},
+    {VELTActivationFunctionLinear, "", 0, true, false},
+    {VELTActivationFunctionClamp, "", 0, true, false},
+    {VELTActivationFunctionIntegerLinearSaturate, "", 0, true, true},
+    {VELTActivationFunctionIntegerLinearSaturatePerChannel, "", 0, true, true},
+    {VELTActivationFunctionSoftmax, "", 0, false, false},
+    {VELTActivationFunctionGELUApproxTanh, "gelu_approx_tanh", 0, false, true},
+    {VELTActivationFunctionGumbel, "", 0, false, true},
+    {VELTActivationFunctionGumbelMax, "", 0, false, true},
+    {VELTActivationFunctionSigmoidHard, "sigmoid_hard", 2, true, false},
+    {VELTActivationFunctionSoftplus, "softplus", 0, false, false},
+    {VELTActivationFunctionSoftsign, "softsign", 0, true, false},
+    {VELTActivationFunctionELU, "elu", 1, false, false},
+    {VELTActivationFunctionClampedReLU, "clamped_relu", 2, true, false},
+    {VELTActivationFunctionLinearWithBias, "linear_activation", 2, true, false},
+    {VELTActivationFunctionLogSoftmax, "", 0, false, false},
+    {VELTActivationFunctionLogSigmoid, "", 0, false, false},
+    {VELTActivationFunctionSELU, "", 0, false, false},
+    {VELTActivationFunctionCELU, "", 0, false, false},
+    {VELTActivationFunctionHardShrink, "", 0, true, false},
+    {VELTActivationFunctionSoftShrink, "", 0, true, false},
+    {VELTActivationFunctionTanhShrink, "", 0, false, true},
+    {VELTActivationFunctionThresholdedReLU, "thresholded_relu", 1, true, false},
+    {VELTActivationFunctionPReLUPerChannel, "", 0, true, true},
+    {VELTActivationFunctionHardSwish, "hard_swish", 0, true, true},
+    {VELTActivationFunctionSiLU, "silu", 0, false, true},
+    {VELTActivationFunctionReLU6, "relu6", 0, true, false},
+    {VELTActivationFunctionErf, "erf", 0, false, true},
+    {VELTActivationFunctionGELU, "gelu", 0, false, true},
+    {VELTActivationFunctionGELUApproxSigmoid, "gelu_approx_sigmoid", 0, false, true},
 };
-
-inline constexpr int activation_function_count = std::size(activation_functions);
+inline constexpr size_t activation_function_count = std::size(activation_functions);
+static_assert([] {
+  for (size_t i = 0; i < activation_function_count; ++i)
+    if (activation_functions[i].code != static_cast<VELTActivationFunction>(i)) return false;
+  return true;
+}());
 
 // Null for a code that names no function.
 constexpr const activation_function* find_activation_function(VELTActivationFunction code) {
-  return code >= 0 && code < activation_function_count ? &activation_functions[code] : nullptr;
+  const auto i = static_cast<size_t>(code);
+  return i < activation_function_count ? &activation_functions[i] : nullptr;
+}
+
+// Whether an operation of a graph may apply the function.
+constexpr bool is_graph_activation(VELTActivationFunction code) {
+  const activation_function* row = find_activation_function(code);
+  return row && !row->graph_name.empty();
 }
 
 // Functions of a whole set of elements; all others are computed element by element.

@@ -232,7 +232,7 @@ void silu_from_both(float* g, const float* x, const float* y, const float* d, si
   each_several_blocks<f32>(g, n, of, run<f32>{x}, run<f32>{y}, run<f32>{d});
 }
 
-using slopes = by_activation<activation_gradients::gradient>;
+using slopes = decltype(activation_gradients::from_input);
 template <bool from_output, class... Rules> constexpr slopes add(slopes table) {
   ((table[Rules::code] = slope<Rules, from_output>), ...);
   return table;

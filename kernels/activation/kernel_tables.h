@@ -11,10 +11,8 @@ namespace velt {
 enum activation_type : size_t { activation_fp32, activation_fp16, activation_bf16, activation_types };
 
 // By code; null where a code is no elementwise function.
-template <class Kernel> using by_activation = std::array<Kernel, activation_function_count>;
-
 using activation_kernel = void (*)(void* out, const void* in, size_t n, float bias, float alpha, float beta);
-using activation_kernels = by_activation<activation_kernel>;
+using activation_kernels = std::array<activation_kernel, activation_function_count>;
 
 // By type, softmax and log-softmax.
 struct softmax_kernels {
@@ -30,7 +28,7 @@ struct activation_gradients {
   // has no slope: +0, or -0 in sums, which it leaves alone to the last bit.
   using gradient = void (*)(float* g, const float* x, const float* y, const float* d, size_t n, float alpha, float beta,
                             float none);
-  by_activation<gradient> from_input, from_output;
+  std::array<gradient, activation_function_count> from_input, from_output;
   gradient silu_from_both;
 
   void (*widen[activation_types])(float* out, const void* in, size_t n);

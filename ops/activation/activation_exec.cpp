@@ -2,37 +2,15 @@
 
 #include "foundation/config.h"
 #include "foundation/element.h"
-#include "kernels/activation/activation.h"
 #include "kernels/data_movement/streaming.h"
 #include "ops/activation/records.h"
+#include "ops/activation/run_activation.h"
+#include "ops/arithmetic/plan.h"
 
 namespace velt {
 namespace {
 
-std::byte* at(void* data, ptrdiff_t elements, size_t size) {
-  return static_cast<std::byte*>(data) + elements * static_cast<ptrdiff_t>(size);
-}
-
-float element_as_float(const void* data, VELTDataType type, size_t i) {
-  switch (type) {
-    case VELTDataTypeFloat32: return static_cast<const float*>(data)[i];
-    case VELTDataTypeBFloat16: return to_float(static_cast<const bf16*>(data)[i]);
-    default: return to_float(static_cast<const half*>(data)[i]);
-  }
-}
-
-template <class Plan>
-void run_activation(VELTDataType type, const VELTActivation& activation, const Plan& plan, void* out, void* in) {
-  const size_t size = element_bytes(type);
-  const bool streams = out != in && leaves_caches(plan.elements() * size, plan.is_parallel() ? 0 : 1);
-  run_elements(plan, [&](const auto& offset, size_t n) {
-    std::byte *const to = at(out, offset[0], size), *const from = at(in, offset[1], size);
-    if (!streams) return apply_bias_and_activation(type, to, from, activation, n, 0);
-    stream_elements(to, size, n, [&](void* results, size_t first, size_t count) {
-      apply_bias_and_activation(type, results, from + first * size, activation, count, 0);
-    });
-  });
-}
+activation_elements elements_of(const view& tensor) { return {tensor.data, tensor.data_type}; }
 
 // The function with its parameters, those that come as inputs included.
 VELTActivation activation_of(const OpCall& call, const velt_graph_activation_params& record) {
@@ -45,74 +23,78 @@ VELTActivation activation_of(const OpCall& call, const velt_graph_activation_par
   return activation;
 }
 
-// Once per batch item and channel, with that channel's parameters.
-int run_channels(const OpCall& call, const velt_graph_activation_params& record, const run_plan<2>& plan,
-                 const loop_nest<2>& channels, void* out, void* in) {
-  const size_t size = element_bytes(record.data_type);
-  const VELTDataType type = get_tensor_data_type(call.context, call.input(1));
-  const void* alpha = get_tensor_data(call.context, call.input(1));
-  const void* beta = call.input_count() > 2 ? get_tensor_data(call.context, call.input(2)) : nullptr;
+// Slopes, or both parameters of a softplus, are inputs with an element for each channel.
+int run_channels(const OpCall& call, const velt_graph_activation_params& record, const run_plan<3>& plan, void* out,
+                 void* in) {
+  channel_parameters parameters{get_tensor_data_type(call.context, call.input(1)),
+                                get_tensor_data(call.context, call.input(1))};
   const bool softplus = record.function == VELTActivationFunctionSoftplus;
-  if (!alpha || (softplus && !beta)) return -1;
-  size_t row = 0;
-  for_each_run(channels, all_rows(channels), [&](const auto& offset, size_t) {
-    const size_t channel = row++ % channels.size[0];
-    const VELTActivation activation{softplus ? VELTActivationFunctionSoftplus : VELTActivationFunctionLeakyReLU,
-                                    element_as_float(alpha, type, channel),
-                                    softplus ? element_as_float(beta, type, channel) : 0, {}};
-    run_activation(record.data_type, activation, plan, at(out, offset[0], size), at(in, offset[1], size));
-  });
+  if (softplus && call.input_count() > 2) parameters.beta = get_tensor_data(call.context, call.input(2));
+  if (!parameters.alpha || (softplus && !parameters.beta)) return -1;
+  run_activation({record.function, 0, 0, {}}, parameters, plan, {out, record.data_type}, {in, record.data_type});
   return 0;
 }
 
-struct operand_views { view out, in; };
-
-// The operands with their run-time shapes; false when these are unknown or differ.
-bool load_views(const OpCall& call, operand_views& views) {
-  if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
-  views = {make_tensor_shape_view(call.context, call.output()), make_tensor_shape_view(call.context, call.input())};
-  return views.out.rank == views.in.rank && std::equal(views.out.size, views.out.size + views.out.rank, views.in.size);
-}
-
-bool load_data(const OpCall& call, operand_views& views) {
-  views.out.data = get_tensor_data(call.context, call.output());
-  views.in.data = get_tensor_data(call.context, call.input());
-  return views.out.data && views.in.data;
-}
-
-// Runs over the dimensions from `first` on, in their own order.
-run_plan<2> plan_now(const operand_views& views, size_t first, const velt_graph_activation_params& record) {
-  run_plan<2> plan;
-  for (size_t d = views.out.rank; d-- > first;)
-    plan.nest.add(views.out.size[d], {views.out.stride[d], views.in.stride[d]});
-  merge(plan.nest);
-  take_run(plan.nest, false);
-  plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
+// The stored plan is that of one channel; behind it lie the batch and the channels.
+run_plan<3> load_channels(const elementwise_runs<2>& runs) {
+  run_plan<3> plan;
+  loop_nest<3>& nest = plan.nest;
+  nest.run = runs.contig_size;
+  const auto add = [&](size_t k, ptrdiff_t channel) {
+    nest.add(runs.non_contig_size[k], {static_cast<ptrdiff_t>(runs.non_contig_stride[0][k]),
+                                       static_cast<ptrdiff_t>(runs.non_contig_stride[1][k]), channel});
+  };
+  const size_t batch = runs.non_contig_rank, channels = batch + 1;
+  for (size_t k = 0; k < batch; ++k) add(k, 0);
+  add(channels, channel_step);
+  add(batch, 0);
+  plan.fixed = {false, false, true};
+  plan.split = {runs.use_dispatch != 0, nest.rows(), runs.regions_per_block, runs.elements_per_block};
   return plan;
 }
 
 // --- Softmax ---
 
-int run_softmax(const velt_graph_softmax_params& record, VELTDataType type, void* out, void* in) {
-  const softmax_kind kind = record.log_softmax & 1 ? softmax_kind::log_softmax : softmax_kind::softmax;
-  const size_t size = element_bytes(type);
-  const auto run = [&](size_t begin, size_t end) {
-    for (size_t i = begin; i < end; ++i) {
-      void* to = at(out, static_cast<ptrdiff_t>(i * record.out_outer_stride), size);
-      void* from = at(in, static_cast<ptrdiff_t>(i * record.in_outer_stride), size);
-      if (record.axis_size == 0) softmax_rows(type, kind, to, from, 1, record.inner_size, record.inner_size);
-      else
-        softmax_columns(type, kind, to, from, record.axis_size, record.inner_size, record.out_axis_stride,
-                        record.in_axis_stride);
-    }
-  };
-  const size_t work = std::max<size_t>(record.axis_size, 1) * record.outer_size * record.inner_size;
-  const size_t pieces = std::min({work / 65536, static_cast<size_t>(record.outer_size), size_t{1024}});
-  const bool parallel =
-      record.multithreaded && kind == softmax_kind::softmax && get_global_config().default_thread_count != 1;
-  if (!parallel || pieces < 2) return run(0, record.outer_size), 0;
-  const size_t chunk = record.outer_size / pieces;
-  parallel_apply(pieces, [&](size_t i) { run(i * chunk, i + 1 == pieces ? record.outer_size : (i + 1) * chunk); });
+constexpr size_t softmax_piece = 0x10000;
+
+// Pieces of about as many elements, at most 1024. `together` neighbours stay in one piece.
+void divide(softmax_plan<2, 1>& plan, size_t together) {
+  const size_t sets = plan.sets(), pieces = std::min({sets * plan.length() / softmax_piece, sets, size_t{1024}});
+  if (pieces > 1) plan.divide(((sets - 1) / pieces / together + 1) * together);
+}
+
+// Neighbouring sets. Strides are those of the output and the input.
+struct softmax_line {
+  VELTDataType type;
+  softmax_kind kind;
+  bool rows;
+  size_t length;                                 // of a set
+  std::array<ptrdiff_t, 2> axis, step;           // from element to element, and from set to set
+
+  void run(void* out, const void* in, size_t sets) const {
+    const auto axis_stride = [&](size_t i) { return static_cast<size_t>(axis[i]); };
+    if (!rows && step == std::array<ptrdiff_t, 2>{1, 1})
+      return softmax_columns(type, kind, out, in, length, sets, axis_stride(0), axis_stride(1));
+    const auto size = static_cast<ptrdiff_t>(element_bytes(type));
+    auto* to = static_cast<std::byte*>(out);
+    const auto* from = static_cast<const std::byte*>(in);
+    for (; sets > 0; --sets, to += step[0] * size, from += step[1] * size)
+      if (rows) softmax_rows(type, kind, to, from, 1, length, length);
+      else softmax_columns(type, kind, to, from, length, 1, axis_stride(0), axis_stride(1));
+  }
+};
+
+softmax_kind kind_of(bool logarithm) { return logarithm ? softmax_kind::log_softmax : softmax_kind::softmax; }
+
+template <size_t C>
+int run_softmax_kernel(const softmax_plan<2, C>& plan, VELTDataType type, bool logarithm, bool rows, void* out,
+                       void* in) {
+  const auto axis_stride = [&](size_t i) { return plan.set.rank ? plan.set.stride[i][0] : 0; };
+  const softmax_line line{type, kind_of(logarithm), rows, plan.length(), {axis_stride(0), axis_stride(1)}, plan.step};
+  const auto size = static_cast<ptrdiff_t>(element_bytes(type));
+  run_softmax(plan, 0, [&](const std::array<ptrdiff_t, 2>& first, size_t n, size_t) {
+    line.run(static_cast<std::byte*>(out) + first[0] * size, static_cast<std::byte*>(in) + first[1] * size, n);
+  });
   return 0;
 }
 
@@ -124,80 +106,83 @@ int execute_elementwise_activation_op(const OpCall& call) {
   if (record.runs.contig_size == 0) return 0;
   void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
-  run_activation(record.data_type, activation_of(call, record), stored_plan<2>{record.runs}, out, in);
+  const VELTActivation activation = activation_of(call, record);
+  const activation_elements to{out, record.data_type}, from{in, record.data_type};
+  const stored_plan<2> plan{record.runs};
+  if (plan.is_single_run() && !leaves_caches(plan.elements() * element_bytes(record.data_type), 1))
+    activate(activation, to, from, plan.elements());
+  else
+    run_activation(activation, plan.load(), to, from);
   return 0;
 }
 
 int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
   if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
-  operand_views views;
-  if (!load_views(call, views)) return -1;
-  if (element_count(views.out) == 0) return 0;
-  if (!load_data(call, views)) return -1;
-  run_activation(record.data_type, activation_of(call, record), plan_now(views, 0, record), views.out.data,
-                 views.in.data);
+  std::array<view, 2> tensors;
+  if (!load_views(call, tensors) || !same_sizes(tensors[0], tensors[1])) return -1;
+  if (element_count(tensors[0]) == 0) return 0;
+  run_plan<2> plan = plan_elementwise<2>(tensors, run_rule::longest);
+  plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
+  run_activation(activation_of(call, record), plan, elements_of(tensors[0]), elements_of(tensors[1]));
   return 0;
 }
 
 int execute_channelwise_activation_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  const run_plan<2> plan = stored_plan<2>{record.runs}.load();
-  loop_nest<2> channels;
-  for (const size_t entry : {plan.nest.rank + 1, plan.nest.rank})
-    channels.add(record.runs.non_contig_size[entry], {static_cast<ptrdiff_t>(record.runs.non_contig_stride[0][entry]),
-                                                      static_cast<ptrdiff_t>(record.runs.non_contig_stride[1][entry])});
-  if (channels.rows() == 0) return 0;
+  const run_plan<3> plan = load_channels(record.runs);
+  if (plan.split.rows == 0) return 0;
   void *out = call.data(0), *in = call.data(1);
-  return out && in ? run_channels(call, record, plan, channels, out, in) : -1;
+  return out && in ? run_channels(call, record, plan, out, in) : -1;
 }
 
 int execute_channelwise_activation_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
-  operand_views views;
-  if (!load_views(call, views) || views.out.rank < 2) return -1;
-  if (element_count(views.out) == 0) return 0;
+  std::array<view, 2> tensors;
+  if (!load_views(call, tensors) || !same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2) return -1;
+  if (element_count(tensors[0]) == 0) return 0;
   const size_t parameter_size = element_bytes(get_tensor_data_type(call.context, call.input(1)));
-  const auto parameter_bytes = static_cast<int64_t>(views.out.size[1] * parameter_size);
+  const auto parameter_bytes = static_cast<int64_t>(tensors[0].size[1] * parameter_size);
   for (size_t i = 1; i < std::min<size_t>(3, call.input_count()); ++i)
     if (get_tensor_byte_size(call.context, call.input(i)) < parameter_bytes) return -1;
-  if (!load_data(call, views)) return -1;
-  loop_nest<2> channels;
-  for (const size_t d : {1, 0}) channels.add(views.out.size[d], {views.out.stride[d], views.in.stride[d]});
-  return run_channels(call, record, plan_now(views, 2, record), channels, views.out.data, views.in.data);
+  run_plan<3> plan =
+      plan_elementwise<3>(std::array{tensors[0], tensors[1], count_channels(tensors[0], 1)}, run_rule::longest);
+  plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
+  return run_channels(call, record, plan, tensors[0].data, tensors[1].data);
 }
 
 int execute_softmax_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_softmax_params>(call);
   if (record.outer_size == 0 || record.inner_size == 0) return 0;
   void *out = call.data(0), *in = call.data(1);
-  return out && in ? run_softmax(record, get_tensor_data_type(call.context, call.output()), out, in) : -1;
+  if (!out || !in) return -1;
+  const bool logarithm = record.log_softmax & 1, rows = record.axis_size == 0;
+  const VELTDataType type = get_tensor_data_type(call.context, call.output());
+  // The usual small ones need no plan.
+  if ((rows || record.outer_size == 1) &&
+      record.inner_size * record.outer_size * std::max<size_t>(record.axis_size, 1) < 2 * softmax_piece) {
+    const auto strides = [](uint64_t out, uint64_t in) {
+      return std::array{static_cast<ptrdiff_t>(out), static_cast<ptrdiff_t>(in)};
+    };
+    softmax_line line{type, kind_of(logarithm), rows, rows ? record.inner_size : record.axis_size, {}, {1, 1}};
+    if (rows) line.step = strides(record.out_outer_stride, record.in_outer_stride);
+    else line.axis = strides(record.out_axis_stride, record.in_axis_stride);
+    line.run(out, in, rows ? record.outer_size : record.inner_size);
+    return 0;
+  }
+  softmax_plan<2, 1> plan = load_softmax(record);
+  if (record.multithreaded && !logarithm && get_global_config().default_thread_count != 1) divide(plan, rows ? 1 : 16);
+  return run_softmax_kernel(plan, type, logarithm, rows, out, in);
 }
 
 int execute_softmax_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_softmax_dynamic_params>(call);
-  operand_views views;
-  if (!load_views(call, views) || record.axis >= views.out.rank) return -1;
-  if (element_count(views.out) == 0) return 0;
-  if (!load_data(call, views)) return -1;
-  // The dimensions beside the axis may lie in any way: as many as merge become columns, the rest is walked.
-  loop_nest<2> others;
-  for (size_t d = views.out.rank; d-- > 0;)
-    if (d != record.axis) others.add(views.out.size[d], {views.out.stride[d], views.in.stride[d]});
-  drop_units(others);
-  sort_by_output(others);
-  merge(others);
-  const ptrdiff_t out_stride = views.out.stride[record.axis], in_stride = views.in.stride[record.axis];
-  const bool rows = out_stride == 1 && in_stride == 1;
-  if (!rows) take_run(others, false);
-  const size_t length = views.out.size[record.axis], size = element_bytes(views.out.data_type);
-  for_each_run(others, all_rows(others), [&](const auto& offset, size_t columns) {
-    velt_graph_softmax_params one{record.log_softmax, 0, {}, 0, rows ? length : columns, 1, 0, 0, rows ? 0 : length,
-                                  static_cast<uint64_t>(out_stride), static_cast<uint64_t>(in_stride)};
-    run_softmax(one, views.out.data_type, at(views.out.data, offset[0], size), at(views.in.data, offset[1], size));
-  });
-  return 0;
+  std::array<view, 2> tensors;
+  if (!load_views(call, tensors) || !same_sizes(tensors[0], tensors[1]) || record.axis >= tensors[0].rank) return -1;
+  if (element_count(tensors[0]) == 0) return 0;
+  return run_softmax_kernel(plan_softmax<2>(tensors, 1u << record.axis), tensors[0].data_type, record.log_softmax & 1,
+                            takes_rows(tensors[0], tensors[1], record.axis), tensors[0].data, tensors[1].data);
 }
 
 }  // namespace velt

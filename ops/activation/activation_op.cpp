@@ -4,6 +4,7 @@
 #include "graph/compiler/shape_check.h"
 #include "kernels/activation/activation.h"
 #include "ops/activation/records.h"
+#include "ops/activation/run_activation.h"
 #include "ops/arithmetic/unary_op.h"
 
 namespace velt::graph_compiler::op {
@@ -11,8 +12,8 @@ namespace {
 
 VELTActivationFunction code_of(std::string_view name) {
   for (const activation_function& row : activation_functions)
-    if (row.code != 0 && row.name == name && name != "undefined") return row.code;
-  return 0;
+    if (!name.empty() && row.graph_name == name) return row.code;
+  return VELTActivationFunctionIdentity;
 }
 
 int check_floating(const Operation& op, const char* types, const char* same, uint32_t level) {
@@ -37,7 +38,7 @@ elementwise_activation::elementwise_activation(std::string_view name) : function
 
 std::string elementwise_activation::to_string() const {
   const activation_function& row = *find_activation_function(function);
-  std::string text = describe(row.name);
+  std::string text = describe(row.graph_name.empty() ? "undefined" : row.graph_name);
   std::string parameters;
   if (row.parameters >= 1) parameters += ", alpha=" + std::to_string(alpha);
   if (row.parameters >= 2) parameters += ", beta=" + std::to_string(beta);
@@ -60,12 +61,12 @@ bool elementwise_activation::has_same_attributes(const Operation& other) const {
 
 int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *from = input("input"), *to = output("output");
-  IR::gen::Operation call = call_with_parameters(*this, tensors, 0x700);
+  IR::gen::Operation call = call_with_parameters(*this, tensors, KERNEL_ELEMENTWISE_ACTIVATION);
   velt_graph_activation_params record{
       to->data_type, function, find_input("alpha") ? 0 : alpha, find_input("beta") ? 0 : beta, {}};
   const bool single_thread = is_single_threaded(*this);
   if (any_operand_dynamic(*this)) {
-    call.kernel_id = 0x701;
+    call.kernel_id = KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
     record.runs.use_dispatch = !single_thread;
   } else {
     run_plan<2> plan = plan_elementwise<2>(std::array{view_of(*to), view_of(*from)}, run_rule::longest);
@@ -109,19 +110,19 @@ int channelwise_activation::validate() {
 
 int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *from = input("input"), *to = output("output");
-  IR::gen::Operation call = call_with_parameters(*this, tensors, 0x702);
+  IR::gen::Operation call = call_with_parameters(*this, tensors, KERNEL_CHANNELWISE_ACTIVATION);
   velt_graph_activation_params record{to->data_type, function, 0, 0, {}};
   const bool single_thread = is_single_threaded(*this) || function != VELTActivationFunctionSoftplus;
   if (any_operand_dynamic(*this)) {
-    call.kernel_id = 0x703;
+    call.kernel_id = KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC;
     record.runs.use_dispatch = !is_single_threaded(*this);
   } else {
     const auto spatial = [](const Tensor* tensor) {
-      view v = view_of(*tensor);
-      v.rank -= 2;
-      std::copy_n(v.size + 2, v.rank, v.size);
-      std::copy_n(v.stride + 2, v.rank, v.stride);
-      return v;
+      view rest = view_of(*tensor);
+      rest.rank -= 2;
+      std::copy_n(rest.size + 2, rest.rank, rest.size);
+      std::copy_n(rest.stride + 2, rest.rank, rest.stride);
+      return rest;
     };
     run_plan<2> plan = plan_elementwise<2>(std::array{spatial(to), spatial(from)}, run_rule::longest);
     plan.split = split_activation(plan.nest.rows(), plan.nest.run, function, single_thread);
@@ -169,16 +170,16 @@ bool softmax::apply_fusion() {
 
 int softmax::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *from = input("input"), *to = output("output");
-  IR::gen::Operation call = call_with_parameters(*this, tensors, 0x1200);
+  IR::gen::Operation call = call_with_parameters(*this, tensors, KERNEL_SOFTMAX);
   std::optional<velt_graph_softmax_params> record;
-  if (!any_operand_dynamic(*this)) record = plan_softmax(view_of(*to), view_of(*from), axis);
+  if (!any_operand_dynamic(*this)) record = store_softmax(view_of(*to), view_of(*from), axis);
   if (record) {
     record->log_softmax = log_softmax;
     record->multithreaded = !is_single_threaded(*this);
     record->compute_type = compute_type ? compute_type : to->data_type;
     call.set_parameters(*record);
   } else {
-    call.kernel_id = 0x1201;
+    call.kernel_id = KERNEL_SOFTMAX_DYNAMIC;
     call.set_parameters(velt_graph_softmax_dynamic_params{log_softmax, {}, static_cast<uint32_t>(axis)});
   }
   builder.add_operation(std::move(call));

@@ -28,28 +28,23 @@ bool has_parameters(const Operands& operands, uint64_t count) {
   return true;
 }
 
-bool is_elementwise(VELTActivationFunction function) {
-  const activation_function* row = find_activation_function(function);
-  return row && function != 0 && std::string_view(row->name) != "undefined";
-}
-
 // A slope per channel makes every record one of the channelwise kind.
 bool is_channelwise(const velt_graph_activation_params& record, uint32_t kernel_id) {
-  return kernel_id >= 0x702 || record.function == VELTActivationFunctionPReLUPerChannel;
+  return kernel_id == KERNEL_CHANNELWISE_ACTIVATION || kernel_id == KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC ||
+         record.function == VELTActivationFunctionPReLUPerChannel;
+}
+bool has_known_sizes(uint32_t kernel_id) {
+  return kernel_id == KERNEL_ELEMENTWISE_ACTIVATION || kernel_id == KERNEL_CHANNELWISE_ACTIVATION;
 }
 
 }  // namespace
 
-work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread) {
-  const activation_function* row = find_activation_function(function);
-  return split_elementwise(rows, run, true, single_thread || !row || row->cheap);
-}
-
 bool verify(const velt_graph_activation_params& record, const Operands& operands) {
   if (!same_floating_types(operands) || type_of(operands, operands.output()) != record.data_type) return false;
-  const bool channelwise = is_channelwise(record, operands.op.kernel_id), dynamic = operands.op.kernel_id & 1;
+  const bool channelwise = is_channelwise(record, operands.op.kernel_id),
+             dynamic = !has_known_sizes(operands.op.kernel_id);
   const bool softplus = record.function == VELTActivationFunctionSoftplus;
-  if (!channelwise && !is_elementwise(record.function)) return false;
+  if (!channelwise && !is_graph_activation(record.function)) return false;
   if (channelwise && ((!softplus && record.function != VELTActivationFunctionPReLUPerChannel) ||
                       operands.inputs() < (softplus ? 3u : 2u)))
     return false;
@@ -97,33 +92,33 @@ bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& ope
   return same_floating_types(operands) && operands.output().rank <= max_rank && record.axis < operands.output().rank;
 }
 
-std::optional<velt_graph_softmax_params> plan_softmax(const view& output, const view& input, size_t axis) {
+std::optional<velt_graph_softmax_params> store_softmax(const view& output, const view& input, size_t axis) {
   velt_graph_softmax_params record{};
-  const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
-  const size_t rank = input.rank;
-  loop_nest<2> others;
-  for (size_t d = 0; d < rank; ++d)
-    if (d != axis) others.add(input.size[d], {output.stride[d], input.stride[d]});
-  drop_units(others);
-  if (others.run == 0 || input.size[axis] == 0) return record;
-  sort_by_output(others);
-  merge(others);
-  const bool rows = axis + 1 == rank && input.stride[axis] == 1 && output.stride[axis] == 1;
-  if (rows) {
+  if (element_count(output) == 0) return record;
+  const softmax_plan<2> plan = plan_softmax<2>(std::array{output, input}, 1u << axis);
+  const auto store_outer = [&](size_t size, ptrdiff_t out_stride, ptrdiff_t in_stride) {
+    record.outer_size = size;
+    record.out_outer_stride = static_cast<uint64_t>(out_stride);
+    record.in_outer_stride = static_cast<uint64_t>(in_stride);
+  };
+  const loop_nest<2>& lines = plan.lines;
+  if (takes_rows(output, input, axis)) {
+    if (lines.rank > 0) return std::nullopt;
     record.inner_size = input.size[axis];
-  } else {
-    take_run(others, false);
-    record.inner_size = others.run;
-    record.axis_size = input.size[axis];
-    record.out_axis_stride = u(output.stride[axis]);
-    record.in_axis_stride = u(input.stride[axis]);
+    // A single row has no neighbour; its strides are those of a packed tensor.
+    const auto packed = static_cast<ptrdiff_t>(record.inner_size);
+    if (plan.neighbours == 1) store_outer(1, packed, packed);
+    else store_outer(plan.neighbours, plan.step[0], plan.step[1]);
+    return record;
   }
-  if (others.rank > 1) return std::nullopt;
-  record.outer_size = others.rank ? others.size[0] : 1;
-  // A single row has no neighbour; its strides are those of a packed tensor.
-  const uint64_t alone = rows ? record.inner_size : 0;
-  record.out_outer_stride = others.rank ? u(others.stride[0][0]) : alone;
-  record.in_outer_stride = others.rank ? u(others.stride[1][0]) : alone;
+  record.axis_size = input.size[axis];
+  record.out_axis_stride = static_cast<uint64_t>(output.stride[axis]);
+  record.in_axis_stride = static_cast<uint64_t>(input.stride[axis]);
+  record.inner_size = plan.has_columns() ? plan.neighbours : 1;
+  if (lines.rank > (plan.has_columns() ? 1 : 0)) return std::nullopt;
+  if (!plan.has_columns()) store_outer(plan.neighbours, plan.step[0], plan.step[1]);
+  else if (lines.rank == 0) store_outer(1, 0, 0);
+  else store_outer(lines.size[0], lines.stride[0][0], lines.stride[1][0]);
   return record;
 }
 
@@ -132,17 +127,17 @@ namespace {
 using activation = velt_graph_activation_params;
 
 constexpr kernel_row rows[] = {
-    kernel<activation>(0x700, "KERNEL_ELEMENTWISE_ACTIVATION", 1, 1, execute_elementwise_activation_op,
-                       deduce_same_shape),
-    kernel<activation>(0x701, "KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC", 1, 1, execute_elementwise_activation_dynamic_op,
-                       deduce_same_shape),
-    kernel<activation>(0x702, "KERNEL_CHANNELWISE_ACTIVATION", 1, 2, execute_channelwise_activation_op,
-                       deduce_same_shape),
-    kernel<activation>(0x703, "KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC", 1, 2, execute_channelwise_activation_dynamic_op,
-                       deduce_same_shape),
-    kernel<velt_graph_softmax_params>(0x1200, "KERNEL_SOFTMAX", 1, 1, execute_softmax_op, deduce_same_shape),
-    kernel<velt_graph_softmax_dynamic_params>(0x1201, "KERNEL_SOFTMAX_DYNAMIC", 1, 1, execute_softmax_dynamic_op,
-                                              deduce_same_shape),
+    kernel<activation>(KERNEL_ELEMENTWISE_ACTIVATION, "KERNEL_ELEMENTWISE_ACTIVATION", 1, 1,
+                       execute_elementwise_activation_op, deduce_same_shape),
+    kernel<activation>(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, "KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC", 1, 1,
+                       execute_elementwise_activation_dynamic_op, deduce_same_shape),
+    kernel<activation>(KERNEL_CHANNELWISE_ACTIVATION, "KERNEL_CHANNELWISE_ACTIVATION", 1, 2,
+                       execute_channelwise_activation_op, deduce_same_shape),
+    kernel<activation>(KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC, "KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC", 1, 2,
+                       execute_channelwise_activation_dynamic_op, deduce_same_shape),
+    kernel<velt_graph_softmax_params>(KERNEL_SOFTMAX, "KERNEL_SOFTMAX", 1, 1, execute_softmax_op, deduce_same_shape),
+    kernel<velt_graph_softmax_dynamic_params>(KERNEL_SOFTMAX_DYNAMIC, "KERNEL_SOFTMAX_DYNAMIC", 1, 1,
+                                              execute_softmax_dynamic_op, deduce_same_shape),
 };
 
 }  // namespace

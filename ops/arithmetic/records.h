@@ -61,7 +61,6 @@ template <size_t N> struct stored_plan {
   std::array<bool, N> fixed{};
 
   size_t elements() const { return runs.contig_size * runs.num_contiguous_regions; }
-  bool is_parallel() const { return runs.use_dispatch != 0; }
   bool is_single_run() const { return runs.non_contig_rank == 0 && !runs.use_dispatch; }
   run_plan<N> load() const {
     run_plan<N> plan;
@@ -74,11 +73,6 @@ template <size_t N> struct stored_plan {
     return plan;
   }
 };
-
-template <size_t N, class F> void run_elements(const stored_plan<N>& plan, F&& f) {
-  if (plan.is_single_run()) f(std::array<ptrdiff_t, N>{}, size_t{plan.runs.contig_size});
-  else run_elements(plan.load(), f);
-}
 
 // Whether the runs can be walked. `element_size` and `fixed` per operand.
 template <size_t N>

@@ -1,6 +1,7 @@
 #include "ops/data_movement/concat_op.h"
 
 #include "foundation/target.h"
+#include "graph/compiler/alias_direction.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/static_copy.h"
@@ -130,7 +131,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> concat::constexpr_repl
 
 int concat::alias_kind() const {
   const bool sizes_stay = !output("output")->has_dynamic_shape() || !owner->options()->shape_bounding;
-  return axis == 0 && sizes_stay && can_place_inputs(*this);
+  return axis == 0 && sizes_stay && can_place_inputs(*this) ? into_output : no_sharing;
 }
 
 std::unique_ptr<TensorView> concat::make_alias_view(Tensor* tensor, Tensor* target) {

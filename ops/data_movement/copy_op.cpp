@@ -1,6 +1,7 @@
 #include "ops/data_movement/copy_op.h"
 
 #include "foundation/target.h"
+#include "graph/compiler/alias_direction.h"
 #include "graph/compiler/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
@@ -120,8 +121,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> copy::constexpr_replac
 // --- Sharing memory ------------------------------------------------------------------------------------------------
 
 int copy::alias_kind() const {
-  if (no_alias || is_cast()) return 0;
-  return output("output")->has_dynamic_shape() ? 3 : 2;
+  if (no_alias || is_cast()) return no_sharing;
+  return output("output")->has_dynamic_shape() ? view_of_input : either_way;
 }
 
 // A view shaped like `tensor` over the memory of `target`; the two differ by dimensions of size 1 at most.

@@ -1,6 +1,7 @@
 #include "ops/data_movement/reshape_op.h"
 
 #include "foundation/target.h"
+#include "graph/compiler/alias_direction.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/fill/fill_op.h"
@@ -43,7 +44,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reshape_base::constexp
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------
 
-int reshape_base::alias_kind() const { return output("output")->has_dynamic_shape() ? 3 : 2; }
+int reshape_base::alias_kind() const { return output("output")->has_dynamic_shape() ? view_of_input : either_way; }
 
 std::unique_ptr<TensorView> reshape_base::make_alias_view(Tensor* tensor, Tensor* target) {
   if (tensor->data_size_in_bytes() != target->data_size_in_bytes() || !target->is_contiguous()) return nullptr;

@@ -1,6 +1,7 @@
 #include "ops/data_movement/slice_op.h"
 
 #include "foundation/target.h"
+#include "graph/compiler/alias_direction.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "ops/data_movement/slice_expression_op.h"
@@ -268,9 +269,10 @@ int slice::alias_kind() const {
     const Tensor* root = storage_root(tensor);
     return root->is_function_input || root->is_function_output || tensor->is_constant();
   };
-  if (has_dynamic_bounds() || !all_are(stride, 1) || (is_fixed(from) && is_fixed(to))) return 0;
-  if (is_fixed(to) && from->num_elements() == to->num_elements()) return !to->has_dynamic_shape();
-  return 3;
+  if (has_dynamic_bounds() || !all_are(stride, 1) || (is_fixed(from) && is_fixed(to))) return no_sharing;
+  if (is_fixed(to) && from->num_elements() == to->num_elements())
+    return to->has_dynamic_shape() ? no_sharing : into_output;
+  return view_of_input;
 }
 
 std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* target) {

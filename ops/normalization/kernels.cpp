@@ -4,8 +4,6 @@
 #include "ops/normalization/normalization_exec.h"
 #include "ops/normalization/records.h"
 
-#include <string_view>
-
 namespace velt {
 namespace {
 
@@ -14,8 +12,7 @@ VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tenso
 }
 
 bool is_applicable(const fused_activation& activation) {
-  const activation_function* row = find_activation_function(activation.function);
-  return row && (activation.function == 0 || std::string_view(row->name) != "undefined");
+  return activation.function == VELTActivationFunctionIdentity || is_graph_activation(activation.function);
 }
 
 // Whether operands behind the fixed ones are those of a normalization, all of one type but epsilon.

@@ -10,17 +10,8 @@ namespace velt {
 namespace {
 
 bool is_known(uint32_t function) {
-  switch (function) {
-    case VELTActivationFunctionIdentity: return true;
-    case VELTActivationFunctionGumbel:
-    case VELTActivationFunctionGumbelMax:
-    case VELTActivationFunctionSoftmax:
-    case VELTActivationFunctionLogSoftmax:
-    case VELTActivationFunctionPReLUPerChannel: return false;
-    default:
-      return function < std::size(activation_functions) &&
-             std::string_view(activation_functions[function].name) != "undefined";
-  }
+  return function == VELTActivationFunctionIdentity ||
+         is_graph_activation(static_cast<VELTActivationFunction>(function));
 }
 
 template <class Record> int deduce_recurrent_shape(const ShapeCall& call) {

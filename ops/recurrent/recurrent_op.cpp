@@ -32,9 +32,14 @@ std::string recurrent::to_string() const {
           ", initial_h=" + name_of("initial_h") + ", weight=" + name_of("weight_ih") + "," + name_of("weight_hh") +
           ", bias=" + name_of("bias") + ", direction=" + directions[direction] +
           ", output_sequence=" + (output_sequence ? "true" : "false");
-  if (of != cell::rnn) text += std::string(", recurrent_activation=") + activation_functions[recurrent_activation].name;
-  if (of == cell::lstm) text += std::string(", cell_activation=") + activation_functions[cell_activation].name;
-  return text + ", activation=" + activation_functions[activation].name + ")";
+  const auto add = [&](const char* label, uint32_t function) {
+    text += label;
+    text += activation_functions[function].graph_name;
+  };
+  if (of != cell::rnn) add(", recurrent_activation=", recurrent_activation);
+  if (of == cell::lstm) add(", cell_activation=", cell_activation);
+  add(", activation=", activation);
+  return text + ")";
 }
 
 int recurrent::validate() {

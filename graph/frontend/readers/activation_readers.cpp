@@ -1,4 +1,5 @@
 #include "graph/frontend/readers/readers.h"
+#include "kernels/activation/activation.h"
 #include "ops/activation/activation_op.h"
 
 #include <cmath>
@@ -31,17 +32,14 @@ void read_gelu(Reading<op::elementwise_activation>& reading) {
 
 void read_parameters(Reading<op::elementwise_activation>& reading) {
   switch (reading->function) {
-    case VELTActivationFunctionScaledTanh:
-    case VELTActivationFunctionSigmoidHard:
-    case VELTActivationFunctionClampedReLU:
-    case VELTActivationFunctionLinearWithBias: reading->beta = reading.weight_scalar("beta", 0); [[fallthrough]];
-    case VELTActivationFunctionLeakyReLU:
-    case VELTActivationFunctionELU: reading->alpha = reading.weight_scalar("alpha", 0); return;
     case VELTActivationFunctionSoftplus: reading->alpha = reading->beta = 1; return;
     case VELTActivationFunctionThresholdedReLU: return read_threshold(reading);
     case VELTActivationFunctionGELU: return read_gelu(reading);
-    default: return;
+    default: break;
   }
+  const uint8_t parameters = find_activation_function(reading->function)->parameters;
+  if (parameters > 1) reading->beta = reading.weight_scalar("beta", 0);
+  if (parameters > 0) reading->alpha = reading.weight_scalar("alpha", 0);
 }
 
 }  // namespace

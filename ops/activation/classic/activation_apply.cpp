@@ -1,10 +1,11 @@
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
-#include "kernels/activation/activation.h"
 #include "kernels/random/gumbel.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/activation/classic/softmax_sets.h"
+#include "ops/activation/run_activation.h"
+#include "ops/arithmetic/plan.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,7 +13,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t block = 2048;  // elements that are staged as fp32 at a time
+constexpr size_t block = 2048;  // elements of a gradient that are staged as fp32 at a time
 
 bool is_transcendental(VELTActivationFunction function) { return !find_activation_function(function)->cheap; }
 bool is_gumbel(VELTActivationFunction function) {
@@ -28,19 +29,12 @@ bool is_integer_function(VELTActivationFunction function) {
 
 // The tensor with the batch as its last dimension. False for a layout without a view.
 bool make_operand(VELTNDArrayDescriptor descriptor, const void* data, size_t batch_size, size_t batch_stride,
-                  activation_operand& operand) {
+                  view& tensor) {
   ndarray_fill_default_strides(descriptor);
-  view& tensor = operand.tensor;
   if (element_bytes(descriptor.data_type) == 0 || ndarray_to_canonical(descriptor, tensor) != 0) return false;
   tensor.data = const_cast<void*>(data);
-  operand.values = descriptor;
   if (batch_size > 1) tensor = with_batch(tensor, batch_size, batch_stride);
   return true;
-}
-
-std::byte* address(const activation_operand& operand, ptrdiff_t offset) {
-  return static_cast<std::byte*>(operand.tensor.data) +
-         offset * static_cast<ptrdiff_t>(element_bytes(operand.values.data_type));
 }
 
 // The dimensions of the views that a softmax covers. A mask that names none of them stands for all.
@@ -53,95 +47,60 @@ uint32_t softmax_axes(const activation_layer_parameters& layer, size_t rank) {
   return axes ? axes : all;
 }
 
-// The dimension that the last operand counts becomes the slowest one. Answers its size.
-template <size_t N> size_t put_channels_last(loop_nest<N>& nest) {
+bool has_slopes_by_channel(const activation_layer_parameters& layer) {
+  return layer.activation.function == VELTActivationFunctionPReLUPerChannel;
+}
+// The operand that counts them. Images have them in their third dimension.
+view count_slopes(const activation_layer_parameters& layer, const view& output) {
+  return count_channels(output, has_slopes_by_channel(layer) ? 2 : output.rank);
+}
+
+template <size_t N>
+run_plan<N> plan_runs(const std::array<view, N>& operands, const activation_layer_parameters& layer, size_t threads) {
+  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  plan.split =
+      split_classic({plan.nest.rows(), 1, plan.nest.run, true}, is_transcendental(layer.activation.function), threads);
+  return plan;
+}
+
+// One thread takes all of a channel, in order.
+template <size_t N> void keep_channels_whole(run_plan<N>& plan, bool transcendental, size_t threads) {
+  loop_nest<N>& nest = plan.nest;
+  size_t channels = 1;
   for (size_t k = 0; k < nest.rank; ++k) {
     if (nest.stride[N - 1][k] == 0) continue;
-    const size_t channels = nest.size[k];
+    channels = nest.size[k];
     std::array<ptrdiff_t, N> strides;
     for (size_t i = 0; i < N; ++i) strides[i] = nest.stride[i][k];
     nest.remove(k);
     nest.add(channels, strides);
-    return channels;
+    break;
   }
-  return 1;
+  plan.split = split_classic({channels, nest.rows() / channels, nest.run, false}, transcendental, threads);
 }
 
-// The runs that all operands walk as one piece, the output first. A last operand counts channels: it stands still
-// during a run. With `whole_channels` a thread takes all of a channel, in order.
-template <size_t N>
-run_plan<N + 1> plan_runs(const std::array<activation_operand, N>& operands, const VELTActivation& activation,
-                          size_t threads, bool whole_channels = false) {
-  const bool by_channel = activation.function == VELTActivationFunctionPReLUPerChannel;
-  run_plan<N + 1> plan;
-  loop_nest<N + 1>& nest = plan.nest;
-  const view& out = operands[0].tensor;
-  for (size_t k = 0; k < out.rank; ++k) {
-    std::array<ptrdiff_t, N + 1> strides{};
-    for (size_t i = 0; i < N; ++i) strides[i] = operands[i].tensor.stride[k];
-    strides[N] = by_channel && k == 2 ? 1 : 0;
-    nest.add(out.size[k], strides);
-  }
-  drop_units(nest);
-  sort_by_output(nest);
-  merge(nest);
-  bool continues = nest.rank > 0 && nest.stride[N][0] == 0;
-  for (size_t i = 0; i < N; ++i) continues = continues && nest.stride[i][0] == 1;
-  if (continues) {
-    nest.run = nest.size[0];
-    nest.remove(0);
-  }
-  plan.fixed[N] = true;
-  grouped_rows work{nest.rows(), 1, nest.run, true};
-  if (whole_channels) {
-    const size_t channels = put_channels_last(nest);
-    work = {channels, nest.rows() / channels, nest.run, false};
-  }
-  plan.split = split_classic(work, is_transcendental(activation.function), threads);
-  return plan;
-}
-
-VELTActivation for_channel(const activation_filter& filter, ptrdiff_t channel) {
-  VELTActivation activation = filter.layer.activation;
-  if (activation.function == VELTActivationFunctionPReLUPerChannel) {
-    activation.function = VELTActivationFunctionLeakyReLU;
-    if (filter.channel_slopes) activation.alpha = filter.channel_slopes[channel];
-  }
-  return activation;
-}
+channel_parameters slopes_of(const activation_filter& filter) { return {VELTDataTypeFloat32, filter.channel_slopes}; }
 
 // --- Forward -------------------------------------------------------------------------------------------------
 
-void activate(const VELTActivation& activation, void* out, const VELTNDArrayDescriptor& out_values, const void* in,
-              const VELTNDArrayDescriptor& in_values, size_t n) {
-  if (activation.function == VELTActivationFunctionIdentity) {
-    convert_descriptor_elements(out, out_values, in, in_values, n);
-    return;
-  }
-  if (out_values.data_type == in_values.data_type && is_floating(in_values.data_type))
-    return apply_bias_and_activation(in_values.data_type, out, in, activation, n, 0);
-  const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
-  const size_t in_size = element_bytes(in_values.data_type), out_size = element_bytes(out_values.data_type);
-  alignas(64) float staged[block];
-  for (size_t i = 0; i < n; i += block) {
-    const size_t count = std::min(block, n - i);
-    convert_descriptor_elements(staged, fp32, static_cast<const std::byte*>(in) + i * in_size, in_values, count);
-    apply_bias_and_activation(VELTDataTypeFloat32, staged, staged, activation, count, 0);
-    convert_descriptor_elements(static_cast<std::byte*>(out) + i * out_size, out_values, staged, fp32, count);
-  }
+// Floats of one type are computed as they are.
+bool converts(const activation_layer_parameters& layer) {
+  const VELTDataType type = layer.input_desc.data_type;
+  return layer.activation.function == VELTActivationFunctionIdentity || type != layer.output_desc.data_type ||
+         !is_floating(type);
 }
 
-int apply_softmax(const activation_filter& filter, const std::array<activation_operand, 2>& operands) {
-  return softmax_sets<2>(softmax_axes(filter.layer, operands[0].tensor.rank), operands)
+int apply_softmax(const activation_filter& filter, const std::array<view, 2>& operands) {
+  return softmax_sets<2>(softmax_axes(filter.layer, operands[0].rank), operands)
       .run(filter.parameters, filter.threads(), false, [&](const auto& rows, size_t n) {
         apply_bias_and_activation(VELTDataTypeFloat32, rows[0], rows[1], filter.layer.activation, n, 0);
       });
 }
 
 // Results that are narrower than the input and begin at its place would overwrite sets that are still to come.
-int apply_softmax_to_copy(const activation_filter& filter, std::array<activation_operand, 2> operands) {
-  view& in = operands[1].tensor;
-  const size_t size = element_bytes(operands[1].values.data_type);
+int apply_softmax_to_copy(const activation_filter& filter, std::array<view, 2> operands) {
+  view& in = operands[1];
+  const size_t size = element_bytes(in.data_type);
   const call_memory copy(filter.parameters, spanned_elements(in), size);
   if (!copy.data) return refuse("VELT Activation Apply: failed to allocate memory");
   std::memcpy(copy.data, in.data, *spanned_elements(in) * size);
@@ -205,27 +164,30 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   const bool narrows_in_place = in_place && out_size < in_size;
   // From front to back, nothing is overwritten before it is read.
   const size_t threads = narrows_in_place ? 1 : filter.threads();
+  const bool converted = converts(layer);
+  const activation_elements out{call.out, layer.output_desc.data_type, converted ? &layer.output_desc : nullptr};
+  const activation_elements in{const_cast<void*>(call.in), layer.input_desc.data_type,
+                               converted ? &layer.input_desc : nullptr};
   if (const size_t n = single_run(filter, call);
       n != 0 && !split_classic({1, 1, n, true}, is_transcendental(function), threads).parallel) {
-    activate(layer.activation, call.out, layer.output_desc, call.in, layer.input_desc, n);
+    activate(layer.activation, out, in, n);
     return 0;
   }
 
-  std::array<activation_operand, 2> operands;
+  std::array<view, 2> operands;
   if (!make_operand(layer.output_desc, call.out, call.batch_size, call.out_stride, operands[0]) ||
       !make_operand(layer.input_desc, call.in, call.batch_size, call.in_stride, operands[1]) ||
-      !same_sizes(operands[0].tensor, operands[1].tensor))
+      !same_sizes(operands[0], operands[1]))
     return refuse("VELT Activation Apply: Input and output tensor doesn't match\n");
   if (is_softmax(function))
     return narrows_in_place ? apply_softmax_to_copy(filter, operands) : apply_softmax(filter, operands);
 
-  run_elements(
-      plan_runs(operands, layer.activation, threads),
-      [&](const auto& offset, size_t n) {
-        activate(for_channel(filter, offset[2]), address(operands[0], offset[0]), operands[0].values,
-                 address(operands[1], offset[1]), operands[1].values, n);
-      },
-      threads);
+  if (has_slopes_by_channel(layer)) {
+    const std::array<view, 3> walked{operands[0], operands[1], count_slopes(layer, operands[0])};
+    run_activation(layer.activation, slopes_of(filter), plan_runs(walked, layer, threads), out, in, threads);
+  } else {
+    run_activation(layer.activation, plan_runs(operands, layer, threads), out, in, threads);
+  }
   return 0;
 }
 
@@ -237,7 +199,8 @@ namespace {
 enum { in_delta, out_delta, forward };
 
 struct gradient {
-  std::array<activation_operand, 3> operands;
+  std::array<view, 3> operands;
+  VELTNDArrayDescriptor values[3];   // what their elements mean
   bool forward_is_input;   // else it is the output of the forward call
   bool accumulate;
   double* slope_deltas;    // null, or one for each slope
@@ -252,8 +215,11 @@ bool is_present(const VELTNDArrayDescriptor* delta) { return delta && delta->dat
 // One piece of a run, in blocks where something must be staged or summed.
 void differentiate(const VELTActivation& activation, const gradient& g, const std::array<ptrdiff_t, 4>& offset,
                    size_t n) {
-  const auto type = [&](size_t i) { return g.operands[i].values.data_type; };
-  const bool has_in_delta = g.operands[in_delta].tensor.data;
+  const auto type = [&](size_t i) { return g.operands[i].data_type; };
+  const auto address = [&](size_t k, ptrdiff_t i) {
+    return static_cast<std::byte*>(g.operands[k].data) + i * static_cast<ptrdiff_t>(element_bytes(type(k)));
+  };
+  const bool has_in_delta = g.operands[in_delta].data;
   const bool direct = type(out_delta) == type(forward) && is_floating(type(forward)) &&
                       (!has_in_delta || type(in_delta) == type(forward));
   const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
@@ -263,7 +229,7 @@ void differentiate(const VELTActivation& activation, const gradient& g, const st
     const size_t count = std::min(step, n - i);
     std::byte* data[3] = {};
     for (size_t k = has_in_delta ? in_delta : out_delta; k < 3; ++k)
-      data[k] = address(g.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
+      data[k] = address(k, offset[k] + static_cast<ptrdiff_t>(i));
     activation_backward_operands call;
     float slope_delta = 0;
     if (g.slope_deltas) call.alpha_delta = &slope_delta;
@@ -275,22 +241,22 @@ void differentiate(const VELTActivation& activation, const gradient& g, const st
       g.set_forward(call, data[forward]);
     } else {
       for (const size_t k : {size_t{out_delta}, size_t{forward}})
-        convert_descriptor_elements(staged[k], fp32, data[k], g.operands[k].values, count);
+        convert_descriptor_elements(staged[k], fp32, data[k], g.values[k], count);
       if (has_in_delta && g.accumulate)
-        convert_descriptor_elements(staged[in_delta], fp32, data[in_delta], g.operands[in_delta].values, count);
+        convert_descriptor_elements(staged[in_delta], fp32, data[in_delta], g.values[in_delta], count);
       call.in_delta = has_in_delta ? staged[in_delta] : nullptr;
       call.out_delta = staged[out_delta];
       g.set_forward(call, staged[forward]);
     }
     apply_activation_backward(activation, call, count);
     if (!direct && has_in_delta)
-      convert_descriptor_elements(data[in_delta], g.operands[in_delta].values, staged[in_delta], fp32, count);
-    if (g.slope_deltas) g.slope_deltas[offset[3]] += static_cast<double>(slope_delta);
+      convert_descriptor_elements(data[in_delta], g.values[in_delta], staged[in_delta], fp32, count);
+    if (g.slope_deltas) g.slope_deltas[channel_at(offset[3])] += static_cast<double>(slope_delta);
   }
 }
 
 int softmax_backward(const activation_filter& filter, const gradient& g) {
-  return softmax_sets<3>(softmax_axes(filter.layer, g.operands[0].tensor.rank), g.operands)
+  return softmax_sets<3>(softmax_axes(filter.layer, g.operands[0].rank), g.operands)
       .run(filter.parameters, filter.threads(), g.accumulate, [&](const auto& rows, size_t n) {
         activation_backward_operands call;
         call.in_delta = rows[in_delta];
@@ -333,9 +299,16 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
 int run_gradient(const activation_filter& filter, gradient& g, const VELTNDArrayDescriptor* slope_deltas) {
   const VELTActivation& activation = filter.layer.activation;
   if (is_softmax(activation.function)) return softmax_backward(filter, g);
-  const auto run = [&](const auto& offset, size_t n) { differentiate(for_channel(filter, offset[3]), g, offset, n); };
+  for (size_t i = 0; i < 3; ++i) g.values[i] = values_of(g.operands[i]);
+  const channel_parameters slopes = slopes_of(filter);
+  const auto run = [&](const auto& offset, size_t n) {
+    differentiate(slopes.of(activation, channel_at(offset[3])), g, offset, n);
+  };
+  const std::array<view, 4> walked{g.operands[0], g.operands[1], g.operands[2],
+                                   count_slopes(filter.layer, g.operands[0])};
+  run_plan<4> plan = plan_runs(walked, filter.layer, filter.threads());
   if (!slope_deltas) {
-    run_elements(plan_runs(g.operands, activation, filter.threads()), run, filter.threads());
+    run_elements(plan, run, filter.threads());
     return 0;
   }
   const call_memory sums(filter.parameters, slope_deltas->size[0], sizeof(double));
@@ -343,7 +316,8 @@ int run_gradient(const activation_filter& filter, gradient& g, const VELTNDArray
   g.slope_deltas = static_cast<double*>(sums.data);
   std::fill_n(g.slope_deltas, slope_deltas->size[0], 0.0);
   const size_t threads = filter.channel_slopes ? filter.threads() : 1;
-  run_pieces(plan_runs(g.operands, activation, threads, true), run, threads);
+  keep_channels_whole(plan, is_transcendental(activation.function), threads);
+  run_pieces(plan, run, threads);
   store_slope_deltas(*slope_deltas, g.slope_deltas);
   return 0;
 }
@@ -377,21 +351,21 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
       is_softmax(layer.activation.function) || (layer.input_desc.data_type != VELTDataTypeFloat32 &&
                                                 layer.output_desc.data_type == VELTDataTypeFloat32);
   const bool uses_input = call.in && (needs_input || !call.out || !prefers_output);
-  gradient g{{}, uses_input, accumulates(deltas.in_delta), nullptr};
+  gradient g{{}, {}, uses_input, accumulates(deltas.in_delta), nullptr};
   const auto operand = [&](size_t i, const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
     return make_operand(descriptor, data, call.batch_size, stride, g.operands[i]);
   };
-  activation_operand in, out;
+  view in, out;
   if (!make_operand(layer.input_desc, call.in, call.batch_size, call.in_stride, in) ||
       !make_operand(layer.output_desc, call.out, call.batch_size, call.out_stride, out) ||
-      !same_sizes(in.tensor, out.tensor))
+      !same_sizes(in, out))
     return refuse("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
   g.operands[forward] = uses_input ? in : out;
   if (has_in_delta && (!operand(in_delta, *deltas.in_delta, deltas.in_delta->data, deltas.in_delta_stride) ||
-                       !same_sizes(g.operands[in_delta].tensor, in.tensor)))
+                       !same_sizes(g.operands[in_delta], in)))
     return refuse("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
   if (!operand(out_delta, *deltas.out_delta, deltas.out_delta->data, deltas.out_delta_stride) ||
-      !same_sizes(g.operands[out_delta].tensor, in.tensor))
+      !same_sizes(g.operands[out_delta], in))
     return refuse("VELT Activation Apply Backward: Out Delta tensor doesn't match\n");
   if (slopes && !check_slope_deltas(filter, *slopes)) return -1;
   if (is_integer_function(layer.activation.function) || is_gumbel(layer.activation.function)) {
@@ -400,7 +374,7 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
   }
   if (!has_in_delta) {
     g.operands[in_delta] = g.operands[out_delta];
-    g.operands[in_delta].tensor.data = nullptr;
+    g.operands[in_delta].data = nullptr;
   }
   return run_gradient(filter, g, slopes);
 }

@@ -4,8 +4,8 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
-#include "foundation/loop_nest.h"
 #include "kernels/activation/activation.h"
+#include "ops/arithmetic/plan.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,13 +46,8 @@ size_t count_packed(const activation_layer_parameters& layer) {
           ndarray_to_canonical(layer.input_desc, in) != 0 || ndarray_to_canonical(layer.output_desc, out) != 0)
         return 0;
   }
-  loop_nest<2> nest;
-  for (size_t k = 0; k < out.rank; ++k) nest.add(out.size[k], {out.stride[k], in.stride[k]});
-  drop_units(nest);
-  sort_by_output(nest);
-  merge(nest);
-  take_run(nest, false);
-  return nest.rank == 0 ? nest.run : 0;
+  const run_plan<2> plan = plan_elementwise<2>(std::array{out, in}, run_rule::longest);
+  return plan.nest.rank == 0 ? plan.nest.run : 0;
 }
 
 // Fills a record whose memory is there. False, with a message and nothing allocated.

@@ -1,9 +1,10 @@
 #include "ops/activation/classic/activation_tensor.h"
 
 #include "foundation/layout.h"
-#include "kernels/activation/activation.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/activation/classic/softmax_sets.h"
+#include "ops/activation/run_activation.h"
+#include "ops/arithmetic/plan.h"
 
 namespace velt {
 namespace {
@@ -15,14 +16,14 @@ VELTActivation without_channels(VELTActivation activation) {
   return activation;
 }
 
-// Calls f(offset, count) for contiguous pieces, on as many threads as they are worth.
-template <class F>
-void for_each_stretch(const VELTActivation& activation, const view& tensor, size_t threads, F&& f) {
-  run_plan<1> plan{canonical_split_contiguous(tensor), {}, {}};
-  const activation_function* const function = find_activation_function(activation.function);
-  plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, !function->cheap, threads);
-  run_elements(
-      plan, [&](const auto& offset, size_t n) { f(offset[0], n); }, threads);
+// The runs of tensors that all look like this one.
+template <size_t N> run_plan<N> plan_runs(const view& tensor, const VELTActivation& activation, size_t threads) {
+  std::array<view, N> operands;
+  operands.fill(tensor);
+  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  const bool transcendental = !find_activation_function(activation.function)->cheap;
+  plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, transcendental, threads);
+  return plan;
 }
 
 // --- Softmax -------------------------------------------------------------------------------------------------
@@ -34,10 +35,9 @@ uint32_t default_axes(VELTDataLayout layout, const view& tensor) {
   return is_first_major ? 1u << (layout_rank(layout) - 1) : 1u;
 }
 
-activation_operand operand_of(const view& tensor, const void* data) {
-  activation_operand operand{tensor, elements_of_type(tensor.data_type)};
-  operand.tensor.data = const_cast<void*>(data);
-  return operand;
+view with_data(view tensor, const void* data) {
+  tensor.data = const_cast<void*>(data);
+  return tensor;
 }
 
 }  // namespace
@@ -64,25 +64,24 @@ bool is_elementwise_activation(const VELTActivation& activation) {
 int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, const view& output,
                            const filter_parameters& parameters) {
   const VELTActivation activation = without_channels(given);
+  const size_t threads = thread_count_of(parameters);
   if (is_softmax(activation.function))
-    return softmax_sets<1>(default_axes(layout, output), {operand_of(output, output.data)})
-        .run(parameters, thread_count_of(parameters), true, [&](const auto& rows, size_t n) {
+    return softmax_sets<1>(default_axes(layout, output), {output})
+        .run(parameters, threads, true, [&](const auto& rows, size_t n) {
           apply_bias_and_activation(VELTDataTypeFloat32, rows[0], rows[0], activation, n, 0);
         });
-  const ptrdiff_t size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
-  for_each_stretch(activation, output, thread_count_of(parameters), [&](ptrdiff_t offset, size_t n) {
-    std::byte* const data = static_cast<std::byte*>(output.data) + offset * size;
-    apply_bias_and_activation(output.data_type, data, data, activation, n, 0);
-  });
+  const activation_elements elements{output.data, output.data_type};
+  run_activation(activation, plan_runs<2>(output, activation, threads), elements, elements, threads);
   return 0;
 }
 
 int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                                     const void* out_delta, void* in_delta, const filter_parameters& parameters) {
+  const size_t threads = thread_count_of(parameters);
   if (is_softmax(activation.function))
-    return softmax_sets<3>(default_axes(layout, output), {operand_of(output, in_delta), operand_of(output, out_delta),
-                                                          operand_of(output, output.data)})
-        .run(parameters, thread_count_of(parameters), false, [&](const auto& rows, size_t n) {
+    return softmax_sets<3>(default_axes(layout, output),
+                           {with_data(output, in_delta), with_data(output, out_delta), output})
+        .run(parameters, threads, false, [&](const auto& rows, size_t n) {
           activation_backward_operands operands;
           operands.in_delta = rows[0];
           operands.out_delta = rows[1];
@@ -90,14 +89,18 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
           apply_activation_backward(activation, operands, n);
         });
   const ptrdiff_t size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
-  for_each_stretch(activation, output, thread_count_of(parameters), [&](ptrdiff_t offset, size_t n) {
-    activation_backward_operands operands;
-    operands.data_type = operands.in_delta_type = output.data_type;
-    operands.out = static_cast<const std::byte*>(output.data) + offset * size;
-    operands.out_delta = static_cast<const std::byte*>(out_delta) + offset * size;
-    operands.in_delta = static_cast<std::byte*>(in_delta) + offset * size;
-    apply_activation_backward(activation, operands, n);
-  });
+  run_elements(
+      plan_runs<1>(output, activation, threads),
+      [&](const auto& first, size_t n) {
+        const ptrdiff_t offset = first[0] * size;
+        activation_backward_operands operands;
+        operands.data_type = operands.in_delta_type = output.data_type;
+        operands.out = static_cast<const std::byte*>(output.data) + offset;
+        operands.out_delta = static_cast<const std::byte*>(out_delta) + offset;
+        operands.in_delta = static_cast<std::byte*>(in_delta) + offset;
+        apply_activation_backward(activation, operands, n);
+      },
+      threads);
   return 0;
 }
 

@@ -1,4 +1,5 @@
 #include "graph/compiler/passes.h"
+#include "graph/compiler/alias_direction.h"
 #include "tests/support/graph_interpreter.h"
 
 #include <gmock/gmock.h>
@@ -20,7 +21,7 @@ std::string listing(const Subgraph& block) {
 class joining : public plain_op {
  public:
   joining() : plain_op("join") {}
-  int alias_kind() const override { return 1; }
+  int alias_kind() const override { return into_output; }
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
     auto view = TensorView::make_view_of(*tensor, target);
     for (const auto& [name, input] : inputs()) {
@@ -40,7 +41,7 @@ class joining : public plain_op {
 class taking : public plain_op {
  public:
   taking() : plain_op("take") {}
-  int alias_kind() const override { return 3; }
+  int alias_kind() const override { return view_of_input; }
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
     auto view = TensorView::make_view_of(*tensor, target);
     view->byte_offset += uint64_t(target->data_size_in_bytes() - tensor->data_size_in_bytes());
@@ -308,7 +309,7 @@ TEST(Sharing, ArrangingOperationsDisappear) {
 class shaping : public plain_op {
  public:
   shaping() : plain_op("shape") {}
-  int alias_kind() const override { return 3; }
+  int alias_kind() const override { return view_of_input; }
   TensorSet shape_input_names() const override { return {input("input1")}; }
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
     return TensorView::make_view_of(*tensor, target);

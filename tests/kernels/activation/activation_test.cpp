@@ -293,7 +293,7 @@ TEST(Activation, DependsOnNothingButItsInputs) {
     v = std::ldexp(static_cast<float>(static_cast<int32_t>(random())), -static_cast<int>(random() % 10) - 24);
   values[3] = nan, values[11] = inf, values[20] = -inf, values[33] = -0.0f, values[40] = 1e-40f;
   for (size_t type = 0; type < activation_types; ++type)
-    for (int code = 0; code < activation_function_count; ++code) {
+    for (size_t code = 0; code < activation_function_count; ++code) {
       if (!sse::activations[type][code]) continue;
       for (float bias : {0.0f, 0.25f}) {
         elements x(type, values), expected(type, values);
@@ -323,7 +323,7 @@ TEST(Activation, DriversDispatchAndRefuse) {
   };
   apply(VELTActivationFunctionIdentity, 0);
   for (const int code : {int{VELTActivationFunctionGumbel}, int{VELTActivationFunctionGumbelMax},
-                         int{VELTActivationFunctionPReLUPerChannel}, activation_function_count, -1})
+                         int{VELTActivationFunctionPReLUPerChannel}, int{activation_function_count}, -1})
     apply(code, 1);
   apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, {VELTActivationFunctionHardSwish, 0, 0, {}}, 8, 1);
   EXPECT_EQ(y, std::vector<float>(8, 9));
@@ -439,7 +439,8 @@ double exact(const VELTActivation& f, double v) {
 }
 
 TEST(ActivationGradients, AreTheSlopesOfTheirFunctions) {
-  for (int code = 0; code < activation_function_count; ++code) {
+  for (const activation_function& function : activation_functions) {
+    const VELTActivationFunction code = function.code;
     if (!sse::activations[0][static_cast<size_t>(code)]) continue;
     const bool is_gelu = code == VELTActivationFunctionGELUApproxTanh;
     const VELTActivation f{code, is_gelu ? 0.7978846f : 0.625f, is_gelu ? 0.044715f : 1.25f, {}};
@@ -555,7 +556,8 @@ TEST(ActivationGradients, OfSlopesAndEdges) {
   EXPECT_TRUE(activation_backward_needs_input({VELTActivationFunctionELU, -1, 0, {}}, false));
   EXPECT_FALSE(activation_backward_needs_input({VELTActivationFunctionELU, 1, 0, {}}, false));
   EXPECT_EQ(log.take(), "");
-  for (const int code : {int{VELTActivationFunctionGumbel}, int{VELTActivationFunctionPReLUPerChannel}, 36}) {
+  for (const int code : {int{VELTActivationFunctionGumbel}, int{VELTActivationFunctionPReLUPerChannel},
+                         int{activation_function_count}}) {
     apply_activation_backward({code, 0, 0, {}}, o, 3);
     EXPECT_EQ(log.take(), "VELT Apply Activation Backward: unsupported activation backward");
   }

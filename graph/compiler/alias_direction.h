@@ -1,0 +1,13 @@
+// What `Operation::alias_kind` answers: how the operands of an operation may share memory.
+#pragma once
+
+namespace velt::graph_compiler {
+
+enum alias_direction : int {
+  no_sharing,
+  into_output,     // inputs lie in the output
+  either_way,
+  view_of_input    // the output lies in its input
+};
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,80 @@
+#include "ops/activation/run_activation.h"
+
+#include "kernels/conversion/descriptor_conversion.h"
+#include "kernels/data_movement/streaming.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+float element_as_float(const void* data, VELTDataType type, size_t i) {
+  switch (type) {
+    case VELTDataTypeFloat32: return static_cast<const float*>(data)[i];
+    case VELTDataTypeBFloat16: return to_float(static_cast<const bf16*>(data)[i]);
+    default: return to_float(static_cast<const half*>(data)[i]);
+  }
+}
+
+}  // namespace
+
+work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread) {
+  const activation_function* row = find_activation_function(function);
+  return split_elementwise(rows, run, true, single_thread || !row || row->cheap);
+}
+
+// In blocks, which are fp32 while they are computed.
+void activate_converted(const VELTActivation& activation, const activation_elements& out,
+                        const activation_elements& in, size_t n) {
+  if (activation.function == VELTActivationFunctionIdentity) {
+    convert_descriptor_elements(out.data, *out.values, in.data, *in.values, n);
+    return;
+  }
+  constexpr size_t block = 2048;
+  const VELTNDArrayDescriptor fp32 = elements_of_type(VELTDataTypeFloat32);
+  alignas(64) float staged[block];
+  for (size_t i = 0; i < n; i += block) {
+    const size_t count = std::min(block, n - i);
+    convert_descriptor_elements(staged, fp32, in.from(static_cast<ptrdiff_t>(i)).data, *in.values, count);
+    apply_bias_and_activation(VELTDataTypeFloat32, staged, staged, activation, count, 0);
+    convert_descriptor_elements(out.from(static_cast<ptrdiff_t>(i)).data, *out.values, staged, fp32, count);
+  }
+}
+
+VELTActivation channel_parameters::of(VELTActivation activation, size_t channel) const {
+  if (activation.function == VELTActivationFunctionPReLUPerChannel)
+    activation.function = VELTActivationFunctionLeakyReLU;
+  if (alpha) activation.alpha = element_as_float(alpha, type, channel);
+  if (beta) activation.beta = element_as_float(beta, type, channel);
+  return activation;
+}
+
+void run_activation(const VELTActivation& activation, const run_plan<2>& plan, const activation_elements& out,
+                    const activation_elements& in, size_t threads) {
+  const size_t size = element_bytes(out.type);
+  const bool streams = !out.values && out.data != in.data &&      // results in place are in a cache already
+                       leaves_caches(plan.elements() * size, plan.is_parallel() ? threads : 1);
+  if (plan.nest.rank == 0 && !plan.is_parallel() && !streams) return activate(activation, out, in, plan.nest.run);
+  run_elements(
+      plan,
+      [&](const auto& offset, size_t n) {
+        const activation_elements to = out.from(offset[0]), from = in.from(offset[1]);
+        if (!streams) return activate(activation, to, from, n);
+        stream_elements(to.data, size, n, [&](void* results, size_t first, size_t count) {
+          activate(activation, {results, to.type}, from.from(static_cast<ptrdiff_t>(first)), count);
+        });
+      },
+      threads);
+}
+
+void run_activation(const VELTActivation& activation, const channel_parameters& parameters, const run_plan<3>& plan,
+                    const activation_elements& out, const activation_elements& in, size_t threads) {
+  run_elements(
+      plan,
+      [&](const auto& offset, size_t n) {
+        activate(parameters.of(activation, channel_at(offset[2])), out.from(offset[0]), in.from(offset[1]), n);
+      },
+      threads);
+}
+
+}  // namespace velt

@@ -1,0 +1,72 @@
+// The one runner of activations, for graphs and classic layers. Plans come from `plan_elementwise`: every element is
+// computed on its own, in the same way in runs of any length.
+//
+//   run_plan<2> plan = plan_elementwise<2>(std::array{y, x}, run_rule::longest);
+//   plan.split = split_activation(plan.nest.rows(), plan.nest.run, relu.function, false);
+//   run_activation(relu, plan, {y.data, y.data_type}, {x.data, x.data_type});
+#pragma once
+
+#include "foundation/element.h"
+#include "foundation/view.h"
+#include "foundation/work_split.h"
+#include "kernels/activation/activation.h"
+
+namespace velt {
+
+// Transcendental functions are cut into pieces of about 65536 elements, the others never.
+work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread);
+
+// Where an operand begins, and what its elements are.
+struct activation_elements {
+  void* data;
+  VELTDataType type;
+  const VELTNDArrayDescriptor* values = nullptr;  // scale, bias and table; null on both sides between equal floats
+
+  activation_elements from(ptrdiff_t i) const {
+    return {static_cast<std::byte*>(data) + i * static_cast<ptrdiff_t>(element_bytes(type)), type, values};
+  }
+};
+
+// out[i] = f(in[i]) for i < n, also between elements of different types.
+void activate_converted(const VELTActivation& activation, const activation_elements& out,
+                        const activation_elements& in, size_t n);
+inline void activate(const VELTActivation& activation, const activation_elements& out, const activation_elements& in,
+                     size_t n) {
+  if (in.values) activate_converted(activation, out, in, n);
+  else apply_bias_and_activation(in.type, out.data, in.data, activation, n, 0);
+}
+
+// --- Parameters for each channel -----------------------------------------------------------------------------
+
+// Floating-point elements, one for each channel, that take the place of alpha and beta. Null: they stay.
+struct channel_parameters {
+  VELTDataType type = VELTDataTypeFloat32;
+  const void *alpha = nullptr, *beta = nullptr;
+
+  VELTActivation of(VELTActivation activation, size_t channel) const;
+};
+
+// The last operand of a plan whose runs each lie in one channel. It walks in steps of 2, since a stride of 1 would let
+// a run cross channels: half its offset is the number of the channel.
+constexpr ptrdiff_t channel_step = 2;
+// For the dimension that counts channels; for none, everything is channel 0.
+inline view count_channels(const view& output, size_t dimension) {
+  view counter;
+  counter.rank = output.rank;
+  std::copy_n(output.size, output.rank, counter.size);
+  if (dimension < output.rank) counter.stride[dimension] = channel_step;
+  return counter;
+}
+constexpr size_t channel_at(ptrdiff_t offset) { return static_cast<size_t>(offset / channel_step); }
+
+// --- The runner ----------------------------------------------------------------------------------------------
+
+// The plan has two operands. On at most `threads` threads, or as many as there are.
+void run_activation(const VELTActivation& activation, const run_plan<2>& plan, const activation_elements& out,
+                    const activation_elements& in, size_t threads = 0);
+
+// The same with a third operand that counts channels.
+void run_activation(const VELTActivation& activation, const channel_parameters& parameters, const run_plan<3>& plan,
+                    const activation_elements& out, const activation_elements& in, size_t threads = 0);
+
+}  // namespace velt
