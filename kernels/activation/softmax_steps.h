@@ -5,6 +5,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/math.h"
+#include "kernels/simd/rounded.h"
 
 #include <algorithm>
 
@@ -18,12 +19,6 @@ template <class V, class F> void each_lanes(const V& x, F f) {
     each_lanes(x.lower(), f);
     each_lanes(x.upper(), f);
   }
-}
-
-template <class E, class V> V rounded(V x) {
-  if constexpr (std::is_same_v<E, f32>) return x;
-  else if constexpr (std::is_same_v<V, lanes>) return E::round(x);
-  else return {rounded<E>(x.lower()), rounded<E>(x.upper())};
 }
 
 inline float largest_of(lanes x) {

@@ -1,20 +1,29 @@
 #include "kernels/attention/attention_kernels.h"
 
 #include "kernels/simd/each_block.h"
+#include "kernels/simd/rounded.h"
 #include "kernels/simd/shuffle.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
+// -1 for the first of each pair of lanes, else 1: it changes signs only.
+template <class V> V first_of_pairs() {
+  if constexpr (std::is_same_v<V, lanes>) {
+    constexpr float signs[8] = {-1, 1, -1, 1, -1, 1, -1, 1};
+    return lanes::load(signs);
+  } else {
+    return {first_of_pairs<typename V::part>(), first_of_pairs<typename V::part>()};
+  }
+}
+
 template <class E>
 void rotate(typename E::type* out, const typename E::type* x, const typename E::type* cos,
             const typename E::type* sin, size_t n) {
-  constexpr float first_of_each_pair[8] = {-0.0f, 0, -0.0f, 0, -0.0f, 0, -0.0f, 0};
-  const lanes sign = lanes::load(first_of_each_pair);
-  const auto turned = [=](lanes value, lanes c, lanes s) {
-    return E::round(value * c) + E::round((swap_neighbours(value) ^ sign) * s);
+  const auto turned = []<class V>(V value, V c, V s) {
+    return rounded<E>(value * c) + rounded<E>(swap_neighbours(value) * s * first_of_pairs<V>());
   };
-  each_block<E>(out, n, turned, run<E>{x}, run<E>{cos}, run<E>{sin});
+  each_several_blocks<E>(out, n, turned, run<E>{x}, run<E>{cos}, run<E>{sin});
 }
 
 template <class E>

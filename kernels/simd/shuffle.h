@@ -1,7 +1,7 @@
 // Movements and sums across lanes: what products and transpositions need beside the plain arithmetic.
 #pragma once
 
-#include "kernels/simd/lanes.h"
+#include "kernels/simd/twice.h"
 
 namespace velt::VELT_ISA {
 
@@ -72,6 +72,13 @@ inline void transpose(lanes (&r)[8]) {
   }
 }
 
+#endif
+
+template <class V> inline twice<V> swap_neighbours(twice<V> x) {
+  return {swap_neighbours(x.lower()), swap_neighbours(x.upper())};
+}
+#ifdef __AVX512F__
+inline lane_pair swap_neighbours(lane_pair a) { return _mm512_permute_ps(a.v, 0xb1); }
 #endif
 
 }  // namespace velt::VELT_ISA

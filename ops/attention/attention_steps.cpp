@@ -13,6 +13,11 @@ namespace {
 
 constexpr uint64_t least_scores = 1 << 18;               // bytes: smaller ones stay in the caches anyway
 
+bool is_binary(uint32_t kernel) {
+  return kernel == KERNEL_ARITHMETIC_BINARY || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
+}
+bool is_softmax(uint32_t kernel) { return kernel == 0x1200 || kernel == 0x1201; }
+
 bool is_packed(const view& v) {
   ptrdiff_t stride = 1;
   for (size_t d = v.rank; d-- > 0; stride *= static_cast<ptrdiff_t>(v.size[d]))
@@ -26,8 +31,6 @@ class steps_reader {
       : context_(context), operations_(operations) {}
 
   bool read(attention_steps& steps) {
-    const uint32_t second = operations_[1].kernel_id;    // mostly nothing more needs to be looked at
-    if (!is_binary(second) && !is_softmax(second)) return false;
     const auto scores = find_product(context_, operations_[0]);
     if (!scores || scores->rows < 8 || scores->inner == 0 || !follow(operand(operations_[0], 0))) return false;
     steps.scores = *scores;
@@ -58,11 +61,6 @@ class steps_reader {
   using tensor = const IR::SerializedTensor*;
 
   tensor operand(const IR::SerializedOperationV3& op, size_t i) const { return &get_op_tensor(context_, op, i); }
-
-  static bool is_binary(uint32_t kernel) {
-    return kernel == KERNEL_ARITHMETIC_BINARY || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
-  }
-  static bool is_softmax(uint32_t kernel) { return kernel == 0x1200 || kernel == 0x1201; }
 
   // Results that only the next operation may know.
   bool follow(tensor result) {
@@ -156,9 +154,15 @@ class steps_reader {
 
 }  // namespace
 
+bool may_be_attention(std::span<const IR::SerializedOperationV3> operations) {
+  size_t next = 1;
+  while (next < std::min<size_t>(3, operations.size()) && is_binary(operations[next].kernel_id)) ++next;
+  return next + 1 < operations.size() && is_softmax(operations[next].kernel_id);
+}
+
 bool read_steps(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
                 attention_steps& steps) {
-  return operations.size() >= 3 && steps_reader(context, operations).read(steps);
+  return steps_reader(context, operations).read(steps);
 }
 
 std::vector<attention_head> list_heads(const attention_steps& s) {

@@ -17,7 +17,10 @@ struct attention_steps {
   size_t operations = 0;
 };
 
-// Whether these operations begin with such steps, and nobody else looks at what lies between them.
+// Whether a softmax follows in time. Nearly all products are told apart by this, and cost no more.
+bool may_be_attention(std::span<const IR::SerializedOperationV3> operations);
+
+// Whether such operations begin with all steps, and nobody else looks at what lies between them.
 bool read_steps(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
                 attention_steps& steps);
 

@@ -64,20 +64,24 @@ bool check_term(const multihead_attention_filter& f, size_t batch_size, const vi
 class forward_pass {
  public:
   forward_pass(const multihead_attention_filter& f, const attention_call& call, const view& term, const view& key_mask,
-               const attention_cache& cache)
+               const attention_cache& cache, const caller_memory& workspace)
       : f_(f),
         call_(call),
         term_(term),
         key_mask_(key_mask),
         cache_(cache),
         threads_(thread_count_of(f.parameters)),
-        items_(std::min(call.batch_size, threads_)),
         height_(f.dropout ? f.target_length : std::min(f.target_length, queries_at_once)),
+        items_(std::min(call.batch_size, (4 * threads_ - 1) / (f.heads * pieces()) + 1)),
         scores_bytes_(align_up(height_ * f.all_keys() * element_bytes(f.score_type), size_t{64})),
-        memory_(f.parameters, 1, layout_memory()) {}
+        bytes_(layout_memory()),
+        has_room_(workspace.data && *workspace.size >= bytes_ + 63),
+        memory_(f.parameters, has_room_ ? 0 : 1, bytes_),
+        data_(reinterpret_cast<std::byte*>(
+            align_up(reinterpret_cast<uintptr_t>(has_room_ ? workspace.data : memory_.data), uintptr_t{64}))) {}
 
   int run() {
-    if (!memory_.data) return -1;
+    if (!data_) return -1;
     for (first_ = 0; first_ < call_.batch_size; first_ += items_) {
       count_ = std::min(items_, call_.batch_size - first_);
       if (const int status = compute_items(); status != 0) return status;
@@ -88,6 +92,8 @@ class forward_pass {
   }
 
  private:
+  size_t pieces() const { return (f_.target_length - 1) / height_ + 1; }  // of a head's queries
+
   // Places for some items at a time, where the cache has none, and scores for every thread.
   size_t layout_memory() {
     size_t size = threads_ * scores_bytes_;
@@ -102,7 +108,7 @@ class forward_pass {
   std::byte* at(attention_slot slot, size_t item) const {
     const size_t bytes = f_.slot_bytes(slot);
     return cache_.place[slot] ? cache_.place[slot] + (first_ + item) * bytes
-                              : static_cast<std::byte*>(memory_.data) + own_[slot] + item * bytes;
+                              : data_ + own_[slot] + item * bytes;
   }
   ptrdiff_t item_stride(attention_slot slot) const {
     return static_cast<ptrdiff_t>(f_.slot_bytes(slot) / element_bytes(f_.slot_type(slot)));
@@ -123,11 +129,10 @@ class forward_pass {
     add_positions(projected_keys, f_.key_extra, f_.key.columns());
     add_positions(projected_values, f_.value_extra, f_.value.columns());
 
-    const size_t pieces = (f_.target_length - 1) / height_ + 1;
     std::atomic<int> attended = 0;
-    parallel_apply(count_ * f_.heads * pieces, threads_, [&](size_t i, size_t worker) {
-      const size_t begin = i % pieces * height_;
-      if (attend(i / pieces / f_.heads, i / pieces % f_.heads,
+    parallel_apply(count_ * f_.heads * pieces(), threads_, [&](size_t i, size_t worker) {
+      const size_t begin = i % pieces() * height_, head = i / pieces();
+      if (attend(head / f_.heads, head % f_.heads,
                  {begin, std::min(begin + height_, f_.target_length)}, worker) != 0)
         attended = -1;
     });
@@ -177,7 +182,7 @@ class forward_pass {
       return m;
     };
     const view values = head_matrix(projected_values, item, head, keys, f_.value.columns());
-    const view own = matrix_at(static_cast<std::byte*>(memory_.data) + worker * scores_bytes_, f_.score_type, n, keys,
+    const view own = matrix_at(data_ + worker * scores_bytes_, f_.score_type, n, keys,
                                1, static_cast<ptrdiff_t>(height_));
     const view scores = cache_.place[attention_weights]
                             ? rows_of(head_matrix(attention_weights, item, head, f_.target_length, keys))
@@ -294,11 +299,14 @@ class forward_pass {
   const attention_call& call_;
   const view &term_, &key_mask_;
   const attention_cache& cache_;
-  const size_t threads_, items_;             // items that are computed at a time
-  const size_t height_;                      // queries of one piece
+  const size_t threads_;
+  const size_t height_, items_;              // queries of one piece, and items that are computed at a time
   const size_t scores_bytes_;
   std::array<size_t, attention_slots> own_{};
+  const size_t bytes_;
+  const bool has_room_;                      // in the caller's workspace
   const call_memory memory_;
+  std::byte* const data_;
   size_t first_ = 0, count_ = 0;             // the items at hand
 };
 
@@ -337,7 +345,7 @@ int multihead_attention_filter_apply(const multihead_attention_filter& f, const 
   if (call.batch_size == 0) return 0;
   if (!call.query.data || !call.key.data || !call.value.data || !call.output.data)
     return refuse_with_errno("VELT Multihead Attention Apply: inputs and output must not be NULL");
-  return forward_pass(f, call, term, key_mask, cache).run();
+  return forward_pass(f, call, term, key_mask, cache, workspace).run();
 }
 
 }  // namespace velt
