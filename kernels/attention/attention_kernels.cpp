@@ -1,6 +1,6 @@
 #include "kernels/attention/attention_kernels.h"
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/bounded.h"
 #include "kernels/simd/rounded.h"
 #include "kernels/simd/shuffle.h"
 
@@ -26,25 +26,31 @@ void rotate(typename E::type* out, const typename E::type* x, const typename E::
   each_several_blocks<E>(out, n, turned, run<E>{x}, run<E>{cos}, run<E>{sin});
 }
 
+// As many queries as V has lanes or, for `lanes`, fewer.
+template <class E, class V>
+void gradient_of(float* delta, size_t delta_step, const typename E::type* y, size_t y_step, size_t keys, size_t n) {
+  const auto load = [&]<class Element>(const typename Element::type* from, Element) {
+    if constexpr (std::is_same_v<V, lanes>)
+      if (n < 8) return run<Element>{from}.load(0, n);
+    return load_blocks<V>(run<Element>{from}, 0);
+  };
+  V sum(0.0f);
+  for (size_t k = 0; k < keys; ++k) sum = sum + load(y + k * y_step, E()) * load(delta + k * delta_step, f32());
+  for (size_t k = 0; k < keys; ++k) {
+    float* const to = delta + k * delta_step;
+    store_first<f32>(to, load(y + k * y_step, E()) * (load(to, f32()) - sum), static_cast<int64_t>(n));
+  }
+}
+
 template <class E>
 void softmax_gradient(float* delta, size_t delta_step, const void* y, size_t y_step, size_t keys, size_t queries) {
+  constexpr size_t several = lanes_of<several_lanes>;
   const auto* const weights = static_cast<const typename E::type*>(y);
-  for (size_t first = 0; first < queries; first += 8) {
-    const size_t n = std::min<size_t>(8, queries - first);
-    const auto load = [&]<class Element>(const run<Element>& in) {
-      return n == 8 ? in.load(first) : in.load(first, n);
-    };
-    lanes sum(0.0f);
-    for (size_t k = 0; k < keys; ++k)
-      sum = sum + load(run<E>{weights + k * y_step}) * load(run<f32>{delta + k * delta_step});
-    for (size_t k = 0; k < keys; ++k) {
-      float* const to = delta + k * delta_step;
-      const lanes result = load(run<E>{weights + k * y_step}) * (load(run<f32>{to}) - sum);
-      float raw[8];
-      result.store(raw);
-      std::copy_n(raw, n, to + first);
-    }
-  }
+  size_t q = 0;
+  for (; queries - q >= several; q += several)
+    gradient_of<E, several_lanes>(delta + q, delta_step, weights + q, y_step, keys, several);
+  for (; q < queries; q += 8)
+    gradient_of<E, lanes>(delta + q, delta_step, weights + q, y_step, keys, std::min<size_t>(8, queries - q));
 }
 
 }  // namespace
