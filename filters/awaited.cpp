@@ -14,7 +14,6 @@ static void* no_filter() { return refuse<void*>("Invalid filter", nullptr); }
 
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 
-decltype(VELTFilterCreateConvolutionLayer) VELTFilterCreateConvolutionLayer [[gnu::alias("no_filter")]];
 
 decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("no_call")]];
 decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsifySparseCOO [[gnu::alias("no_call")]];

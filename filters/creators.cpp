@@ -128,6 +128,11 @@ VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, c
 VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer, const filter_parameters* parameters) {
   return convolution_filter_create(layer, parameters, convolution_kind::plain);
 }
+VELTFilter VELTFilterCreateConvolutionLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,
+                                            const legacy_convolution_parameters* layer,
+                                            const filter_parameters* parameters) {
+  return in && out && layer ? convolution_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null();
+}
 VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters) {
   return convolution_filter_create(layer, parameters, convolution_kind::depthwise);

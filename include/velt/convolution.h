@@ -1,5 +1,4 @@
-/* Convolutions of images. Sparse weights and the first generation of the interface are not built yet:
-   their functions refuse. */
+/* Convolutions of images. Sparse weights are not built yet: their functions refuse. */
 #ifndef VELT_CONVOLUTION_H
 #define VELT_CONVOLUTION_H
 
@@ -35,7 +34,14 @@ typedef struct legacy_layer_data {
   float data_scale, data_bias;
   const void* data_table;                  /* of indexed types */
 } legacy_layer_data;
-typedef struct legacy_convolution_parameters legacy_convolution_parameters;
+typedef struct legacy_convolution_parameters {
+  uint64_t x_stride, y_stride;
+  uint64_t x_padding, y_padding;
+  uint64_t kernel_width, kernel_height;
+  uint64_t in_channels, out_channels;
+  legacy_layer_data weights, bias;
+  VELTActivation activation;
+} legacy_convolution_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters);

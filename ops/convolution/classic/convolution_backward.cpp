@@ -61,7 +61,8 @@ class gradients_of {
     read_images(layer_.i_desc, call_.in, call_.in_stride, call_.batch_size, images.data());
     const float *from = images.data(), *slopes = slopes_.data();
     if (is_transposed_) std::swap(from, slopes);
-    if (gather_weight_gradient(shape_, from, slopes, result.data())) return -1;
+    if (gather_weight_gradient(shape_, from, slopes, result.data()))
+      return refuse_with_errno("VELT Convolution weight delta: malloc failed");
     write_weights(filter_, result.data(), weights_delta);
     return 0;
   }

@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
+#include "foundation/legacy.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/convolution.h"
@@ -188,6 +189,22 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
   if ((parameters && parameters->flags & VELTFlagsUseClientPtr) || own_constants(*filter, parameters)) return filter;
   filter_free(parameters, filter);
   return nullptr;
+}
+
+convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
+                                                  const legacy_convolution_parameters& old,
+                                                  const filter_parameters* parameters) {
+  conv_layer_parameters layer{};
+  layer.i_desc = describe(in), layer.o_desc = describe(out);
+  layer.w_desc = describe(old.weights, VELTDataLayoutConvolutionWeightsOIHW);
+  const size_t sizes[] = {old.kernel_width, old.kernel_height, old.in_channels, old.out_channels};
+  std::ranges::copy(sizes, layer.w_desc.size);
+  layer.bias = describe(old.bias, VELTDataLayoutVector);
+  layer.bias.size[0] = old.out_channels;
+  layer.activation = old.activation;
+  layer.x_stride = old.x_stride, layer.y_stride = old.y_stride;
+  layer.x_padding = old.x_padding, layer.y_padding = old.y_padding;
+  return convolution_filter_create(&layer, parameters, convolution_kind::plain);
 }
 
 convolution_shape shape_of(const convolution_filter& filter, size_t images) {

@@ -28,6 +28,10 @@ extern const filter_family convolution_family;
 convolution_filter* convolution_filter_create(const conv_layer_parameters* layer, const filter_parameters* parameters,
                                               convolution_kind kind);
 
+convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
+                                                  const legacy_convolution_parameters& old,
+                                                  const filter_parameters* parameters);
+
 // 0; -1, with a message and nothing written.
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients);

@@ -1,22 +1,9 @@
 #include "ops/convolution/classic/turned.h"
 
-#include "foundation/view.h"
-#include "kernels/fully_connected/fully_connected.h"
-
 #include <algorithm>
 
 namespace velt {
 namespace {
-
-view matrix(const float* data, size_t columns, size_t column_stride, size_t rows, size_t row_stride) {
-  view m;
-  m.rank = 2;
-  m.data = const_cast<float*>(data);
-  m.data_type = VELTDataTypeFloat32;
-  m.size[0] = columns, m.size[1] = rows;
-  m.stride[0] = static_cast<ptrdiff_t>(column_stride), m.stride[1] = static_cast<ptrdiff_t>(row_stride);
-  return m;
-}
 
 window_axis turned(const window_axis& axis) {
   return {(axis.out - 1) * axis.step + 1, axis.in, axis.window, 1, axis.dilation, reach(axis) - 1 - axis.before};
@@ -47,22 +34,6 @@ std::vector<float> spread(const convolution_shape& shape, const float* slopes, i
   return result;
 }
 
-// The elements under every place of the kernel: [input channel][row][column] of it, then places.
-void list_places(const convolution_shape& shape, const float* image, float* places) {
-  const window_axis &rows = shape.rows, &columns = shape.columns;
-  for (size_t c = 0; c < shape.inputs; ++c, image += shape.in_plane())
-    for (int64_t ky = 0; ky < rows.window; ++ky)
-      for (int64_t kx = 0; kx < columns.window; ++kx)
-        for (int64_t y = 0; y < rows.out; ++y) {
-          const int64_t row = y * rows.step + ky * rows.dilation - rows.before;
-          for (int64_t x = 0; x < columns.out; ++x) {
-            const int64_t column = x * columns.step + kx * columns.dilation - columns.before;
-            const bool inside = row >= 0 && row < rows.in && column >= 0 && column < columns.in;
-            *places++ = inside ? image[row * columns.in + column] : 0;
-          }
-        }
-}
-
 }  // namespace
 
 image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width) {
@@ -89,22 +60,6 @@ int convolve_back(const convolution_shape& shape, const float* weights, const fl
                    .bias = bias,
                    .activation = activation,
                    .threads = shape.threads});
-}
-
-int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result) {
-  const size_t each = shape.inputs * shape.taps(), positions = shape.out_plane();
-  std::vector<float> places(each * positions);
-  for (size_t b = 0; b < shape.images; ++b)
-    for (size_t g = 0; g < shape.groups; ++g) {
-      const size_t group = b * shape.groups + g;
-      list_places(shape, images + group * shape.inputs * shape.in_plane(), places.data());
-      if (fully_connected_weight_gradient(
-              matrix(places.data(), each, positions, positions, 1),
-              matrix(slopes + group * shape.outputs * positions, shape.outputs, positions, positions, 1),
-              matrix(result + g * shape.outputs * each, each, 1, shape.outputs, each), b > 0, shape.threads))
-        return -1;
-    }
-  return 0;
 }
 
 }  // namespace velt

@@ -27,7 +27,7 @@ image_planes packed_planes(const float* data, size_t channels, int64_t height, i
 int convolve_back(const convolution_shape& shape, const float* weights, const float* slopes, const image_planes& result,
                   const float* bias = nullptr, const VELTActivation& activation = {});
 
-// The gradient of the weights, in their order.
+// The gradient of the weights, in their order. 0; -1 without memory.
 int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result);
 
 }  // namespace velt

@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
+#include "foundation/legacy.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/descriptor_conversion.h"
 
@@ -202,25 +203,14 @@ pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, cons
                                           const legacy_pooling_parameters& old, const filter_parameters* parameters) {
   if (in.channels != old.in_channels || in.channels != out.channels || in.channels != old.out_channels)
     return refuse<pooling_filter*>("VELT Pooling: input/output channel counts do not match", nullptr);
-  const auto image = [](const image_stack_descriptor& stack) {
-    VELTNDArrayDescriptor d{};
-    d.layout = VELTDataLayoutImageCHW, d.data_type = stack.data_type;
-    d.size[0] = stack.width, d.size[1] = stack.height, d.size[2] = stack.channels;
-    d.stride[0] = 1, d.stride[1] = stack.row_stride, d.stride[2] = stack.image_stride;
-    d.data_scale = stack.data_scale, d.data_bias = stack.data_bias;
-    return d;
-  };
   pooling_layer_parameters layer{};
-  layer.i_desc = image(in), layer.o_desc = image(out);
+  layer.i_desc = describe(in), layer.o_desc = describe(out);
   layer.kernel_width = old.kernel_width, layer.kernel_height = old.kernel_height;
   layer.stride_x = old.stride_x, layer.stride_y = old.stride_y;
   layer.padding_x = old.padding_x, layer.padding_y = old.padding_y;
   layer.pooling_function = old.pooling_function, layer.activation = old.activation;
-  VELTNDArrayDescriptor& bias = layer.bias;
-  bias.layout = VELTDataLayoutVector, bias.size[0] = in.channels, bias.stride[0] = 1;
-  bias.data = const_cast<void*>(old.bias.data), bias.data_type = old.bias.data_type;
-  bias.data_scale = old.bias.data_scale, bias.data_bias = old.bias.data_bias;
-  bias.table_data = const_cast<void*>(old.bias.data_table), bias.table_data_type = VELTDataTypeFloat32;
+  layer.bias = describe(old.bias, VELTDataLayoutVector);
+  layer.bias.size[0] = in.channels, layer.bias.stride[0] = 1;
   return pooling_filter_create(&layer, parameters);
 }
 

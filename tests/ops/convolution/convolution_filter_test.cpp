@@ -231,6 +231,21 @@ TEST(ConvolutionFilter, ReadsAndWritesScaledIntegers) {
   EXPECT_EQ(y, (std::vector<int32_t>{8, 104, -1, 4}));       // of -1, 4, 51: 7.5 and 104, to even
 }
 
+TEST(ConvolutionFilter, TakesDescriptionsOfTheFirstGeneration) {
+  const float w[] = {1, 10, 100, 1000}, b[] = {0.5f};
+  const std::vector<float> x = {1, 2, 3, 0, 4, 5, 6, 0, 7, 8, 9, 0};       // rows lie apart
+  std::vector<float> y(4);
+  const image_stack_descriptor in{3, 3, 1, 4, 12, VELTDataTypeFloat32, 1, 0},
+      out{2, 2, 1, 2, 4, VELTDataTypeFloat32, 1, 0};
+  legacy_convolution_parameters layer{1, 1, 0, 0, 2, 2, 1, 1, {w, VELTDataTypeFloat32, 1, 0, nullptr},
+                                      {b, VELTDataTypeFloat32, 1, 0, nullptr}, {}};
+  const Filter filter(VELTFilterCreateConvolutionLayer(&in, &out, &layer, nullptr));
+  ASSERT_TRUE(filter);
+  ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
+  EXPECT_EQ(y, (std::vector<float>{5421.5f, 6532.5f, 8754.5f, 9865.5f}));
+  EXPECT_FALSE(VELTFilterCreateConvolutionLayer(&in, &out, nullptr, nullptr));
+}
+
 TEST(ConvolutionFilter, RefusesWhatDoesNotFit) {
   std::vector<float> w(4 * 4 * 9);
   conv_layer_parameters good{};

@@ -1,0 +1,54 @@
+// The gradient of a weight is a sum over the pixels that the weight met. Pixels are shared out to chains, which are
+// added up in the end: which chain a pixel belongs to is the order of the sum.
+#pragma once
+
+#include "foundation/loop_nest.h"
+#include "ops/convolution/classic/turned.h"
+
+#include <vector>
+
+namespace velt {
+
+struct pixel { uint32_t image, row, column; };                      // of the output
+
+enum class gradient_order : uint8_t {
+  blocks,              // columns in eights and a last four; the last columns apart
+  blocks_of_single,    // the same for a channel on its own: row by row
+  interleaved_2,       // columns in turn to 2, 4 or 8 chains
+  interleaved_4,
+  interleaved_8,
+  large                // image by image: rows and columns in turn to 64 chains
+};
+
+// How many chains an order has for each image, or for all of them.
+constexpr size_t chains_of(gradient_order order) {
+  switch (order) {
+    case gradient_order::interleaved_2: return 2;
+    case gradient_order::interleaved_4: return 4;
+    case gradient_order::interleaved_8: return 8;
+    case gradient_order::large: return 81;
+    default: return 11;
+  }
+}
+// The pixels that meet a tap: `rows` and `columns` of the output, in `images`.
+struct met_pixels { range images, rows, columns; };
+
+std::vector<std::vector<pixel>> share_out(gradient_order order, const met_pixels& met);
+// For kernels of one element that see the whole input: an image is one row. `in_fours`: for output channels in fours.
+std::vector<std::vector<pixel>> share_out_points(gradient_order order, const met_pixels& met, bool in_fours);
+
+// Adds up what chains have summed: `n` results each, chain after chain, into the place of the first one. The last chain
+// of `large` goes on from the sum of the first 72, which `begin_corner` puts into its place.
+void join_chains(gradient_order order, float* sums, size_t n);
+void begin_corner(float* sums, size_t n);
+
+// Which order the weights between some output and some input channels have.
+struct gradient_part {
+  range outputs, inputs;
+  gradient_order order;
+  bool in_fours;             // output channels of a group of four
+};
+std::vector<gradient_part> plan_gradient(const convolution_shape& shape);
+bool is_pointwise(const convolution_shape& shape);
+
+}  // namespace velt
