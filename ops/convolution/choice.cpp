@@ -3,6 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/target.h"
+#include "ops/convolution/pool.h"
 #include "ops/convolution/records.h"
 
 #include <algorithm>
@@ -52,6 +53,8 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
     return std::any_of(d.size, d.size + 3, [](size_t size) { return static_cast<int64_t>(size) < 0; });
   };
   if (is_open(given.i_desc) || is_open(given.o_desc)) return KERNEL_CONV_VERSION_2_DYNAMIC;
+  if (choice.constant_weights)
+    if (const uint32_t id = choose_pool_kernel(given, choice)) return id;
   conv_layer_parameters layer = given;
   if (choice.has_bias) layer.bias.data = &layer;      // the tests only ask whether there is one
   layer = layer_of_one_group(layer);

@@ -60,8 +60,8 @@ int run(convolution& layer, const stored_weights& weights, const void* bias, VEL
   float_copies copies;
   // A single output channel has its weights in plain order, whatever they are called.
   layer.are_panels = weights.layout == 0x40010 && layer.outputs > 1;
-  layer.weights = layer.are_panels ? static_cast<const float*>(weights.data)
-                                   : as_floats(weights.data, weights.type, outputs * each, copies.weights);
+  const size_t count = layer.are_panels ? panel_elements(outputs, each, 32) : outputs * each;
+  layer.weights = as_floats(weights.data, weights.type, count, copies.weights);
   if (bias) layer.bias = as_floats(bias, bias_type, outputs, copies.bias);
   return !layer.weights || (bias && !layer.bias) ? -1 : convolve(layer);
 }

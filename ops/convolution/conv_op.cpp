@@ -4,6 +4,7 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
+#include "ops/convolution/pool.h"
 
 #include <algorithm>
 
@@ -93,7 +94,10 @@ conv_choice conv::choice() const {
 
 // --- Kernel and weights ----------------------------------------------------------------------------------------------
 
-SupportedUnits conv::supported_target_units() const { return {}; }
+SupportedUnits conv::supported_target_units() const {
+  const uint32_t kernel = choose_conv_kernel_id(make_layer_parameters(), choice());
+  return runs_on_matrix_unit(kernel) ? SupportedUnits{SupportedUnits::VXA, true} : SupportedUnits{};
+}
 
 int conv::finalize_kernel(TargetUnit) {
   kernel_id_ = choose_conv_kernel_id(make_layer_parameters(), choice());
@@ -102,6 +106,7 @@ int conv::finalize_kernel(TargetUnit) {
 
 uint64_t conv::get_scratch_size(TargetUnit) const {
   if (pad_type != conv_pad_type::given) return 0;
+  if (is_pool_kernel(kernel_id_)) return pool_scratch_bytes(kernel_id_);
   return kernel_id_ == KERNEL_CONV_VERSION_2_DYNAMIC ? 1 : 0;
 }
 
@@ -113,9 +118,11 @@ int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   const auto call = [&](uint32_t kernel) {
     IR::gen::Operation made = bias ? make_call(*this, tensors, kernel, {"output"}, {"input", "weights", "bias"})
                                    : make_call(*this, tensors, kernel, {"output"}, {"input", "weights"});
+    if (const Tensor* table = find_input("custom_lut")) made.inputs.push_back(tensors.at(table));
     made.scratch_size = get_scratch_size(unit);
     return made;
   };
+  const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
   const bool is_open = kernel_id_ == KERNEL_CONV_VERSION_2_DYNAMIC;
   IR::gen::Operation made = call(kernel_id_);
   if (is_open) {
@@ -129,7 +136,6 @@ int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
     record.bias_type = layer.bias.data_type;
     record.inputs = layer.groups * layer.w_desc.size[2];
     record.outputs = layer.w_desc.size[3];
-    const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
     for (size_t k = 0; k < 2; ++k) {
       record.kernel[k] = u(kernel[1 - k]);
       record.stride[k] = u(strides[1 - k]);
@@ -141,6 +147,9 @@ int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
     record.height_excess = u(end_excess[0] + end_excess[1]);
     record.groups = layer.groups;
     made.set_parameters(record);
+  } else if (is_pool_kernel(kernel_id_)) {
+    made.set_parameters(make_pool_params(kernel_id_, layer, given, u(input("input")->shape[0])));
+    made.parameter_alignment = 64;
   } else if (kernel_id_ == KERNEL_CONV_VERSION_2) {
     filter_parameters parameters = given.parameters();
     if (layer.w_desc.layout == 0x40010) parameters.flags |= VELTFlagsUseClientPtr;

@@ -3,6 +3,7 @@
 
 #include "ops/activation/activation_op.h"
 #include "ops/convolution/choice.h"
+#include "ops/convolution/weight_formats.h"
 #include "ops/convolution/window_op.h"
 
 #include <memory>
@@ -56,17 +57,21 @@ class conv : public conv_base {
   bool swap_copy_and_activation(bool apply);
   bool take_slice(bool apply);
   bool skip_weights_cast(bool apply);
+  bool read_palette(bool apply);
+  bool restore_weights_in_place(bool apply);
   bool take_pad(bool apply);
   bool become_matvec(bool apply);
   void replace_by_matvec();
   void replace_by_matvecs();           // one for each group
   void lower_transposed();
   conv_choice choice() const;
+  weight_format format_of_weights() const;
   bool has_dynamic_weights() const { return input("weights")->has_dynamic_shape(); }
 
   uint32_t kernel_id_ = 0;
   VELTDataLayout weights_layout_ = VELTDataLayoutConvolutionWeightsOIHW;
   bool are_weights_repacked_ = false;
+  bool restores_weights_ = false;        // "weights" come from an `affine_dequantize_weights_repack`
 };
 
 // "input" with zeros between its elements: `strides` of the spatial dimensions say how far apart they come to lie.

@@ -1,52 +1,145 @@
 // Constant weights in the order in which the kernels read them.
+#include "foundation/layout.h"
 #include "graph/compiler/rewrite.h"
+#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/conv_op.h"
+#include "ops/convolution/pool.h"
+#include "ops/quantization/affine_dequantize_op.h"
 
 #include <algorithm>
 
 namespace velt::graph_compiler::op {
 namespace {
 
-// A single output channel has no neighbours.
-constexpr size_t width_for(size_t outputs) { return outputs == 1 ? 1 : 32; }
+// Which weights become what.
+struct weight_recipe : GeneratorRecord {
+  weight_format format;
+  std::array<size_t, 4> size;            // output and input channels, rows, columns
 
-bool generate_panels(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                     const GeneratorRecord*) {
-  const ConstantDescriptor& from = inputs[0];
+  weight_recipe(weight_format format, const Tensor& weights) : format(format), size{1, 1, 1, 1} {
+    // A row's kernel has no dimension for its height.
+    std::copy_n(weights.shape.begin(), 2, size.begin());
+    std::copy_backward(weights.shape.begin() + 2, weights.shape.end(), size.end());
+  }
+  bool equals(const GeneratorRecord& other) const override {
+    const auto& o = static_cast<const weight_recipe&>(other);
+    return format == o.format && size == o.size;
+  }
+
+  const weight_order& order() const { return *find_weight_order(format); }
+  // A single output channel has no neighbours.
+  size_t width() const {
+    const bool has_neighbours = size[0] > 1 || order().is_paired || format == weight_format::uint4_block64;
+    return has_neighbours ? order().width : 1;
+  }
+  size_t inputs() const { return size[1] * size[2] * size[3]; }
+  size_t elements() const { return panel_elements(size[0], inputs(), width()); }
+};
+
+view view_of_kernels(const ConstantDescriptor& from, const weight_recipe& recipe) {
   view weights;
   weights.rank = 4;
   weights.data = from.data;
   weights.data_type = from.data_type;
-  // A row's kernel has no dimension for its height.
-  const bool is_row = from.rank() == 3;
-  for (size_t k = 0; k < 4; ++k) {
-    const size_t dimension = is_row && k == 3 ? 2 : k;
-    const bool is_missing = is_row && k == 2;
-    weights.size[k] = is_missing ? 1 : static_cast<size_t>(from.shape[dimension]);
-    weights.stride[k] = is_missing ? 0 : from.strides[dimension];
-  }
-  pack_panels(weights, width_for(weights.size[0]), reinterpret_cast<float*>(output.data));
+  std::ranges::copy(recipe.size, weights.size);
+  for (size_t k = 4, stride = 1; k-- > 0; stride *= weights.size[k]) weights.stride[k] = static_cast<ptrdiff_t>(stride);
+  if (from.rank() < 3) return weights;   // a stream of indices
+  for (size_t k = 0; k < 2; ++k) weights.stride[k] = from.strides[k];
+  weights.stride[3] = from.strides.back();
+  if (from.rank() == 4) weights.stride[2] = from.strides[2];
+  return weights;
+}
+
+bool generate_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                      const GeneratorRecord* record) {
+  const auto& recipe = static_cast<const weight_recipe&>(*record);
+  const view weights = view_of_kernels(inputs[0], recipe);
+  const size_t width = recipe.width(), n = recipe.elements();
+  if (recipe.order().type == VELTDataTypeFloat32)
+    return pack_panels(weights, width, reinterpret_cast<float*>(output.data)), true;
+  std::vector<float> panels(n);
+  pack_panels(weights, width, panels.data());
+  if (recipe.order().is_paired)
+    for (auto block = panels.begin(); block != panels.end(); block += ptrdiff_t(width)) {
+      std::vector<float> pairs(width);
+      for (size_t lane = 0; lane < width; ++lane)
+        pairs[lane % (width / 2) * 2 + lane / (width / 2)] = block[ptrdiff_t(lane)];
+      std::ranges::copy(pairs, block);
+    }
+  return convert_elements(n, VELTDataTypeFloat32, panels.data(), VELTDataTypeFloat16, output.data) == 0;
+}
+
+// Two indices in a byte, the first one in its lower half.
+bool generate_indices(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                      const GeneratorRecord* record) {
+  const auto& recipe = static_cast<const weight_recipe&>(*record);
+  const auto [channels, depth, height, width] = recipe.size;
+  const size_t lanes = recipe.width();
+  for (size_t o = 0; o < channels; ++o)
+    for (size_t i = 0; i < recipe.inputs(); ++i) {
+      const size_t from = o * recipe.inputs() + i, c = i / (height * width), tap = i % (height * width);
+      const size_t to = (o / lanes * recipe.inputs() + tap * depth + c) * lanes + o % lanes;
+      const std::byte index = inputs[0].data[from / 2] >> (from % 2 * 4) & std::byte{15};
+      output.data[to / 2] |= index << (to % 2 * 4);
+    }
+  return true;
+}
+
+// Quantized weights stay bytes: they are restored in the order that the convolution reads.
+bool generate_bytes(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                    const GeneratorRecord* record) {
+  const auto& recipe = static_cast<const weight_recipe&>(*record);
+  const size_t lanes = recipe.width();
+  for (size_t o = 0; o < recipe.size[0]; ++o)
+    for (size_t i = 0; i < recipe.inputs(); ++i)
+      output.data[(o / lanes * recipe.inputs() + i) * lanes + o % lanes] = inputs[0].data[o * recipe.inputs() + i];
   return true;
 }
 
 }  // namespace
 
-// The engine reads fp32 panels of 32 output channels. A layer with groups takes its weights as they are, and so do the
-// small kernels.
-int conv::repack_data(TargetUnit) {
-  const Tensor& weights = *input("weights");
-  const bool takes_panels = kernel_id_ == KERNEL_CONV_VERSION_2 || kernel_id_ == KERNEL_CONV_VERSION_2_DYNAMIC;
-  if (!weights.is_constant() || !takes_panels || groups > 1) return 0;
-  const uint64_t outputs = uint64_t(weights.shape[0]), each = weights.num_elements() / std::max<uint64_t>(1, outputs);
-  const std::string name = "repacked(" + weights.name() + ", for=" + output("output")->name() + ")";
-  auto panels = std::make_unique<TensorConstant>(Tensor(name));
-  panels->data_type = VELTDataTypeFloat32;
-  panels->set_shape({int64_t(panel_elements(outputs, each, width_for(outputs)))});
-  panels->set_generator(generate_panels, {static_cast<const TensorConstant&>(weights).source}, nullptr);
-  set_input("weights", owner->add_tensor(std::move(panels)));
-  weights_layout_ = 0x40010;
+weight_format conv::format_of_weights() const {
+  const conv_layer_parameters layer = make_layer_parameters();
+  const filter_parameters parameters = choice().parameters();
+  if (is_pool_kernel(kernel_id_)) return pool_weight_format(kernel_id_);
+  switch (kernel_id_) {
+    // A layer with groups takes its weights as they are.
+    case KERNEL_CONV_VERSION_2:
+    case KERNEL_CONV_VERSION_2_DYNAMIC:
+      return groups > 1                                                              ? weight_format::none
+             : conv_version_2_half_path(target_of(*this), layer, &parameters) ? weight_format::fp16_block32
+                                                                                     : weight_format::fp32_block32;
+    case KERNEL_CONV_SPECIAL:
+      return layer.w_desc.data_type == VELTDataTypeFloat32 ? weight_format::none : weight_format::fp32_dense;
+    default: return weight_format::none;
+  }
+}
+
+int conv::repack_data(TargetUnit unit) {
+  Tensor& weights = *input("weights");
+  const weight_format format = format_of_weights();
+  if (unit == TargetUnit::VXA)
+    for (const char* name : {"weights", "bias", "custom_lut"})
+      if (Tensor* tensor = find_input(name)) tensor->alignment_hint = 1;
+  if (format == weight_format::none || (!weights.is_constant() && !restores_weights_)) return 0;
+  const auto recipe = std::make_shared<weight_recipe>(format, weights);
+  const weight_order& order = recipe->order();
+  weights_layout_ = order.layout;
   are_weights_repacked_ = true;
+  if (!weights.is_constant()) {
+    auto& restoring = static_cast<affine_dequantize_weights_repack&>(*owner->sole_producer_of(&weights));
+    restoring.repack_for_convolution(static_cast<uint32_t>(format), {int64_t(recipe->elements())}, order.type,
+                                     generate_bytes, recipe);
+    return 0;
+  }
+  auto packed = std::make_unique<TensorConstant>(
+      Tensor("repacked(" + weights.name() + ", for=" + output("output")->name() + ")"));
+  packed->data_type = order.type;
+  packed->set_shape({int64_t(recipe->elements())});
+  packed->set_generator(format == weight_format::uint4_block64 ? generate_indices : generate_weights,
+                        {static_cast<const TensorConstant&>(weights).source}, recipe);
+  set_input("weights", owner->add_tensor(std::move(packed)));
   return 0;
 }
 

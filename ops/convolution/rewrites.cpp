@@ -1,11 +1,15 @@
 // What a convolution takes over from its neighbours.
 #include "foundation/element.h"
+#include "foundation/target.h"
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_op.h"
 #include "ops/convolution/neighbours.h"
+#include "ops/convolution/pool.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/pad/pad_op.h"
 #include "ops/data_movement/slice_op.h"
+#include "ops/quantization/affine_dequantize_op.h"
+#include "ops/quantization/expand_op.h"
 #include "platform/qef/slice_rules.h"
 
 #include <algorithm>
@@ -81,6 +85,50 @@ bool conv::skip_weights_cast(bool apply) {
       stored->strides != weights->strides)
     return false;
   if (apply) set_input("weights", stored);
+  return true;
+}
+
+// Some devices have kernels that read 4-bit indices and look the weights up.
+bool conv::read_palette(bool apply) {
+  Tensor* const weights = input("weights");
+  auto* const from = dynamic_cast<block_depalettize*>(owner->sole_producer_of(weights));
+  if (!from || sole_user(weights) != this || find_input("custom_lut")) return false;
+  Tensor *const table = from->input("lut"), *const indices = from->input("input");
+  if (table->data_type != VELTDataTypeFloat16 || table->num_elements() != 16 || !indices->is_constant() ||
+      (indices->data_type != VELTDataTypeUInt8 && indices->data_type != VELTDataTypeUInt4))
+    return false;
+  conv_layer_parameters layer = make_layer_parameters();
+  layer.w_desc.data_type = VELTDataTypeUInt4;
+  if (input("input")->has_dynamic_shape() || !choose_pool_kernel(layer, choice())) return false;
+  if (!apply) return true;
+  auto read = std::make_unique<TensorConstant>(static_cast<const TensorConstant&>(*indices));
+  read->data_type = VELTDataTypeUInt4;
+  read->set_shape(weights->shape);
+  set_input("custom_lut", table);
+  set_input("weights", owner->add_tensor(std::move(read)));
+  return true;
+}
+
+// Weights of 8 bits that are restored at every run: where a small graph is wanted, right in the kernel's order.
+bool conv::restore_weights_in_place(bool apply) {
+  Tensor* const weights = input("weights");
+  auto* const from = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(weights));
+  if (!from || restores_weights_ || get_target_hardware(target_of(*this)).host || weights->has_dynamic_shape() ||
+      owner->options()->optimization_preference != 1 || sole_user(weights) != this || groups > 1 ||
+      weights->shape[0] == 1 || weights->data_type != VELTDataTypeFloat16)
+    return false;
+  const Tensor *const data = from->input("quantized_data"), *const zero = from->input("zero_point");
+  if (data->data_type != VELTDataTypeInt8 || zero->data_type != VELTDataTypeInt8 || zero->rank() == 0 ||
+      from->input("scale")->rank() == 0 || from->axis != 0)
+    return false;
+  if (!apply) return true;
+  auto restoring = std::make_unique<affine_dequantize_weights_repack>();
+  restoring->kind = "affine_dequantize_weights_repack";
+  restoring->type = "internal.affine_dequantize_weights_repack";
+  restoring->axis = from->axis;
+  for (const char* name : {"quantized_data", "scale", "zero_point"}) restoring->set_input(name, from->input(name));
+  replace(std::move(restoring), "output", weights);
+  restores_weights_ = true;
   return true;
 }
 
@@ -162,8 +210,9 @@ bool conv::take_slice(bool apply) {
   return true;
 }
 
-const conv::rewrite conv::rewrites[] = {&conv::swap_copy_and_activation, &conv::take_activation, &conv::take_slice,
-                                        &conv::skip_weights_cast,        &conv::take_pad,        &conv::become_matvec};
+const conv::rewrite conv::rewrites[] = {
+    &conv::restore_weights_in_place, &conv::swap_copy_and_activation, &conv::take_activation, &conv::take_slice,
+    &conv::skip_weights_cast,        &conv::read_palette,             &conv::take_pad,        &conv::become_matvec};
 
 bool conv::find_fusion() {
   return !transposed && std::ranges::any_of(rewrites, [&](rewrite each) { return (this->*each)(false); });

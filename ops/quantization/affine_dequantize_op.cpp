@@ -76,8 +76,26 @@ int affine_dequantize::generate_ir(IR::gen::Builder& builder, const TensorMap& t
 }
 
 int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit(builder, *this, tensors, KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
-              affine_dequantize_repack_params{axis, 0, 0, 0}, {"output"}, {"quantized_data", "zero_point", "scale"});
+  return emit(builder, *this, tensors,
+              convolution_format ? KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK : KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
+              affine_dequantize_repack_params{axis, 0, convolution_format, 0}, {"output"},
+              {"quantized_data", "zero_point", "scale"});
+}
+
+void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, size_list shape, VELTDataType type,
+                                                              generate_fn generate,
+                                                              std::shared_ptr<const GeneratorRecord> record) {
+  const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
+  Tensor& out = *output("output");
+  convolution_format = format;
+  auto constant = std::make_unique<TensorConstant>(data);
+  constant->set_name("affine_dequantize_input_repacked_for_conv(" + std::string(data.name()) + ")");
+  constant->set_shape(shape);
+  constant->set_generator(generate, {data.source}, std::move(record));
+  out.set_name("affine_dequantize_output_repacked_for_conv(" + std::string(out.name()) + ")");
+  out.set_shape(std::move(shape));
+  out.data_type = type;
+  set_input("quantized_data", owner->add_tensor(std::move(constant)));
 }
 
 void affine_dequantize::transpose_quantized_data() {

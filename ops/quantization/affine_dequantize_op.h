@@ -21,9 +21,14 @@ class affine_dequantize : public Operation {
   void transpose_quantized_data();
 };
 
-// The same for weights that lie as the product which reads them wants it.
+// The same for weights that lie as the product or the convolution which reads them wants it.
 class affine_dequantize_weights_repack : public affine_dequantize {
  public:
+  uint32_t convolution_format = 0;               // 0: for a product
+
+  // "quantized_data" is generated in another order, as a row of elements, and so is "output".
+  void repack_for_convolution(uint32_t format, size_list shape, VELTDataType type, generate_fn generate,
+                              std::shared_ptr<const GeneratorRecord> record);
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -32,6 +32,7 @@ struct model_settings {
   bool runs_anyway = false;                      // also when the graph is for another machine
   uint32_t predefined_optimizations = 0;
   bool single_thread = false;
+  int32_t optimization_preference = 0;
   std::string streaming;                         // a function whose states stream
 };
 
@@ -49,6 +50,7 @@ class text_model {
     options.workspace_planning_mode = wanted.planning_mode;
     options.target = wanted.target;
     options.set_single_thread(wanted.single_thread);
+    options.optimization_preference = wanted.optimization_preference;
     options.set_predefined_optimizations(wanted.predefined_optimizations);
     options.message_user_data = &error;
     options.message_callback = [](uint32_t, const char* message, const char*, void* sink) {

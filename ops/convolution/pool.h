@@ -1,0 +1,35 @@
+// Kernels of devices that are written for particular layers of particular networks. Here they are only compiled for:
+// graphs carry their ids, and weights in the order that each of them reads.
+#pragma once
+
+#include "ops/convolution/choice.h"
+#include "ops/convolution/weight_formats.h"
+
+namespace velt {
+
+constexpr bool is_pool_kernel(uint32_t id) { return id >= 0x10000 && id <= 0x1ffff; }
+
+// 0: none is written for this layer.
+uint32_t choose_pool_kernel(const conv_layer_parameters& layer, const conv_choice& given);
+
+// What else the compiler has to know of one.
+bool runs_on_matrix_unit(uint32_t id);
+weight_format pool_weight_format(uint32_t id);
+uint64_t pool_scratch_bytes(uint32_t id);
+
+struct conv_pool_params {
+  uint32_t group;                        // 256, 512, ...: the hardware
+  uint8_t reserved0[60];
+  compact_conv_layer_parameters layer;
+  uint64_t batch_size;
+  uint8_t single_thread, reserved1[3];
+  VELTDataType compute_type;
+  uint8_t has_bias, reserved2[23];
+  uint8_t activation_alpha[64];          // copies in the type of the output, where there is an activation
+};
+static_assert(sizeof(conv_pool_params) == 832 && offsetof(conv_pool_params, activation_alpha) == 768);
+
+conv_pool_params make_pool_params(uint32_t id, const conv_layer_parameters& layer, const conv_choice& given,
+                                  uint64_t batch_size);
+
+}  // namespace velt

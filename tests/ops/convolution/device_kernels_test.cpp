@@ -1,0 +1,92 @@
+// Convolutions compiled for devices: the kernels that are written for their sizes, and the weights that these read.
+#include "ops/convolution/pool.h"
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+namespace velt::test {
+namespace {
+
+std::string numbers(size_t n, size_t below) {
+  std::string text;
+  for (size_t i = 0; i < n; ++i) text += (i ? ", " : "") + std::to_string(i * 7 % below);
+  return "{" + text + "}";
+}
+
+TEST(DeviceConvolution, ChoosesTheKernelOfALayer) {
+  const auto points = [](uint64_t width, uint64_t inputs, uint64_t outputs, VELTDataType type) {
+    conv_layer_parameters layer{};
+    layer.i_desc.layout = layer.o_desc.layout = VELTDataLayoutImageCHW;
+    layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
+    layer.i_desc.data_type = layer.o_desc.data_type = layer.w_desc.data_type = type;
+    layer.i_desc.size[0] = layer.o_desc.size[0] = width, layer.i_desc.size[1] = layer.o_desc.size[1] = 1;
+    layer.i_desc.size[2] = inputs, layer.o_desc.size[2] = outputs;
+    const size_t kernel[] = {1, 1, inputs, outputs};
+    std::copy_n(kernel, 4, layer.w_desc.size);
+    layer.x_stride = layer.y_stride = layer.x_dilation = layer.y_dilation = layer.groups = 1;
+    return layer;
+  };
+  const auto three_taps = [&](VELTDataType type, VELTDataType weights, uint64_t dilation) {
+    conv_layer_parameters layer = points(12, 8, 8, type);
+    layer.w_desc.data_type = weights;
+    layer.i_desc.size[0] = 12 + 2 * dilation, layer.w_desc.size[0] = 3, layer.w_desc.size[2] = 1;
+    layer.x_dilation = dilation, layer.groups = 8;
+    return layer;
+  };
+  constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32;
+  const struct { conv_layer_parameters layer; int32_t target; bool single_thread; uint32_t id; } cases[] = {
+      {points(12, 64, 128, fp16), 2000, true, 0x12002}, {points(12, 64, 128, fp16), 2000, false, 0},
+      {points(12, 64, 128, fp16), 10, true, 0},         {points(12, 64, 128, fp32), 2004, true, 0x13000},
+      {points(32, 8, 4, fp16), 1006, true, 0x1001d},    {points(20, 64, 32, fp16), 1009, true, 0x1100d},
+      {three_taps(fp32, fp32, 4), 2000, true, 0x10002}, {three_taps(fp16, fp16, 4), 2000, true, 0x1000a},
+      {three_taps(fp32, fp16, 4), 2000, true, 0x10012}, {three_taps(fp32, fp32, 3), 2000, true, 0}};
+  for (const auto& c : cases) {
+    conv_choice given;
+    given.target = c.target;
+    given.single_thread = c.single_thread;
+    EXPECT_EQ(choose_pool_kernel(c.layer, given), c.id) << c.target << " " << c.layer.i_desc.size[0];
+  }
+}
+
+TEST(DeviceConvolution, ReadsWeightsAsModelsStoreThem) {
+  model_settings settings;
+  settings.target = 2000;
+  settings.single_thread = true;
+  const std::string layer = " y = conv(x: x, weight: w, strides: [1], dilations: [1], pad_type: \"valid\", groups: 1) "
+                            "return y }",
+                    head = "function main(x: fp16[1, 16, 12]) opset tza18 { ";
+  const std::string palette = head + "w = constexpr_lut_to_dense(indices: uint4[64, 16, 1]" + numbers(1024, 16) +
+                              ", lut: fp16[1, 1, 1, 16, 1]" + numbers(16, 16) + ")" + layer,
+                    bytes = head + "w = constexpr_affine_dequantize() with (quantized_data: int8[64, 16, 1]" +
+                            numbers(1024, 100) + ", zero_point: int8[64]{1}, scale: fp16[64]{0.5}, axis: 0)" + layer;
+  // The weight of output channel 5 and input channel 3 lies in a block of 64 or 32 output channels.
+  constexpr size_t weight = 5 * 16 + 3, operand = 1;
+  const auto nibble = [](const void* data) { return static_cast<const uint8_t*>(data)[(3 * 64 + 5) / 2] >> 4; };
+  const auto byte = [](const void* data) { return int{static_cast<const int8_t*>(data)[3 * 32 + 5]}; };
+  const auto real = [](const void* data) { return int(2 * to_float(static_cast<const half*>(data)[3 * 64 + 5])); };
+  const struct {
+    const std::string& text;
+    int32_t preference;
+    const char* kernels;
+    size_t operand;
+    int (*read)(const void*);
+    int value;
+  } cases[] = {
+      {palette, 1, "CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP16_4BIT_PALETTIZED", operand, nibble,
+       weight * 7 % 16},
+      {bytes, 1, "AFFINE_DEQUANTIZE_CONV_REPACK CONV_VERSION_2", 0, byte, weight * 7 % 100},
+      {bytes, 0, "CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP16", operand, real, weight * 7 % 100 - 1}};
+  for (const auto& c : cases) {
+    settings.optimization_preference = c.preference;
+    const text_model model(c.text, settings);
+    ASSERT_TRUE(model.graph().data) << model.error;
+    EXPECT_EQ(model.kernels(), c.kernels) << c.preference;
+    GraphInternal graph;
+    init_graph_view(graph, model.graph().data, model.graph().size);
+    const IR::SerializedOperationV3& op = graph.operations[0];
+    EXPECT_EQ(c.read(get_tensor_data(graph, get_op_tensor(graph, op, op.output_count + c.operand))), c.value);
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
