@@ -64,8 +64,6 @@ constexpr kernel_row names_only[] = {
     {0x601, "KERNEL_CONV_TRANS_VECTOR"},
     // Matrix multiply, matrix-vector and einsum
     {0xb30, "KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
-    // Gumbel-max
-    {0xd00, "KERNEL_GUMBELMAX"},
     // Fused GRU
     {0xe00, "KERNEL_GRU_FUSED"},
     {0xe01, "KERNEL_GRU_FUSED_TRAIN"},

@@ -11,6 +11,7 @@ Fusions attention_fusions();
 Fusions normalization_fusions();
 Fusions matvec_fusions();
 Fusions data_movement_fusions();
+Fusions random_fusions();
 
 namespace {
 
@@ -18,7 +19,7 @@ class fusion_table {
  public:
   fusion_table() {
     for (Fusions (*family)() :
-         {attention_fusions, normalization_fusions, matvec_fusions, data_movement_fusions})
+         {attention_fusions, normalization_fusions, matvec_fusions, data_movement_fusions, random_fusions})
       for (const Fusion& fusion : family())
         any_kind(fusion.pattern->kind, [&](std::string_view kind) { return fusions_[kind].push_back(fusion), false; });
     for (const auto& [kind, fusions] : fusions_) kinds_ |= mark_of(kind);

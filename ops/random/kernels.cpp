@@ -1,11 +1,14 @@
-// The kernel that draws random numbers.
+// The kernels that draw random numbers.
 #include "foundation/config.h"
 #include "graph/runtime/shape_routines.h"
+#include "kernels/random/gumbel.h"
+#include "ops/data_movement/arrange.h"
 #include "ops/random/generator.h"
 #include "ops/random/records.h"
 #include "platform/qef/shape_rules.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace velt {
 namespace {
@@ -91,9 +94,60 @@ static bool verify(const random_op_params& record, const Operands& operands) {
                              is(operands.input(), get_tensor_data_type(operands.graph, operands.output())));
 }
 
+// --- Choices with Gumbel noise -------------------------------------------------------------------------------------
+
 namespace {
 
+// The noise that an operation keeps; none where the context has no room for it.
+gumbel_noise_buffer find_noise(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const uint64_t size = op_params<gumbelmax_params>(context, op).buffer_size, offset = op.persistent_offset,
+                 room = context.persistent_memory_size;
+  if (!context.persistent_memory || offset % sizeof(uint64_t) != 0 || offset > room ||
+      gumbel_memory_bytes(size) > room - offset)
+    return {};
+  auto* const values = reinterpret_cast<float*>(get_op_persistent_memory(context, op));
+  return {values, reinterpret_cast<uint64_t*>(values + size), size};
+}
+
+int reset_gumbelmax_state(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const gumbel_noise_buffer noise = find_noise(context, op);
+  if (!noise.filled) return -1;
+  *noise.filled = 0;
+  return 0;
+}
+
+int execute_gumbelmax_op(const OpCall& call) {
+  const auto& record = op_params<gumbelmax_params>(call);
+  auto* const out = static_cast<float*>(call.data(0));
+  const auto* const in = static_cast<const float*>(call.data(1));
+  if (!out || !in) return -1;
+  gumbel_max_rows(out, record.samples, in, record.count, find_noise(call.context, call.op), record.alpha, record.beta);
+  return 0;
+}
+
+}  // namespace
+
+static bool verify(const gumbelmax_params& record, const Operands& operands) {
+  const auto has_elements = [&](const IR::SerializedTensor& tensor, uint64_t count) {
+    if (!operands.is_static(tensor) || tensor.rank > max_rank) return false;
+    const view shape = make_tensor_shape_view(operands.graph, tensor);
+    return shape.data_type == VELTDataTypeFloat32 && is_packed(shape) && checked_element_count(shape) == count;
+  };
+  return std::has_single_bit(record.buffer_size) && record.buffer_size >= 16 && record.buffer_size <= 1u << 30 &&
+         record.count <= ~0u && has_elements(operands.output(), record.samples) &&
+         has_elements(operands.input(), record.count);
+}
+
+namespace {
+
+constexpr kernel_row with_state(kernel_row row, int (*reset)(const GraphInternal&, const IR::SerializedOperationV3&)) {
+  row.reset_state = reset;
+  return row;
+}
+
 constexpr kernel_row rows[] = {
+    with_state(kernel<gumbelmax_params>(KERNEL_GUMBELMAX, "KERNEL_GUMBELMAX", 1, 1, execute_gumbelmax_op),
+               reset_gumbelmax_state),
     kernel<random_op_params>(KERNEL_RANDOM, "KERNEL_RANDOM", 1, 0, execute_random_op, deduce_random_shape)};
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 namespace velt {
 
-enum : uint32_t { KERNEL_RANDOM = 0x2000 };
+enum : uint32_t { KERNEL_GUMBELMAX = 0xd00, KERNEL_RANDOM = 0x2000 };
 
 struct random_op_params {
   union { float first; uint8_t are_logits; };  // low, mean or probability
@@ -15,5 +15,16 @@ struct random_op_params {
   uint8_t is_shaped_like, has_seed_input;
 };
 static_assert(sizeof(random_op_params) == 16);
+
+struct gumbelmax_params {
+  float alpha, beta;                           // of the noise
+  uint64_t count, samples;                     // elements of input and output
+  uint64_t buffer_size;
+};
+static_assert(sizeof(gumbelmax_params) == 32);
+
+// What such an operation keeps: so many values of noise, and how many of them are there.
+constexpr uint64_t gumbel_buffer_size = 4096;
+constexpr uint64_t gumbel_memory_bytes(uint64_t buffer_size) { return 4 * buffer_size + sizeof(uint64_t); }
 
 }  // namespace velt

@@ -1,0 +1,29 @@
+#include "ops/random/gumbelmax_op.h"
+
+#include "ops/random/records.h"
+
+namespace velt::graph_compiler::op {
+
+std::string gumbelmax::to_string() const {
+  return output("output")->name() + " = gumbelmax(input=" + input("input")->name() + ")";
+}
+
+Tensor* gumbelmax::get_persistent_memory() const {
+  if (!memory_) {
+    memory_ = std::make_unique<Tensor>("persistent_memory(for:" + output("output")->name() + ")");
+    memory_->data_type = 1;                     // opaque bytes
+    memory_->set_shape({static_cast<int64_t>(gumbel_memory_bytes(gumbel_buffer_size))});
+  }
+  return memory_.get();
+}
+
+int gumbelmax::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_GUMBELMAX, {"output"}, {"input"});
+  call.set_parameters(gumbelmax_params{1, 0, static_cast<uint64_t>(input("input")->num_elements()),
+                                       static_cast<uint64_t>(output("output")->num_elements()), gumbel_buffer_size});
+  call.persistent_offset = offset_;
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
