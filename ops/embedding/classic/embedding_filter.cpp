@@ -37,7 +37,11 @@ int apply(const filter_record& record, const filter_call& call) {
   const embedding_filter& filter = as_embedding(record);
   if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
   const item_reader items(filter);
-  return for_each_output_item(filter, call, [&](int64_t index, void* to) {
+  const auto fetch = [&](int64_t index) {
+    const auto row = static_cast<size_t>(item_of(filter, index));
+    if (row < filter.item_count()) fetch_row(filter, row);
+  };
+  return for_each_output_item(filter, call, fetch, [&](int64_t index, void* to) {
     const int64_t place = item_of(filter, index);
     if (place == filter.padding_index) return items.clear(to);
     if (static_cast<uint64_t>(place) < filter.item_count()) return items.read(static_cast<size_t>(place), to);

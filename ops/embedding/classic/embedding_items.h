@@ -5,6 +5,9 @@
 #include "ops/data_movement/copy_plan.h"
 #include "ops/embedding/classic/embedding_filter.h"
 
+#include <algorithm>
+#include <cstring>
+
 namespace velt {
 
 template <class T> T* offset(T* data, ptrdiff_t elements, VELTDataType type) {
@@ -26,7 +29,11 @@ class item_copy {
     for (size_t k = 0; k < filter.item_rank(); ++k) axes[k] = {filter.dictionary.size[k], to.stride[k], from.stride[k]};
     nest_ = plan_copy({axes, filter.item_rank()});
   }
-  void operator()(void* to, const void* from) const { run_copy(nest_, 1, to, from, conversion_); }
+  void operator()(void* to, const void* from) const {
+    if (nest_.rank != 0) return run_copy(nest_, 1, to, from, conversion_);
+    if (conversion_.moves_bytes()) std::memcpy(to, from, nest_.run * conversion_.source_size());
+    else conversion_.run(nest_.run, from, to);
+  }
 
  private:
   loop_nest<2> nest_;
@@ -63,17 +70,61 @@ class item_reader {
   const item_copy copy_;
 };
 
+// Rows lie anywhere in memory, and waiting for them takes longer than all that is done with them. What happens to one
+// is put off until some others were announced, and its memory has come. The order stays.
+template <class Item, class Use> class put_off {
+ public:
+  explicit put_off(const Use& use) : use_(use) {}
+  void add(const Item& item) {
+    if (count_ >= turns) use_(items_[count_ % turns]);
+    items_[count_++ % turns] = item;
+  }
+  void finish() {
+    for (size_t i = count_ - std::min(count_, turns); i < count_; ++i) use_(items_[i % turns]);
+    count_ = 0;
+  }
+
+ private:
+  static constexpr size_t turns = 8;
+  const Use& use_;
+  Item items_[turns];
+  size_t count_ = 0;
+};
+
+// The processor itself goes on where this ends.
+inline void fetch(const void* data, size_t bytes) {
+  constexpr uintptr_t line = 64, most = 8 * line;
+  const auto first = reinterpret_cast<uintptr_t>(data), end = first + std::min(bytes, most);
+  for (uintptr_t at = first & -line; at < end; at += line) __builtin_prefetch(reinterpret_cast<const void*>(at));
+  asm volatile("");              // without it, the compiler drops calls of a function that seems to do nothing
+}
+inline void fetch_row(const embedding_filter& filter, size_t row) {
+  const view& dictionary = filter.dictionary;
+  const ptrdiff_t step = dictionary.stride[filter.item_rank()];
+  fetch(offset(dictionary.data, static_cast<ptrdiff_t>(row) * step, dictionary.data_type),
+        static_cast<size_t>(step) * element_bytes(dictionary.data_type));
+}
+
 // Calls f(index, output item) for each position of a batch until it answers anything but 0, and answers that.
-template <class F> int for_each_output_item(const embedding_filter& filter, const filter_call& call, const F& f) {
+// fetch(index) comes some positions earlier.
+template <class Fetch, class F>
+int for_each_output_item(const embedding_filter& filter, const filter_call& call, const Fetch& fetch, const F& f) {
+  struct position { int64_t index; void* to; };
   int status = 0;
+  const auto use = [&](const position& at) {
+    if (status == 0) status = f(at.index, at.to);
+  };
+  put_off<position, decltype(use)> positions(use);
   for (size_t b = 0; b < call.batch_size && status == 0; ++b) {
     void* const out = offset(call.out, static_cast<ptrdiff_t>(b * call.out_stride), filter.output.data_type);
     for_each_position(filter.indices,
                       offset(call.in, static_cast<ptrdiff_t>(b * call.in_stride), filter.indices.data_type),
                       filter.output.stride + filter.item_rank(), [&](int64_t index, ptrdiff_t at) {
-                        if (status == 0) status = f(index, offset(out, at, filter.output.data_type));
+                        fetch(index);
+                        positions.add({index, offset(out, at, filter.output.data_type)});
                       });
   }
+  positions.finish();
   return status;
 }
 

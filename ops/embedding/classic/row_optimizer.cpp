@@ -115,6 +115,7 @@ bool row_optimizer::reserve(size_t changes) {
 }
 
 void row_optimizer::change(uint64_t steps_before, const void* fields) {
+  last_missed_.reset();
   steps_[changes_] = steps_before;
   std::memcpy(fields_ + changes_ * fields_size(), fields, fields_size());
   ++changes_;
@@ -122,6 +123,7 @@ void row_optimizer::change(uint64_t steps_before, const void* fields) {
 
 // What is restored may be what is here.
 void row_optimizer::restore(size_t changes, const uint64_t* steps, const void* fields) {
+  last_missed_.reset();
   if (changes != 0) {
     std::memmove(steps_, steps, changes * sizeof(uint64_t));
     std::memmove(fields_, fields, changes * fields_size());
@@ -140,6 +142,13 @@ row_step row_optimizer::step_after(uint64_t steps_before, const void* fields) co
   return row_step(function_, fields ? fields : fields_at(steps_before).fields, steps_before + 1, scales_epsilon_);
 }
 
+const row_step& row_optimizer::missed_step(uint64_t steps_before, const void* fields) const {
+  if (!last_missed_ || before_last_missed_ != steps_before)
+    last_missed_.emplace(function_, fields, steps_before + 1, scales_epsilon_);
+  before_last_missed_ = steps_before;
+  return *last_missed_;
+}
+
 void row_optimizer::catch_up(uint64_t from, uint64_t to, size_t n, float* row, float* accumulators, const float* zeros,
                              float* before) const {
   const size_t kept = accumulators_ * n;
@@ -153,11 +162,11 @@ void row_optimizer::catch_up(uint64_t from, uint64_t to, size_t n, float* row, f
     const uint64_t end = std::min(to, until);
     std::copy_n(row, n, before);
     std::copy_n(accumulators, kept, before + n);
-    row_step(function_, fields, ++from, scales_epsilon_)(n, row, zeros, accumulators);
+    missed_step(from++, fields)(n, row, zeros, accumulators);
     // Most rows rest, or were never trained: what one step leaves as it is, all others do, too. Adam's steps differ by
     // their number, which counts only while it has a momentum.
     if (has_settled()) from = end;
-    while (from < end) row_step(function_, fields, ++from, scales_epsilon_)(n, row, zeros, accumulators);
+    while (from < end) missed_step(from++, fields)(n, row, zeros, accumulators);
   }
 }
 

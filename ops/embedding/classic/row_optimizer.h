@@ -5,6 +5,7 @@
 #include "foundation/memory.h"
 #include "kernels/training/optimizers.h"
 
+#include <optional>
 #include <variant>
 
 namespace velt {
@@ -59,6 +60,7 @@ class row_optimizer {
                 float* before) const;
 
  private:
+  const row_step& missed_step(uint64_t steps_before, const void* fields) const;
   struct fields_in_effect { const void* fields; uint64_t until; };
   fields_in_effect fields_at(uint64_t steps_before) const;
 
@@ -70,6 +72,8 @@ class row_optimizer {
   size_t changes_ = 0, capacity_ = 0;
   uint64_t* steps_ = nullptr;
   std::byte* fields_ = nullptr;
+  mutable std::optional<row_step> last_missed_;  // most rows have missed the same
+  mutable uint64_t before_last_missed_ = 0;
 };
 
 }  // namespace velt

@@ -1,6 +1,7 @@
 #include "ops/embedding/classic/row_store.h"
 
 #include "foundation/checked.h"
+#include "ops/embedding/classic/embedding_items.h"
 
 #include <algorithm>
 #include <utility>
@@ -36,6 +37,12 @@ size_t row_store::place_of(size_t row) {
   entries_.push_back({row, common_, bucket});
   bucket = entries_.size();
   return entries_.size() - 1;
+}
+
+void row_store::fetch(size_t row) const {
+  if (!is_dense()) return velt::fetch(&buckets_[row % buckets_.size()], 1);
+  velt::fetch(&stamps_[row], 1);
+  velt::fetch(values_.data() + row * plan_.floats, plan_.floats * sizeof(float));
 }
 
 void row_store::make_room_for_all() {

@@ -45,6 +45,8 @@ class row_store {
   uint64_t& stamp(size_t place) { return is_dense() ? stamps_[place] : entries_[place].stamp; }
   float* values(size_t place) { return values_.data() + place * plan_.floats; }
 
+  void fetch(size_t row) const;                  // ahead of its use, where its place is known without looking
+
   bool is_dense() const { return !stamps_.empty() || plan_.rows == 0; }
   size_t count() const { return is_dense() ? plan_.rows : entries_.size(); }
   size_t row_at(size_t place) const { return is_dense() ? place : entries_[place].row; }

@@ -102,8 +102,14 @@ int apply(const filter_record& record, const filter_call& call) {
   if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
   const item_reader items(filter);
   const bool catches_up = !filter.skips_lazy_updates && filter.steps != 0;
+  const auto fetch = [&](int64_t index) {
+    const auto row = static_cast<size_t>(index);
+    if (row >= filter.item_count()) return;
+    fetch_row(filter, row);
+    if (catches_up) filter.store.fetch(row);
+  };
   try {
-    return for_each_output_item(filter, call, [&](int64_t index, void* to) {
+    return for_each_output_item(filter, call, fetch, [&](int64_t index, void* to) {
       const auto row = static_cast<size_t>(index);
       if (index == filter.padding_index) return items.clear(to);
       if (row >= filter.item_count())

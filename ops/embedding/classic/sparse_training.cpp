@@ -266,11 +266,19 @@ int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const spars
 
   if (new_fields) filter.optimizer.change(filter.steps, new_fields);
   ++filter.steps;
+  struct entry { size_t row, place; const float* gradient; };
+  const auto train = [&](const entry& each) {
+    filter.store.stamp(each.place) = filter.steps;
+    step(filter.item_floats(), filter.row(each.row), each.gradient, filter.store.values(each.place));
+  };
+  put_off<entry, decltype(train)> entries(train);
   for_each_row(filter, gradient, [&](size_t row, const float* values) {
     const size_t place = filter.store.place_of(row);
-    filter.store.stamp(place) = filter.steps;
-    step(filter.item_floats(), filter.row(row), values, filter.store.values(place));
+    fetch_row(filter, row);
+    fetch(filter.store.values(place), filter.plan.floats * sizeof(float));
+    entries.add({row, place, values});
   });
+  entries.finish();
   return 0;
 }
 
