@@ -1,7 +1,10 @@
-// Descriptors of elements in a row.
+// Descriptors of elements in a row, and of packed tensors.
 #pragma once
 
 #include <velt/types.h>
+
+#include <algorithm>
+#include <vector>
 
 namespace velt::test {
 
@@ -12,6 +15,16 @@ inline VELTNDArrayDescriptor describe(VELTDataType type, const void* data, float
   d.data = const_cast<void*>(data);
   d.data_scale = scale;
   d.data_bias = bias;
+  return d;
+}
+
+inline VELTNDArrayDescriptor shaped(VELTDataLayout layout, const std::vector<size_t>& sizes, VELTDataType type,
+                                    const void* data = nullptr) {
+  VELTNDArrayDescriptor d = {};
+  d.layout = layout;
+  d.data_type = type;
+  d.data = const_cast<void*>(data);
+  std::copy(sizes.begin(), sizes.end(), d.size);
   return d;
 }
 

@@ -1,5 +1,6 @@
 // Rows of a dictionary that no cache holds: looked up beside one memcpy for each, and trained.
 #include "bench/support/arrays.h"
+#include "tests/support/descriptors.h"
 
 #include <velt/velt.h>
 
@@ -8,17 +9,9 @@
 namespace velt::bench {
 namespace {
 
-constexpr size_t row_count = size_t{1} << 20, width = 64, batch = 16384;
+using test::shaped;
 
-VELTNDArrayDescriptor shaped(VELTDataLayout layout, std::initializer_list<size_t> sizes, VELTDataType type,
-                             void* data = nullptr) {
-  VELTNDArrayDescriptor d{};
-  d.layout = layout;
-  d.data_type = type;
-  d.data = data;
-  std::copy(sizes.begin(), sizes.end(), d.size);
-  return d;
-}
+constexpr size_t row_count = size_t{1} << 20, width = 64, batch = 16384;
 
 struct Dictionary {
   array<float> table{row_count * width, -1, 1}, items{batch * width, -1, 1};

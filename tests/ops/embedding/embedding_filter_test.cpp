@@ -1,3 +1,4 @@
+#include "tests/support/descriptors.h"
 #include "tests/support/messages.h"
 
 #include <velt/embedding.h>
@@ -12,16 +13,6 @@ namespace velt::test {
 namespace {
 
 using values = std::vector<float>;
-
-VELTNDArrayDescriptor shaped(VELTDataLayout layout, std::vector<size_t> sizes, VELTDataType type,
-                             void* data = nullptr) {
-  VELTNDArrayDescriptor d{};
-  d.layout = layout;
-  d.data_type = type;
-  d.data = data;
-  std::copy(sizes.begin(), sizes.end(), d.size);
-  return d;
-}
 
 // Three indices into six items of two elements.
 struct Embedding {

@@ -1,4 +1,5 @@
 // A dictionary that is trained row by row must hold what dense training gives it.
+#include "tests/support/descriptors.h"
 #include "tests/support/messages.h"
 
 #include <velt/velt.h>
@@ -14,15 +15,6 @@ namespace {
 
 using values = std::vector<float>;
 constexpr size_t rows = 40, width = 5;
-
-VELTNDArrayDescriptor shaped(VELTDataLayout layout, std::vector<size_t> sizes, VELTDataType type, const void* data) {
-  VELTNDArrayDescriptor d{};
-  d.layout = layout;
-  d.data_type = type;
-  d.data = const_cast<void*>(data);
-  std::copy(sizes.begin(), sizes.end(), d.size);
-  return d;
-}
 
 // Memory that can run out, and blocks that must all come back.
 struct {
