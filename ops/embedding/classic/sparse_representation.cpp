@@ -38,8 +38,8 @@ bool catch_up_known_rows(sparse_embedding_filter& filter) {
 }  // namespace
 
 bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64_t accumulators, sparse_tensor* out,
-                                        uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
-                                        const void** changed_fields) {
+                                         uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
+                                         const void** changed_fields) {
   constexpr const char* call = "Sparse Embedding Get Representation";
   const row_optimizer& optimizer = filter.optimizer;
   row_store& store = filter.store;
@@ -202,7 +202,7 @@ void copy_dictionary(const view& to, const view& from) {
 }  // namespace
 
 bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArrayDescriptor* dictionary,
-                               uint64_t accumulators, const VELTNDArrayDescriptor* const* given) {
+                                uint64_t accumulators, const VELTNDArrayDescriptor* const* given) {
   constexpr const char* call = "Sparse Embedding Get Dense";
   if (filter.has_ended) return complain_of(call, "Filter is no longer valid");
   try {
