@@ -13,7 +13,16 @@ namespace velt {
 void convolve_by_panels(const convolution& of);      // of.weights are panels
 void convolve_by_winograd(const convolution& of);    // the same weights, 3 x 3 at stride and dilation 1
 void convolve_by_planes(const convolution& of);      // for few output channels: of.weights as they come
+void convolve_points(const convolution& of);        // panels; see is_pointwise
 void convolve_inside(const convolution& of);         // term by term, without those outside of the input
+
+// Whether each result is a sum over the channels of its own position, in images that are one line each.
+constexpr bool is_pointwise(const convolution& of) {
+  const auto is_line = [&](const image_planes& planes) { return planes.column == 1 && planes.row == of.columns.out; };
+  return of.rows.window == 1 && of.columns.window == 1 && of.rows.in == of.rows.out &&
+         of.columns.in == of.columns.out && of.rows.step == 1 && of.columns.step == 1 && of.rows.before == 0 &&
+         of.columns.before == 0 && of.start == sum_start::zero && is_line(of.input) && is_line(of.output);
+}
 
 constexpr bool has_volumes(const convolution& of) {
   return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;

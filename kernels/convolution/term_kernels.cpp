@@ -24,17 +24,17 @@ template <class Rows, size_t Columns> struct listed_factors {
 };
 
 template <size_t Columns> void add_tile(const term_sums& g, size_t lane, size_t first) {
-  float* const out = g.sums + first * panel_width + lane;
+  float* const out = g.sums + first * g.column + lane;
   tile_rows sums[Columns];
   listed_factors<tile_rows, Columns> factors;
   factors.wide = g.wide + lane;
   factors.at = g.terms;
   for (size_t n = 0; n < Columns; ++n) {
     factors.columns[n] = g.one[first + n];
-    sums[n] = g.keep ? tile_rows::load(out + n * panel_width) : tile_rows(0.0f);
+    sums[n] = g.keep ? tile_rows::load(out + n * g.column) : tile_rows(0.0f);
   }
   add_products(sums, g.count, factors);
-  for (size_t n = 0; n < Columns; ++n) sums[n].store(out + n * panel_width);
+  for (size_t n = 0; n < Columns; ++n) sums[n].store(out + n * g.column);
 }
 
 void add_terms(const term_sums& g) {

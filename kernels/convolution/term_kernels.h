@@ -20,8 +20,9 @@ struct term_sums {
   size_t columns;
   const term* terms;
   size_t count;                 // of terms, at least 1
-  float* sums;                  // [columns][panel_width]
+  float* sums;                  // [columns][panel_width], unless `column` says more
   bool keep = false;            // go on from what is there; else begin with 0
+  size_t column = panel_width;  // floats from the sums of one column to those of the next
 };                              // sums[i] = sums[i] + wide * one[i] for each term in order, rounded apart
 
 // The other way round: `count` neighbours in a line of the input, all times one weight.
