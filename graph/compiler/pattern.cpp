@@ -102,6 +102,11 @@ PatternPointer produced_by(std::string_view kind, Pattern::Inputs inputs, Patter
   return std::make_shared<const Pattern>(kind, std::move(inputs), std::move(details));
 }
 
+PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b, PatternDetails details) {
+  details.any_order = true;
+  return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}}, std::move(details));
+}
+
 PatternPointer make_any_pattern(std::string_view name, PatternPredicate predicate) {
   return produced_by("*", {}, {.name = name, .predicate = std::move(predicate)});
 }

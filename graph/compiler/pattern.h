@@ -2,7 +2,7 @@
 //
 //   auto x = make_any_pattern("input"), one = make_constant_pattern({}, constant_is(1));
 //   auto rest = produced_by("sub", {{"input0", one}, {"input1", x}});
-//   auto both = produced_by("mul", {{"input0", x}, {"input1", rest}}, {.any_order = true});      // x * (1 - x)
+//   auto both = either_way("mul", x, rest);                                                        // x * (1 - x)
 //
 // A pattern that stands in several places means one tensor in all of them. What lies between the operations must have
 // no other reader. Patterns never change once they are made.
@@ -68,6 +68,8 @@ template <class F> bool any_kind(std::string_view kinds, F&& f) {
 }
 
 PatternPointer produced_by(std::string_view kind, Pattern::Inputs inputs, PatternDetails details = {});
+// An operation on "input0" and "input1", whichever is which.
+PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b, PatternDetails details = {});
 PatternPointer make_any_pattern(std::string_view name = {}, PatternPredicate predicate = {});
 PatternPointer make_constant_pattern(std::string_view name = {}, PatternPredicate predicate = {});
 PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name);

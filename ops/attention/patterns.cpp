@@ -3,18 +3,19 @@
 #include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/activation/activation_op.h"
+#include "ops/arithmetic/binary_op.h"
 #include "ops/attention/combo_op.h"
 #include "ops/attention/repack.h"
+#include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
 #include "ops/data_movement/slice_op.h"
 #include "ops/matmul/matmul_op.h"
 
+#include <algorithm>
+#include <numeric>
+
 namespace velt::graph_compiler {
 namespace {
-
-PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b) {
-  return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}}, {.any_order = true});
-}
 
 // --- Rotary embeddings -------------------------------------------------------------------------------
 
@@ -53,8 +54,7 @@ PatternPointer make_rotation_pattern() {
   const auto negated = either_way("mul", column("second"), make_constant_pattern({}, constant_is(-1)));
   const auto pairs = produced_by("stack", {{"input0", negated}, {"input1", column("first")}});
   const auto sines = either_way("mul", produced_by("reshape", {{"input", pairs}}), make_any_pattern("sin"));
-  return produced_by("add", {{"input0", sines}, {"input1", produced_by("mul", {}, {.name = "x * cos"})}},
-                     {.any_order = true, .predicate = turns_its_own_pairs});
+  return either_way("add", sines, produced_by("mul", {}, {.name = "x * cos"}), {.predicate = turns_its_own_pairs});
 }
 
 bool rewrite_rotation(const PatternMatchResult& match) {
@@ -129,11 +129,107 @@ bool rewrite_feed_forward(const PatternMatchResult& match) {
   return true;
 }
 
+// --- Attention ---------------------------------------------------------------------------------------
+
+// Whether a tensor has the shape of `like` but for its last two sizes, in fp16.
+bool is_batch_of(const Tensor& tensor, const Tensor& like, int64_t rows, int64_t columns) {
+  const size_t rank = like.rank();
+  return tensor.rank() == rank && tensor.data_type == VELTDataTypeFloat16 &&
+         std::equal(tensor.shape.begin(), tensor.shape.end() - 2, like.shape.begin()) &&
+         tensor.shape[rank - 2] == rows && tensor.shape[rank - 1] == columns;
+}
+
+// A product without anything that the block has no place for.
+bool is_plain_product(const Tensor& result, PatternMatchResult&) {
+  const auto* product = producer_of<op::matmul>(&result);
+  return product && !product->transpose_x && !product->find_input("bias") && !product->preset_kernel_id;
+}
+
+template <uint32_t function> bool computes(const Tensor& result, PatternMatchResult&) {
+  const auto* arithmetic = producer_of<op::binary_arithmetic>(&result);
+  return arithmetic && arithmetic->function == function;
+}
+
+bool is_attention(const Tensor& result, PatternMatchResult& match) {
+  const Tensor &queries = *match["input0"], &keys = *match["keys"], &values = *match["input2"],
+               &scores = *match["scores"], *other = match.find("input3");
+  const auto* weights = producer_of<op::softmax>(match["weights"]);
+  const size_t rank = scores.rank();
+  if (rank < 3 || scores.has_dynamic_shape() || weights->log_softmax || weights->axis != rank - 1 ||
+      !is_plain_product(result, match) || producer_of<op::matmul>(&result)->transpose_y)
+    return false;
+  const int64_t rows = scores.shape[rank - 2], columns = scores.shape[rank - 1], size = result.shape.back();
+  const bool turned = producer_of<op::matmul>(&scores)->transpose_y, scaled = other && other->num_elements() == 1;
+  return std::min({rows, columns, size}) >= 32 && is_batch_of(scores, scores, rows, columns) &&
+         is_batch_of(result, scores, rows, size) && is_batch_of(values, scores, columns, size) &&
+         is_batch_of(queries, scores, rows, size) &&
+         is_batch_of(keys, scores, turned ? columns : size, turned ? size : columns) &&
+         (!other || (scaled && other->rank() < 2) || is_batch_of(*other, scores, rows, columns));
+}
+
+// softmax(queries * keys [* a number, or + a mask]) * values.
+enum class Scores { plain, scaled, masked };
+PatternPointer make_attention_pattern(Scores form) {
+  const auto product =
+      produced_by("matmul", {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("keys")}},
+                  {.name = "scores", .predicate = is_plain_product});
+  const auto scores =
+      form == Scores::plain ? product
+      : form == Scores::scaled
+          ? either_way("mul|binary_arithmetic", product, make_constant_pattern("input3"),
+                       {.predicate = computes<VELTArithmeticMul>})
+          : either_way("add|binary_arithmetic", product, make_any_pattern("input3"),
+                       {.predicate = computes<VELTArithmeticAdd>});
+  const auto weights = produced_by("softmax", {{"input", scores}}, {.name = "weights"});
+  return produced_by("matmul", {{"input0", weights}, {"input1", make_any_pattern("input2")}},
+                     {.predicate = is_attention});
+}
+
+// The same matrices, turned.
+Tensor* add_turned(Subgraph& block, const PatternMatchResult& match, Tensor* keys) {
+  auto turn = std::make_unique<op::permute>();
+  turn->kind = "permute";
+  turn->type = "internal.permute";
+  turn->location = producer_of<Operation>(match.root)->location;
+  turn->perm.resize(keys->rank());
+  std::iota(turn->perm.begin(), turn->perm.end(), 0);
+  std::swap(turn->perm.back(), turn->perm.rbegin()[1]);
+  Tensor* turned = add_clone(block, *keys, "transpose for matmul softmax matmul " + match.root->name());
+  size_list shape = keys->shape;
+  std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
+  turned->set_shape(std::move(shape));
+  turn->set_input("input", keys);
+  turn->set_output("output", turned);
+  block.add_operation(std::move(turn));
+  return turned;
+}
+
+bool rewrite_attention(const PatternMatchResult& match) {
+  Subgraph& block = *match.root->owner;
+  Tensor* keys = match["keys"];
+  if (producer_of<op::matmul>(match["scores"])->transpose_y) keys = add_turned(block, match, keys);
+  auto attention = std::make_unique<op::combo>(op::combo_kind::matmul_softmax_matmul);
+  attention->set_input("input0", match["input0"]);
+  attention->set_input("input1", keys);
+  attention->set_input("input2", match["input2"]);
+  if (Tensor* other = match.find("input3")) attention->set_input("input3", other);
+  const int64_t rows = match.root->shape[match.root->rank() - 2], columns = keys->shape.back(),
+                tiles = match.root->num_elements() / match.root->shape.back() / rows * ((rows + 63) / 64);
+  attention->set_output("output", match.root);
+  attention->set_output("scratch", add_slots(match, "scrtach for matmul softmax matmul ",
+                                             (columns + match.root->shape.back()) * 64, tiles));
+  take_root_place(match, std::move(attention));
+  return true;
+}
+
 }  // namespace
 
 Fusions attention_fusions() {
-  return {{make_rotation_pattern(), rewrite_rotation},
-          {make_feed_forward_pattern(), rewrite_feed_forward, on_matrix_units<2>}};
+  Fusions fusions{{make_rotation_pattern(), rewrite_rotation},
+                  {make_feed_forward_pattern(), rewrite_feed_forward, on_matrix_units<2>}};
+  for (const Scores form : {Scores::plain, Scores::scaled, Scores::masked})
+    fusions.push_back({make_attention_pattern(form), rewrite_attention, on_matrix_units<2>});
+  return fusions;
 }
 
 }  // namespace velt::graph_compiler

@@ -26,7 +26,7 @@ bool sums_products_of_rows(const Tensor& sum, PatternMatchResult& match) {
 PatternPointer make_matvec_pattern() {
   const auto vector = make_any_pattern("vector", is_row);
   const auto matrix = make_constant_rank_k_pattern(2, "matrix");
-  const auto product = produced_by("mul", {{"input0", vector}, {"input1", matrix}}, {.any_order = true});
+  const auto product = either_way("mul", vector, matrix);
   return produced_by("reduce_sum", {{"input", product}}, {.predicate = sums_products_of_rows});
 }
 

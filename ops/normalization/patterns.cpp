@@ -12,12 +12,6 @@
 namespace velt::graph_compiler {
 namespace {
 
-// An operation of two tensors in any order.
-PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b, PatternPredicate predicate = {}) {
-  return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}},
-                     {.any_order = true, .predicate = std::move(predicate)});
-}
-
 // What an epsilon adds: a single number that is not negative.
 std::optional<float> read_epsilon(const PatternMatchResult& match) {
   const std::optional<float> epsilon = scalar_constant(match["epsilon"]);
@@ -68,7 +62,7 @@ PatternPointer make_channel_norm_pattern(bool affine, bool epsilon_in_sqrt) {
     return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_channel_norm});
   const auto scaled = either_way("mul", centered, make_constant_pattern("gamma"));
   return either_way("add", produced_by("real_div", {{"input0", scaled}, {"input1", deviation}}),
-                    make_constant_pattern("beta"), is_channel_norm);
+                    make_constant_pattern("beta"), {.predicate = is_channel_norm});
 }
 
 bool rewrite_channel_norm(const PatternMatchResult& match) {
@@ -145,7 +139,7 @@ PatternPointer make_kovr_rms_norm_pattern() {
       produced_by("reduce_mean", {{"input", produced_by("square", {{"input", x}})}}, {.predicate = is_over_last});
   const auto root = produced_by("rsqrt", {{"input", either_way("add", mean, make_constant_pattern("epsilon"))}},
                                 {.name = "rsqrt_root"});
-  return either_way("mul", either_way("mul", x, root), make_constant_pattern("scale"), is_rms_norm);
+  return either_way("mul", either_way("mul", x, root), make_constant_pattern("scale"), {.predicate = is_rms_norm});
 }
 
 bool rewrite_rms_norm(const PatternMatchResult& match) {

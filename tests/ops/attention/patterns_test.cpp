@@ -79,5 +79,22 @@ TEST(FeedForwardPattern, JoinsTwoLayersAroundTheirActivation) {
         << kernels_of_miss(miss);
 }
 
+TEST(AttentionPattern, FitsScoresAsTheyAreScaledAndMasked) {
+  const auto model = [](const std::string& scores, int size = 32) {
+    const std::string n = std::to_string(size);
+    return "function main(q: fp32[2, 3, 70, " + n + "], k: fp32[2, 3, 40, " + n + "], v: fp32[2, 3, 40, " + n +
+           "], m: fp32[2, 3, 70, 40], e: fp32[40]) opset tza18 { s = matmul(x: q, y: k, transpose_y: true) " + scores +
+           " w = softmax(x: t, axis: -1) y = matmul(x: w, y: v) return y }";
+  };
+  for (const char* scores : {"t = identity(x: s)", "t = mul(x: s, y: 0.125)", "t = add(x: m, y: s)"}) {
+    const std::string kernels = fused_kernels(model(scores), for_matrix_units());
+    EXPECT_NE(kernels.find("MATMUL_SOFTMAX_MATMUL"), std::string::npos) << scores << kernels;
+  }
+  // One value for each key became the product's bias.
+  for (const std::string& miss :
+       {model("t = add(x: s, y: e)"), model("t = mul(x: s, y: m)"), model("t = identity(x: s)", 31)})
+    EXPECT_EQ(kernels_of_miss(miss).find("MATMUL_SOFTMAX_MATMUL"), std::string::npos) << kernels_of_miss(miss);
+}
+
 }  // namespace
 }  // namespace velt::test
