@@ -23,7 +23,8 @@ inline std::string fused_kernels(const std::string& text, const fused_model_chec
   apart.skipped_passes.insert("repeat_until_no_change");
   apart.target = 10;
   text_model fused(text, check.settings), plain(text, apart);
-  if (!fused.ready() || !plain.ready()) return ADD_FAILURE() << text << fused.error << plain.error, "";
+  if (!fused.ready() || !plain.ready())
+    return ADD_FAILURE() << text << fused.error << plain.error << fused.kernels(), "";
   text_model::arguments inputs;
   uint32_t random = 1;
   const uint64_t count = VELTGraphGetArgumentCount(plain.graph(), "main"),

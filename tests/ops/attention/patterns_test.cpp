@@ -84,10 +84,12 @@ TEST(AttentionPattern, FitsScoresAsTheyAreScaledAndMasked) {
     const std::string n = std::to_string(size);
     return "function main(q: fp32[2, 3, 70, " + n + "], k: fp32[2, 3, 40, " + n + "], v: fp32[2, 3, 40, " + n +
            "], m: fp32[2, 3, 70, 40], e: fp32[40]) opset tza18 { s = matmul(x: q, y: k, transpose_y: true) " + scores +
-           " w = softmax(x: t, axis: -1) y = matmul(x: w, y: v) return y }";
+           " w = softmax(x: t, axis: -1) y = matmul(x: w, y: v) z = reduce_sum(x: y, axes: [3]) return z }";
   };
   for (const char* scores : {"t = identity(x: s)", "t = mul(x: s, y: 0.125)", "t = add(x: m, y: s)"}) {
-    const std::string kernels = fused_kernels(model(scores), for_matrix_units());
+    fused_model_check check = for_matrix_units();
+    check.tolerance = 1e-2;                            // of sums of 32 results
+    const std::string kernels = fused_kernels(model(scores), check);
     EXPECT_NE(kernels.find("MATMUL_SOFTMAX_MATMUL"), std::string::npos) << scores << kernels;
   }
   // One value for each key became the product's bias.
