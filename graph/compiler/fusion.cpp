@@ -8,6 +8,7 @@ namespace velt::graph_compiler {
 
 // A family per line, here and in `all_fusions`. Where two patterns fit the same operations, the first one has them.
 Fusions attention_fusions();
+Fusions device_fusions();
 Fusions normalization_fusions();
 Fusions matvec_fusions();
 Fusions data_movement_fusions();
@@ -20,6 +21,7 @@ class fusion_table {
   fusion_table() {
     for (Fusions (*family)() :
          {attention_fusions, normalization_fusions, matvec_fusions, data_movement_fusions, random_fusions})
+         {attention_fusions, device_fusions, normalization_fusions, matvec_fusions, data_movement_fusions})
       for (const Fusion& fusion : family())
         any_kind(fusion.pattern->kind, [&](std::string_view kind) { return fusions_[kind].push_back(fusion), false; });
     for (const auto& [kind, fusions] : fusions_) kinds_ |= mark_of(kind);

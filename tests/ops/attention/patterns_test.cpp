@@ -98,5 +98,45 @@ TEST(AttentionPattern, FitsScoresAsTheyAreScaledAndMasked) {
     EXPECT_EQ(kernels_of_miss(miss).find("MATMUL_SOFTMAX_MATMUL"), std::string::npos) << kernels_of_miss(miss);
 }
 
+// Nothing here has kernels for these: the graph tells what was found.
+TEST(DevicePatterns, FindWhatTheirModelsWrite) {
+  std::string mask = "const m = fp32[32, 448]{", tall = "const m = fp32[82, 1344]{";
+  const auto fill = [](std::string& text, int rows, int columns) {
+    for (int i = 0; i < rows * columns; ++i)
+      text += std::string(i ? ", " : "") + (i / columns < rows - 1 || i % columns / 224 % 2 ? "1.0" : "0.0");
+    text += "} ";
+  };
+  fill(mask, 32, 448);
+  fill(tall, 82, 1344);
+  constexpr uint32_t wave = PredefinedOptimization::WaveRNN, speech = 0xA7F88CD6;
+  const struct { uint32_t model; std::string arguments, text, kernel;
+  } cases[] = {
+      {wave, "x: fp32[32, 448], w: fp32[448, 448], b: fp32[448]",
+       mask + "h = mul(x: x, y: m) p = matmul(x: h, y: w) y = add(x: p, y: b)", "MUL_TO_MASK_MATMUL_ADD_FP32_VXA2"},
+      {wave, "x: fp32[32, 448], w: fp32[448, 448], b: fp32[448]",
+       mask + "n = add(x: m, y: 1.0) h = mul(x: x, y: n) p = matmul(x: h, y: w) y = add(x: p, y: b)", ""},
+      {wave, "x: fp32[20, 82], w: fp32[20, 1344], b: fp32[82, 1344]",
+       tall + "p = matmul(x: x, y: w, transpose_x: true) h = mul(x: p, y: m) y = add(x: h, y: b)",
+       "MATMUL_MUL_TO_MASK_ADD_FP32_VXA2"},
+      {wave, "x: fp32[64, 32], w: fp32[32, 96], b: fp32[64, 96]", "p = matmul(x: x, y: w) y = add(x: b, y: p)",
+       "MATMUL_ADD_FP32_VXA2"},
+      {wave, "x: fp32[64, 32], w: fp32[32, 96], b: fp32[96], c: fp32[64, 96]",  // its bias would be lost
+       "p = matmul(x: x, y: w) q = add(x: p, y: b) y = add(x: c, y: q)", ""},
+      {speech, "x: fp32[2, 32], a: fp32[2, 32], b: fp32[32], c: fp32[32]",
+       "s = add(x: x, y: a) n = layer_norm(x: s, axes: [1]) t = mul(x: n, y: b) u = add(x: t, y: c) y = add(x: s, y: "
+       "u)",
+       "TTS_SOUNDSTORM_LAYER_NORM"}};
+  for (const auto& [model, arguments, text, kernel] : cases) {
+    model_settings settings;
+    settings.target = 2000;
+    settings.predefined_optimizations = model;
+    const text_model compiled("function main(" + arguments + ") opset tza18 { " + text + " return y }", settings);
+    const std::string kernels = compiled.kernels();
+    const bool has_block = kernels.find("MASK") != kernels.npos || kernels.find("MATMUL_ADD") != kernels.npos;
+    if (kernel.empty()) EXPECT_FALSE(has_block) << kernels;
+    else EXPECT_NE(kernels.find(kernel), kernels.npos) << kernel << ": " << kernels << compiled.error;
+  }
+}
+
 }  // namespace
 }  // namespace velt::test
