@@ -7,6 +7,7 @@
 namespace velt::graph_compiler {
 
 // A family per line, here and in `all_fusions`. Where two patterns fit the same operations, the first one has them.
+Fusions attention_block_fusions();
 Fusions attention_fusions();
 Fusions device_fusions();
 Fusions normalization_fusions();
@@ -19,9 +20,9 @@ namespace {
 class fusion_table {
  public:
   fusion_table() {
-    for (Fusions (*family)() :
          {attention_fusions, normalization_fusions, matvec_fusions, data_movement_fusions, random_fusions})
-         {attention_fusions, device_fusions, normalization_fusions, matvec_fusions, data_movement_fusions})
+    for (Fusions (*family)() : {attention_block_fusions, attention_fusions, device_fusions, normalization_fusions,
+                                matvec_fusions, data_movement_fusions})
       for (const Fusion& fusion : family())
         any_kind(fusion.pattern->kind, [&](std::string_view kind) { return fusions_[kind].push_back(fusion), false; });
     for (const auto& [kind, fusions] : fusions_) kinds_ |= mark_of(kind);

@@ -1,6 +1,7 @@
 // Blocks of transformers that run as one operation.
+#include "ops/attention/patterns.h"
+
 #include "foundation/checked.h"
-#include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/activation/activation_op.h"
 #include "ops/arithmetic/binary_op.h"
@@ -15,6 +16,35 @@
 #include <numeric>
 
 namespace velt::graph_compiler {
+
+PatternPointer reshaped(PatternPointer of) { return produced_by("reshape", {{"input", std::move(of)}}); }
+
+bool is_fp16_layer(const Tensor& result, PatternMatchResult&) {
+  const auto is_matrix = [](const Tensor& tensor) {
+    return tensor.rank() == 2 && tensor.data_type == VELTDataTypeFloat16 && !tensor.has_dynamic_shape();
+  };
+  const auto* layer = producer_of<op::matmul>(&result);
+  return layer && is_matrix(result) && !layer->transpose_x && !layer->preset_kernel_id && !layer->large_n_repack &&
+         layer->compute_type != VELTDataTypeFloat32 && is_matrix(*layer->input("input0")) &&
+         is_matrix(*layer->input("input1"));
+}
+
+PatternPointer layer_of(PatternPointer x, const LayerNames& names, PatternPredicate predicate) {
+  return produced_by("linear|matmul",
+                     {{"bias", make_any_pattern(names.bias)}, {"input0", std::move(x)},
+                      {"input1", make_constant_pattern(names.weights)}},
+                     {.name = names.product, .predicate = std::move(predicate)});
+}
+
+Tensor* add_slots(const PatternMatchResult& match, const std::string& name, int64_t elements, int64_t most) {
+  Subgraph& block = *match.root->owner;
+  const target_hardware hardware = get_target_hardware(block.target());
+  const auto workers = static_cast<int64_t>(hardware.performance_cores + hardware.efficiency_cores);
+  Tensor* scratch = add_clone(block, *match.root, name, VELTDataTypeFloat16);
+  scratch->set_shape({std::min(workers, most), elements});
+  return scratch;
+}
+
 namespace {
 
 // --- Rotary embeddings -------------------------------------------------------------------------------
@@ -67,26 +97,8 @@ bool rewrite_rotation(const PatternMatchResult& match) {
 
 // --- Feed-forward layers -----------------------------------------------------------------------------
 
-bool is_fp16_matrix(const Tensor& tensor) {
-  return tensor.rank() == 2 && tensor.data_type == VELTDataTypeFloat16 && !tensor.has_dynamic_shape();
-}
-
-// A product in fp16 that has a bias, as many columns as whole vectors, and nothing unusual.
-bool is_fp16_layer(const Tensor& result, PatternMatchResult&) {
-  const auto* layer = producer_of<op::matmul>(&result);
-  return layer && is_fp16_matrix(result) && result.shape[1] % 64 == 0 && !layer->transpose_x &&
-         !layer->preset_kernel_id && !layer->large_n_repack && layer->compute_type != VELTDataTypeFloat32 &&
-         is_fp16_matrix(*layer->input("input0")) && is_fp16_matrix(*layer->input("input1"));
-}
-
-PatternPointer reshaped(PatternPointer of) { return produced_by("reshape", {{"input", std::move(of)}}); }
-
-PatternPointer layer_of(PatternPointer x, std::string_view name, std::string_view bias, std::string_view weights,
-                        PatternPredicate predicate = is_fp16_layer) {
-  return produced_by(
-      "linear|matmul",
-      {{"bias", make_any_pattern(bias)}, {"input0", std::move(x)}, {"input1", make_constant_pattern(weights)}},
-      {.name = name, .predicate = std::move(predicate)});
+bool has_whole_vectors(const Tensor& result, PatternMatchResult& match) {
+  return is_fp16_layer(result, match) && result.shape[1] % 64 == 0;
 }
 
 // gelu(x * w0 + b0) * w1 + b1, as wide as x.
@@ -95,21 +107,12 @@ PatternPointer make_feed_forward_pattern() {
     return producer_of<op::elementwise_activation>(&result)->function == VELTActivationFunctionGELU;
   };
   const auto is_as_wide = [](const Tensor& result, PatternMatchResult& match) {
-    return is_fp16_layer(result, match) && result.shape == match["input"]->shape;
+    return has_whole_vectors(result, match) && result.shape == match["input"]->shape;
   };
-  const auto hidden = layer_of(make_any_pattern("input"), "matmul_0", "matmul_0_bias", "matmul_0_weights");
+  const auto hidden =
+      layer_of(make_any_pattern("input"), {"matmul_0", "matmul_0_bias", "matmul_0_weights"}, has_whole_vectors);
   const auto active = produced_by("gelu", {{"input", reshaped(hidden)}}, {.predicate = is_exact});
-  return layer_of(reshaped(active), "matmul_1", "matmul_1_bias", "matmul_1_weights", is_as_wide);
-}
-
-// Memory for as many workers as the machine has, or for as many as there is work for.
-Tensor* add_slots(const PatternMatchResult& match, const char* purpose, int64_t elements, int64_t most) {
-  Subgraph& block = *match.root->owner;
-  const target_hardware hardware = get_target_hardware(block.target());
-  const auto workers = static_cast<int64_t>(hardware.performance_cores + hardware.efficiency_cores);
-  Tensor* scratch = add_clone(block, *match.root, purpose + std::string(match.root->name()), VELTDataTypeFloat16);
-  scratch->set_shape({std::min(workers, most), elements});
-  return scratch;
+  return layer_of(reshaped(active), {"matmul_1", "matmul_1_bias", "matmul_1_weights"}, is_as_wide);
 }
 
 bool rewrite_feed_forward(const PatternMatchResult& match) {
@@ -123,7 +126,7 @@ bool rewrite_feed_forward(const PatternMatchResult& match) {
   }
   const auto width = static_cast<size_t>(match.root->shape[1] + match["matmul_0"]->shape[1]);
   both->set_output("output", match.root);
-  both->set_output("scratch", add_slots(match, "scrtach for elementwise activation matmul ",
+  both->set_output("scratch", add_slots(match, "scrtach for elementwise activation matmul " + match.root->name(),
                                         static_cast<int64_t>(align_up(width * 64, size_t{16384})), INT64_MAX));
   take_root_place(match, std::move(both));
   return true;
@@ -216,7 +219,7 @@ bool rewrite_attention(const PatternMatchResult& match) {
   const int64_t rows = match.root->shape[match.root->rank() - 2], columns = keys->shape.back(),
                 tiles = match.root->num_elements() / match.root->shape.back() / rows * ((rows + 63) / 64);
   attention->set_output("output", match.root);
-  attention->set_output("scratch", add_slots(match, "scrtach for matmul softmax matmul ",
+  attention->set_output("scratch", add_slots(match, "scrtach for matmul softmax matmul " + match.root->name(),
                                              (columns + match.root->shape.back()) * 64, tiles));
   take_root_place(match, std::move(attention));
   return true;

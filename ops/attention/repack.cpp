@@ -2,19 +2,22 @@
 
 #include "ops/data_movement/static_copy.h"
 
-#include <algorithm>
+#include <optional>
 
 namespace velt::graph_compiler::op {
 namespace {
 
 constexpr int64_t group = 32;
 
-// A part of a constant as three dimensions with any strides: the new one has them one after the other, from `to` on.
+// A part of a constant as three dimensions with any strides, which the new one has from `to` on: one after the other,
+// unless it has strides of its own.
 constant_copy copy_part(const TensorConstant& from, int64_t first, const size_list& sizes, const size_list& strides,
-                        int64_t to) {
+                        int64_t to, std::optional<size_list> to_strides = {}) {
   const size_list dense{sizes[1] * sizes[2], sizes[2], 1};
-  return {&from, copy_between(make_view(from.data_type, sizes, dense), make_view(from.data_type, sizes, strides)), to,
-          first};
+  return {&from,
+          copy_between(make_view(from.data_type, sizes, to_strides.value_or(dense)),
+                       make_view(from.data_type, sizes, strides)),
+          to, first};
 }
 
 Tensor* add_constant(Subgraph& block, const TensorConstant& like, std::string name, size_list shape,
@@ -62,22 +65,22 @@ Tensor* repack_elements(Subgraph& block, const TensorConstant& vector, std::span
   return add_constant(block, vector, vector.name() + " matmul bias repack for " + ending, {count}, copies);
 }
 
-Tensor* repack_table(Subgraph& block, const TensorConstant& table, const std::string& ending) {
+Tensor* repack_table(Subgraph& block, const TensorConstant& table, bool swaps_pairs, const std::string& ending) {
   const int64_t rows = table.shape[0], columns = table.shape[1], row = table.strides[0], column = table.strides[1],
                 whole = rows / group, rest = rows % group;
   std::vector<constant_copy> copies;
-  if (whole) copies.push_back(copy_part(table, 0, {whole, columns, group}, {group * row, column, row}, 0));
-  if (rest) {
-    const int64_t to = whole * group * columns;
-    const auto place = [&](int64_t first, int64_t count, int64_t stride, int64_t behind) {
-      const size_list sizes{1, columns, count};
-      copies.push_back({&table,
-                        copy_between(make_view(table.data_type, sizes, {0, group, 1}),
-                                     make_view(table.data_type, sizes, {0, column, stride})),
-                        to + behind, first * row});
+  for (const int64_t member : {0, 1}) {                      // of each pair of columns
+    const int64_t place = (member ^ int64_t{swaps_pairs}) * group;
+    const auto add = [&](int64_t groups, int64_t count, int64_t from_row, int64_t step, int64_t to) {
+      if (groups && count)
+        copies.push_back(copy_part(table, from_row * row + member * column, {groups, columns / 2, count},
+                                   {group * row, 2 * column, step}, to + place,
+                                   size_list{group * columns, 2 * group, 1}));
     };
-    place(whole * group, rest, row, 0);
-    place(rows - 1, group - rest, 0, rest);
+    const int64_t last = whole * group * columns;
+    add(whole, group, 0, row, 0);
+    add(1, rest, whole * group, row, last);
+    add(rest > 0, group - rest, rows - 1, 0, last + rest);
   }
   return add_constant(block, table, table.name() + " rot repack for " + ending, {whole + (rest > 0), columns, group},
                       copies);

@@ -21,7 +21,8 @@ Tensor* repack_rows(Subgraph& block, const TensorConstant& matrix, std::span<con
 // The same ranges of a vector.
 Tensor* repack_elements(Subgraph& block, const TensorConstant& vector, std::span<const row_range> ranges,
                         const std::string& ending);
-// [S, F] as [S / 32 rounded up, F, 32]; the last row fills what the last group lacks.
-Tensor* repack_table(Subgraph& block, const TensorConstant& table, const std::string& ending);
+// [S, F] as [S / 32 rounded up, F, 32]; the last row fills what the last group lacks. F is even: neighbouring columns
+// may change places.
+Tensor* repack_table(Subgraph& block, const TensorConstant& table, bool swaps_pairs, const std::string& ending);
 
 }  // namespace velt::graph_compiler::op

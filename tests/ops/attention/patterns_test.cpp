@@ -98,6 +98,71 @@ TEST(AttentionPattern, FitsScoresAsTheyAreScaledAndMasked) {
     EXPECT_EQ(kernels_of_miss(miss).find("MATMUL_SOFTMAX_MATMUL"), std::string::npos) << kernels_of_miss(miss);
 }
 
+// A transformer's attention, written out: 2 heads of 32 for 40 positions of 64 features.
+struct written_block {
+  bool gated = false, rotated = false;
+  std::string scale = "", second = "1";      // of the rotated queries; which part of the projection the keys are
+  std::string residual = "x";
+
+  static std::string rotate(const std::string& x) {
+    const std::string p = x + "p", column = ", begin: [0, 0, 0, 0, ";
+    return p + " = reshape(x: " + x + ", shape: [2, 2, 40, 16, 2]) " + x + "a = slice_by_index(x: " + p + column +
+           "0], end: [2, 2, 40, 16, 1]) " + x + "b = slice_by_index(x: " + p + column + "1], end: [2, 2, 40, 16, 2]) " +
+           x + "c = squeeze(x: " + x + "a, axes: [4]) " + x + "d = squeeze(x: " + x + "b, axes: [4]) " + x +
+           "n = mul(x: " + x + "d, y: -1.0) " + x + "s = stack(values: (" + x + "n, " + x + "c), axis: 4) " + x +
+           "r = reshape(x: " + x + "s, shape: [2, 2, 40, 32]) " + x + "e = mul(x: " + x + ", y: cos) " + x +
+           "f = mul(x: " + x + "r, y: sin) " + x + "g = add(x: " + x + "e, y: " + x + "f) ";
+  }
+  std::string text() const {
+    const std::string columns = gated ? "194" : "192";
+    const auto part = [](const std::string& name, const std::string& number) {
+      return name + "0 = slice_by_index(x: t, begin: [" + number + ", 0, 0, 0, 0], end: [" +
+             std::to_string(std::stoi(number) + 1) + ", 2, 2, 40, 32]) " + name + " = squeeze(x: " + name +
+             "0, axes: [0]) ";
+    };
+    std::string model =
+        "function main(x: fp32[2, 40, 64], z: fp32[2, 40, 64]) opset tza18 { const norm_scale = fp32[64]{" +
+        numbers(64, 1.5f) + "} const w = fp32[" + columns + ", 64]{" + numbers(gated ? 194 * 64 : 192 * 64, 0.2f) +
+        "} const b = fp32[" + columns + "]{" + numbers(gated ? 194 : 192, 0.5f) + "} const v = fp32[64, 64]{" +
+        numbers(64 * 64, 0.2f) + "} const c = fp32[64]{" + numbers(64, 0.5f) + "} const cos = fp32[40, 32]{" +
+        numbers(40 * 32, 0.9f) + "} const sin = fp32[40, 32]{" + numbers(40 * 32, 0.4f) +
+        "} n0 = reduce_l2_norm(x: x, axes: [2], keep_dims: true) n1 = maximum(x: n0, y: 0.5) n2 = real_div(x: x, y: "
+        "n1) "
+        "n3 = mul(x: n2, y: 8.0) n = mul(x: n3, y: norm_scale) all = linear(x: n, weight: w, bias: b) ";
+    if (gated)
+      model += "heads = slice_by_index(x: all, begin: [0, 0, 2], end: [2, 40, 194]) "
+               "g0 = slice_by_index(x: all, begin: [0, 0, 0], end: [2, 40, 2]) g1 = transpose(x: g0, perm: [0, 2, 1]) "
+               "g2 = reshape(x: g1, shape: [2, 2, 40, 1]) gate = sigmoid(x: g2) ";
+    model += std::string("r = reshape(x: ") + (gated ? "heads" : "all") +
+             ", shape: [2, 40, 3, 2, 32]) t = transpose(x: r, perm: [2, 0, 3, 1, 4]) " + part("query", "0") +
+             part("key", second) + part("value", second == "1" ? "2" : "1");
+    if (rotated) model += rotate("query") + rotate("key");
+    if (!scale.empty()) model += "scaled = mul(x: queryg, y: " + scale + ") ";
+    model += std::string("s = matmul(x: ") +
+             (!scale.empty() ? "scaled"
+              : rotated      ? "queryg"
+                             : "query") +
+             ", y: " + (rotated ? "keyg" : "key") +
+             ", transpose_y: true) p = softmax(x: s, axis: -1) o = matmul(x: p, y: value) ";
+    if (gated) model += "og = mul(x: o, y: gate) ";
+    return model + "m = transpose(x: " + (gated ? "og" : "o") + ", perm: [0, 2, 1, 3]) l = reshape(x: m, " +
+           "shape: [2, 40, 64]) a = linear(x: l, weight: v, bias: c) y = add(x: " + residual +
+           ", y: a) k = reduce_max(x: y, axes: [2]) return k }";
+  }
+};
+
+TEST(AttentionBlockPattern, JoinsAllOfIt) {
+  fused_model_check check = for_matrix_units();
+  check.tolerance = 2e-2;                                // fp16 after every step, in another order
+  for (const written_block& block : std::initializer_list<written_block>{
+           {}, {.second = "2"}, {.rotated = true}, {.rotated = true, .scale = "0.25"}, {.gated = true},
+           {.gated = true, .rotated = true, .scale = "0.25"}}) {
+    const std::string kernels = fused_kernels(block.text(), check);
+    EXPECT_NE((" " + kernels).find(" ATTENTION"), std::string::npos) << kernels;
+  }
+  EXPECT_EQ((" " + kernels_of_miss(written_block{.residual = "z"}.text())).find(" ATTENTION"), std::string::npos);
+}
+
 // Nothing here has kernels for these: the graph tells what was found.
 TEST(DevicePatterns, FindWhatTheirModelsWrite) {
   std::string mask = "const m = fp32[32, 448]{", tall = "const m = fp32[82, 1344]{";
