@@ -17,47 +17,55 @@ Fusions random_fusions();
 
 namespace {
 
-class fusion_table {
- public:
-  fusion_table() {
          {attention_fusions, normalization_fusions, matvec_fusions, data_movement_fusions, random_fusions})
+const Fusions& all_fusions() {
+  static const Fusions all = [] {
+    Fusions fusions;
     for (Fusions (*family)() : {attention_block_fusions, attention_fusions, device_fusions, normalization_fusions,
                                 matvec_fusions, data_movement_fusions})
-      for (const Fusion& fusion : family())
-        any_kind(fusion.pattern->kind, [&](std::string_view kind) { return fusions_[kind].push_back(fusion), false; });
-    for (const auto& [kind, fusions] : fusions_) kinds_ |= mark_of(kind);
-  }
+      std::ranges::move(family(), std::back_inserter(fusions));
+    return fusions;
+  }();
+  return all;
+}
 
-  // Those whose root is produced by such an operation, in their order. Nearly all operations have none.
-  std::span<const Fusion> of(std::string_view kind) const {
-    if (!(kinds_ & mark_of(kind))) return {};
+// What a function wants, by the kind of operation that produces the root. Nearly all operations have nothing here.
+class wanted_fusions {
+ public:
+  using list = std::vector<const Fusion*>;
+
+  explicit wanted_fusions(const Function& function) {
+    for (const Fusion& fusion : all_fusions())
+      if (fusion.is_wanted(function))
+        for (const std::string_view kind : fusion.pattern->kinds) add(kind, fusion);
+  }
+  const list* find(std::string_view kind) const {
+    if (!(marks_ & mark_of(kind))) return nullptr;
     const auto found = fusions_.find(kind);
-    return found == fusions_.end() ? std::span<const Fusion>() : found->second;
+    return found == fusions_.end() ? nullptr : &found->second;
   }
 
  private:
+  void add(std::string_view kind, const Fusion& fusion) {
+    fusions_[kind].push_back(&fusion);
+    marks_ |= mark_of(kind);
+  }
   static uint64_t mark_of(std::string_view kind) {
     return kind.empty() ? 0 : uint64_t{1} << (size_t(kind.front()) * 7 + size_t(kind.back()) + kind.size()) % 64;
   }
 
-  std::map<std::string_view, Fusions> fusions_;
-  uint64_t kinds_ = 0;
+  std::map<std::string_view, list> fusions_;
+  uint64_t marks_ = 0;
 };
-
-const fusion_table& all_fusions() {
-  static const fusion_table table;
-  return table;
-}
 
 // All matches are found before the first rewrite changes anything.
 class fusing {
  public:
-  explicit fusing(Function& function) : function_(function) {}
+  explicit fusing(Function& function) : function_(function), wanted_(function) {}
 
   bool run() {
-    const fusion_table& table = all_fusions();
     function_.visit_operations([&](const Operation* op) {
-      if (const std::span<const Fusion> fusions = table.of(op->kind); !fusions.empty()) match_outputs(*op, fusions);
+      if (const auto* fusions = wanted_.find(op->kind)) match_outputs(*op, *fusions);
       return 0;
     });
     bool changed = false;
@@ -70,16 +78,16 @@ class fusing {
   }
 
  private:
-  void match_outputs(const Operation& op, std::span<const Fusion> fusions) {
+  void match_outputs(const Operation& op, const wanted_fusions::list& fusions) {
     const auto is_consumed = [&](const Tensor* tensor) { return consumed_.contains(tensor); };
     for (const auto& [name, output] : op.outputs()) {
       if (is_consumed(output)) continue;
-      for (const Fusion& fusion : fusions) {
-        if (!fusion.is_wanted(function_)) continue;
-        PatternMatchResult match = fusion.pattern->match(output);
+      for (const Fusion* fusion : fusions) {
+        if (!fusion->pattern->seems_to_fit(output)) continue;
+        PatternMatchResult match = fusion->pattern->match(output);
         if (!match || std::ranges::any_of(match.internal_tensors, is_consumed) || !can_keep(match)) continue;
         consumed_.insert(match.internal_tensors.begin(), match.internal_tensors.end());
-        matches_.emplace_back(&fusion, std::move(match));
+        matches_.emplace_back(fusion, std::move(match));
       }
     }
   }
@@ -111,6 +119,7 @@ class fusing {
   size_t place_of(const Tensor* tensor) const { return places_.at(function_.sole_producer_of(tensor)); }
 
   Function& function_;
+  const wanted_fusions wanted_;
   block_map<const Operation*, size_t> places_;         // in the order of execution
   size_t last_keeping_ = 0;                            // the place of the last root that keeps tensors
   block_set<const Tensor*> consumed_;

@@ -21,6 +21,32 @@ Tensor* PatternMatchResult::operator[](std::string_view name) const {
   throw_key_not_found();
 }
 
+static Operation* producer_for(const Pattern& pattern, const Tensor* tensor) {
+  Operation* producer = tensor->owner ? tensor->owner->sole_producer_of(tensor) : nullptr;
+  return producer && std::ranges::find(pattern.kinds, std::string_view(producer->kind)) != pattern.kinds.end()
+             ? producer
+             : nullptr;
+}
+
+static bool begins_at(const Pattern& pattern, const Tensor* tensor) {
+  switch (pattern.form) {
+    case Pattern::Form::any: return true;
+    case Pattern::Form::constant: return tensor->is_constant();
+    default: return producer_for(pattern, tensor);
+  }
+}
+
+bool Pattern::seems_to_fit(const Tensor* tensor) const {
+  if (form != Form::produced) return begins_at(*this, tensor);
+  const Operation* producer = producer_for(*this, tensor);
+  return producer && std::ranges::all_of(inputs, [&](const auto& input) {
+    const auto begins = [&](const auto& entry) { return begins_at(*input.second, entry.second); };
+    if (details.any_order) return std::ranges::any_of(producer->inputs(), begins);
+    const auto found = producer->inputs().find(input.first);
+    return found != producer->inputs().end() && begins(*found);
+  });
+}
+
 // One walk from a root to the leaves. What a branch has found is forgotten when it fails.
 class PatternAttempt {
  public:
@@ -41,6 +67,7 @@ class PatternAttempt {
   bool fits(const Pattern& pattern, Tensor* tensor) {
     for (const auto& [met, met_tensor] : bound_)
       if (met == &pattern) return met_tensor == tensor;
+    if (!begins_at(pattern, tensor)) return false;
     const std::array before = std::apply([](auto&... list) { return std::array{list.size()...}; }, lists());
     if (fits_without_condition(pattern, tensor)) {
       if (!pattern.details.name.empty()) found_.record(pattern.details.name, tensor);
@@ -52,13 +79,9 @@ class PatternAttempt {
   }
 
   bool fits_without_condition(const Pattern& pattern, Tensor* tensor) {
-    if (pattern.kind == "*" || pattern.kind == "const") {
-      found_.operands.push_back(tensor);
-      return pattern.kind == "*" || tensor->is_constant();
-    }
-    Operation* producer = tensor->owner ? tensor->owner->sole_producer_of(tensor) : nullptr;
-    const auto is_its = [&](std::string_view kind) { return producer->kind == kind; };
-    if (!producer || !any_kind(pattern.kind, is_its) || !fit_inputs(pattern, *producer)) return false;
+    if (pattern.form != Pattern::Form::produced) return found_.operands.push_back(tensor), true;
+    Operation* producer = producer_for(pattern, tensor);
+    if (!fit_inputs(pattern, *producer)) return false;
     found_.operations.push_back(producer);
     if (tensor != root_) (pattern.details.is_kept ? found_.kept_tensors : found_.internal_tensors).push_back(tensor);
     return true;
@@ -97,9 +120,19 @@ class PatternAttempt {
 
 PatternMatchResult Pattern::match(Tensor* tensor) const { return PatternAttempt().run(*this, tensor); }
 
-PatternPointer produced_by(std::string_view kind, Pattern::Inputs inputs, PatternDetails details) {
+PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternDetails details) {
   assert(std::ranges::is_sorted(inputs, {}, &Pattern::Inputs::value_type::first));
-  return std::make_shared<const Pattern>(kind, std::move(inputs), std::move(details));
+  std::vector<std::string_view> list;
+  for (size_t end; (end = kinds.find('|')) != kinds.npos; kinds.remove_prefix(end + 1))
+    list.push_back(kinds.substr(0, end));
+  list.push_back(kinds);
+  return std::make_shared<const Pattern>(Pattern::Form::produced, std::move(list), std::move(inputs),
+                                         std::move(details));
+}
+
+static PatternPointer make_leaf(Pattern::Form form, std::string_view name, PatternPredicate predicate) {
+  return std::make_shared<const Pattern>(form, std::vector<std::string_view>(), Pattern::Inputs(),
+                                         PatternDetails{.name = name, .predicate = std::move(predicate)});
 }
 
 PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b, PatternDetails details) {
@@ -108,11 +141,11 @@ PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointe
 }
 
 PatternPointer make_any_pattern(std::string_view name, PatternPredicate predicate) {
-  return produced_by("*", {}, {.name = name, .predicate = std::move(predicate)});
+  return make_leaf(Pattern::Form::any, name, std::move(predicate));
 }
 
 PatternPointer make_constant_pattern(std::string_view name, PatternPredicate predicate) {
-  return produced_by("const", {}, {.name = name, .predicate = std::move(predicate)});
+  return make_leaf(Pattern::Form::constant, name, std::move(predicate));
 }
 
 PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name) {

@@ -53,21 +53,18 @@ struct PatternDetails {
 
 struct Pattern {
   using Inputs = std::vector<std::pair<std::string_view, PatternPointer>>;       // in the order of their names
-  std::string_view kind;  // of the operation that produces the tensor; "*": any tensor, "const": a constant
+  enum class Form { any, constant, produced } form;
+  std::vector<std::string_view> kinds;           // of the operation that produces the tensor: one of them
   Inputs inputs;
   PatternDetails details;
 
   PatternMatchResult match(Tensor* tensor) const;
+  // Whether the operation that produces the tensor, and those before it, are of the right kinds. Costs next to nothing.
+  bool seems_to_fit(const Tensor* tensor) const;
 };
 
-// Calls f on every kind of such a list; the first true ends it.
-template <class F> bool any_kind(std::string_view kinds, F&& f) {
-  for (size_t end; (end = kinds.find('|')) != kinds.npos; kinds.remove_prefix(end + 1))
-    if (f(kinds.substr(0, end))) return true;
-  return f(kinds);
-}
-
-PatternPointer produced_by(std::string_view kind, Pattern::Inputs inputs, PatternDetails details = {});
+// By an operation of this kind, or of one of several: "linear|matmul".
+PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternDetails details = {});
 // An operation on "input0" and "input1", whichever is which.
 PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b, PatternDetails details = {});
 PatternPointer make_any_pattern(std::string_view name = {}, PatternPredicate predicate = {});

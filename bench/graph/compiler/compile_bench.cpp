@@ -109,4 +109,20 @@ VELT_GRAPH(constants);
 VELT_GRAPH(views);
 VELT_GRAPH(states);
 
+// The pass that looks for patterns, over operations where many begin and none goes on.
+void FindNoPattern(benchmark::State& state) {
+  graph g;
+  Tensor* last = g.x;
+  for (int i = 0; i < state.range(0); ++i) {
+    Tensor* sum = g.tensor("t");
+    g.op(sum, {last, g.c}, i % 2 ? "add" : "sigmoid");
+    last = sum;
+  }
+  g.function->add_output(last);
+  for (auto _ : state) benchmark::DoNotOptimize(fusion_opt_pass(g.program));
+  state.counters["per_operation"] = benchmark::Counter(
+      double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+BENCHMARK(FindNoPattern)->Arg(10)->Arg(10000)->Unit(benchmark::kMicrosecond);
+
 }  // namespace
