@@ -84,7 +84,6 @@ constexpr kernel_row names_only[] = {
     {0x1d12, "KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2"},
     {0x1d13, "KERNEL_MATMUL_MUL_TO_MASK_ADD_BF16_FP32_VXA3"},
     {0x1d22, "KERNEL_MATMUL_ADD_FP32_VXA2"},
-    {0x1d36, "KERNEL_KORV_MHA_V2_BF16_FP32_VXA3"},
     // 4-bit k-bit quantization and dequantization
     {0x1e14, "KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT"},
     {0x1e24, "KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_FULL_4BIT"},

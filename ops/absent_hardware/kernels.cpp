@@ -3,6 +3,7 @@
 #include "graph/ir/kernel_row.h"
 #include "ops/absent_hardware/absent.h"
 #include "graph/runtime/shape_routines.h"
+#include "ops/attention/block_shapes.h"
 
 namespace velt {
 
@@ -22,6 +23,10 @@ constexpr kernel_row absent(uint32_t id, const char* name, int (*execute)(const 
   return plain_kernel(id, name, 0, 0, execute, shapes);
 }
 
+constexpr kernel_row block(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs) {
+  return plain_kernel(id, name, outputs, inputs, execute_unsupported_code_path_op, deduce_soundstorm_shapes);
+}
+
 constexpr kernel_row rows[] = {
     absent(0x505, "KERNEL_CONV_VXA", execute_kernel_pool_op, deduce_leading_dimension),
     absent(0x50c, "KERNEL_CONV_VXA_DYNAMIC", execute_kernel_pool_op),
@@ -37,21 +42,22 @@ constexpr kernel_row rows[] = {
     absent(0x140a, "KERNEL_LSTM_MERGED_WEIGHTS_SME", execute_for_absent_hardware),
     absent(0x2400, "KERNEL_SDPA_VXA3", execute_for_absent_hardware),
     absent(0x2401, "KERNEL_SDPA_VXA2", execute_for_absent_hardware),
-    absent(0x1d42, "KERNEL_TTS_SOUNDSTORM_FFN_SILU", execute_unsupported_code_path_op),
-    absent(0x1d43, "KERNEL_TTS_SOUNDSTORM_ROPE_MHA", execute_unsupported_code_path_op),
-    absent(0x1d44, "KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE", execute_unsupported_code_path_op),
-    absent(0x1d45, "KERNEL_TTS_SOUNDSTORM_LAYER_NORM", execute_unsupported_code_path_op),
-    absent(0x1d46, "KERNEL_TTS_SOUNDSTORM_FFN_GELU", execute_unsupported_code_path_op),
-    absent(0x1d47, "KERNEL_TTS_SOUNDSTORM_FFN_MF_GELU", execute_unsupported_code_path_op),
-    absent(0x1d48, "KERNEL_TTS_SOUNDSTORM_CONV_SWIGLU_MODULE", execute_unsupported_code_path_op),
-    absent(0x1d49, "KERNEL_TTS_SOUNDSTORM_FFN_MF_SILU", execute_unsupported_code_path_op),
-    absent(0x1d4a, "KERNEL_TTS_SOUNDSTORM_CONV_MF_SWIGLU_MODULE", execute_unsupported_code_path_op),
-    absent(0x1d4b, "KERNEL_TTS_SOUNDSTORM_FFN_NORM_FFN_NORM_FFN_NORM", execute_unsupported_code_path_op),
-    absent(0x1d50, "KERNEL_TTS_SOUNDSTORM_FIXED_CONV_MF_SWIGLU_MODULE", execute_unsupported_code_path_op),
-    absent(0x1d51, "KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_SILU", execute_unsupported_code_path_op),
-    absent(0x1d52, "KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_MF_SILU", execute_unsupported_code_path_op),
-    absent(0x1d53, "KERNEL_TTS_SOUNDSTORM_ENCODER_ROPE_MHA", execute_unsupported_code_path_op),
-    absent(0x1d54, "KERNEL_TTS_SOUNDSTORM_ENCODER_CROSS_MHA", execute_unsupported_code_path_op),
+    plain_kernel(0x1d36, "KERNEL_KORV_MHA_V2_BF16_FP32_VXA3", 1, 1, nullptr, deduce_korv_mha_shapes),
+    block(0x1d42, "KERNEL_TTS_SOUNDSTORM_FFN_SILU", 2, 1),
+    block(0x1d43, "KERNEL_TTS_SOUNDSTORM_ROPE_MHA", 2, 2),
+    block(0x1d44, "KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE", 2, 1),
+    block(0x1d45, "KERNEL_TTS_SOUNDSTORM_LAYER_NORM", 2, 1),
+    block(0x1d46, "KERNEL_TTS_SOUNDSTORM_FFN_GELU", 2, 1),
+    block(0x1d47, "KERNEL_TTS_SOUNDSTORM_FFN_MF_GELU", 2, 1),
+    block(0x1d48, "KERNEL_TTS_SOUNDSTORM_CONV_SWIGLU_MODULE", 2, 1),
+    block(0x1d49, "KERNEL_TTS_SOUNDSTORM_FFN_MF_SILU", 2, 1),
+    block(0x1d4a, "KERNEL_TTS_SOUNDSTORM_CONV_MF_SWIGLU_MODULE", 2, 1),
+    block(0x1d4b, "KERNEL_TTS_SOUNDSTORM_FFN_NORM_FFN_NORM_FFN_NORM", 3, 2),
+    block(0x1d50, "KERNEL_TTS_SOUNDSTORM_FIXED_CONV_MF_SWIGLU_MODULE", 2, 1),
+    block(0x1d51, "KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_SILU", 2, 1),
+    block(0x1d52, "KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_MF_SILU", 2, 1),
+    block(0x1d53, "KERNEL_TTS_SOUNDSTORM_ENCODER_ROPE_MHA", 2, 2),
+    block(0x1d54, "KERNEL_TTS_SOUNDSTORM_ENCODER_CROSS_MHA", 2, 2),
 };
 
 }  // namespace
