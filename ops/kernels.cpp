@@ -12,6 +12,7 @@ namespace velt {
 extern const std::span<const kernel_row>
     absent_hardware_kernels,
     activation_kernels,
+    affine_matmul_kernels,
     arithmetic_kernels,
     attention_kernel_rows,
     control_kernels,
@@ -63,7 +64,6 @@ constexpr kernel_row names_only[] = {
     // Transposed convolution, second range
     {0x601, "KERNEL_CONV_TRANS_VECTOR"},
     // Matrix multiply, matrix-vector and einsum
-    {0xb30, "KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
     // Fused GRU
     {0xe00, "KERNEL_GRU_FUSED"},
     {0xe01, "KERNEL_GRU_FUSED_TRAIN"},
@@ -223,6 +223,7 @@ const std::span<const kernel_row> tables[] = {
     names_only,
     absent_hardware_kernels,
     activation_kernels,
+    affine_matmul_kernels,
     arithmetic_kernels,
     attention_kernel_rows,
     control_kernels,

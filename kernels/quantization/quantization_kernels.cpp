@@ -1,7 +1,7 @@
 #include "kernels/quantization/quantization_kernels.h"
 
+#include "kernels/quantization/code_readers.h"
 #include "kernels/quantization/codes.h"
-#include "kernels/simd/each_block.h"
 
 #include <cstring>
 
@@ -192,17 +192,6 @@ struct add {
   template <class V> V operator()(V x, V scale, V zero) const { return x * scale + zero; }
 };
 
-// Bytes read as numbers.
-template <class T> struct byte_numbers {
-  using type = T;
-  static lanes load(const T* p) { return integers_as_lanes<T>::load(p); }
-#ifdef __AVX512F__
-  static lane_pair load_pair(const T* p) {
-    const __m128i raw = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-    return _mm512_cvtepi32_ps(std::is_signed_v<T> ? _mm512_cvtepi8_epi32(raw) : _mm512_cvtepu8_epi32(raw));
-  }
-#endif
-};
 template <class T> struct scalable { using type = policy<T>; };
 template <> struct scalable<int8_t> { using type = byte_numbers<int8_t>; };
 template <> struct scalable<uint8_t> { using type = byte_numbers<uint8_t>; };

@@ -43,7 +43,7 @@ int matmul::validate() {
     return refuse(*this, MessageLevel::unsupported, "matmul op requires final dimension to have stride 1"), -1;
   if (const Tensor* bias = find_input("bias"); bias && !(fits_columns(*bias, out) && is_floating(bias->data_type)))
     return refuse(*this, MessageLevel::error, "matmul op detected incompatible tensor shape for bias"), -1;
-  if (!is_floating(x.data_type) || !is_floating(y.data_type))
+  if (!is_floating(x.data_type) || !(int8_weights || is_floating(y.data_type)))
     return refuse(*this, MessageLevel::unsupported, "matmul op requires input types to be FP16, BF16 or FP32"), -1;
   if (!is_floating(out.data_type))
     return refuse(*this, MessageLevel::unsupported, "matmul op requires output type to be FP16, BF16 or FP32"), -1;
@@ -96,6 +96,11 @@ uint64_t matmul::get_scratch_size(TargetUnit) const {
   return task_runner_thread_count(is_single_threaded(*this) ? 1 : 4) * 0x1a000;
 }
 
+three_bit_matrix matmul::three_bit_weights() const {
+  const Tensor &x = *input("input0"), &out = *output("output");
+  return {x.data_type, compute_type, uint64_t(out.shape.back()), uint64_t(x.shape.back()), group_size_n, group_size_k};
+}
+
 int64_t matmul::scratch_bytes(TargetUnit unit) const {
   const Tensor &x = *input("input0"), &out = *output("output");
   const uint32_t kernel = choose_kernel_id(unit);
@@ -104,6 +109,8 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
     const int64_t parts = matmul_split_count(target_of(*this), uint64_t(x.shape.back()));
     return bytes < 0 ? scratch_at_run_time : bytes * (parts - 1);
   }
+  if (kernel == three_bit_vxa3) return three_bit_lut_matvec_scratch_size(three_bit_weights());
+  if (kernel == affine_int8) return input("input1")->shape[1] * int64_t{sizeof(float)};
   if (kernel == grouped_int4_vxa2) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
   if (large_n_repack || preset_kernel_id) return 0;
   if (has_dynamic_operand()) return scratch_at_run_time;
@@ -133,7 +140,11 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
     const uint32_t wanted = owner->options()->get_predefined_optimizations();
     if (!single_thread && (wanted == PredefinedOptimization::KORV || wanted == PredefinedOptimization::KORV_noint4))
       builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_clusters);
-  } else if (has_dynamic_operand()) {
+  } else if (kernel == three_bit_vxa3) {
+    call.set_parameters(matmul_lut_params{compute_type, {}, single_thread, uint8_t(weight_bits), uint16_t(group_size_n),
+                                          uint16_t(group_size_k), {},
+                                          int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()))});
+  } else if (has_dynamic_operand() || kernel == affine_int8) {
     call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, computed, single_thread});
   } else {
     call.set_parameters(make_params());

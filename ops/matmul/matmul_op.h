@@ -3,6 +3,7 @@
 
 #include "graph/compiler/operation.h"
 #include "ops/matmul/records.h"
+#include "ops/matmul/three_bit_weights.h"
 
 namespace velt::graph_compiler::op {
 
@@ -12,7 +13,9 @@ enum preset_kernel : uint32_t {
   large_n_dynamic = 0xb0e,
   grouped_int4_vxa3 = 0xb0f,
   grouped_int4_vxa2 = 0xb28,
+  three_bit_vxa3 = 0xb29,
   int4_tiles_vxa3 = 0xb82,
+  affine_int8 = 0xb30,
 };
 
 // "output" = "input0" x "input1" over the last two dimensions, broadcast over the others, + "bias" in every row.
@@ -22,6 +25,7 @@ class matmul : public Operation {
  public:
   bool transpose_x = false, transpose_y = false;      // stored as [K, M], as [N, K]
   bool large_n_repack = false;                        // "input1" is [N / W, K, W]: groups of columns
+  bool int8_weights = false;                          // "input1" is [N, K] with a zero point and a scale for each row
   uint32_t joined = 1;                                // how many products of the model it stands for
   uint32_t preset_kernel_id = 0;                      // 0: chosen by the target
   // Weights in groups with a table or a scale each.
@@ -45,6 +49,7 @@ class matmul : public Operation {
   velt_graph_matmul_params make_params() const;        // of known sizes
   bool has_dynamic_operand() const;
   uint32_t choose_kernel_id(TargetUnit unit) const;
+  three_bit_matrix three_bit_weights() const;
   int64_t scratch_bytes(TargetUnit unit) const;        // negative: known when it runs
 };
 

@@ -26,6 +26,9 @@ struct matmul_dynamic_params {
 };
 static_assert(sizeof(matmul_dynamic_params) == 12);
 
+// The same for weights of 8 bits.
+struct affine_product_params : matmul_dynamic_params {};
+
 // Weights in groups with a table or a scale each.
 struct matmul_grouped_params {
   enum : uint32_t { has_custom_lut = 2, has_qparam = 4 };
@@ -76,6 +79,7 @@ velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view
 
 bool verify(const velt_graph_matmul_params& record, const Operands& operands);
 bool verify(const matmul_dynamic_params& record, const Operands& operands);
+bool verify(const affine_product_params& record, const Operands& operands);
 bool verify(const matmul_grouped_params& record, const Operands& operands);
 bool verify(const matmul_lut_params& record, const Operands& operands);
 bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands);

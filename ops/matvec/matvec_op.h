@@ -6,6 +6,8 @@
 
 namespace velt::graph_compiler::op {
 
+class affine_dequantize;
+
 // "output" = "matrix" x "vector" for one row of "vector" or a few, + "bias".
 class matvec : public Operation {
  public:
@@ -35,6 +37,8 @@ class matvec : public Operation {
   uint64_t line_bytes(uint32_t kernel, const Tensor& weights) const;
   void turn_constant(uint32_t kernel);
   void split_bias();
+  const affine_dequantize* int8_weights() const;
+  void become_matmul(const affine_dequantize& affine);
   void transpose_at_run_time();
   Operation* output_cast() const;
   matvec* sibling() const;

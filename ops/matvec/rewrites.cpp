@@ -5,7 +5,9 @@
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/matmul/join.h"
+#include "ops/matmul/matmul_op.h"
 #include "ops/matvec/matvec_op.h"
+#include "ops/quantization/affine_dequantize_op.h"
 
 #include <algorithm>
 
@@ -26,6 +28,7 @@ bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this))
 void matvec::prepare_constants() {
   const Tensor* bias = find_input("bias");
   if (runs_on_host() && bias && bias->data_type != VELTDataTypeFloat32) split_bias();
+  if (const auto* affine = int8_weights()) return become_matmul(*affine);
   // Hosts read weights in either order.
   if (!runs_on_host() && !input("matrix")->is_constant() && !transpose && !keep_layout) transpose_at_run_time();
 }
@@ -49,6 +52,42 @@ void matvec::split_bias() {
   add->set_input("input1", bias);
   add->set_output("output", out);
   owner->add_operation(std::move(add));
+}
+
+// The operation that restores the matrix, where a small graph is to keep it in 8 bits.
+const affine_dequantize* matvec::int8_weights() const {
+  const GraphOptionsInternal& options = *owner->options();
+  const Tensor *matrix = input("matrix"), *out = output("output");
+  if (matrix->is_constant() || transpose || options.optimization_preference != 1 ||
+      options.get_predefined_optimizations() != PredefinedOptimization::Quorlin ||
+      input("vector")->data_type != VELTDataTypeFloat16 || out->data_type != VELTDataTypeFloat16)
+    return nullptr;
+  const auto* affine = dynamic_cast<const affine_dequantize*>(owner->sole_producer_of(matrix));
+  return affine && affine->has_int8_rows() ? affine : nullptr;
+}
+
+void matvec::become_matmul(const affine_dequantize& affine) {
+  if (find_input("bias")) split_bias();
+  Tensor *vector = input("vector"), *out = output("output");
+  auto product = std::make_unique<matmul>();
+  product->kind = "matmul";
+  product->type = "internal.matmul";
+  product->location = location;
+  product->transpose_y = product->int8_weights = true;
+  product->preset_kernel_id = affine_int8;
+  product->set_input("input1", affine.input("quantized_data"));
+  for (const char* name : {"zero_point", "scale"}) product->set_input(name, affine.input(name));
+  // A single vector is a matrix of one row.
+  Subgraph& block = *owner;
+  const auto as_matrix = [&](Tensor* tensor, bool is_result) {
+    return tensor->rank() > 1 ? tensor
+                              : add_reshaped(block, *this, tensor, {1, tensor->shape[0]},
+                                             "pre_expand(of:" + std::string(tensor->name()), is_result);
+  };
+  product->set_input("input0", as_matrix(vector, false));
+  block.drop_operation(this);
+  product->set_output("output", as_matrix(out, true));
+  block.add_operation(std::move(product));
 }
 
 void matvec::transpose_at_run_time() {

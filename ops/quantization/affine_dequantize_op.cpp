@@ -98,6 +98,12 @@ void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, s
   set_input("quantized_data", owner->add_tensor(std::move(constant)));
 }
 
+bool affine_dequantize::has_int8_rows() const {
+  const Tensor &data = *input("quantized_data"), &zero = *input("zero_point"), &scale = *input("scale");
+  return axis == 0 && data.rank() == 2 && zero.rank() == 1 && scale.rank() == 1 && data.data_type == VELTDataTypeInt8 &&
+         zero.data_type == VELTDataTypeInt8 && scale.data_type == VELTDataTypeFloat16;
+}
+
 void affine_dequantize::transpose_quantized_data() {
   const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
   Tensor& out = *output("output");

@@ -17,6 +17,9 @@ class affine_dequantize : public Operation {
   int validate() override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
+  // Whether the rows of a matrix have an int8 zero point and an fp16 scale each: what products read without restoring.
+  bool has_int8_rows() const;
+
   // Turns the matrix "quantized_data" round, and with it "output" and the axis.
   void transpose_quantized_data();
 };

@@ -1,7 +1,8 @@
 // Decoding beside the least that it can take: reading the codes and writing as many results.
 #include "bench/support/arrays.h"
 #include "bench/support/beside_copy.h"
-#include "kernels/quantization/block_quantizer.h"
+#include "kernels/gemm/gemm.h"
+#include "kernels/quantization/quantized_product.h"
 #include "kernels/quantization/scaling.h"
 
 #include <numeric>
@@ -58,6 +59,37 @@ BENCHMARK_CAPTURE(decode, int8_to_fp32_columns, VELTDataTypeInt8, fp32, rows, 1)
 BENCHMARK_CAPTURE(decode, int8_to_fp16_rows, VELTDataTypeInt8, fp16, 1, columns)->UseManualTime();
 BENCHMARK_CAPTURE(decode, int8_to_fp16_by_32, VELTDataTypeInt8, fp16, 1, 32)->UseManualTime();
 BENCHMARK_CAPTURE(decode, int8_to_fp16_columns, VELTDataTypeInt8, fp16, rows, 1)->UseManualTime();
+
+// Rows times a matrix that stays in 8 bits, and the same with its decoded twin. 0 threads are all.
+void multiply_bytes(benchmark::State& state) {
+  const auto m = static_cast<size_t>(state.range(0)), threads = static_cast<size_t>(state.range(1));
+  const array<half> x(m * columns, -1, 1), y(m * rows, 0, 0), scale(rows, 0, 1);
+  std::vector<int8_t> codes(rows * columns, 3), zero(rows, 1);
+  const quantized_product product{m, rows, columns, x.data.get(), codes.data(), zero.data(), scale.data.get(), nullptr,
+                                  y.data.get()};
+  for (auto _ : state) multiply(product, threads);
+}
+void multiply_floats(benchmark::State& state) {
+  const auto m = static_cast<size_t>(state.range(0)), threads = static_cast<size_t>(state.range(1));
+  const array<float> w(rows * columns, -1, 1), x(m * columns, -1, 1), y(m * rows, 0, 0);
+  const auto lines = [](const array<float>& of, size_t count, bool is_turned) {
+    view result = row_of(of);
+    const size_t length = of.n / count;
+    result.rank = 2;
+    result.size[is_turned] = count, result.stride[is_turned] = static_cast<ptrdiff_t>(length);
+    result.size[!is_turned] = length, result.stride[!is_turned] = 1;
+    return result;
+  };
+  const view a = lines(w, rows, false), b = lines(x, m, true), c = lines(y, m, true);
+  loop_nest<3> once;
+  for (auto _ : state) gemm_batch(a, b, c, {}, 1, 0, once, threads);
+}
+void sizes(benchmark::internal::Benchmark* of) {
+  of->ArgNames({"rows", "threads"})->UseRealTime();
+  for (const int m : {1, 4, 64}) of->Args({m, 1})->Args({m, 0});
+}
+BENCHMARK(multiply_bytes)->Apply(sizes);
+BENCHMARK(multiply_floats)->Apply(sizes);
 
 }  // namespace
 }  // namespace velt::bench

@@ -28,6 +28,8 @@ addition following_add(const Tensor& product) {
 bool matmul_output_cast_fusable(const matmul& op) {
   const Tensor &x = *op.input("input0"), &y = *op.input("input1"), &out = *op.output("output");
   if (x.has_dynamic_shape() || y.has_dynamic_shape() || out.data_type == VELTDataTypeFloat32) return false;
+  // The kernel for weights of 8 bits writes fp16.
+  if (op.int8_weights || matmul_affine_quantize_weight_fusable(op)) return false;
   const auto* cast = dynamic_cast<const copy*>(sole_user(&out));
   if (!cast) return false;
   const Tensor& wide = *cast->output("output");

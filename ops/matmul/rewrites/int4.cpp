@@ -59,28 +59,28 @@ bool generate_int4(const ConstantDescriptor& output, std::span<const ConstantDes
   return true;
 }
 
-// A constant of `bytes` bytes in place of `weights`: of their shape, but for the last size.
-std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& weights, uint64_t bytes) {
-  auto packed = std::make_unique<TensorConstant>(weights);
-  packed->set_name(weights.name() + "{repacked_for: " + op.output("output")->name() + "}");
+}  // namespace
+
+std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& stored, uint64_t bytes) {
+  auto packed = std::make_unique<TensorConstant>(stored);
+  packed->set_name(stored.name() + "{repacked_for: " + op.output("output")->name() + "}");
   packed->data_type = 1;
-  size_list shape = weights.shape;
+  size_list shape = op.input("input1")->shape;
+  if (op.transpose_y) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
   for (size_t i = 0; i + 1 < shape.size(); ++i) bytes = (bytes - 1) / uint64_t(shape[i]) + 1;
   shape.back() = int64_t(bytes);
   packed->set_shape(std::move(shape));
   return packed;
 }
 
-int32_t generation_of(const matmul& op) { return get_target_hardware(target_of(op)).matrix_unit_generation; }
+int32_t matrix_unit_of(const matmul& op) { return get_target_hardware(target_of(op)).matrix_unit_generation; }
 
 // Matrix units of the second generation take fp32 only.
 bool grouped_int4_input_type_supported(const matmul& op) {
   const VELTDataType type = op.input("input0")->data_type;
-  if (type == VELTDataTypeFloat32) return generation_of(op) >= 2;
-  return generation_of(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
+  if (type == VELTDataTypeFloat32) return matrix_unit_of(op) >= 2;
+  return matrix_unit_of(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
 }
-
-}  // namespace
 
 bool matmul_int4_matvec_fusable(const matmul& op) {
   const Tensor &x = *op.input("input0"), &weights = *op.input("input1"), &out = *op.output("output");
@@ -93,7 +93,7 @@ bool matmul_int4_matvec_fusable(const matmul& op) {
 bool do_use_int4_matvec(matmul& op) {
   const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
   const size_t rank = weights->rank();
-  const int32_t generation = generation_of(op);
+  const int32_t generation = matrix_unit_of(op);
   auto packing = std::make_shared<int4_packing>();
   packing->matrix = {uint64_t(weights->shape[rank - 1]), uint64_t(weights->shape[rank - 2]),
                      op.compute_type == VELTDataTypeFloat32 && generation != 2 ? 512u : 1024u};

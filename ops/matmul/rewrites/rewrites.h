@@ -24,6 +24,21 @@ bool do_fold_output_copy(matmul& op);
 bool matmul_has_input_siblings(const matmul& op);
 bool do_fuse_input_mutual_matmul(matmul& op);
 
+// Weights that a model quantized and whose graph is to be small: they are restored in the order in which the product
+// reads them...
+bool matmul_dequantize_repack_fusable(const matmul& op);
+bool do_dequantize_weights_repack(matmul& op);
+
+// ... or, for some models, inside of it.
+bool matmul_affine_quantize_weight_fusable(const matmul& op);
+bool do_use_affine_quantize_weight(matmul& op);
+
+// Codes of 4 bits, and indices of 3 bits, keep their width in the forms that the matrix units of devices read.
+bool matmul_dequant_matvec_fusable(const matmul& op);
+bool do_fuse_dequant_matvec(matmul& op);
+bool matmul_block_depalettize_fusable(const matmul& op);
+bool do_fuse_block_depalettize_matvec(matmul& op);
+
 // Constant weights become codes of 4 bits for the matrix units of devices.
 bool matmul_int4_matvec_fusable(const matmul& op);
 bool do_use_int4_matvec(matmul& op);
@@ -47,5 +62,11 @@ bool do_fold_permute_into_strided_matmul(matmul& op);
 // An addition of one value per column becomes the bias.
 bool matmul_bias_add_fusable(const matmul& op);
 bool do_fold_bias_add(matmul& op);
+
+// For weights that devices read: a constant of `bytes` bytes, named after `stored` and for this product, in the shape
+// of its K x N weights but for the last size.
+std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& stored, uint64_t bytes);
+int32_t matrix_unit_of(const matmul& op);              // the generation; 0 for none
+bool grouped_int4_input_type_supported(const matmul& op);
 
 }  // namespace velt::graph_compiler::op

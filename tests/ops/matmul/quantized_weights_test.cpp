@@ -1,0 +1,148 @@
+// Products with weights that a model quantized, beside those with their decoded twins.
+#include "ops/matmul/int4_weights.h"
+#include "ops/matmul/three_bit_weights.h"
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+namespace velt::test {
+namespace {
+
+constexpr const char* small = "with (VELTOptions: dict(\"OptimizationPreference\": \"IRSize\")) ";
+
+std::string numbers(size_t n, int modulus, int offset, float step = 1) {
+  std::string text = "{";
+  for (size_t i = 0; i < n; ++i)
+    text += (i ? ", " : "") + std::to_string(float(int(i * 7 % size_t(modulus)) - offset) * step);
+  return text + "}";
+}
+std::string codes(size_t n, int modulus, int offset) {
+  std::string text = "{";
+  for (size_t i = 0; i < n; ++i) text += (i ? ", " : "") + std::to_string(int(i * 7 % size_t(modulus)) - offset);
+  return text + "}";
+}
+
+fp32_tensor rows(int64_t m, int64_t k) {
+  fp32_tensor x{{m, k}, {}};
+  for (int64_t i = 0; i < m * k; ++i) x.values.push_back(float(i * 5 % 13) / 8 - 0.75f);
+  return x;
+}
+
+// fp16 between casts, since the runs take fp32.
+std::string affine_model(const std::string& options, const std::string& product, const std::string& m) {
+  return "function main(x: fp32[" + m + ", 37]) opset tza18 " + options + "{\n  h: fp16[" + m +
+         ", 37] = cast(x: x)\n  w = constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: " +
+         "int8[9, 37]" + codes(9 * 37, 251, 124) + ", scale: fp16[9]" + numbers(9, 5, -1, 0.125f) +
+         ", zero_point: int8[9]" + codes(9, 11, 5) + ")\n" + product + "\n  z: fp32[" + m +
+         ", 9] = cast(x: y)\n  return z\n}";
+}
+
+TEST(QuantizedWeights, StayInBytesAndGiveTheSameProduct) {
+  const std::string linear = "  y = linear(x: h, weight: w)",
+                    with_bias = "  y = linear(x: h, weight: w, bias: fp16[9]" + numbers(9, 7, 3) + ")";
+  const struct {
+    const std::string& product;
+    uint32_t predefined;
+    const char* kernel;
+  } cases[] = {{linear, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
+               {with_bias, 0x69B992F7, "MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT"},
+               {linear, 0, "AFFINE_DEQUANTIZE"}};
+  for (const auto& row : cases)
+    for (const int64_t m : {1, 5, 23})
+      for (const std::string& stated : {std::to_string(m), std::string("?")}) {
+        text_model dense(affine_model("", row.product, stated));
+        model_settings settings;
+        settings.predefined_optimizations = row.predefined;
+        text_model quantized(affine_model(small, row.product, stated), settings);
+        ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
+        EXPECT_NE(quantized.kernels().find(row.kernel), std::string::npos) << quantized.kernels();
+        const fp32_tensor expected = dense.run({{"x", rows(m, 37)}}).at("z"),
+                          got = quantized.run({{"x", rows(m, 37)}}).at("z");
+        ASSERT_EQ(got.sizes, expected.sizes) << quantized.error;
+        for (size_t i = 0; i < got.values.size(); ++i)
+          EXPECT_NEAR(got.values[i], expected.values[i], 2e-3f * (1 + std::abs(expected.values[i]))) << i;
+      }
+}
+
+// Codes of 4 bits are restored for each run where the graph is small: every bit is that of weights restored once.
+TEST(QuantizedWeights, OfFourBitsGiveTheSameProduct) {
+  for (const char* m : {"1", "20", "?"}) {
+    const auto model = [&](const char* options) {
+      return "function main(x: fp32[" + std::string(m) + ", 64]) opset tza18 " + options +
+             "{\n  w = constexpr_blockwise_shift_scale(data: int4[10, 64]" + codes(640, 16, 8) +
+             ", scale: fp32[10, 2]" + numbers(20, 9, 4, 0.3f) + ")\n  y = linear(x: x, weight: w)\n  return y\n}";
+    };
+    text_model dense(model("")), quantized(model(small));
+    ASSERT_TRUE(dense.ready() && quantized.ready()) << dense.error << quantized.error;
+    EXPECT_NE(quantized.kernels().find("KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT"), std::string::npos);
+    const int64_t rows_given = *m == '1' ? 1 : 20;
+    EXPECT_EQ(dense.run({{"x", rows(rows_given, 64)}}).at("y"), quantized.run({{"x", rows(rows_given, 64)}}).at("y"));
+  }
+}
+
+// What devices read: the packed constant of the only product in a graph for one of them.
+struct device_product {
+  device_product(const std::string& text) : model(text, settings()) {
+    init_graph_view(view, model.graph().data, model.graph().size);
+    for (const IR::SerializedOperationV3& op : view.operations)
+      if (std::string(get_kernel_name(op.kernel_id)).starts_with("KERNEL_MATMUL")) {
+        const IR::SerializedTensor& weights = get_op_tensor(view, op, op.output_count);
+        packed = {static_cast<const std::byte*>(get_tensor_data(view, weights)),
+                  size_t(get_tensor_byte_size(view, weights))};
+      }
+  }
+  static model_settings settings() {
+    model_settings settings;
+    settings.target = 2004;
+    settings.predefined_optimizations = 0x08F68E39;
+    return settings;
+  }
+  text_model model;
+  GraphInternal view;
+  std::span<const std::byte> packed;
+};
+
+TEST(QuantizedWeights, KeepFourBitsOnDevices) {
+  constexpr uint64_t n = 256, k = 6;
+  const std::string scales = numbers(k * n / 128, 9, -1);
+  const device_product device("function main(x: fp32[20, 6], b: fp32[256]) opset tza18 " + std::string(small) +
+                              "{\n  w = constexpr_blockwise_shift_scale(data: uint4[6, 256]" + codes(n * k, 16, 0) +
+                              ", scale: fp32[6, 2]" + scales + ", offset: fp32[6, 2]" + scales +
+                              ")\n  p = matmul(x: x, y: w)\n  y = add(x: p, y: b)\n  return y\n}");
+  ASSERT_EQ(device.model.kernels(), "MATMUL_VXA2_GRP_INT4") << device.model.error;
+  std::vector<std::byte> stored(n * k / 2), expected_codes(n * k / 2), table(2 * 64 * sizeof(float));
+  for (size_t i = 0; i < n * k; ++i) stored[i / 2] |= std::byte(i * 7 % 16 << (i % 2 * 4));
+  std::vector<float> scale;
+  for (size_t i = 0; i < k * n / 128; ++i) scale.push_back(float(i * 7 % 9) + 1);
+  const int4_matrix matrix{n, k, 1024};
+  pack_int4_codes(matrix, false, stored.data(), expected_codes.data());
+  pack_int4_table(matrix, {VELTDataTypeFloat32, scale.data(), scale.data(), false, true}, table.data());
+  ASSERT_GE(device.packed.size(), table.size() + expected_codes.size());
+  EXPECT_TRUE(std::ranges::equal(table, device.packed.first(table.size())));
+  EXPECT_TRUE(std::ranges::equal(expected_codes, device.packed.subspan(table.size(), expected_codes.size())));
+}
+
+TEST(QuantizedWeights, KeepThreeBitsOnDevices) {
+  constexpr uint64_t n = 128, k = 16;
+  const device_product device(
+      "function main(x: bf16[20, 16]) opset tza18 " + std::string(small) +
+      "{\n  w = constexpr_lut_to_dense(indices: uint3[128, 16]" + codes(n * k, 8, 0) + ", lut: bf16[1, 2, 8, 1]" +
+      numbers(16, 16, 8) + ")\n  y = linear(x: x, weight: w) with (minimum_compute_type: \"fp32\")\n  return y\n}");
+  ASSERT_EQ(device.model.kernels(), "MATMUL_VXA3_DKM_INT3") << device.model.error;
+  const three_bit_matrix matrix{VELTDataTypeBFloat16, VELTDataTypeFloat32, n, k, 128, 8};
+  std::vector<std::byte> stored(n * k * 3 / 8 + 2), tables(256),
+      indices(size_t(three_bit_lut_matvec_indices_size(matrix)));
+  for (size_t i = 0; i < n * k; ++i)
+    for (size_t bit = 0; bit < 3; ++bit)
+      stored[(3 * i + bit) / 8] |= std::byte((i * 7 % 8 >> bit & 1) << (3 * i + bit) % 8);
+  std::vector<bf16> entries;
+  for (size_t i = 0; i < 16; ++i) entries.push_back(to_bf16(float(int(i * 7 % 16) - 8)));
+  ASSERT_EQ(three_bit_lut_matvec_pack_lut(matrix, std::as_bytes(std::span(entries)).data(), tables.data()), 0);
+  ASSERT_EQ(three_bit_lut_matvec_pack_indices(matrix, stored.data(), indices.data()), 0);
+  ASSERT_GE(device.packed.size(), 256 + indices.size());
+  EXPECT_TRUE(std::ranges::equal(tables, device.packed.first(256)));
+  EXPECT_TRUE(std::ranges::equal(indices, device.packed.subspan(256, indices.size())));
+}
+
+}  // namespace
+}  // namespace velt::test
