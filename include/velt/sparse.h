@@ -1,4 +1,4 @@
-/* Layers with sparse weights. Those of fully connected layers are not built yet: their functions refuse. */
+/* Weights that are mostly zero. A layer runs faster, and needs less memory, with a block that holds the others. */
 #ifndef VELT_SPARSE_H
 #define VELT_SPARSE_H
 
@@ -34,22 +34,36 @@ typedef struct sparse_fully_connected_layer_parameters {
 VELT_API VELTFilter VELTFilterCreateLayerSparseFullyConnected(const sparse_fully_connected_layer_parameters* layer,
                                                               const filter_parameters* parameters);
 
-/* Describes sparse weights made from dense ones, or from their non-zero values with places or with columns and row
-   starts. Without data in `out` the memory is allocated. */
+/* What is known of the weights. */
+typedef struct {
+  uint64_t flags;               /* bit 0: convolutions will meet images of other sizes */
+  uint64_t reserved;
+  uint32_t structure;           /* 2: the weights of fully connected layers were pruned in blocks of 4 by 4 */
+  uint32_t target;
+} sparsity_options;
+
+/* Turn the weights of a fully connected layer into a block, which `out` describes afterwards: it can stand for the
+   dense ones in fully_connected_layer_parameters, where it must lie until the layer is made. Without data in `out` the
+   block is allocated with the functions of the parameters, or by posix_memalign; the caller frees it. Otherwise it is
+   written there, and there must be room for it: as many bytes as the dense weights have are enough for most. Weights
+   may be dense, or their non-zero values with pairs of places (input, output; the other way round for a column-major
+   shape), or with places and the end of each row. Options, workspace and parameters may be null. With both flags for
+   16-bit sums in the parameters, fp16 weights stay fp16, else they become fp32. `batch_size` is the number of rows that
+   the layer will mostly see. 0; -1 for weights that are not worth it, and, after a message, for failures. */
 VELT_API int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,
-                                               const void* sparsity_options, uint64_t batch_size, void* workspace,
+                                               const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters);
 VELT_API int VELTNDArrayFullyConnectedSparsifySparseCOO(const VELTNDArrayDescriptor* shape,
                                                         const VELTNDArrayDescriptor* indices,
                                                         const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
-                                                        const void* sparsity_options, uint64_t batch_size,
+                                                        const sparsity_options* options, uint64_t batch_size,
                                                         void* workspace, uint64_t workspace_size,
                                                         const filter_parameters* parameters);
 VELT_API int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shape,
                                                         const VELTNDArrayDescriptor* column_indices,
                                                         const VELTNDArrayDescriptor* row_starts,
                                                         const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
-                                                        const void* sparsity_options, uint64_t batch_size,
+                                                        const sparsity_options* options, uint64_t batch_size,
                                                         void* workspace, uint64_t workspace_size,
                                                         const filter_parameters* parameters);
 

@@ -344,20 +344,24 @@ void apply_softmax(const layer& of, VELTDataType type) {
 }
 
 // One thread for layers whose weights are fewer than the square of a side that shrinks with the rows of input.
-size_t threads_for(const layer& of) {
-  const global_config& config = get_global_config();
-  if (config.default_thread_count == 1) return 1;
-  const auto [side, knee] = !of.is_exact() ? config.fp32_fully_connected
-                            : of.is_int8() ? config.int8_fully_connected : config.int16_fully_connected;
-  const size_t small_step = of.is_int8() ? 64 : 32;
-  size_t limit = side;
-  if (of.rows >= 2)
+size_t threads_for(size_t k, size_t neurons, size_t rows, threading_sizes sizes, size_t small_step) {
+  const size_t most = get_global_config().default_thread_count;
+  if (most == 1) return 1;
+  size_t limit = sizes.base;
+  if (rows >= 2)
     for (size_t level = 2;; level *= 2) {
-      const size_t step = level <= knee ? 2 * small_step : small_step;
+      const size_t step = level <= sizes.knee ? 2 * small_step : small_step;
       limit = limit < step ? 0 : limit - step;
-      if (limit == 0 || 2 * level - 1 >= of.rows) break;
+      if (limit == 0 || 2 * level - 1 >= rows) break;
     }
-  return of.k * of.neurons < limit * limit ? 1 : std::min(config.default_thread_count, of.neurons);
+  return k * neurons < limit * limit ? 1 : std::min(most, neurons);
+}
+
+size_t threads_for(const layer& of) {
+  if (!of.is_exact()) return fully_connected_threads(of.k, of.neurons, of.rows);
+  const global_config& config = get_global_config();
+  return of.is_int8() ? threads_for(of.k, of.neurons, of.rows, config.int8_fully_connected, 64)
+                      : threads_for(of.k, of.neurons, of.rows, config.int16_fully_connected, 32);
 }
 
 // The neurons that one thread takes at a time: enough pieces for the last ones to end together.
@@ -370,12 +374,7 @@ size_t neurons_for(const layer& of, size_t row_pieces, size_t threads) {
 
 int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
   if (!is_gemm_float(of.y.type) || (of.bias.data && !is_gemm_float(of.bias.type))) return -1;
-  const VELTActivationFunction code = of.activation.function;
-  if (code == VELTActivationFunctionIntegerLinearSaturate ||
-      code == VELTActivationFunctionIntegerLinearSaturatePerChannel) {
-    apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, of.activation, 0, 0);        // says so
-    return -1;
-  }
+  if (!is_float_activation(of.activation)) return -1;
   if (of.neurons == 0 || of.rows == 0) return 0;
 
   threads = threads == 0 ? threads_for(of) : std::min(threads, of.neurons);
@@ -404,6 +403,18 @@ int compute_layer(layer& of, VELTDataType y_type, size_t threads) {
 }
 
 }  // namespace
+
+size_t fully_connected_threads(size_t k, size_t neurons, size_t rows) {
+  return threads_for(k, neurons, rows, get_global_config().fp32_fully_connected, 32);
+}
+
+bool is_float_activation(const VELTActivation& activation) {
+  if (activation.function != VELTActivationFunctionIntegerLinearSaturate &&
+      activation.function != VELTActivationFunctionIntegerLinearSaturatePerChannel)
+    return true;
+  apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, 0, 0);            // says so
+  return false;
+}
 
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads) {

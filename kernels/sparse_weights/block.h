@@ -100,28 +100,20 @@ class bit_writer {
 // Reads what bit_writer has written; zeros after the end.
 class bit_reader {
  public:
-  explicit bit_reader(std::span<const std::byte> words) : rest_(words) {}
+  explicit bit_reader(std::span<const std::byte> words) : words_(words) {}
   uint32_t take(unsigned width) {
-    if (count_ < width) refill();
-    const auto value = static_cast<uint32_t>(pending_ & ((uint64_t{1} << width) - 1));
-    pending_ >>= width;
-    count_ -= width;
+    const size_t first = position_ / 8, rest = first < words_.size() ? words_.size() - first : 0;
+    uint64_t bits = 0;
+    if (rest >= sizeof bits) std::memcpy(&bits, words_.data() + first, sizeof bits);
+    else if (rest > 0) std::memcpy(&bits, words_.data() + first, rest);
+    const auto value = static_cast<uint32_t>(bits >> position_ % 8 & ((uint64_t{1} << width) - 1));
+    position_ += width;
     return value;
   }
 
  private:
-  void refill() {
-    uint32_t word = 0;
-    const size_t size = rest_.size() < sizeof word ? rest_.size() : sizeof word;
-    std::memcpy(&word, rest_.data(), size);
-    rest_ = rest_.subspan(size);
-    pending_ |= uint64_t{word} << count_;
-    count_ += 32;
-  }
-
-  std::span<const std::byte> rest_;
-  uint64_t pending_ = 0;
-  unsigned count_ = 0;
+  std::span<const std::byte> words_;
+  uint64_t position_ = 0;
 };
 
 }  // namespace velt

@@ -1,0 +1,118 @@
+// The encodings of fully connected weights: how each one turns a matrix into a block, and reads a block back.
+#pragma once
+
+#include "foundation/loop_nest.h"
+#include "foundation/view.h"
+#include "kernels/sparse_weights/block.h"
+#include "kernels/sparse_weights/sparse_kernels.h"
+
+#include <velt/sparse.h>
+
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace velt {
+
+// The values of some columns of (rows, columns), one column behind the other. Zeros for a type that can't be read.
+void read_columns(const view& from, range columns, float* to);
+
+// --- Encoding ---------------------------------------------------------------------------------------
+
+// The weights (inputs, outputs) of a layer.
+struct dense_weights {
+  view w;
+  size_t inputs = 0, outputs = 0;
+  uint64_t bytes = 0;                                // from the first to the last
+
+  // One output after the other, each with all its inputs: the values of any type, or the bits of halves.
+  void read(range of_outputs, float* to) const;
+  void read(range of_outputs, uint16_t* to) const;
+};
+constexpr bool is_nonzero(float weight) { return !(weight == 0); }
+constexpr bool is_nonzero(uint16_t half_bits) { return (half_bits & 0x7fff) != 0; }
+
+struct encode_request {
+  VELTNDArrayDescriptor& out;
+  const sparsity_options* options = nullptr;
+  size_t batch_size = 0;
+  const void* workspace = nullptr;                   // only its size counts: encoders bring their own memory
+  size_t workspace_size = 0;
+  const filter_parameters* parameters = nullptr;
+};
+
+// Fills in the first words, writes the block and describes it in `out`. False, with nothing changed there, if it can't.
+bool write_block(block_sections& block, uint32_t id, const dense_weights& from, const encode_request& request);
+
+// --- Reading ----------------------------------------------------------------------------------------
+
+// For each output a list of taps, or a few lists whose sums are added at the end.
+class tap_lists {
+ public:
+  // Places are multiplied by `scale`.
+  void begin(size_t lists, size_t most, size_t scale);
+  void add(size_t list, size_t place, float weight) {
+    taps_[list * most_ + counts_[list]++] = {static_cast<uint32_t>(place * scale_), weight};
+  }
+  // The same where `is_there`, without a branch; there must be room for one tap more.
+  void add_if(size_t list, size_t place, float weight, bool is_there) {
+    taps_[list * most_ + counts_[list]] = {static_cast<uint32_t>(place * scale_), weight};
+    counts_[list] += is_there;
+  }
+  std::span<const tap> operator[](size_t list) const { return {&taps_[list * most_], counts_[list]}; }
+
+ private:
+  std::vector<tap> taps_;
+  std::vector<uint32_t> counts_;
+  size_t most_ = 0, scale_ = 1;
+};
+
+// What a block holds for some neighbouring outputs.
+struct weights_part {
+  range outputs;
+  bool in_lanes = false;                             // steps, else taps
+  lane_steps steps;                                  // may have more lanes than there are outputs
+  std::vector<uint32_t> starts;                      // memory for those of the steps
+  tap_lists taps;
+  size_t lists = 1;                                  // of each output: 1, 2 or 4
+};
+// Steps as taps, with places multiplied by `scale`.
+void spell_out(weights_part& part, size_t scale);
+
+// Reads a block from its beginning to its end. Decoding that needs no order is left to others (spell_out).
+class weights_reader {
+ public:
+  virtual ~weights_reader() = default;
+  // The next outputs. Taps have their places multiplied by `scale`. False where the block isn't sound.
+  virtual bool next(weights_part& part, size_t scale) = 0;
+  bool only_lanes = false;                           // all parts have steps for whole groups of 16 outputs
+};
+
+// How sums are formed where layers keep them in half precision, and everywhere else in fp32.
+enum class sum_order : uint8_t {
+  single_floats,                                     // always fp32
+  halves,                                            // each product, and a bias of halves
+  halves_with_bias,                                  // the same with the bias as halves, whatever it was
+  from_bias, pairs_from_bias, fours_from_bias        // fp32, beginning with the bias; so many products at once
+};
+
+struct sparse_encoding {
+  uint32_t id;
+  sum_order order;
+  // The generation of the matrix unit that the encoding was made for. No processor that runs this library has one, so
+  // that the chain of encoders passes over these; their blocks come from elsewhere.
+  uint8_t matrix_unit;
+  // False for weights that the encoding does not suit, and where memory is missing (after a message).
+  bool (*encode)(const dense_weights&, const encode_request&);
+  // Null when the block can't hold weights for so many inputs and outputs.
+  std::unique_ptr<weights_reader> (*read)(const block_reader&, size_t inputs, size_t outputs);
+};
+
+extern const sparse_encoding float_windows, half_windows;                  // windows.cpp
+extern const sparse_encoding structured_14_16, structured_13_16, structured_6_8, structured_5_8;         // slots.cpp
+extern const sparse_encoding unit3_14_16, unit3_12_16, unit2_14_16, unit2_12_16;                         // too
+
+// Null for an id that names no encoding.
+const sparse_encoding* find_sparse_encoding(uint32_t id);
+
+}  // namespace velt

@@ -1,0 +1,251 @@
+// How a layer is computed from a block. Its parts, some neighbouring outputs each, are found one after the other, since
+// most encodings pack what tells where they begin; whatever else is to be done for a part goes on at the same time.
+#include "foundation/message.h"
+#include "kernels/activation/activation.h"
+#include "kernels/fully_connected/fully_connected.h"
+#include "kernels/fully_connected/operand.h"
+#include "kernels/sparse_weights/encodings.h"
+#include "kernels/sparse_weights/sparse_weights.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <limits>
+#include <mutex>
+#include <new>
+
+namespace velt {
+namespace {
+
+constexpr size_t most_neighbours = 64;               // rows of input that share a walk over taps
+// So few rows of input read weights in lanes as they are; for more of them it pays to write taps first.
+constexpr size_t few_rows = 4, few_narrow_rows = 47;
+
+float rounded(float x) { return to_float(to_half(x)); }
+
+void round_to_half(float* values, size_t n) {
+  for (size_t i = 0; i < n; ++i) values[i] = rounded(values[i]);
+}
+
+struct layer {
+  const view &x, &y;
+  const VELTActivation& activation;
+  const sparse_encoding& encoding;
+  bool narrow = false;                               // inputs and sums are halves
+  bool bias_is_half = false;
+  std::vector<float> bias;                           // of each output, or none
+
+  bool begins_with_bias() const { return !bias.empty() && encoding.order >= sum_order::from_bias; }
+  sparse_kernels::sum* sum() const {
+    const sparse_kernels& kernels = for_this_processor(sparse_table);
+    if (encoding.order == sum_order::pairs_from_bias) return kernels.sum_pairs;
+    if (encoding.order == sum_order::fours_from_bias) return kernels.sum_fours;
+    return narrow ? kernels.sum_taps_narrow : kernels.sum_taps;
+  }
+};
+
+void write_values(const view& y, size_t output, size_t row, size_t n, const float* values) {
+  const matrix to(y, y.stride[0], y.stride[1]);
+  if (to.type < gemm_types && is_gemm_float(to.type)) return write_column(to, output, row, n, values);
+  const size_t run = y.stride[0] == 1 ? n : 1;
+  for (size_t i = 0; i < n; i += run)
+    convert_values(run, VELTDataTypeFloat32, values + i, {}, y.data_type, to.at(output + i, row),
+                   {y.data_scale, y.data_bias});
+}
+
+// Some rows of input, as both kinds of kernels want them.
+struct inputs {
+  range rows;
+  std::vector<float> lines;                          // for weights in lanes: a row behind the other
+  size_t line = 0;
+  std::vector<float> panels;                         // for taps: [panel][input][neighbouring rows]
+  size_t neighbours = 0, panel = 0;
+
+  size_t count() const { return rows.end - rows.begin; }
+
+  inputs(const layer& of, range from, bool in_lines, bool in_panels) : rows(from) {
+    const size_t k = of.x.size[0];
+    line = k + most_window;                          // with zeros behind, for windows that reach further
+    if (in_lines) lines.resize(count() * line);
+    neighbours = std::min(most_neighbours, round_up(count(), 8));
+    panel = line * neighbours;
+    if (in_panels) panels.resize(panel * pieces_of(count(), neighbours));
+    std::vector<float> some(in_panels ? k * neighbours : 0);
+    for (size_t row = 0; row < count(); row += neighbours) {
+      const size_t n = std::min(neighbours, count() - row);
+      if (in_lines)
+        for (size_t r = row; r < row + n; ++r) read(of, rows.begin + r, 1, &lines[r * line]);
+      if (!in_panels) continue;
+      read(of, rows.begin + row, n, some.data());
+      transpose_2d(sizeof(float), k, n, some.data(), k, &panels[row / neighbours * panel], neighbours);
+    }
+  }
+
+ private:
+  static void read(const layer& of, size_t row, size_t n, float* to) {
+    read_columns(of.x, {row, row + n}, to);
+    if (of.narrow && of.x.data_type != VELTDataTypeFloat16) round_to_half(to, n * of.x.size[0]);
+  }
+};
+
+// Computes parts, each for all rows of input that are at hand.
+class part_worker {
+ public:
+  part_worker(const layer& of, const inputs& from) : of_(of), from_(from) {}
+
+  weights_part part;
+
+  void compute() {
+    if (part.in_lanes && part.steps.lanes % 16 == 0 && part.steps.codes_as < lane_steps::formats &&
+        !from_.lines.empty())
+      return sum_lanes();
+    if (part.in_lanes) spell_out(part, from_.neighbours);
+    sum_taps();
+  }
+
+ private:
+  size_t outputs() const { return part.outputs.end - part.outputs.begin; }
+
+  void sum_lanes() {
+    const sparse_kernels& kernels = for_this_processor(sparse_table);
+    const size_t lanes = part.steps.lanes;
+    sums_.resize(most_step_rows * lanes);
+    for (size_t row = 0; row < from_.count(); row += most_step_rows) {
+      const size_t n = std::min(most_step_rows, from_.count() - row);
+      (of_.narrow ? kernels.sum_steps_narrow : kernels.sum_steps)[part.steps.codes_as](
+          part.steps, &from_.lines[row * from_.line], from_.line, n, sums_.data(), lanes);
+      for (size_t r = 0; r < n; ++r) finish(row + r, &sums_[r * lanes]);
+    }
+  }
+
+  void sum_taps() {
+    const size_t width = from_.neighbours;
+    sums_.resize(outputs() * part.lists * width);
+    lines_.resize(outputs() * width);
+    for (size_t row = 0; row < from_.count(); row += width) {
+      const size_t n = std::min(width, from_.count() - row);
+      const float* const x = &from_.panels[row / width * from_.panel];
+      for (size_t o = 0; o < outputs(); ++o) {
+        float* const sums = &sums_[o * part.lists * width];
+        std::fill_n(sums, part.lists * width, of_.begins_with_bias() ? of_.bias[part.outputs.begin + o] : 0.0f);
+        for (size_t i = 0; i < part.lists; ++i) {
+          const std::span<const tap> taps = part.taps[o * part.lists + i];
+          of_.sum()(taps.data(), taps.size(), x, n, sums + i * width);
+        }
+        // (0 + 2) + (1 + 3), or 0 + 1.
+        for (size_t lists = part.lists; lists > 1; lists /= 2)
+          for (size_t i = 0; i < lists / 2 * width; ++i) {
+            const float sum = sums[i] + sums[i + lists / 2 * width];
+            sums[i] = of_.narrow ? rounded(sum) : sum;
+          }
+      }
+      transpose_2d(sizeof(float), n, outputs(), sums_.data(), part.lists * width, lines_.data(), outputs());
+      for (size_t r = 0; r < n; ++r) finish(row + r, &lines_[r * outputs()]);
+    }
+  }
+
+  void finish(size_t row, float* sums) const {
+    if (!of_.bias.empty() && !of_.begins_with_bias()) {
+      for (size_t o = 0; o < outputs(); ++o) sums[o] += of_.bias[part.outputs.begin + o];
+      if (of_.narrow && of_.bias_is_half) round_to_half(sums, outputs());
+    }
+    if (!is_softmax(of_.activation.function))
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, outputs(), 0);
+    write_values(of_.y, part.outputs.begin, from_.rows.begin + row, outputs(), sums);
+  }
+
+  const layer& of_;
+  const inputs& from_;
+  std::vector<float> sums_, lines_;
+};
+
+// False where the block isn't sound.
+bool compute(const layer& of, const block_reader& block, range rows, size_t threads) {
+  const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
+  const std::unique_ptr<weights_reader> reader = of.encoding.read(block, of.x.size[0], outputs);
+  const bool are_few = count <= (of.narrow ? few_narrow_rows : few_rows);
+  const inputs from(of, rows, are_few, !are_few || !reader->only_lanes);
+
+  std::mutex reading;
+  range found;                                       // the outputs of the last part
+  bool is_sound = true;
+  const auto work = [&](size_t, size_t) {
+    part_worker worker(of, from);
+    for (;;) {
+      {
+        const std::lock_guard lock(reading);
+        if (!is_sound || found.end == outputs) return;
+        worker.part.outputs = found;
+        is_sound = reader->next(worker.part, from.neighbours);
+        if (!is_sound) return;
+        found = worker.part.outputs;
+      }
+      worker.compute();
+    }
+  };
+  if (threads == 1) work(0, 0);
+  else parallel_apply(threads, threads, work);
+  return is_sound;
+}
+
+// Softmax needs whole rows.
+bool compute_softmax(const layer& of, const block_reader& block, range rows, size_t threads) {
+  const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
+  std::vector<float> results(outputs * count);
+  view y;
+  y.rank = 2;
+  y.size[0] = outputs;
+  y.size[1] = of.y.size[1];
+  y.stride[0] = 1;
+  y.stride[1] = static_cast<ptrdiff_t>(outputs);
+  y.data = results.data() - rows.begin * outputs;
+  y.data_type = VELTDataTypeFloat32;
+  if (!compute({of.x, y, of.activation, of.encoding, of.narrow, of.bias_is_half, of.bias}, block, rows, threads))
+    return false;
+  for (size_t r = 0; r < count; ++r) {
+    float* const row = &results[r * outputs];
+    apply_bias_and_activation(VELTDataTypeFloat32, row, row, of.activation, outputs, 0);
+    write_values(of.y, 0, rows.begin + r, outputs, row);
+  }
+  return true;
+}
+
+}  // namespace
+
+int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
+                           const VELTActivation& activation, bool narrow_sums, size_t threads) {
+  const size_t k = x.size[0], outputs = y.size[0], rows = y.size[1];
+  const block_reader block(w, sizeof(uint32_t[4]));
+  if (!are_sparse_weights(w, k, outputs) || element_bytes(y.data_type) == 0 || !find_element(y.data_type) ||
+      !is_float_activation(activation))
+    return -1;
+  // Places of taps have 32 bits.
+  if (k > std::numeric_limits<uint32_t>::max() / most_neighbours - most_window) return -1;
+  if (outputs == 0 || rows == 0) return 0;
+
+  const sparse_encoding& encoding = *find_sparse_encoding(block.id());
+  const bool has_halves = encoding.order == sum_order::halves || encoding.order == sum_order::halves_with_bias;
+  layer of{x, y, activation, encoding, narrow_sums && has_halves, bias.data_type == VELTDataTypeFloat16, {}};
+  if (threads == 0) threads = fully_connected_threads(k, outputs, rows);
+  try {
+    if (bias.data) {
+      of.bias.resize(outputs);
+      view column = bias;
+      column.size[0] = outputs;
+      read_columns(column, {0, 1}, of.bias.data());
+      if (of.narrow && encoding.order == sum_order::halves_with_bias) {
+        round_to_half(of.bias.data(), outputs);
+        of.bias_is_half = true;
+      }
+    }
+    constexpr size_t most_inputs = 1 << 22;          // that are copied at once
+    const size_t turn = std::max(most_neighbours, most_inputs / (k + 1) / most_neighbours * most_neighbours);
+    const auto compute_rows = is_softmax(activation.function) ? compute_softmax : compute;
+    for (size_t row = 0; row < rows; row += turn)
+      if (!compute_rows(of, block, {row, std::min(row + turn, rows)}, std::min(threads, outputs))) return -1;
+  } catch (const std::bad_alloc&) {
+    return refuse("VELT Fully Connected Apply: failed to allocated scratch memory");
+  }
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,55 @@
+#include "kernels/sparse_weights/encodings.h"
+
+#include "foundation/element.h"
+
+namespace velt {
+namespace {
+
+// Adds the taps of all steps. `place` tells which input of the window a lane takes, most_window for none.
+template <class T, class Place>
+void add_steps(const lane_steps& s, size_t outputs, tap_lists& taps, Place place) {
+  const std::byte *codes = s.codes, *weights = s.weights;
+  for (size_t i = 0; i < s.count; ++i, codes += s.code_step, weights += s.weight_step)
+    for (size_t lane = 0; lane < outputs; ++lane) {
+      T weight;
+      std::memcpy(&weight, weights + lane * sizeof(T), sizeof(T));
+      const size_t input = place(codes, lane);
+      taps.add_if(lane, s.starts[i] + input, to_float(weight), input < most_window);
+    }
+}
+
+template <unsigned shift> size_t place_of_byte(const std::byte* codes, size_t lane) {
+  const auto code = static_cast<size_t>(codes[lane]);
+  return code < 32 ? code >> shift : most_window;
+}
+template <unsigned shift> size_t place_of_nibble(const std::byte* codes, size_t lane) {
+  return (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> shift;
+}
+size_t place_of_pair(const std::byte* codes, size_t lane) {
+  return static_cast<size_t>(codes[lane / 2]) >> lane % 2 * 4 & 15;
+}
+
+}  // namespace
+
+void tap_lists::begin(size_t lists, size_t most, size_t scale) {
+  most_ = most + 1;
+  scale_ = scale;
+  if (taps_.size() < lists * most_) taps_.resize(lists * most_);
+  counts_.assign(lists, 0);
+}
+
+void spell_out(weights_part& part, size_t scale) {
+  const lane_steps& s = part.steps;
+  const size_t outputs = part.outputs.end - part.outputs.begin;
+  part.lists = 1;
+  part.taps.begin(outputs, s.count, scale);
+  switch (s.codes_as) {
+    case lane_steps::floats: return add_steps<float>(s, outputs, part.taps, place_of_byte<2>);
+    case lane_steps::halves: return add_steps<half>(s, outputs, part.taps, place_of_byte<1>);
+    case lane_steps::nibbles_of_8: return add_steps<half>(s, outputs, part.taps, place_of_nibble<1>);
+    case lane_steps::nibbles_of_16: return add_steps<half>(s, outputs, part.taps, place_of_nibble<0>);
+    case lane_steps::nibble_pairs: return add_steps<half>(s, outputs, part.taps, place_of_pair);
+  }
+}
+
+}  // namespace velt
