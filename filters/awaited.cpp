@@ -20,11 +20,5 @@ decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsify
 
 decltype(VELTDirectApplyQuantizer) VELTDirectApplyQuantizer [[gnu::alias("no_call")]];
 
-decltype(VELTNDArrayFullyConnectedSparsify) VELTNDArrayFullyConnectedSparsify [[gnu::alias("no_call")]];
-decltype(VELTNDArrayFullyConnectedSparsifySparseCOO) VELTNDArrayFullyConnectedSparsifySparseCOO
-    [[gnu::alias("no_call")]];
-decltype(VELTNDArrayFullyConnectedSparsifySparseCSR) VELTNDArrayFullyConnectedSparsifySparseCSR
-    [[gnu::alias("no_call")]];
-
 
 }  // extern "C"

@@ -2,6 +2,7 @@
 #include "filters/trace/traced_call.h"
 #include "foundation/config.h"
 #include "foundation/layout.h"
+#include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/compare_tensors.h"
 #include "ops/contraction/classic/contraction_filter.h"
@@ -293,6 +294,29 @@ int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_inde
 }
 void VELTDestroyNearestNeighbors(VELTNearestNeighbors object) {
   neighbor_lists::destroy(reinterpret_cast<neighbor_lists*>(object));
+}
+
+int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,
+                                      const sparsity_options* options, uint64_t batch_size, void* workspace,
+                                      uint64_t workspace_size, const filter_parameters* parameters) {
+  return sparsify_weights(in, out, {options, batch_size, workspace, workspace_size, parameters});
+}
+
+int VELTNDArrayFullyConnectedSparsifySparseCOO(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
+                                               const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
+                                               const sparsity_options* options, uint64_t batch_size, void* workspace,
+                                               uint64_t workspace_size, const filter_parameters* parameters) {
+  return sparsify_pairs(shape, indices, values, out, {options, batch_size, workspace, workspace_size, parameters});
+}
+
+int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shape,
+                                               const VELTNDArrayDescriptor* column_indices,
+                                               const VELTNDArrayDescriptor* row_starts,
+                                               const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
+                                               const sparsity_options* options, uint64_t batch_size, void* workspace,
+                                               uint64_t workspace_size, const filter_parameters* parameters) {
+  return sparsify_rows(shape, column_indices, row_starts, values, out,
+                       {options, batch_size, workspace, workspace_size, parameters});
 }
 
 size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor) {

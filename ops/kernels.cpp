@@ -75,9 +75,6 @@ constexpr kernel_row names_only[] = {
     {0xe92, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3"},
     // Recurrent
     {0x1405, "KERNEL_LSTM_ELEMENTWISE"},
-    // Miscellaneous and affine dequantization
-    // Sparse matrix-vector
-    {0x1a00, "KERNEL_SPARSE_MATVEC_GENERIC"},
     // Fused blocks
     {0x1d02, "KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2"},
     {0x1d03, "KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3"},

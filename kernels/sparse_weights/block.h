@@ -17,7 +17,7 @@ inline constexpr size_t fully_connected_total = 4, convolution_total = 8;
 // is at least `header` bytes and fits into `bytes`; otherwise it is empty, and all answers are 0 and null.
 class block_reader {
  public:
-  block_reader(std::span<const std::byte> bytes, size_t header, size_t total_at = fully_connected_total);
+  explicit block_reader(std::span<const std::byte> bytes, size_t header = 16, size_t total_at = fully_connected_total);
 
   explicit operator bool() const { return !bytes_.empty(); }
   uint32_t id() const { return word(0); }

@@ -5,8 +5,7 @@
 #include "foundation/view.h"
 #include "kernels/sparse_weights/block.h"
 #include "kernels/sparse_weights/sparse_kernels.h"
-
-#include <velt/sparse.h>
+#include "kernels/sparse_weights/sparse_weights.h"
 
 #include <memory>
 #include <span>
@@ -32,13 +31,9 @@ struct dense_weights {
 constexpr bool is_nonzero(float weight) { return !(weight == 0); }
 constexpr bool is_nonzero(uint16_t half_bits) { return (half_bits & 0x7fff) != 0; }
 
-struct encode_request {
+// A request and where the block goes. Of the workspace only the size counts: encoders bring their own memory.
+struct encode_request : sparse_request {
   VELTNDArrayDescriptor& out;
-  const sparsity_options* options = nullptr;
-  size_t batch_size = 0;
-  const void* workspace = nullptr;                   // only its size counts: encoders bring their own memory
-  size_t workspace_size = 0;
-  const filter_parameters* parameters = nullptr;
 };
 
 // Fills in the first words, writes the block and describes it in `out`. False, with nothing changed there, if it can't.
@@ -70,13 +65,19 @@ class tap_lists {
 // What a block holds for some neighbouring outputs.
 struct weights_part {
   range outputs;
-  bool in_lanes = false;                             // steps, else taps
+  enum { in_taps, in_lanes, in_blocks } content = in_taps;
   lane_steps steps;                                  // may have more lanes than there are outputs
   std::vector<uint32_t> starts;                      // memory for those of the steps
   tap_lists taps;
   size_t lists = 1;                                  // of each output: 1, 2 or 4
+
+  // Whether few rows of input are multiplied without taps.
+  bool has_kernel() const {
+    return content == in_blocks ||
+           (content == in_lanes && steps.lanes % 16 == 0 && steps.codes_as < lane_steps::formats);
+  }
 };
-// Steps as taps, with places multiplied by `scale`.
+// Lanes or blocks as taps, with places multiplied by `scale`.
 void spell_out(weights_part& part, size_t scale);
 
 // Reads a block from its beginning to its end. Decoding that needs no order is left to others (spell_out).
@@ -85,7 +86,7 @@ class weights_reader {
   virtual ~weights_reader() = default;
   // The next outputs. Taps have their places multiplied by `scale`. False where the block isn't sound.
   virtual bool next(weights_part& part, size_t scale) = 0;
-  bool only_lanes = false;                           // all parts have steps for whole groups of 16 outputs
+  bool has_kernels = false;                          // few rows of input need no taps for any part
 };
 
 // How sums are formed where layers keep them in half precision, and everywhere else in fp32.
@@ -110,9 +111,12 @@ struct sparse_encoding {
 
 extern const sparse_encoding float_windows, half_windows;                  // windows.cpp
 extern const sparse_encoding structured_14_16, structured_13_16, structured_6_8, structured_5_8;         // slots.cpp
+extern const sparse_encoding blocks_4x4;                                   // blocks_4x4.cpp
 extern const sparse_encoding unit3_14_16, unit3_12_16, unit2_14_16, unit2_12_16;                         // too
 
 // Null for an id that names no encoding.
 const sparse_encoding* find_sparse_encoding(uint32_t id);
+// Null for a block that can't hold weights for so many inputs and outputs. Other damage shows as it is read.
+std::unique_ptr<weights_reader> read_weights(const block_reader& block, size_t inputs, size_t outputs);
 
 }  // namespace velt

@@ -188,7 +188,7 @@ class reader : public weights_reader {
         weights_(block.section(at.weights, 0)), width_(f.has_tiles() ? block.long_word(32) : 0) {
     for (size_t g = 0; g < groups_.windows; ++g)
       starts_.insert(starts_.end(), f.slots, static_cast<uint32_t>(groups_.start(f, inputs, g)));
-    only_lanes = !f.has_tiles() && outputs % 32 == 0 && groups_.columns == 0;
+    has_kernels = !f.has_tiles() && outputs % 32 == 0 && groups_.columns == 0;
   }
 
   bool next(weights_part& part, size_t scale) override {
@@ -201,8 +201,8 @@ class reader : public weights_reader {
       end_ = first + width_;
     }
     part.outputs = {first, std::min(first + std::min<size_t>(width_, 32), outputs_)};
-    part.in_lanes = width_ >= 32 && groups_.columns == 0;
-    if (!part.in_lanes) {
+    part.content = width_ >= 32 && groups_.columns == 0 ? weights_part::in_lanes : weights_part::in_taps;
+    if (part.content == weights_part::in_taps) {
       write_taps(part, scale);
       return true;
     }

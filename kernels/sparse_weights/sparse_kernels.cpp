@@ -125,6 +125,29 @@ void sum_steps(const lane_steps& s, const float* x, size_t x_step, size_t rows, 
   of_rows[rows - 1](s, x, x_step, sums, sums_step);
 }
 
+// --- Blocks of four by four -------------------------------------------------------------------------
+
+lanes in_halves(float lower, float upper) {
+#ifdef __AVX__
+  return _mm256_set_m128(_mm_set1_ps(upper), _mm_set1_ps(lower));
+#else
+  return {_mm_set1_ps(lower), _mm_set1_ps(upper)};
+#endif
+}
+
+template <class E>
+void sum_blocks(const lane_steps& s, const float* x, size_t x_step, size_t rows, float* sums, size_t sums_step) {
+  for (size_t r = 0; r < rows; ++r, x += x_step, sums += sums_step) {
+    lanes of_column[4] = {0.0f, 0.0f, 0.0f, 0.0f};
+    const auto* weights = reinterpret_cast<const half*>(s.weights);
+    for (const uint32_t* start = s.starts; start < s.starts + 2 * s.count; start += 2)
+      for (size_t c = 0; c < 4; ++c, weights += 8)
+        of_column[c] = rounded<E>(of_column[c] + f16::load(weights) * in_halves(x[start[0] + c], x[start[1] + c]));
+    const lanes even = rounded<E>(of_column[0] + of_column[2]), odd = rounded<E>(of_column[1] + of_column[3]);
+    rounded<E>(even + odd).store(sums);
+  }
+}
+
 template <class E> constexpr sparse_kernels::step_sum* by_format[lane_steps::formats] = {
     sum_steps<byte_codes<2, f32>, E>, sum_steps<byte_codes<1, f16>, E>, sum_steps<nibbles<1>, E>,
     sum_steps<nibbles<0>, E>};
@@ -137,6 +160,8 @@ constinit const sparse_kernels sparse_table = {
     .sum_pairs = sum_taps<f32, 2>,
     .sum_fours = sum_taps<f32, 4>,
     .sum_steps = {by_format<f32>[0], by_format<f32>[1], by_format<f32>[2], by_format<f32>[3]},
-    .sum_steps_narrow = {by_format<f16>[0], by_format<f16>[1], by_format<f16>[2], by_format<f16>[3]}};
+    .sum_steps_narrow = {by_format<f16>[0], by_format<f16>[1], by_format<f16>[2], by_format<f16>[3]},
+    .sum_blocks = sum_blocks<f32>,
+    .sum_blocks_narrow = sum_blocks<f16>};
 
 }  // namespace velt::VELT_ISA

@@ -52,6 +52,9 @@ struct sparse_kernels {
                         size_t sums_step);
   step_sum* sum_steps[lane_steps::formats];
   step_sum* sum_steps_narrow[lane_steps::formats];
+  // Eight lanes in two halves. A step has two starts, and four weights for each lane: they belong to four inputs from
+  // the start of its half on, and to four sums, which are added as (0 + 2) + (1 + 3).
+  step_sum *sum_blocks, *sum_blocks_narrow;
 };
 
 namespace sse { extern const sparse_kernels sparse_table; }

@@ -95,24 +95,25 @@ class part_worker {
   weights_part part;
 
   void compute() {
-    if (part.in_lanes && part.steps.lanes % 16 == 0 && part.steps.codes_as < lane_steps::formats &&
-        !from_.lines.empty())
-      return sum_lanes();
-    if (part.in_lanes) spell_out(part, from_.neighbours);
+    if (!from_.lines.empty() && part.has_kernel()) return sum_steps();
+    if (part.content != weights_part::in_taps) spell_out(part, from_.neighbours);
     sum_taps();
   }
 
  private:
   size_t outputs() const { return part.outputs.end - part.outputs.begin; }
 
-  void sum_lanes() {
+  void sum_steps() {
     const sparse_kernels& kernels = for_this_processor(sparse_table);
+    const auto& of_formats = of_.narrow ? kernels.sum_steps_narrow : kernels.sum_steps;
+    const auto sum = part.content == weights_part::in_blocks
+                         ? (of_.narrow ? kernels.sum_blocks_narrow : kernels.sum_blocks)
+                         : of_formats[part.steps.codes_as];
     const size_t lanes = part.steps.lanes;
     sums_.resize(most_step_rows * lanes);
     for (size_t row = 0; row < from_.count(); row += most_step_rows) {
       const size_t n = std::min(most_step_rows, from_.count() - row);
-      (of_.narrow ? kernels.sum_steps_narrow : kernels.sum_steps)[part.steps.codes_as](
-          part.steps, &from_.lines[row * from_.line], from_.line, n, sums_.data(), lanes);
+      sum(part.steps, &from_.lines[row * from_.line], from_.line, n, sums_.data(), lanes);
       for (size_t r = 0; r < n; ++r) finish(row + r, &sums_[r * lanes]);
     }
   }
@@ -163,7 +164,7 @@ bool compute(const layer& of, const block_reader& block, range rows, size_t thre
   const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
   const std::unique_ptr<weights_reader> reader = of.encoding.read(block, of.x.size[0], outputs);
   const bool are_few = count <= (of.narrow ? few_narrow_rows : few_rows);
-  const inputs from(of, rows, are_few, !are_few || !reader->only_lanes);
+  const inputs from(of, rows, are_few, !are_few || !reader->has_kernels);
 
   std::mutex reading;
   range found;                                       // the outputs of the last part
@@ -214,8 +215,8 @@ bool compute_softmax(const layer& of, const block_reader& block, range rows, siz
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
                            const VELTActivation& activation, bool narrow_sums, size_t threads) {
   const size_t k = x.size[0], outputs = y.size[0], rows = y.size[1];
-  const block_reader block(w, sizeof(uint32_t[4]));
-  if (!are_sparse_weights(w, k, outputs) || element_bytes(y.data_type) == 0 || !find_element(y.data_type) ||
+  const block_reader block(w);
+  if (!read_weights(block, k, outputs) || element_bytes(y.data_type) == 0 || !find_element(y.data_type) ||
       !is_float_activation(activation))
     return -1;
   // Places of taps have 32 bits.

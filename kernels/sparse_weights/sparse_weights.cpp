@@ -16,7 +16,7 @@ namespace {
 // Those for fp16 weights in the order in which they are tried. Any other weights become windows of floats.
 constexpr const sparse_encoding* encodings[] = {
     &unit3_14_16, &unit3_12_16, &unit2_14_16, &unit2_12_16, &structured_14_16, &structured_13_16, &structured_6_8,
-    &structured_5_8, &half_windows, &float_windows};
+    &structured_5_8, &blocks_4x4, &half_windows, &float_windows};
 
 // Matrices of K inputs and N outputs; nothing for sizes that can't be.
 std::optional<dense_weights> dense_weights_of(const VELTNDArrayDescriptor& d) {
@@ -109,17 +109,15 @@ const sparse_encoding* find_sparse_encoding(uint32_t id) {
   return found == std::end(encodings) ? nullptr : *found;
 }
 
-int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparsity_options* options,
-                     size_t batch_size, const void* workspace, uint64_t workspace_size,
-                     const filter_parameters* parameters) {
+int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparse_request& request) {
   if (!in) return refuse("VELT Fully Connected Sparsify: in descriptor can't be NULL");
   if (!out) return refuse("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   const auto weights = dense_weights_of(*in);
   if (!weights) return -1;
   constexpr size_t large_batch = 5;
   try {
-    if (batch_size >= large_batch && is_dense(*weights)) return -1;
-    return encode(*weights, {*out, options, batch_size, workspace, workspace_size, parameters}) ? 0 : -1;
+    if (request.batch_size >= large_batch && is_dense(*weights)) return -1;
+    return encode(*weights, {request, *out}) ? 0 : -1;
   } catch (const std::bad_alloc&) {
     return refuse("VELT Fully Connected Sparsify: failed to allocate workspace\n");
   }
@@ -133,10 +131,17 @@ std::span<const std::byte> sparse_weights_at(const void* data) {
   return {static_cast<const std::byte*>(data), header[1]};
 }
 
-bool are_sparse_weights(std::span<const std::byte> bytes, size_t inputs, size_t outputs) {
-  const block_reader block(bytes, sizeof(uint32_t[4]));
+std::unique_ptr<weights_reader> read_weights(const block_reader& block, size_t inputs, size_t outputs) {
   const sparse_encoding* const encoding = block ? find_sparse_encoding(block.id()) : nullptr;
-  return encoding && encoding->read(block, inputs, outputs);
+  return encoding ? encoding->read(block, inputs, outputs) : nullptr;
+}
+
+bool are_sparse_weights(std::span<const std::byte> bytes, size_t inputs, size_t outputs) {
+  const std::unique_ptr<weights_reader> reader = read_weights(block_reader(bytes), inputs, outputs);
+  weights_part part;
+  while (reader && part.outputs.end < outputs)
+    if (!reader->next(part, 1)) return false;
+  return reader != nullptr;
 }
 
 }  // namespace velt

@@ -13,17 +13,31 @@ namespace velt {
 
 // --- Blocks -----------------------------------------------------------------------------------------
 
+struct sparse_request {
+  const sparsity_options* options = nullptr;
+  size_t batch_size = 0;                             // rows of input that a layer will mostly see
+  void* workspace = nullptr;                         // limits the size of a block; may be written
+  uint64_t workspace_size = 0;
+  const filter_parameters* parameters = nullptr;
+};
+
 // Turns weights into a block, in the first encoding that suits them, and describes it in `out`: in the memory that it
 // has, which must be large enough, or in new memory of the parameters. 0; -1 for weights that no encoding suits, and
-// with a message for other failures. A workspace limits the size of a block; nothing is written there.
-int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparsity_options* options,
-                     size_t batch_size, const void* workspace, uint64_t workspace_size,
-                     const filter_parameters* parameters);
+// with a message for most failures.
+int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparse_request& request);
+
+// The same for values with their places in a matrix: pairs of them, or one of them and the end of each row of the
+// other.
+int sparsify_pairs(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
+                   const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparse_request& request);
+int sparsify_rows(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* columns,
+                  const VELTNDArrayDescriptor* row_ends, const VELTNDArrayDescriptor* values,
+                  VELTNDArrayDescriptor* out, const sparse_request& request);
 
 // The whole block whose header lies at `data`, as its own first words say; empty for null and for no known encoding.
 std::span<const std::byte> sparse_weights_at(const void* data);
 
-// Whether a block can hold weights for so many inputs and outputs. Some damage shows only when it is used.
+// Whether a block holds weights for so many inputs and outputs: reads all that tells where they are.
 bool are_sparse_weights(std::span<const std::byte> block, size_t inputs, size_t outputs);
 
 // --- The layer --------------------------------------------------------------------------------------

@@ -29,6 +29,21 @@ size_t place_of_pair(const std::byte* codes, size_t lane) {
   return static_cast<size_t>(codes[lane / 2]) >> lane % 2 * 4 & 15;
 }
 
+// Four lists for each output: one for each column of the blocks.
+void add_blocks(weights_part& part, size_t outputs, size_t scale) {
+  const lane_steps& s = part.steps;
+  part.lists = 4;
+  part.taps.begin(outputs * 4, s.count, scale);
+  const std::byte* weights = s.weights;
+  for (size_t i = 0; i < s.count; ++i)
+    for (size_t column = 0; column < 4; ++column, weights += 8 * sizeof(half))
+      for (size_t lane = 0; lane < outputs; ++lane) {
+        half weight;
+        std::memcpy(&weight, weights + lane * sizeof weight, sizeof weight);
+        part.taps.add(lane * 4 + column, s.starts[2 * i + lane / 4] + column, to_float(weight));
+      }
+}
+
 }  // namespace
 
 void tap_lists::begin(size_t lists, size_t most, size_t scale) {
@@ -41,6 +56,7 @@ void tap_lists::begin(size_t lists, size_t most, size_t scale) {
 void spell_out(weights_part& part, size_t scale) {
   const lane_steps& s = part.steps;
   const size_t outputs = part.outputs.end - part.outputs.begin;
+  if (part.content == weights_part::in_blocks) return add_blocks(part, outputs, scale);
   part.lists = 1;
   part.taps.begin(outputs, s.count, scale);
   switch (s.codes_as) {

@@ -163,7 +163,7 @@ template <class T> class reader : public weights_reader {
         deltas_(block.section_between(block.long_word(16), block.long_word(24))),
         codes_(block.section_between(block.long_word(24), block.long_word(32))),
         weights_(block.section_from(block.long_word(32))) {
-    only_lanes = outputs % windows<T>::most_lanes == 0;
+    has_kernels = outputs % windows<T>::most_lanes == 0;
   }
   bool is_sound() const { return widths_ || outputs_ == 0; }
 
@@ -174,11 +174,13 @@ template <class T> class reader : public weights_reader {
     const size_t lanes = lanes_of<T>(part.outputs);
     const size_t most = std::min(codes_.size(), weights_.size() / sizeof(T)) / lanes;
     size_t count = 0;
-    for (uint64_t start = deltas_.take(width); start < inputs_; start += deltas_.take(width)) {
+    uint64_t start = deltas_.take(width);
+    for (; start < inputs_; start += deltas_.take(width)) {
       if (count == most) return false;
       if (count == part.starts.size()) part.starts.resize(2 * count + 64);
       part.starts[count++] = static_cast<uint32_t>(start);
     }
+    if (start != inputs_) return false;              // the block was made for other inputs
     part.steps = {.codes_as = windows<T>::format,
                   .lanes = lanes,
                   .count = count,
@@ -189,7 +191,7 @@ template <class T> class reader : public weights_reader {
                   .weight_step = lanes * sizeof(T)};
     codes_ = codes_.subspan(count * lanes);
     weights_ = weights_.subspan(count * lanes * sizeof(T));
-    part.in_lanes = true;
+    part.content = weights_part::in_lanes;
     return true;
   }
 

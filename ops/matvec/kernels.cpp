@@ -1,6 +1,7 @@
 // The product of a matrix with one row or a few: executors, shapes, and what their records must say.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/fully_connected/fully_connected.h"
+#include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/back_ends.h"
 #include "ops/matvec/records.h"
@@ -11,10 +12,10 @@ namespace {
 // What the records have in common.
 struct matvec_settings {
   VELTActivation activation;
-  bool row_major, single_thread;
+  bool row_major, single_thread, sparse = false;
 };
 matvec_settings settings_of(const velt_graph_matvec_params& r) {
-  return {{r.activation, r.alpha, r.beta, {}}, r.keep_layout != 0, r.single_thread != 0};
+  return {{r.activation, r.alpha, r.beta, {}}, r.keep_layout != 0, r.single_thread != 0, r.sparse != 0};
 }
 matvec_settings settings_of(const matvec_variant_dynamic_params& r) {
   return {{r.activation, r.alpha, r.beta, {}}, r.row_major != 0, r.single_thread != 0};
@@ -22,7 +23,9 @@ matvec_settings settings_of(const matvec_variant_dynamic_params& r) {
 matvec_settings settings_of(const velt_graph_matvec_variant_params& r) { return settings_of(r.product); }
 
 // Products of sizes that don't fit belong to empty tensors, or to one number that stands for many; they may wrap.
-int64_t times(int64_t a, int64_t b) { return static_cast<int64_t>(static_cast<uint64_t>(a) * static_cast<uint64_t>(b)); }
+int64_t times(int64_t a, int64_t b) {
+  return static_cast<int64_t>(static_cast<uint64_t>(a) * static_cast<uint64_t>(b));
+}
 
 ptrdiff_t stride_of(const TensorShape& tensor, size_t dimension) {
   if (tensor.strides) return tensor.strides[dimension];
@@ -59,6 +62,30 @@ bool list_rows(const TensorShape& y, const TensorShape& x, loop_nest<3>& rows) {
   }
 }
 
+// The same layer with a block of sparse weights, for all rows at once or for those that `each` lists.
+int multiply_sparse(const float_layer& layer, uint64_t bytes, const VELTActivation& activation, size_t threads,
+                    const loop_nest<3>* each) {
+  const std::span block(static_cast<const std::byte*>(layer.w.data), bytes);
+  const auto view_of = [](const float_layer::operand& o, size_t length, size_t rows) {
+    view v{.rank = 2, .size = {length, rows}, .stride = {o.stride[0], o.stride[1]}, .data = o.data};
+    v.data_type = o.data_type;
+    return v;
+  };
+  view x = view_of(layer.x, layer.k, layer.rows), y = view_of(layer.y, layer.neurons, layer.rows);
+  const view bias = view_of(layer.bias, layer.neurons, 1);
+  if (!each) return sparse_fully_connected(x, block, bias, y, activation, false, threads);
+  int status = 0;
+  for_each_run(*each, all_rows(*each), [&](const auto& offset, size_t) {
+    const auto move = [](const float_layer::operand& o, ptrdiff_t by) {
+      return static_cast<char*>(o.data) + by * static_cast<ptrdiff_t>(element_bytes(o.data_type));
+    };
+    y.data = move(layer.y, offset[0]);
+    x.data = move(layer.x, offset[2]);
+    if (status == 0) status = sparse_fully_connected(x, block, bias, y, activation, false, threads);
+  });
+  return status;
+}
+
 int multiply(const OpCall& call, const matvec_settings& settings) {
   const auto shape = [&](const IR::SerializedTensor& tensor) { return get_tensor_shape(call.context, tensor); };
   const TensorShape y = shape(call.output()), x = shape(call.input(0)), w = shape(call.input(1));
@@ -66,7 +93,7 @@ int multiply(const OpCall& call, const matvec_settings& settings) {
   const int64_t n = y.sizes[y.rank - 1], k = x.sizes[x.rank - 1];
   if (n < 0 || k < 0 || y_rows.count < 0) return -1;
   const size_t of_n = settings.row_major ? 0 : 1, of_k = 1 - of_n;
-  if (w.sizes[of_k] != k || w.sizes[of_n] != n || x_rows.count != y_rows.count)
+  if ((!settings.sparse && (w.sizes[of_k] != k || w.sizes[of_n] != n)) || x_rows.count != y_rows.count)
     return call.fail(8, "matvec: input shape is not compatible with weights matrix");
   if (n == 0 || y_rows.count == 0) return 0;
 
@@ -93,10 +120,17 @@ int multiply(const OpCall& call, const matvec_settings& settings) {
   // One number that stands for all of both factors makes sums that could take years.
   if (k > 1 && layer.x.stride[0] == 0 && layer.w.stride[1] == 0) return -1;
   const size_t threads = settings.single_thread ? 1 : 0;
-  if (y_rows.even && x_rows.even) return fully_connected(layer, settings.activation, threads);
+  const int64_t weight_bytes = settings.sparse ? get_tensor_byte_size(call.context, call.input(1)) : 0;
+  if (weight_bytes < 0) return -1;
+  const auto multiply_block = [&](const loop_nest<3>* each) {
+    return multiply_sparse(layer, static_cast<uint64_t>(weight_bytes), settings.activation, threads, each);
+  };
+  if (y_rows.even && x_rows.even)
+    return settings.sparse ? multiply_block(nullptr) : fully_connected(layer, settings.activation, threads);
   loop_nest<3> rows;
   if (!list_rows(y, x, rows)) return call.fail(8, "matvec: input shape is not compatible with weights matrix");
   layer.rows = 1;
+  if (settings.sparse) return multiply_block(&rows);
   return fully_connected_batch(layer, settings.activation, rows, threads);
 }
 
@@ -108,9 +142,11 @@ template <class Record> int execute_matvec_op(const OpCall& call) {
 
 template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
   QEF::shape shape = input_sizes(call, 0);
-  const size_t of_n = settings_of(op_params<Record>(call)).row_major ? 0 : 1;
+  const matvec_settings settings = settings_of(op_params<Record>(call));
   if (shape.rank == call.output().rank) {
-    shape[shape.rank - 1] = input_sizes(call, 1)[of_n];
+    const size_t last = shape.rank - 1u;             // a block of sparse weights doesn't tell it
+    shape[last] = settings.sparse ? get_tensor_shape(call.context, call.output()).sizes[last]
+                                  : input_sizes(call, 1)[settings.row_major ? 0 : 1];
     return write_sizes(call, {}, shape);
   }
   return call.fail(8, "matvec op detected unexpected tensor shapes");
@@ -139,6 +175,8 @@ int deduce_matvec_variant_shape(const ShapeCall& call) {
 
 // --- Records ---
 
+constexpr uint32_t sparse_matvec = 0x1a00;
+
 bool is_matvec(const Operands& operands) {
   return all_floating(operands) && operands.output().rank >= 1 && operands.input(0).rank >= 1 &&
          operands.input(1).rank == 2;
@@ -147,7 +185,7 @@ bool is_matvec(const Operands& operands) {
 }  // namespace
 
 bool verify(const velt_graph_matvec_params& record, const Operands& operands) {
-  return is_matvec(operands) && !record.sparse;
+  return is_matvec(operands) && record.sparse == (operands.op.kernel_id == sparse_matvec);
 }
 bool verify(const matvec_variant_dynamic_params& record, const Operands& operands) {
   return is_matvec(operands) && (record.has_bias != 0) == (operands.inputs() > 2) &&
@@ -180,6 +218,9 @@ constexpr kernel_row rows[] = {
     of_any_size(0xb67, "KERNEL_MATVEC_VXA2_DYNAMIC"),
     of_known_sizes(0xb68, "KERNEL_MATVEC_VXA1"),
     of_any_size(0xb69, "KERNEL_MATVEC_VXA1_DYNAMIC"),
+    kernel<velt_graph_matvec_params>(sparse_matvec, "KERNEL_SPARSE_MATVEC_GENERIC", 1, 2,
+                                     execute_matvec_op<velt_graph_matvec_params>,
+                                     deduce_matvec_shape<velt_graph_matvec_params>),
 };
 
 }  // namespace

@@ -10,7 +10,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr uint32_t generic_kernel = 0xb00, first_variant = 0xb60;
+constexpr uint32_t generic_kernel = 0xb00, first_variant = 0xb60, sparse_kernel = 0x1a00;
 
 uint64_t bytes_of(uint64_t elements, const Tensor& tensor) { return elements * get_data_size(tensor.data_type); }
 
@@ -49,8 +49,13 @@ int matvec::validate() {
   return 0;
 }
 
-int64_t matvec::inner_size() const { return input("matrix")->shape[transpose ? 0 : 1]; }
-int64_t matvec::outer_size() const { return input("matrix")->shape[transpose ? 1 : 0]; }
+// A block doesn't tell its sizes.
+int64_t matvec::inner_size() const {
+  return sparse ? input("vector")->shape.back() : input("matrix")->shape[transpose ? 0 : 1];
+}
+int64_t matvec::outer_size() const {
+  return sparse ? output("output")->shape.back() : input("matrix")->shape[transpose ? 1 : 0];
+}
 
 bool matvec::has_dynamic_size() const {
   return input("vector")->has_dynamic_shape() || input("matrix")->has_dynamic_shape() ||
@@ -77,6 +82,7 @@ SupportedUnits matvec::supported_target_units() const {
 }
 
 uint32_t matvec::kernel_for(TargetUnit unit) const {
+  if (sparse) return sparse_kernel;
   const uint32_t dynamic = has_dynamic_size();
   if (unit == TargetUnit::Default) return 0xb62 + dynamic;
   const target_hardware hardware = get_target_hardware(target_of(*this));
@@ -90,6 +96,8 @@ uint32_t matvec::kernel_for(TargetUnit unit) const {
 
 // The weights get the layout that the back end wants, which decides the workspace. Hosts need none.
 int matvec::repack_data(TargetUnit unit) {
+  encode_pruned_weights();
+  if (sparse) return 0;
   const uint32_t kernel = kernel_for(unit);
   if (input("matrix")->is_constant() && is_better_turned()) turn_constant(kernel);
   if (kernel == generic_kernel || runs_on_host()) return 0;
@@ -142,8 +150,8 @@ int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
   const uint8_t single_thread = is_single_threaded(*this);
   const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, bias != nullptr, !transpose, {}};
-  if (kernel == generic_kernel)
-    call.set_parameters(velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, 0, !transpose, 0});
+  if (kernel == generic_kernel || sparse)
+    call.set_parameters(velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, sparse, !transpose, 0});
   else if (has_dynamic_size())
     call.set_parameters(product);
   else

@@ -13,6 +13,7 @@ class matvec : public Operation {
  public:
   bool transpose = false;                             // the matrix is [K, N], else [N, K] as layers have it
   bool keep_layout = false;                           // too large to be worth another copy
+  bool sparse = false;                                // the matrix is a block of sparse weights
   uint32_t joined = 1;                                // how many products of the model it stands for
 
   // To be called once when a model's operation is complete: adds the operations that its target needs around it.
@@ -35,6 +36,7 @@ class matvec : public Operation {
   bool runs_on_host() const;
   bool is_better_turned() const;
   uint64_t line_bytes(uint32_t kernel, const Tensor& weights) const;
+  void encode_pruned_weights();
   void turn_constant(uint32_t kernel);
   void split_bias();
   const affine_dequantize* int8_weights() const;

@@ -9,11 +9,13 @@
 #include "foundation/view.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"
+#include "kernels/sparse_weights/sparse_weights.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -66,13 +68,22 @@ bool check_rows(size_t in, size_t out) {
          refuse_layer(text<128>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in, out).c_str());
 }
 
-// Other layouts, sparse ones among them, pass here and are refused by `check_types`.
+bool check_bias(layer_parameters& layer) {
+  descriptor& bias = layer.bias;
+  if (bias.data && bias.layout == VELTDataLayoutVector && bias.size[0] != 0 && bias.size[0] < layer.o_desc.size[0])
+    return refuse_layer("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
+  if (bias.stride[0] == 0) bias.stride[0] = 1;
+  if (bias.data_scale == 0) bias.data_scale = 1;
+  return true;
+}
+
+// Blocks of sparse weights are looked at later, and what else is opaque is refused by `check_types`.
 bool check_weights(layer_parameters& layer) {
   descriptor& w = layer.w_desc;
   const size_t inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
   if (w.layout == 0) w.layout = VELTDataLayoutRowMajorMatrix;
   constexpr VELTDataLayout opaque = 1889390821;
-  if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return true;
+  if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return check_bias(layer);
   if (w.layout == VELTDataLayoutRowMajorMatrix) {
     if (w.size[0] != inputs)
       return refuse_layer(
@@ -94,12 +105,7 @@ bool check_weights(layer_parameters& layer) {
   if (!w.data) return refuse_layer("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (w.data_type & 0x80000 && !w.table_data)
     return refuse_layer("VELT Fully Connected Init: missing data table for indexed data type");
-  const descriptor& bias = layer.bias;
-  if (bias.data && bias.layout == VELTDataLayoutVector && bias.size[0] != 0 && bias.size[0] < outputs)
-    return refuse_layer("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
-  if (layer.bias.stride[0] == 0) layer.bias.stride[0] = 1;
-  if (layer.bias.data_scale == 0) layer.bias.data_scale = 1;
-  return true;
+  return check_bias(layer);
 }
 
 // The type that weights are computed in: small integers count as bytes, indices as what they lead to.
@@ -166,12 +172,20 @@ bool is_tiny(const layer_parameters& layer, size_t rows) {
          std::max<size_t>(rows, 1) * inputs * outputs <= most;
 }
 
+std::span<const std::byte> sparse_weights_of(const descriptor& w) {
+  return w.layout == VELTDataLayoutFullyConnectedSparse ? sparse_weights_at(w.data) : std::span<const std::byte>{};
+}
+
 // Brings a description into the form that the filter keeps. A batch count of 0 leaves those of the descriptors.
-bool check_layer(layer_parameters& layer, size_t batch_count) {
-  if (!check_vector(layer.i_desc, batch_count, input_messages) ||
-      !check_vector(layer.o_desc, batch_count, output_messages) || !check_weights(layer))
-    return false;
-  if (!check_rows(layer.i_desc.size[1], layer.o_desc.size[1])) return false;
+bool check_operands(layer_parameters& layer, size_t batch_count) {
+  return check_vector(layer.i_desc, batch_count, input_messages) &&
+         check_vector(layer.o_desc, batch_count, output_messages) && check_weights(layer) &&
+         check_rows(layer.i_desc.size[1], layer.o_desc.size[1]);
+}
+
+// Whether there is a way to compute such a layer.
+bool check_support(const layer_parameters& layer) {
+  if (are_sparse_weights(sparse_weights_of(layer.w_desc), layer.i_desc.size[0], layer.o_desc.size[0])) return true;
   const bool has_gaps = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
                         (layer.bias.data && layer.bias.stride[0] > 1);
   if (has_gaps && get_global_config().parameter_dumps)         // such a layer works, but never as a tiny one
@@ -180,6 +194,28 @@ bool check_layer(layer_parameters& layer, size_t batch_count) {
   return is_tiny(layer, layer.i_desc.size[1]) || check_types(layer) ||
          refuse_layer("VELT Fully Connected Init: failed to create context");
 }
+
+// --- Sparse weights ---------------------------------------------------------------------------------
+
+// A block that was made of dense weights, until the filter has its own copy or takes it over.
+struct converted_weights {
+  const filter_parameters& parameters;
+  void* data = nullptr;
+
+  ~converted_weights() { filter_free(&parameters, data); }
+
+  // Weights that are not worth it stay as they are.
+  void replace(layer_parameters& layer) {
+    if (!get_global_config().auto_sparsify || !sparse_weights_at(layer.w_desc.data).empty()) return;
+    const descriptor &x = layer.i_desc, &y = layer.o_desc;
+    log_when_dumping(text<128>("VELT Fully Connected: attempting to convert %zu x %zu x %zu to Sparse", x.size[1],
+                               x.size[0], y.size[0]).c_str());
+    descriptor block{};
+    if (sparsify_weights(&layer.w_desc, &block, {.batch_size = x.size[1], .parameters = &parameters}) != 0) return;
+    layer.w_desc = block;
+    data = block.data;
+  }
+};
 
 // --- Copies of weights and bias ---------------------------------------------------------------------
 
@@ -239,9 +275,12 @@ void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_
 // but the tiny layers.
 class scratch_claim {
  public:
-  scratch_claim(const preallocated_filter_parameters& parameters, const descriptor& w, bool as_tiny) {
+  scratch_claim(const preallocated_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
+                bool as_tiny) {
     if (!(parameters.flags & preallocated_memory) || parameters.arena_count < 2) return;
     arena_ = parameters.arenas + 1;
+    const descriptor& w = layer.w_desc;
+    if (w.layout == VELTDataLayoutFullyConnectedSparse) size_ = sparse_scratch_size(layer, rows);
     if (w.layout == VELTDataLayoutColumnMajorMatrix && !as_tiny)
       size_ = align_up((w.size[0] * w.size[1] * element_bits(w.data_type) + 7) / 8 + 7, uint64_t{4096});
     memory_ = prealloc_claim_scratch(size_, *arena_);
@@ -262,16 +301,19 @@ class scratch_claim {
 int apply(const layer_parameters& layer, const preallocated_filter_parameters& parameters, bool as_tiny, size_t rows,
           const void* x, size_t x_stride, void* y, size_t y_stride) {
   if (rows == 0) return 0;
-  const scratch_claim scratch(parameters, layer.w_desc, as_tiny);
+  const scratch_claim scratch(parameters, layer, rows, as_tiny);
   if (scratch.only_measures()) return 0;
   if (scratch.failed()) return -1;
   if (as_tiny) {
     apply_tiny(layer, rows, x, x_stride, y, y_stride);
     return 0;
   }
-  return fully_connected(vector_rows(layer.i_desc, x, rows, x_stride), weights_view(layer.w_desc),
-                         vector_rows(layer.bias, layer.bias.data, 1, 0), vector_rows(layer.o_desc, y, rows, y_stride),
-                         layer.activation, parameters.thread_count);
+  const view in = vector_rows(layer.i_desc, x, rows, x_stride), out = vector_rows(layer.o_desc, y, rows, y_stride),
+             bias = vector_rows(layer.bias, layer.bias.data, 1, 0);
+  if (const std::span block = sparse_weights_of(layer.w_desc); !block.empty())
+    return sparse_fully_connected(in, block, bias, out, layer.activation, keeps_narrow_sums(parameters),
+                                  parameters.thread_count);
+  return fully_connected(in, weights_view(layer.w_desc), bias, out, layer.activation, parameters.thread_count);
 }
 
 }  // namespace
@@ -324,13 +366,22 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   if (is_preallocated && filter.parameters.arena_count == 0)
     return refuse<fully_connected_filter*>(failed_allocation, nullptr);
   layer_parameters& layer = filter.layer;
-  if (!check_layer(layer, is_preallocated ? 0 : batch_count))
+  converted_weights converted{filter.parameters};
+  const auto is_sound = [&] {
+    if (!check_operands(layer, is_preallocated ? 0 : batch_count)) return false;
+    converted.replace(layer);
+    return check_support(layer);
+  };
+  if (!is_sound())
     return refuse<fully_connected_filter*>("VELT Fully Connected Create: failed to create layer context", nullptr);
   const bool as_tiny = is_tiny(layer, layer.i_desc.size[1]);
   if (as_tiny) filter.type = filter_type::tiny_fully_connected;
 
   const copy_sizes sizes(layer);
   const bool has_copies = !reads_weights_in_place(filter.parameters);
+  // A block whose descriptor tells another size can only be read where it is.
+  if (has_copies && sizes.weights == 0 && layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse)
+    return refuse<fully_connected_filter*>("VELT Fully Connected Create: failed to create layer context", nullptr);
   const uint64_t copies = has_copies ? sizes.total(layer) : 0, record = sizeof filter + alignof(fully_connected_filter);
   const auto allocate = [&](uint64_t bytes) {
     return static_cast<std::byte*>(is_preallocated ? prealloc_claim_persistent(bytes, *filter.parameters.arenas)
@@ -347,14 +398,17 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   if (is_preallocated && filter.parameters.arenas->measure_only) return nullptr;
   if (!memory || !filter.memory) return refuse<fully_connected_filter*>(failed_allocation, nullptr);
   if (has_copies) copy_operands(layer, sizes, memory);
+  else filter.own_weights = std::exchange(converted.data, nullptr);
   const auto after = reinterpret_cast<uintptr_t>(filter.memory == memory ? memory + copies : filter.memory);
   return new (reinterpret_cast<void*>(align_up(after, uintptr_t{alignof(fully_connected_filter)})))
       fully_connected_filter(filter);
 }
 
 void fully_connected_filter_destroy(fully_connected_filter* filter) {
-  if (!filter || filter->parameters.flags & preallocated_memory) return;
+  if (!filter) return;
   const filter_parameters parameters = filter->parameters;       // they are freed with the filter
+  filter_free(&parameters, filter->own_weights);
+  if (parameters.flags & preallocated_memory) return;
   filter_free(&parameters, filter->memory);
 }
 
@@ -379,7 +433,8 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
   if (!description.i_desc.data) return refuse("VELT Fully Connected Direct Apply: input pointer is NULL");
   if (!description.o_desc.data) return refuse("VELT Fully Connected Direct Apply: output pointer is NULL");
   layer_parameters layer = description;
-  if (!check_layer(layer, 0)) return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
+  if (!check_operands(layer, 0) || !check_support(layer))
+    return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
   // An image has no room for a batch count: it is one row.
   const auto rows_of = [](const descriptor& given, const descriptor& checked) {
     return given.layout == VELTDataLayoutImageCHW ? 1 : checked.size[1];

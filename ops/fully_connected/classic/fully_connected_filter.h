@@ -16,6 +16,7 @@ struct fully_connected_filter : filter_record {
   // As checked: images are vectors, strides and scales are filled in, data is the filter's own copy or the caller's.
   fully_connected_layer_parameters layer;
   void* memory;                              // the filter and its copies
+  void* own_weights = nullptr;  // a block of sparse weights that was made of the caller's and is not copied
 };
 
 extern const filter_family fully_connected_family;
@@ -57,6 +58,9 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
 
 // An image of one row, one column or one pixel becomes a vector; any other descriptor stays as it is.
 void flatten_chw_descriptor(VELTNDArrayDescriptor& descriptor);
+
+// What a call with a block of sparse weights claims from the caller's arenas.
+uint64_t sparse_scratch_size(const fully_connected_layer_parameters& layer, size_t rows);
 
 // How the kernels see a description's operands: (I, batch), (I, O) and (O, batch).
 view vector_rows(const VELTNDArrayDescriptor& descriptor, const void* data, size_t rows, size_t stride);

@@ -1,4 +1,3 @@
-#include "kernels/sparse_weights/encodings.h"
 #include "tests/kernels/sparse_weights/weights.h"
 
 #include <gtest/gtest.h>
@@ -9,20 +8,6 @@ namespace velt {
 namespace {
 
 using namespace test;
-
-// Calls an encoder that the library itself may pass over.
-sparse_block encode_as(const sparse_encoding& encoding, sparse_matrix& weights, size_t batch = 1) {
-  VELTNDArrayDescriptor out{}, in = weights.describe();
-  dense_weights w{.w = {}, .inputs = weights.inputs, .outputs = weights.outputs, .bytes = weights.bytes.size() - 1};
-  w.w.rank = 2;
-  w.w.size[0] = weights.inputs;
-  w.w.size[1] = weights.outputs;
-  w.w.stride[0] = static_cast<ptrdiff_t>(weights.column_major ? weights.outputs : 1);
-  w.w.stride[1] = static_cast<ptrdiff_t>(weights.column_major ? 1 : weights.inputs);
-  w.w.data = in.data;
-  w.w.data_type = in.data_type;
-  return encoding.encode(w, {.out = out, .batch_size = batch}) ? sparse_block(out) : sparse_block();
-}
 
 struct slot_case {
   const char* name;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/element.h"
-#include "kernels/sparse_weights/sparse_weights.h"
+#include "kernels/sparse_weights/encodings.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -70,7 +70,7 @@ struct sparse_block {
     const filter_parameters parameters = narrow_sums();
     VELTNDArrayDescriptor out{}, in = weights.describe();
     constexpr size_t enough = 1 << 30;               // only the size of a workspace counts
-    if (sparsify_weights(&in, &out, options, batch, this, enough, &parameters) == 0) *this = sparse_block(out);
+    if (sparsify_weights(&in, &out, {options, batch, this, enough, &parameters}) == 0) *this = sparse_block(out);
   }
   template <class T> T read(size_t offset) const {
     T value;
@@ -78,6 +78,36 @@ struct sparse_block {
     return value;
   }
 };
+
+// Calls an encoder that the library itself may pass over.
+inline sparse_block encode_as(const sparse_encoding& encoding, sparse_matrix& weights, size_t batch = 1,
+                              const sparsity_options* options = nullptr) {
+  VELTNDArrayDescriptor out{}, in = weights.describe();
+  dense_weights w{.w = {}, .inputs = weights.inputs, .outputs = weights.outputs, .bytes = weights.bytes.size() - 1};
+  w.w.rank = 2;
+  w.w.size[0] = weights.inputs;
+  w.w.size[1] = weights.outputs;
+  w.w.stride[0] = static_cast<ptrdiff_t>(weights.column_major ? weights.outputs : 1);
+  w.w.stride[1] = static_cast<ptrdiff_t>(weights.column_major ? 1 : weights.inputs);
+  w.w.data = in.data;
+  w.w.data_type = in.data_type;
+  return encoding.encode(w, {{.options = options, .batch_size = batch}, out}) ? sparse_block(out) : sparse_block();
+}
+
+inline std::vector<const sparse_encoding*> every_encoding() {
+  return {&float_windows, &half_windows, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8,
+          &blocks_4x4, &unit3_14_16, &unit3_12_16, &unit2_14_16, &unit2_12_16};
+}
+
+// Weights that suit an encoding: two in most groups.
+inline sparse_matrix weights_for(const sparse_encoding& encoding) {
+  sparse_matrix weights(64, 96, &encoding == &float_windows ? VELTDataTypeFloat32 : VELTDataTypeFloat16);
+  const size_t step = &encoding == &structured_6_8 || &encoding == &structured_5_8 ? 4 : 8;
+  for (size_t o = 0; o < weights.outputs; ++o)
+    for (size_t i = o % step; i < weights.inputs; i += step)
+      if (o % 16 != i / 8) weights.set(o, i, static_cast<float>(i % 7) + 0.5f);
+  return weights;
+}
 
 // (inputs, rows) or (outputs, rows), packed.
 template <class T> view rows_of(std::vector<T>& data, size_t length) {

@@ -75,6 +75,22 @@ TEST(Matvec, UnknownSizes) {
   }
 }
 
+TEST(Matvec, PrunedWeightsAreEncoded) {
+  fp32_tensor w{{40, 64}, std::vector<float>(40 * 64)}, turned{{64, 40}, std::vector<float>(40 * 64)};
+  for (size_t i = 0; i < 40 * 64; i += 11)
+    w.values[i] = turned.values[i % 64 * 40 + i / 64] = static_cast<float>(i % 5) - 2;
+  const fp32_tensor bias = numbers({40}, 3);
+  const std::string mark = " with (m2a_attr: list(\"VELT_pruned\"))";
+  for (const std::string sizes : {"1, 64", "?, 3, 64"}) {
+    text_model model("function main(x: fp32[" + sizes + "]) opset tza18 {\nconst w = " + literal(w) + mark +
+                     "\ny = linear(x: x, weight: w, bias: " + literal(bias) + ")\nreturn y }");
+    EXPECT_EQ(model.kernels(), "SPARSE_MATVEC_GENERIC") << model.error;
+    const fp32_tensor x =
+        numbers(sizes == "?, 3, 64" ? std::vector<int64_t>{4, 3, 64} : std::vector<int64_t>{1, 64}, 1);
+    EXPECT_EQ(model.run({{"x", x}})["y"].values, rows_times(x, w, true, &bias)) << model.error;
+  }
+}
+
 TEST(Matvec, JoinsLayersOfTheSameRows) {
   const fp32_tensor a = numbers({21, 37}, 5), b = numbers({30, 37}, 2), c = numbers({21}, 1), d = numbers({30}, 3);
   const struct { std::string biases[2]; const char* kernels; bool has_bias; } cases[] = {
@@ -216,8 +232,9 @@ TEST(Matvec, RefusesWhatDoesNotFit) {
 
 TEST(Matvec, DamagedRecordsDoNoHarm) {
   for (const std::string rows : {"3", "?"}) {
-    const text_model model("function main(x: fp32[" + rows + ", 37]) opset tza18 {\nconst w = " +
-                           literal(numbers({21, 37}, 5)) + " with (m2a_attr: list(\"VELT_pruned\"))\ny = linear(x: x, " +
+    const text_model model("function main(x: fp32[" + rows +
+                           ", 37]) opset tza18 {\nconst w = " + literal(numbers({21, 37}, 5)) +
+                           " with (m2a_attr: list(\"VELT_pruned\"))\ny = linear(x: x, " +
                            "weight: w, bias: " + literal(numbers({21}, 3)) + ")\nz = matmul(x: y, y: w)\nreturn z }");
     ASSERT_TRUE(model.ready()) << model.error;
     const auto run = [](velt_graph_t graph) {

@@ -5,7 +5,11 @@
 
 #include <gtest/gtest.h>
 
+#include <velt/sparse.h>
+
 #include <cmath>
+#include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <numeric>
 #include <random>
@@ -315,6 +319,97 @@ TEST(FullyConnectedFilter, FirstGeneration) {
   float y[2];
   ASSERT_EQ(fully_connected_filter_apply_batch(*own.filter, 1, x, 2, y, 2), 0);
   EXPECT_EQ((std::array{y[0], y[1]}), (std::array{13.f, 27.f}));
+}
+
+// --- Sparse weights ---------------------------------------------------------------------------------
+
+struct sparse_layer {
+  std::vector<float> w = std::vector<float>(64 * 40), x = random_values(64 * 3, 1), bias = random_values(40, 2);
+  VELTNDArrayDescriptor block{};
+
+  sparse_layer() {
+    for (size_t i = 0; i < w.size(); i += 11) w[i] = static_cast<float>(i % 5) - 1.5f;
+    const VELTNDArrayDescriptor dense = matrix_of(64, 40, w.data());
+    EXPECT_EQ(VELTNDArrayFullyConnectedSparsify(&dense, &block, nullptr, 1, nullptr, 0, nullptr), 0);
+  }
+  ~sparse_layer() { std::free(block.data); }
+
+  fully_connected_layer_parameters describe(const VELTNDArrayDescriptor& weights, size_t inputs = 64) {
+    return {vector_of(inputs), weights, vector_of(40), vector_of(40, bias.data()), {}};
+  }
+  std::vector<float> run(const VELTNDArrayDescriptor& weights, const filter_parameters* parameters = nullptr) {
+    filter_owner own{fully_connected_filter_create(describe(weights), parameters, 0)};
+    std::vector<float> y(3 * 40);
+    EXPECT_TRUE(own && fully_connected_filter_apply_batch(*own.filter, 3, x.data(), 64, y.data(), 40) == 0);
+    return y;
+  }
+};
+
+TEST(FullyConnectedFilter, TakesSparseWeights) {
+  sparse_layer layer;
+  const std::vector<float> expected = layer.run(matrix_of(64, 40, layer.w.data()));
+  filter_parameters in_place{};
+  in_place.flags = VELTFlagsUseClientPtr;
+  for (const filter_parameters* parameters : {static_cast<filter_parameters*>(nullptr), &in_place}) {
+    const std::vector<float> y = layer.run(layer.block, parameters);
+    for (size_t i = 0; i < y.size(); ++i) EXPECT_NEAR(y[i], expected[i], 1e-5) << i;
+  }
+
+  test::LogCapture log;
+  EXPECT_FALSE(fully_connected_filter_create(layer.describe(layer.block, 48), nullptr, 0)) << "a layer of another size";
+  VELTNDArrayDescriptor wrong = layer.block;
+  wrong.stride[0] = 1;
+  EXPECT_FALSE(fully_connected_filter_create(layer.describe(wrong), nullptr, 0)) << "a descriptor of another size";
+  EXPECT_EQ(layer.run(wrong, &in_place), layer.run(layer.block));
+}
+
+TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
+  sparse_layer layer;
+  std::vector<int32_t> pairs, columns, ends = {0};
+  std::vector<float> values;
+  for (int32_t output = 0; output < 40; ++output, ends.push_back(static_cast<int32_t>(values.size())))
+    for (int32_t input = 0; input < 64; ++input)
+      if (const float weight = layer.w[static_cast<size_t>(output * 64 + input)]; weight != 0) {
+        pairs.insert(pairs.end(), {input, output});
+        columns.push_back(input);
+        values.push_back(weight);
+      }
+  const auto integers = [](std::vector<int32_t>& data) {
+    VELTNDArrayDescriptor d = vector_of(data.size(), data.data());
+    d.data_type = VELTDataTypeInt32;
+    return d;
+  };
+  const VELTNDArrayDescriptor shape = matrix_of(64, 40, nullptr), numbers = vector_of(values.size(), values.data());
+  const auto from_pairs = [&](VELTNDArrayDescriptor& out) {
+    const VELTNDArrayDescriptor indices = integers(pairs);
+    return VELTNDArrayFullyConnectedSparsifySparseCOO(&shape, &indices, &numbers, &out, nullptr, 1, nullptr, 0,
+                                                      nullptr);
+  };
+  const auto from_rows = [&](VELTNDArrayDescriptor& out) {
+    const VELTNDArrayDescriptor indices = integers(columns), starts = integers(ends);
+    return VELTNDArrayFullyConnectedSparsifySparseCSR(&shape, &indices, &starts, &numbers, &out, nullptr, 1, nullptr, 0,
+                                                      nullptr);
+  };
+  for (const std::function<int(VELTNDArrayDescriptor&)>& make : {std::function(from_pairs), std::function(from_rows)}) {
+    VELTNDArrayDescriptor out{};
+    ASSERT_EQ(make(out), 0);
+    EXPECT_EQ(out.stride[0], layer.block.stride[0]);
+    EXPECT_EQ(std::memcmp(out.data, layer.block.data, out.stride[0]), 0);
+    std::free(out.data);
+  }
+
+  // Places outside of the matrix, and rows that don't end with the last value.
+  VELTNDArrayDescriptor out{};
+  pairs.back() = 40;
+  EXPECT_EQ(from_pairs(out), -1);
+  pairs.back() = -1;
+  EXPECT_EQ(from_pairs(out), -1);
+  std::swap(ends[1], ends[2]);
+  EXPECT_EQ(from_rows(out), -1);
+  std::swap(ends[1], ends[2]);
+  --ends.back();
+  EXPECT_EQ(from_rows(out), -1);
+  EXPECT_FALSE(out.data);
 }
 
 }  // namespace

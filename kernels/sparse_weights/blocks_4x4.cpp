@@ -1,0 +1,198 @@
+// fp16 weights that were pruned in blocks of 4 outputs by 4 inputs. Eight outputs are taken together, in two halves:
+// each half moves from block to block, and in every step both have one, or zeros while the other still moves.
+#include "foundation/message.h"
+#include "kernels/sparse_weights/encodings.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace velt {
+namespace {
+
+constexpr uint64_t header = 32;
+constexpr size_t together = 8, side = 4, unit_bytes = together * side * sizeof(uint16_t);
+constexpr size_t longest_move = 255;
+constexpr uint32_t id = 0x84B56FC1;
+
+// One half of eight outputs on its way over the inputs.
+class half_walk {
+ public:
+  half_walk(const uint16_t* rows, size_t inputs, bool exists) : rows_(rows), inputs_(inputs), exists_(exists) {
+    if (exists) find_block(0);
+  }
+
+  bool has_blocks() const { return exists_ && target_ < inputs_; }
+  bool has_arrived() const { return position_ == target_; }
+
+  // Answers the distance. A half without blocks left must not stop where a block would reach past the last input.
+  uint32_t move() {
+    size_t by = std::min(target_ - position_, longest_move);
+    if (const size_t to = position_ + by; exists_ && !has_blocks() && to + side >= inputs_ && to < inputs_)
+      by = inputs_ - side - position_;
+    position_ += by;
+    return static_cast<uint32_t>(by);
+  }
+
+  // The block at the target, into its half of four vectors of eight outputs. Then on to the next one.
+  void take_block(uint16_t* unit) {
+    for (size_t column = 0; column < side; ++column)
+      for (size_t row = 0; row < side; ++row)
+        if (target_ + column >= stored_) unit[column * together + row] = rows_[row * inputs_ + target_ + column];
+    find_block(target_ + side);
+  }
+
+ private:
+  void find_block(size_t from) {
+    stored_ = from;
+    while (from < inputs_ && !has_weight(from)) ++from;
+    target_ = from < inputs_ ? std::min(from, inputs_ - side) : inputs_;
+  }
+  bool has_weight(size_t column) const {
+    for (size_t row = 0; row < side; ++row)
+      if (is_nonzero(rows_[row * inputs_ + column])) return true;
+    return false;
+  }
+
+  const uint16_t* rows_;
+  size_t inputs_;
+  bool exists_;
+  size_t position_ = 0, target_ = 0;
+  size_t stored_ = 0;                                // columns before it are in earlier blocks
+};
+
+class encoder {
+ public:
+  explicit encoder(const dense_weights& w) : w_(w) {}
+
+  void add(range outputs) {
+    std::vector<uint16_t> rows(together * w_.inputs);
+    w_.read(outputs, rows.data());
+    half_walk halves[] = {{rows.data(), w_.inputs, true},
+                          {rows.data() + side * w_.inputs, w_.inputs, outputs.end - outputs.begin == together}};
+    std::vector<uint32_t> moves;
+    const auto move = [&] {
+      for (half_walk& half : halves) moves.push_back(half.move());
+    };
+    const auto have_arrived = [&] { return halves[0].has_arrived() && halves[1].has_arrived(); };
+    while (halves[0].has_blocks() || halves[1].has_blocks()) {
+      move();
+      uint16_t* const unit = add_unit();
+      ++steps_;
+      for (size_t h = 0; h < 2; ++h) {
+        if (!halves[h].has_blocks()) continue;
+        weights_count_ += side * side;
+        if (halves[h].has_arrived()) halves[h].take_block(unit + h * side);
+      }
+    }
+    while (!have_arrived()) {
+      move();
+      if (!have_arrived()) add_unit();
+    }
+    const auto width = static_cast<unsigned>(std::bit_width(std::max(1u, *std::ranges::max_element(moves))));
+    widths_.push_back(static_cast<uint8_t>(width));
+    for (const uint32_t by : moves) moves_.put(by, width);
+  }
+
+  bool write(const encode_request& request) {
+    widths_.resize(align_up<size_t>(widths_.size(), 4));
+    block_sections block(header);
+    const uint64_t offsets[] = {block.add(widths_), block.add(moves_.finish()), block.add(units_, 16)};
+    block.set(8, offsets);
+    if (!write_block(block, id, w_, request)) return false;
+    log_when_dumping(text<256>("VELT Fully Connected Sparse Info: fp16 batch single 4x4 %zu * %zu, num nonzero %zu, "
+                               "number of neon fma %zu, sparsify size in bytes: %zu",
+                               w_.inputs, w_.outputs, weights_count_, 4 * steps_,
+                               static_cast<size_t>(block.size())).c_str());
+    return true;
+  }
+
+ private:
+  uint16_t* add_unit() {
+    units_.resize(units_.size() + unit_bytes / sizeof(uint16_t));
+    return &units_.back() + 1 - unit_bytes / sizeof(uint16_t);
+  }
+
+  const dense_weights& w_;
+  std::vector<uint8_t> widths_;
+  bit_writer moves_;
+  std::vector<uint16_t> units_;
+  size_t steps_ = 0, weights_count_ = 0;
+};
+
+bool fits(size_t inputs, size_t outputs) { return inputs >= side && inputs % side == 0 && outputs % side == 0; }
+
+bool encode(const dense_weights& w, const encode_request& request) {
+  constexpr uint32_t pruned_in_blocks = 2;
+  if (!fits(w.inputs, w.outputs) || !request.options || request.options->structure != pruned_in_blocks) return false;
+  const uint64_t parts = (w.outputs + together - 1) / together, moves = parts * together * ((w.inputs + 15) / 16);
+  const uint64_t room = align_up<uint64_t>(align_up<uint64_t>(parts, 4) + moves, 16) + parts * 16 * w.inputs +
+                        2 * ((w.inputs + 3) / 4);
+  if (request.workspace && room > request.workspace_size)
+    return refuse("VELT Fully Connected Sparsify: workspace size is too small", false);
+  encoder encoder(w);
+  for (size_t output = 0; output < w.outputs; output += together)
+    encoder.add({output, std::min(output + together, w.outputs)});
+  return encoder.write(request);
+}
+
+class reader : public weights_reader {
+ public:
+  reader(const block_reader& block, size_t inputs, size_t outputs)
+      : inputs_(inputs), outputs_(outputs),
+        widths_(block.section(block.long_word(8), (outputs + together - 1) / together)),
+        moves_(block.section_between(block.long_word(16), block.long_word(24))),
+        units_(block.section_from(block.long_word(24))) {
+    has_kernels = outputs % together == 0;
+  }
+  bool is_sound() const { return widths_ != nullptr; }
+
+  bool next(weights_part& part, size_t) override {
+    part.outputs = {part.outputs.end, std::min(part.outputs.end + together, outputs_)};
+    const auto width = static_cast<unsigned>(*widths_++);
+    if (width > 32) return false;
+    const size_t most = units_.size() / unit_bytes;
+    size_t count = 0;
+    uint64_t at[2] = {};                             // where the halves are
+    const auto move = [&] {
+      for (uint64_t& position : at) position += moves_.take(width);
+    };
+    // What a step multiplies: the inputs from two places on.
+    const auto add = [&](uint64_t first, uint64_t second) {
+      if (count == most || first + side > inputs_ || second + side > inputs_) return false;
+      if (2 * count + 2 > part.starts.size()) part.starts.resize(4 * count + 64);
+      part.starts[2 * count] = static_cast<uint32_t>(first);
+      part.starts[2 * count++ + 1] = static_cast<uint32_t>(second);
+      return true;
+    };
+    for (move(); at[0] != inputs_ && at[1] != inputs_; move())
+      if (!add(at[0], at[1])) return false;
+    // The half that goes on alone lends its inputs to the other one, whose weights are zero.
+    const size_t last = at[0] < inputs_ ? 0 : 1;
+    const bool goes_on = last == 0 || part.outputs.end - part.outputs.begin == together;
+    for (; goes_on && at[last] < inputs_; move())
+      if (!add(at[last], at[last])) return false;
+
+    part.content = weights_part::in_blocks;
+    part.steps = {.lanes = together, .count = count, .starts = part.starts.data(), .weights = units_.data()};
+    units_ = units_.subspan(count * unit_bytes);
+    return true;
+  }
+
+ private:
+  const size_t inputs_, outputs_;
+  const std::byte* widths_;
+  bit_reader moves_;
+  std::span<const std::byte> units_;
+};
+
+std::unique_ptr<weights_reader> read(const block_reader& block, size_t inputs, size_t outputs) {
+  if (!fits(inputs, outputs)) return nullptr;
+  auto result = std::make_unique<reader>(block, inputs, outputs);
+  return result->is_sound() ? std::move(result) : nullptr;
+}
+
+}  // namespace
+
+const sparse_encoding blocks_4x4 = {id, sum_order::halves, 0, encode, read};
+
+}  // namespace velt
