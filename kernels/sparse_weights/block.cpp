@@ -14,6 +14,37 @@ block_reader::block_reader(std::span<const std::byte> bytes, size_t header, size
   if (total >= header && total <= bytes.size()) bytes_ = bytes.first(total);
 }
 
+std::optional<size_t> bit_reader::pass(uint64_t sum, unsigned width, size_t most) {
+  size_t count = 0;
+  if (width > 0 && width <= 8) {
+    // Many numbers at once: neighbours are added until the sums have room for all, and then these.
+    const size_t together = 57 / width;
+    const uint64_t used = ~uint64_t{0} >> (64 - together * width);
+    uint64_t every_other[4];                         // masks of sums that are two, four, ... numbers apart
+    unsigned bits = width, steps = 0;
+    for (; bits < 16; bits *= 2) {
+      uint64_t& mask = every_other[steps++] = 0;
+      for (unsigned at = 0; at < 64; at += 2 * bits) mask |= ((uint64_t{1} << bits) - 1) << at;
+    }
+    for (; count + together <= most; count += together) {
+      uint64_t sums = ahead() & used;
+      for (unsigned i = 0; i < steps; ++i) sums = (sums & every_other[i]) + (sums >> (width << i) & every_other[i]);
+      uint64_t all = 0;
+      for (unsigned at = 0; at < 64; at += bits) all += sums >> at & ((uint64_t{1} << bits) - 1);
+      if (all >= sum) break;
+      sum -= all;
+      position_ += together * width;
+    }
+  }
+  while (sum > 0) {
+    if (count++ == most) return std::nullopt;
+    const uint32_t next = take(width);
+    if (next > sum) return std::nullopt;
+    sum -= next;
+  }
+  return count;
+}
+
 uint64_t block_sections::add(std::span<const std::byte> section, size_t alignment) {
   pad(alignment);
   sections_.push_back({size_, section});

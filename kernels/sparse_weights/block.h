@@ -5,6 +5,7 @@
 #include "foundation/memory.h"
 
 #include <cstring>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -97,23 +98,34 @@ class bit_writer {
   unsigned count_ = 0;                               // of pending bits, below 32 between calls
 };
 
-// Reads what bit_writer has written; zeros after the end.
+// Reads what bit_writer has written; zeros after the end. Widths are at most 32.
 class bit_reader {
  public:
-  explicit bit_reader(std::span<const std::byte> words) : words_(words) {}
+  explicit bit_reader(std::span<const std::byte> words, uint64_t first_bit = 0) : words_(words), position_(first_bit) {}
+  uint64_t position() const { return position_; }
+
   uint32_t take(unsigned width) {
-    const size_t first = position_ / 8, rest = first < words_.size() ? words_.size() - first : 0;
-    uint64_t bits = 0;
-    if (rest >= sizeof bits) std::memcpy(&bits, words_.data() + first, sizeof bits);
-    else if (rest > 0) std::memcpy(&bits, words_.data() + first, rest);
-    const auto value = static_cast<uint32_t>(bits >> position_ % 8 & ((uint64_t{1} << width) - 1));
+    const auto value = static_cast<uint32_t>(ahead() & ((uint64_t{1} << width) - 1));
     position_ += width;
     return value;
   }
 
+  // Passes over numbers until they add up to `sum`, and answers how many there were. Nothing when they miss it, or don't
+  // reach it with `most` of them.
+  std::optional<size_t> pass(uint64_t sum, unsigned width, size_t most);
+
  private:
+  // At least the next 57 bits.
+  uint64_t ahead() const {
+    const size_t first = position_ / 8, rest = first < words_.size() ? words_.size() - first : 0;
+    uint64_t bits = 0;
+    if (rest >= sizeof bits) std::memcpy(&bits, words_.data() + first, sizeof bits);
+    else if (rest > 0) std::memcpy(&bits, words_.data() + first, rest);
+    return bits >> position_ % 8;
+  }
+
   std::span<const std::byte> words_;
-  uint64_t position_ = 0;
+  uint64_t position_;
 };
 
 }  // namespace velt

@@ -146,43 +146,63 @@ class reader : public weights_reader {
   }
   bool is_sound() const { return widths_ != nullptr; }
 
-  bool next(weights_part& part, size_t) override {
-    part.outputs = {part.outputs.end, std::min(part.outputs.end + together, outputs_)};
-    const auto width = static_cast<unsigned>(*widths_++);
-    if (width > 32) return false;
-    const size_t most = units_.size() / unit_bytes;
-    size_t count = 0;
-    uint64_t at[2] = {};                             // where the halves are
-    const auto move = [&] {
-      for (uint64_t& position : at) position += moves_.take(width);
-    };
-    // What a step multiplies: the inputs from two places on.
-    const auto add = [&](uint64_t first, uint64_t second) {
-      if (count == most || first + side > inputs_ || second + side > inputs_) return false;
-      if (2 * count + 2 > part.starts.size()) part.starts.resize(4 * count + 64);
-      part.starts[2 * count] = static_cast<uint32_t>(first);
-      part.starts[2 * count++ + 1] = static_cast<uint32_t>(second);
-      return true;
-    };
-    for (move(); at[0] != inputs_ && at[1] != inputs_; move())
-      if (!add(at[0], at[1])) return false;
-    // The half that goes on alone lends its inputs to the other one, whose weights are zero.
-    const size_t last = at[0] < inputs_ ? 0 : 1;
-    const bool goes_on = last == 0 || part.outputs.end - part.outputs.begin == together;
-    for (; goes_on && at[last] < inputs_; move())
-      if (!add(at[last], at[last])) return false;
+  bool find_next(part_place& place) const override {
+    place.outputs = {place.outputs.end, std::min(place.outputs.end + together, outputs_)};
+    place.begin = place.end;
+    size_t steps = 0;
+    bit_reader moves(moves_, place.begin[bit]);
+    if (!walk(place, moves, [&](size_t, size_t) { ++steps; })) return false;
+    place.end = {moves.position(), place.begin[unit] + steps};
+    return true;
+  }
 
+  bool read(const part_place& place, weights_part& part, size_t) const override {
+    part.starts.resize(std::max(part.starts.size(), 2 * (place.end[unit] - place.begin[unit])));
+    uint32_t* start = part.starts.data();
+    bit_reader moves(moves_, place.begin[bit]);
+    walk(place, moves, [&](size_t first, size_t second) {
+      *start++ = static_cast<uint32_t>(first);
+      *start++ = static_cast<uint32_t>(second);
+    });
     part.content = weights_part::in_blocks;
-    part.steps = {.lanes = together, .count = count, .starts = part.starts.data(), .weights = units_.data()};
-    units_ = units_.subspan(count * unit_bytes);
+    part.steps = {.lanes = together,
+                  .count = place.end[unit] - place.begin[unit],
+                  .starts = part.starts.data(),
+                  .weights = units_.data() + place.begin[unit] * unit_bytes};
     return true;
   }
 
  private:
+  enum cursor { bit, unit };
+
+  // f(first, second) for each step that has weights: they belong to the inputs from these places on. False for a block
+  // that isn't sound.
+  template <class F> bool walk(const part_place& place, bit_reader& moves, F f) const {
+    const auto width = static_cast<unsigned>(widths_[place.outputs.begin / together]);
+    size_t rest = units_.size() / unit_bytes - place.begin[unit];
+    uint64_t at[2] = {};                             // where the halves are
+    const auto move = [&] {
+      for (uint64_t& position : at) position += moves.take(width);
+    };
+    const auto step = [&](uint64_t first, uint64_t second) {
+      if (rest-- == 0 || first + side > inputs_ || second + side > inputs_) return false;
+      f(first, second);
+      return true;
+    };
+    if (width > 32) return false;
+    for (move(); at[0] != inputs_ && at[1] != inputs_; move())
+      if (!step(at[0], at[1])) return false;
+    // The half that goes on alone lends its inputs to the other one, whose weights are zero.
+    const size_t last = at[0] < inputs_ ? 0 : 1;
+    const bool goes_on = last == 0 || place.outputs.end - place.outputs.begin == together;
+    for (; goes_on && at[last] < inputs_; move())
+      if (!step(at[last], at[last])) return false;
+    return true;
+  }
+
   const size_t inputs_, outputs_;
   const std::byte* widths_;
-  bit_reader moves_;
-  std::span<const std::byte> units_;
+  std::span<const std::byte> moves_, units_;
 };
 
 std::unique_ptr<weights_reader> read(const block_reader& block, size_t inputs, size_t outputs) {

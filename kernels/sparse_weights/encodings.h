@@ -7,6 +7,7 @@
 #include "kernels/sparse_weights/sparse_kernels.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 
+#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -49,11 +50,9 @@ class tap_lists {
   void add(size_t list, size_t place, float weight) {
     taps_[list * most_ + counts_[list]++] = {static_cast<uint32_t>(place * scale_), weight};
   }
-  // The same where `is_there`, without a branch; there must be room for one tap more.
-  void add_if(size_t list, size_t place, float weight, bool is_there) {
-    taps_[list * most_ + counts_[list]] = {static_cast<uint32_t>(place * scale_), weight};
-    counts_[list] += is_there;
-  }
+  // For whoever writes a list himself: up to `most` taps, and one more that doesn't count.
+  tap* end(size_t list) { return &taps_[list * most_ + counts_[list]]; }
+  void end_at(size_t list, const tap* end) { counts_[list] = static_cast<uint32_t>(end - &taps_[list * most_]); }
   std::span<const tap> operator[](size_t list) const { return {&taps_[list * most_], counts_[list]}; }
 
  private:
@@ -62,7 +61,14 @@ class tap_lists {
   size_t most_ = 0, scale_ = 1;
 };
 
-// What a block holds for some neighbouring outputs.
+// Some neighbouring outputs, and how far a block's streams have been read before them and behind them. What the streams
+// are is the encoding's own business.
+struct part_place {
+  range outputs;
+  std::array<uint64_t, 5> begin{}, end{};
+};
+
+// What a block holds for them.
 struct weights_part {
   range outputs;
   enum { in_taps, in_lanes, in_blocks } content = in_taps;
@@ -80,12 +86,15 @@ struct weights_part {
 // Lanes or blocks as taps, with places multiplied by `scale`.
 void spell_out(weights_part& part, size_t scale);
 
-// Reads a block from its beginning to its end. Decoding that needs no order is left to others (spell_out).
+// Reads a block. Most encodings pack what tells where the weights of an output begin, so that parts are found one after
+// the other, in one quick walk; then any thread may read any part.
 class weights_reader {
  public:
   virtual ~weights_reader() = default;
-  // The next outputs. Taps have their places multiplied by `scale`. False where the block isn't sound.
-  virtual bool next(weights_part& part, size_t scale) = 0;
+  // On to the next part; the first one follows a place of zeros. Both answer false where the block isn't sound.
+  virtual bool find_next(part_place& place) const = 0;
+  // Taps have their places multiplied by `scale`.
+  virtual bool read(const part_place& place, weights_part& part, size_t scale) const = 0;
   bool has_kernels = false;                          // few rows of input need no taps for any part
 };
 

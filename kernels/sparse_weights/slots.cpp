@@ -185,62 +185,71 @@ class reader : public weights_reader {
  public:
   reader(const slot_format& f, const block_reader& block, size_t inputs, size_t outputs, const sections& at)
       : f_(f), inputs_(inputs), outputs_(outputs), groups_(f, inputs), places_(block.section(at.places, 0)),
-        weights_(block.section(at.weights, 0)), width_(f.has_tiles() ? block.long_word(32) : 0) {
+        weights_(block.section(at.weights, 0)), widest_(f.has_tiles() ? block.long_word(32) : 0) {
     for (size_t g = 0; g < groups_.windows; ++g)
       starts_.insert(starts_.end(), f.slots, static_cast<uint32_t>(groups_.start(f, inputs, g)));
     has_kernels = !f.has_tiles() && outputs % 32 == 0 && groups_.columns == 0;
   }
 
-  bool next(weights_part& part, size_t scale) override {
-    const size_t first = part.outputs.end;
-    if (first == end_) {                             // the next block begins
-      places_ += width_read_ * f_.slots / 2 * groups_.windows;
-      weights_ += width_read_ * sizeof(uint16_t) * (f_.slots * groups_.windows + groups_.columns);
-      width_ = width_read_ = next_lanes(f_, first, outputs_, width_);
-      begin_ = first;
-      end_ = first + width_;
+  // Blocks of more than 32 outputs have several parts.
+  bool find_next(part_place& place) const override {
+    const size_t output = place.outputs.end;
+    place.begin = place.end;
+    uint64_t &first = place.end[block], &lanes = place.end[width];
+    if (output == first + lanes) {                   // the next block begins
+      first = output;
+      lanes = next_lanes(f_, output, outputs_, lanes == 0 ? widest_ : lanes);
     }
-    part.outputs = {first, std::min(first + std::min<size_t>(width_, 32), outputs_)};
-    part.content = width_ >= 32 && groups_.columns == 0 ? weights_part::in_lanes : weights_part::in_taps;
-    if (part.content == weights_part::in_taps) {
-      write_taps(part, scale);
+    place.outputs = {output, std::min(output + std::min<size_t>(lanes, 32), outputs_)};
+    return true;
+  }
+
+  bool read(const part_place& place, weights_part& part, size_t scale) const override {
+    const size_t first = place.end[block], lanes = place.end[width], lane = place.outputs.begin - first;
+    const std::byte* const places = places_ + first * f_.slots / 2 * groups_.windows;
+    const std::byte* const weights =
+        weights_ + first * sizeof(half) * (f_.slots * groups_.windows + groups_.columns);
+    if (lanes < 32 || groups_.columns > 0) {
+      write_taps(place.outputs.end - place.outputs.begin, lanes, places, weights, part, scale);
       return true;
     }
-    const size_t lane = first - begin_;
+    part.content = weights_part::in_lanes;
     part.steps = {.codes_as = f_.has_tiles() ? lane_steps::nibble_pairs
                               : f_.group == 8 ? lane_steps::nibbles_of_8 : lane_steps::nibbles_of_16,
                   .lanes = 32,
                   .count = starts_.size(),
                   .starts = starts_.data(),
-                  .codes = places_ + lane / 2,
-                  .weights = weights_ + lane * sizeof(uint16_t),
-                  .code_step = width_ / 2,
-                  .weight_step = width_ * sizeof(uint16_t)};
+                  .codes = places + lane / 2,
+                  .weights = weights + lane * sizeof(half),
+                  .code_step = lanes / 2,
+                  .weight_step = lanes * sizeof(half)};
     return true;
   }
 
  private:
+  enum cursor { block, width };                      // the first output of a block, and how many there are
+
   // Blocks of 8 outputs have a list for each of the two slots, and columns go to the first one.
-  void write_taps(weights_part& part, size_t scale) const {
-    const size_t outputs = part.outputs.end - part.outputs.begin, lists = width_ == 8 ? 2 : 1;
-    part.lists = lists;
-    part.taps.begin(outputs * lists, starts_.size() + groups_.columns, scale);
-    const std::byte *places = places_, *weights = weights_;
+  void write_taps(size_t outputs, size_t lanes, const std::byte* places, const std::byte* weights, weights_part& part,
+                  size_t scale) const {
+    part.content = weights_part::in_taps;
+    part.lists = lanes == 8 ? 2 : 1;
+    part.taps.begin(outputs * part.lists, starts_.size() + groups_.columns, scale);
     const auto add = [&](size_t lane, size_t slot, size_t input) {
       half weight;
-      std::memcpy(&weight, weights + (slot * width_ + lane) * sizeof weight, sizeof weight);
-      part.taps.add(lane * lists + (lists == 2 ? slot : 0), input, to_float(weight));
+      std::memcpy(&weight, weights + (slot * lanes + lane) * sizeof weight, sizeof weight);
+      part.taps.add(lane * part.lists + slot % part.lists, input, to_float(weight));
     };
     for (size_t g = 0; g < groups_.windows; ++g) {
       for (size_t slot = 0; slot < f_.slots; ++slot)
         for (size_t lane = 0; lane < outputs; ++lane) {
-          const nibble n = find_nibble(f_, width_, slot, lane);
+          const nibble n = find_nibble(f_, lanes, slot, lane);
           add(lane, slot, starts_[g * f_.slots] + (static_cast<size_t>(places[n.byte]) >> n.shift & 15));
         }
-      places += width_ * f_.slots / 2;
-      weights += width_ * f_.slots * sizeof(half);
+      places += lanes * f_.slots / 2;
+      weights += lanes * f_.slots * sizeof(half);
     }
-    for (size_t column = inputs_ - groups_.columns; column < inputs_; ++column, weights += width_ * sizeof(half))
+    for (size_t column = inputs_ - groups_.columns; column < inputs_; ++column, weights += lanes * sizeof(half))
       for (size_t lane = 0; lane < outputs; ++lane) add(lane, 0, column);
   }
 
@@ -248,8 +257,8 @@ class reader : public weights_reader {
   const size_t inputs_, outputs_;
   const groups groups_;
   std::vector<uint32_t> starts_;
-  const std::byte *places_, *weights_;               // of the current block
-  size_t width_, width_read_ = 0, begin_ = 0, end_ = 0;
+  const std::byte *places_, *weights_;
+  const size_t widest_;                              // the outputs of the first tile, if there are tiles
 };
 
 template <const slot_format& f> bool encode(const dense_weights& w, const encode_request& request) {

@@ -9,8 +9,8 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
-#include <mutex>
 #include <new>
 
 namespace velt {
@@ -92,70 +92,75 @@ class part_worker {
  public:
   part_worker(const layer& of, const inputs& from) : of_(of), from_(from) {}
 
-  weights_part part;
-
-  void compute() {
-    if (!from_.lines.empty() && part.has_kernel()) return sum_steps();
-    if (part.content != weights_part::in_taps) spell_out(part, from_.neighbours);
-    sum_taps();
+  bool compute(const weights_reader& reader, const part_place& place) {
+    part_.outputs = place.outputs;
+    if (!reader.read(place, part_, from_.neighbours)) return false;
+    if (!from_.lines.empty() && part_.has_kernel()) {
+      sum_steps();
+    } else {
+      if (part_.content != weights_part::in_taps) spell_out(part_, from_.neighbours);
+      sum_taps();
+    }
+    return true;
   }
 
  private:
-  size_t outputs() const { return part.outputs.end - part.outputs.begin; }
+  size_t outputs() const { return part_.outputs.end - part_.outputs.begin; }
 
   void sum_steps() {
     const sparse_kernels& kernels = for_this_processor(sparse_table);
     const auto& of_formats = of_.narrow ? kernels.sum_steps_narrow : kernels.sum_steps;
-    const auto sum = part.content == weights_part::in_blocks
+    const auto sum = part_.content == weights_part::in_blocks
                          ? (of_.narrow ? kernels.sum_blocks_narrow : kernels.sum_blocks)
-                         : of_formats[part.steps.codes_as];
-    const size_t lanes = part.steps.lanes;
+                         : of_formats[part_.steps.codes_as];
+    const size_t lanes = part_.steps.lanes;
     sums_.resize(most_step_rows * lanes);
     for (size_t row = 0; row < from_.count(); row += most_step_rows) {
       const size_t n = std::min(most_step_rows, from_.count() - row);
-      sum(part.steps, &from_.lines[row * from_.line], from_.line, n, sums_.data(), lanes);
+      sum(part_.steps, &from_.lines[row * from_.line], from_.line, n, sums_.data(), lanes);
       for (size_t r = 0; r < n; ++r) finish(row + r, &sums_[r * lanes]);
     }
   }
 
   void sum_taps() {
     const size_t width = from_.neighbours;
-    sums_.resize(outputs() * part.lists * width);
+    sums_.resize(outputs() * part_.lists * width);
     lines_.resize(outputs() * width);
     for (size_t row = 0; row < from_.count(); row += width) {
       const size_t n = std::min(width, from_.count() - row);
       const float* const x = &from_.panels[row / width * from_.panel];
       for (size_t o = 0; o < outputs(); ++o) {
-        float* const sums = &sums_[o * part.lists * width];
-        std::fill_n(sums, part.lists * width, of_.begins_with_bias() ? of_.bias[part.outputs.begin + o] : 0.0f);
-        for (size_t i = 0; i < part.lists; ++i) {
-          const std::span<const tap> taps = part.taps[o * part.lists + i];
+        float* const sums = &sums_[o * part_.lists * width];
+        std::fill_n(sums, part_.lists * width, of_.begins_with_bias() ? of_.bias[part_.outputs.begin + o] : 0.0f);
+        for (size_t i = 0; i < part_.lists; ++i) {
+          const std::span<const tap> taps = part_.taps[o * part_.lists + i];
           of_.sum()(taps.data(), taps.size(), x, n, sums + i * width);
         }
         // (0 + 2) + (1 + 3), or 0 + 1.
-        for (size_t lists = part.lists; lists > 1; lists /= 2)
+        for (size_t lists = part_.lists; lists > 1; lists /= 2)
           for (size_t i = 0; i < lists / 2 * width; ++i) {
             const float sum = sums[i] + sums[i + lists / 2 * width];
             sums[i] = of_.narrow ? rounded(sum) : sum;
           }
       }
-      transpose_2d(sizeof(float), n, outputs(), sums_.data(), part.lists * width, lines_.data(), outputs());
+      transpose_2d(sizeof(float), n, outputs(), sums_.data(), part_.lists * width, lines_.data(), outputs());
       for (size_t r = 0; r < n; ++r) finish(row + r, &lines_[r * outputs()]);
     }
   }
 
   void finish(size_t row, float* sums) const {
     if (!of_.bias.empty() && !of_.begins_with_bias()) {
-      for (size_t o = 0; o < outputs(); ++o) sums[o] += of_.bias[part.outputs.begin + o];
+      for (size_t o = 0; o < outputs(); ++o) sums[o] += of_.bias[part_.outputs.begin + o];
       if (of_.narrow && of_.bias_is_half) round_to_half(sums, outputs());
     }
     if (!is_softmax(of_.activation.function))
       apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, outputs(), 0);
-    write_values(of_.y, part.outputs.begin, from_.rows.begin + row, outputs(), sums);
+    write_values(of_.y, part_.outputs.begin, from_.rows.begin + row, outputs(), sums);
   }
 
   const layer& of_;
   const inputs& from_;
+  weights_part part_;
   std::vector<float> sums_, lines_;
 };
 
@@ -166,25 +171,19 @@ bool compute(const layer& of, const block_reader& block, range rows, size_t thre
   const bool are_few = count <= (of.narrow ? few_narrow_rows : few_rows);
   const inputs from(of, rows, are_few, !are_few || !reader->has_kernels);
 
-  std::mutex reading;
-  range found;                                       // the outputs of the last part
-  bool is_sound = true;
-  const auto work = [&](size_t, size_t) {
+  std::vector<part_place> places;
+  for (part_place place; place.outputs.end < outputs; places.push_back(place))
+    if (!reader->find_next(place)) return false;
+  // Several parts for one worker, whose memory they share.
+  const size_t pieces = std::min(places.size(), threads == 1 ? 1 : 4 * threads);
+  std::atomic<bool> is_sound = true;
+  const auto work = [&](size_t piece, size_t) {
     part_worker worker(of, from);
-    for (;;) {
-      {
-        const std::lock_guard lock(reading);
-        if (!is_sound || found.end == outputs) return;
-        worker.part.outputs = found;
-        is_sound = reader->next(worker.part, from.neighbours);
-        if (!is_sound) return;
-        found = worker.part.outputs;
-      }
-      worker.compute();
-    }
+    for (size_t i = places.size() * piece / pieces; i < places.size() * (piece + 1) / pieces; ++i)
+      if (!worker.compute(*reader, places[i])) is_sound = false;
   };
-  if (threads == 1) work(0, 0);
-  else parallel_apply(threads, threads, work);
+  if (pieces == 1) work(0, 0);
+  else parallel_apply(pieces, threads, work);
   return is_sound;
 }
 

@@ -138,9 +138,9 @@ std::unique_ptr<weights_reader> read_weights(const block_reader& block, size_t i
 
 bool are_sparse_weights(std::span<const std::byte> bytes, size_t inputs, size_t outputs) {
   const std::unique_ptr<weights_reader> reader = read_weights(block_reader(bytes), inputs, outputs);
-  weights_part part;
-  while (reader && part.outputs.end < outputs)
-    if (!reader->next(part, 1)) return false;
+  part_place place;
+  while (reader && place.outputs.end < outputs)
+    if (!reader->find_next(place)) return false;
   return reader != nullptr;
 }
 

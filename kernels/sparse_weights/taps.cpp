@@ -2,20 +2,38 @@
 
 #include "foundation/element.h"
 
+#include <algorithm>
+
 namespace velt {
 namespace {
 
-// Adds the taps of all steps. `place` tells which input of the window a lane takes, most_window for none.
+// Adds the taps of all steps, a few outputs at a time: enough to use what is read, and few enough to stay in registers.
+// `place` tells which input of the window a lane takes, most_window for none.
 template <class T, class Place>
-void add_steps(const lane_steps& s, size_t outputs, tap_lists& taps, Place place) {
-  const std::byte *codes = s.codes, *weights = s.weights;
-  for (size_t i = 0; i < s.count; ++i, codes += s.code_step, weights += s.weight_step)
-    for (size_t lane = 0; lane < outputs; ++lane) {
-      T weight;
-      std::memcpy(&weight, weights + lane * sizeof(T), sizeof(T));
-      const size_t input = place(codes, lane);
-      taps.add_if(lane, s.starts[i] + input, to_float(weight), input < most_window);
-    }
+void add_steps(const lane_steps& s, size_t outputs, size_t scale, tap_lists& taps, Place place) {
+  constexpr size_t side_by_side = 4;
+  for (size_t first = 0; first < outputs; first += side_by_side) {
+    const size_t count = std::min(side_by_side, outputs - first);
+    tap* to[side_by_side];
+    for (size_t i = 0; i < count; ++i) to[i] = taps.end(first + i);
+    const std::byte *codes = s.codes, *weights = s.weights + first * sizeof(T);
+    const auto add_step = [&](size_t start, size_t lanes) {
+      for (size_t i = 0; i < lanes; ++i) {
+        T weight;
+        std::memcpy(&weight, weights + i * sizeof(T), sizeof(T));
+        const size_t input = place(codes, first + i);
+        *to[i] = {static_cast<uint32_t>((start + input) * scale), to_float(weight)};
+        to[i] += input < most_window;
+      }
+      codes += s.code_step;
+      weights += s.weight_step;
+    };
+    if (count == side_by_side)
+      for (size_t i = 0; i < s.count; ++i) add_step(s.starts[i], side_by_side);
+    else
+      for (size_t i = 0; i < s.count; ++i) add_step(s.starts[i], count);
+    for (size_t i = 0; i < count; ++i) taps.end_at(first + i, to[i]);
+  }
 }
 
 template <unsigned shift> size_t place_of_byte(const std::byte* codes, size_t lane) {
@@ -60,11 +78,11 @@ void spell_out(weights_part& part, size_t scale) {
   part.lists = 1;
   part.taps.begin(outputs, s.count, scale);
   switch (s.codes_as) {
-    case lane_steps::floats: return add_steps<float>(s, outputs, part.taps, place_of_byte<2>);
-    case lane_steps::halves: return add_steps<half>(s, outputs, part.taps, place_of_byte<1>);
-    case lane_steps::nibbles_of_8: return add_steps<half>(s, outputs, part.taps, place_of_nibble<1>);
-    case lane_steps::nibbles_of_16: return add_steps<half>(s, outputs, part.taps, place_of_nibble<0>);
-    case lane_steps::nibble_pairs: return add_steps<half>(s, outputs, part.taps, place_of_pair);
+    case lane_steps::floats: return add_steps<float>(s, outputs, scale, part.taps, place_of_byte<2>);
+    case lane_steps::halves: return add_steps<half>(s, outputs, scale, part.taps, place_of_byte<1>);
+    case lane_steps::nibbles_of_8: return add_steps<half>(s, outputs, scale, part.taps, place_of_nibble<1>);
+    case lane_steps::nibbles_of_16: return add_steps<half>(s, outputs, scale, part.taps, place_of_nibble<0>);
+    case lane_steps::nibble_pairs: return add_steps<half>(s, outputs, scale, part.taps, place_of_pair);
   }
 }
 

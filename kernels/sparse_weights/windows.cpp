@@ -162,44 +162,52 @@ template <class T> class reader : public weights_reader {
       : inputs_(inputs), outputs_(outputs), widths_(block.section(block.long_word(8), parts_of<T>(outputs))),
         deltas_(block.section_between(block.long_word(16), block.long_word(24))),
         codes_(block.section_between(block.long_word(24), block.long_word(32))),
-        weights_(block.section_from(block.long_word(32))) {
+        weights_(block.section_from(block.long_word(32))),
+        entries_(std::min(codes_.size(), weights_.size() / sizeof(T))) {
     has_kernels = outputs % windows<T>::most_lanes == 0;
   }
   bool is_sound() const { return widths_ || outputs_ == 0; }
 
-  bool next(weights_part& part, size_t) override {
-    part.outputs = next_part<T>(part.outputs.end, outputs_);
-    const auto width = static_cast<unsigned>(*widths_++);
-    if (width > 32) return false;
-    const size_t lanes = lanes_of<T>(part.outputs);
-    const size_t most = std::min(codes_.size(), weights_.size() / sizeof(T)) / lanes;
-    size_t count = 0;
-    uint64_t start = deltas_.take(width);
-    for (; start < inputs_; start += deltas_.take(width)) {
-      if (count == most) return false;
-      if (count == part.starts.size()) part.starts.resize(2 * count + 64);
-      part.starts[count++] = static_cast<uint32_t>(start);
-    }
-    if (start != inputs_) return false;              // the block was made for other inputs
+  bool find_next(part_place& place) const override {
+    place.outputs = next_part<T>(place.outputs.end, outputs_);
+    place.begin = place.end;
+    const size_t lanes = lanes_of<T>(place.outputs);
+    bit_reader deltas(deltas_, place.end[bit]);
+    const unsigned width = width_of(place.outputs);
+    const auto count = width <= 32 ? deltas.pass(inputs_, width, (entries_ - place.end[entry]) / lanes + 1) : std::nullopt;
+    if (!count) return false;                        // the block was made for other inputs, or is damaged
+    place.end[bit] = deltas.position();
+    place.end[entry] += (std::max<size_t>(*count, 1) - 1) * lanes;
+    return true;
+  }
+
+  bool read(const part_place& place, weights_part& part, size_t) const override {
+    const size_t lanes = lanes_of<T>(place.outputs), count = (place.end[entry] - place.begin[entry]) / lanes;
+    const unsigned width = width_of(place.outputs);
+    bit_reader deltas(deltas_, place.begin[bit]);
+    part.content = weights_part::in_lanes;
+    if (part.starts.size() < count) part.starts.resize(count);
+    uint32_t start = 0;
+    for (size_t i = 0; i < count; ++i) part.starts[i] = start += deltas.take(width);
     part.steps = {.codes_as = windows<T>::format,
                   .lanes = lanes,
                   .count = count,
                   .starts = part.starts.data(),
-                  .codes = codes_.data(),
-                  .weights = weights_.data(),
+                  .codes = codes_.data() + place.begin[entry],
+                  .weights = weights_.data() + place.begin[entry] * sizeof(T),
                   .code_step = lanes,
                   .weight_step = lanes * sizeof(T)};
-    codes_ = codes_.subspan(count * lanes);
-    weights_ = weights_.subspan(count * lanes * sizeof(T));
-    part.content = weights_part::in_lanes;
     return true;
   }
 
  private:
+  enum stream { bit, entry };
+  unsigned width_of(range part) const { return static_cast<unsigned>(widths_[parts_of<T>(part.begin)]); }
+
   const size_t inputs_, outputs_;
   const std::byte* widths_;
-  bit_reader deltas_;
-  std::span<const std::byte> codes_, weights_;
+  std::span<const std::byte> deltas_, codes_, weights_;
+  const uint64_t entries_;
 };
 
 template <class T> std::unique_ptr<weights_reader> read(const block_reader& block, size_t inputs, size_t outputs) {
