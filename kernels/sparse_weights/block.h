@@ -4,6 +4,7 @@
 
 #include "foundation/memory.h"
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
 #include <span>
@@ -108,6 +109,19 @@ class bit_reader {
     const auto value = static_cast<uint32_t>(ahead() & ((uint64_t{1} << width) - 1));
     position_ += width;
     return value;
+  }
+
+  // The next numbers, each added to those before.
+  void take_sums(std::span<uint32_t> to, unsigned width) {
+    const size_t together = width == 0 ? to.size() : 57 / width;
+    const uint64_t mask = (uint64_t{1} << width) - 1;
+    uint32_t sum = 0;
+    for (size_t i = 0; i < to.size();) {
+      uint64_t bits = ahead();
+      const size_t end = std::min(i + together, to.size());
+      position_ += (end - i) * width;
+      for (; i < end; ++i, bits >>= width) to[i] = sum += static_cast<uint32_t>(bits & mask);
+    }
   }
 
   // Passes over numbers until they add up to `sum`, and answers how many there were. Nothing when they miss it, or don't

@@ -168,7 +168,8 @@ class reader : public weights_reader {
     part.steps = {.lanes = together,
                   .count = place.end[unit] - place.begin[unit],
                   .starts = part.starts.data(),
-                  .weights = units_.data() + place.begin[unit] * unit_bytes};
+                  .weights = units_.data() + place.begin[unit] * unit_bytes,
+                  .weight_step = unit_bytes};
     return true;
   }
 

@@ -45,19 +45,16 @@ bool write_block(block_sections& block, uint32_t id, const dense_weights& from, 
 // For each output a list of taps, or a few lists whose sums are added at the end.
 class tap_lists {
  public:
-  // Places are multiplied by `scale`.
+  // Up to `most` taps in each list. Places are multiplied by `scale`.
   void begin(size_t lists, size_t most, size_t scale);
   void add(size_t list, size_t place, float weight) {
-    taps_[list * most_ + counts_[list]++] = {static_cast<uint32_t>(place * scale_), weight};
+    *ends_[list]++ = {static_cast<uint32_t>(place * scale_), weight};
   }
-  // For whoever writes a list himself: up to `most` taps, and one more that doesn't count.
-  tap* end(size_t list) { return &taps_[list * most_ + counts_[list]]; }
-  void end_at(size_t list, const tap* end) { counts_[list] = static_cast<uint32_t>(end - &taps_[list * most_]); }
-  std::span<const tap> operator[](size_t list) const { return {&taps_[list * most_], counts_[list]}; }
+  std::span<const tap> operator[](size_t list) const { return {&taps_[list * most_], ends_[list]}; }
 
  private:
   std::vector<tap> taps_;
-  std::vector<uint32_t> counts_;
+  std::vector<tap*> ends_;
   size_t most_ = 0, scale_ = 1;
 };
 
@@ -80,11 +77,12 @@ struct weights_part {
   // Whether few rows of input are multiplied without taps.
   bool has_kernel() const {
     return content == in_blocks ||
-           (content == in_lanes && steps.lanes % 16 == 0 && steps.codes_as < lane_steps::formats);
+           (content == in_lanes && steps.lanes % 32 == 0 && steps.codes_as < lane_steps::formats);
   }
 };
-// Lanes or blocks as taps, with places multiplied by `scale`.
-void spell_out(weights_part& part, size_t scale);
+// Writes taps, with places multiplied by `scale`, for the next steps: for as many as share inputs that the first cache
+// keeps. False when no steps are left.
+bool spell_some(weights_part& part, size_t scale);
 
 // Reads a block. Most encodings pack what tells where the weights of an output begin, so that parts are found one after
 // the other, in one quick walk; then any thread may read any part.

@@ -2,6 +2,8 @@
 
 #include "kernels/simd/rounded.h"
 
+#include <type_traits>
+
 namespace velt::VELT_ISA {
 namespace {
 
@@ -109,20 +111,27 @@ void sum_lanes(const lane_steps& s, size_t lane, const float* x, size_t x_step, 
     for (size_t b = 0; b < Blocks; ++b) sum[r][b].store(sums + r * sums_step + lane + 16 * b);
 }
 
+// As many lanes at a time as leave registers for the sums of all rows.
 template <class Codes, class E, size_t Rows>
 void sum_rows(const lane_steps& s, const float* x, size_t x_step, float* sums, size_t sums_step) {
   size_t lane = 0;
-  for (; lane + 64 <= s.lanes; lane += 64) sum_lanes<Codes, E, Rows, 4>(s, lane, x, x_step, sums, sums_step);
-  for (; lane + 32 <= s.lanes; lane += 32) sum_lanes<Codes, E, Rows, 2>(s, lane, x, x_step, sums, sums_step);
-  for (; lane < s.lanes; lane += 16) sum_lanes<Codes, E, Rows, 1>(s, lane, x, x_step, sums, sums_step);
+  if constexpr (Rows <= 2)
+    for (; lane + 64 <= s.lanes; lane += 64) sum_lanes<Codes, E, Rows, 4>(s, lane, x, x_step, sums, sums_step);
+  for (; lane < s.lanes; lane += 32) sum_lanes<Codes, E, Rows, 2>(s, lane, x, x_step, sums, sums_step);
 }
 
 template <class Codes, class E>
 void sum_steps(const lane_steps& s, const float* x, size_t x_step, size_t rows, float* sums, size_t sums_step) {
-  using function = void(const lane_steps&, const float*, size_t, float*, size_t);
-  constexpr function* of_rows[most_step_rows] = {sum_rows<Codes, E, 1>, sum_rows<Codes, E, 2>, sum_rows<Codes, E, 3>,
-                                                 sum_rows<Codes, E, 4>};
-  of_rows[rows - 1](s, x, x_step, sums, sums_step);
+  const auto sum = [&]<size_t Rows>(std::integral_constant<size_t, Rows>) {
+    for (; rows >= Rows; rows -= Rows, x += Rows * x_step, sums += Rows * sums_step)
+      sum_rows<Codes, E, Rows>(s, x, x_step, sums, sums_step);
+  };
+#ifdef __AVX512F__
+  sum(std::integral_constant<size_t, 8>{});
+#endif
+  sum(std::integral_constant<size_t, 4>{});
+  sum(std::integral_constant<size_t, 2>{});
+  sum(std::integral_constant<size_t, 1>{});
 }
 
 // --- Blocks of four by four -------------------------------------------------------------------------
@@ -152,6 +161,13 @@ template <class E> constexpr sparse_kernels::step_sum* by_format[lane_steps::for
     sum_steps<byte_codes<2, f32>, E>, sum_steps<byte_codes<1, f16>, E>, sum_steps<nibbles<1>, E>,
     sum_steps<nibbles<0>, E>};
 
+// Lanes are picked out of a window with one instruction, or one after the other: then it soon pays to write taps.
+#ifdef __AVX512F__
+constexpr size_t few_rows = ~size_t{0}, few_rows_narrow = few_rows;
+#else
+constexpr size_t few_rows = 4, few_rows_narrow = 47;
+#endif
+
 }  // namespace
 
 constinit const sparse_kernels sparse_table = {
@@ -159,6 +175,8 @@ constinit const sparse_kernels sparse_table = {
     .sum_taps_narrow = sum_taps<f16, 1>,
     .sum_pairs = sum_taps<f32, 2>,
     .sum_fours = sum_taps<f32, 4>,
+    .few_rows = few_rows,
+    .few_rows_narrow = few_rows_narrow,
     .sum_steps = {by_format<f32>[0], by_format<f32>[1], by_format<f32>[2], by_format<f32>[3]},
     .sum_steps_narrow = {by_format<f16>[0], by_format<f16>[1], by_format<f16>[2], by_format<f16>[3]},
     .sum_blocks = sum_blocks<f32>,

@@ -35,7 +35,6 @@ constexpr size_t nibble_byte(size_t r) { return r % 8 + r / 16 * 8; }
 constexpr unsigned nibble_shift(size_t r) { return r / 8 % 2 * 4; }
 
 inline constexpr size_t most_window = 16;            // inputs that a window covers
-inline constexpr size_t most_step_rows = 4;
 
 struct sparse_kernels {
   // Sums of neighbours, such as pixels of a plane or rows of a batch, that share a list of taps: for each tap in order,
@@ -46,8 +45,11 @@ struct sparse_kernels {
   sum *sum_taps_narrow;                              // each sum is rounded to half precision after every tap
   sum *sum_pairs, *sum_fours;                        // so many products are added to each other, then to the sum
 
+  // Up to so many rows of input are computed from steps as they are, and more of them from taps.
+  size_t few_rows, few_rows_narrow;
+
   // A row of sums for each row of input, which has most_window - 1 zeros behind it: the products of all steps in order,
-  // for a multiple of 16 lanes and up to most_step_rows rows.
+  // for a multiple of 32 lanes.
   using step_sum = void(const lane_steps& steps, const float* x, size_t x_step, size_t rows, float* sums,
                         size_t sums_step);
   step_sum* sum_steps[lane_steps::formats];

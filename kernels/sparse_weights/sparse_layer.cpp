@@ -17,8 +17,6 @@ namespace velt {
 namespace {
 
 constexpr size_t most_neighbours = 64;               // rows of input that share a walk over taps
-// So few rows of input read weights in lanes as they are; for more of them it pays to write taps first.
-constexpr size_t few_rows = 4, few_narrow_rows = 47;
 
 float rounded(float x) { return to_float(to_half(x)); }
 
@@ -95,12 +93,8 @@ class part_worker {
   bool compute(const weights_reader& reader, const part_place& place) {
     part_.outputs = place.outputs;
     if (!reader.read(place, part_, from_.neighbours)) return false;
-    if (!from_.lines.empty() && part_.has_kernel()) {
-      sum_steps();
-    } else {
-      if (part_.content != weights_part::in_taps) spell_out(part_, from_.neighbours);
-      sum_taps();
-    }
+    if (!from_.lines.empty() && part_.has_kernel()) sum_steps();
+    else sum_taps();
     return true;
   }
 
@@ -114,38 +108,56 @@ class part_worker {
                          ? (of_.narrow ? kernels.sum_blocks_narrow : kernels.sum_blocks)
                          : of_formats[part_.steps.codes_as];
     const size_t lanes = part_.steps.lanes;
-    sums_.resize(most_step_rows * lanes);
-    for (size_t row = 0; row < from_.count(); row += most_step_rows) {
-      const size_t n = std::min(most_step_rows, from_.count() - row);
+    constexpr size_t together = 64;                  // rows whose sums wait in a cache
+    sums_.resize(std::min(together, from_.count()) * lanes);
+    for (size_t row = 0; row < from_.count(); row += together) {
+      const size_t n = std::min(together, from_.count() - row);
       sum(part_.steps, &from_.lines[row * from_.line], from_.line, n, sums_.data(), lanes);
       for (size_t r = 0; r < n; ++r) finish(row + r, &sums_[r * lanes]);
     }
   }
 
+  // Sums of all lists for each panel of input.
   void sum_taps() {
-    const size_t width = from_.neighbours;
-    sums_.resize(outputs() * part_.lists * width);
+    const size_t width = from_.neighbours, lists = outputs() * part_.lists, panels = pieces_of(from_.count(), width);
+    sums_.resize(panels * lists * width);
+    if (!of_.begins_with_bias()) std::fill(sums_.begin(), sums_.end(), 0.0f);
+    else                                             // such encodings have one list for each output
+      for (size_t i = 0; i < panels * lists; ++i)
+        std::fill_n(&sums_[i * width], width, of_.bias[part_.outputs.begin + i % lists]);
+    if (part_.content == weights_part::in_taps) add_taps();
+    else while (spell_some(part_, width)) add_taps();
+
     lines_.resize(outputs() * width);
-    for (size_t row = 0; row < from_.count(); row += width) {
-      const size_t n = std::min(width, from_.count() - row);
-      const float* const x = &from_.panels[row / width * from_.panel];
-      for (size_t o = 0; o < outputs(); ++o) {
-        float* const sums = &sums_[o * part_.lists * width];
-        std::fill_n(sums, part_.lists * width, of_.begins_with_bias() ? of_.bias[part_.outputs.begin + o] : 0.0f);
-        for (size_t i = 0; i < part_.lists; ++i) {
-          const std::span<const tap> taps = part_.taps[o * part_.lists + i];
-          of_.sum()(taps.data(), taps.size(), x, n, sums + i * width);
-        }
-        // (0 + 2) + (1 + 3), or 0 + 1.
-        for (size_t lists = part_.lists; lists > 1; lists /= 2)
-          for (size_t i = 0; i < lists / 2 * width; ++i) {
-            const float sum = sums[i] + sums[i + lists / 2 * width];
-            sums[i] = of_.narrow ? rounded(sum) : sum;
-          }
-      }
-      transpose_2d(sizeof(float), n, outputs(), sums_.data(), part_.lists * width, lines_.data(), outputs());
+    for (size_t panel = 0; panel < panels; ++panel) {
+      float* const sums = &sums_[panel * lists * width];
+      if (part_.lists > 1) add_lists(sums);
+      const size_t row = panel * width, n = std::min(width, from_.count() - row);
+      transpose_2d(sizeof(float), n, outputs(), sums, part_.lists * width, lines_.data(), outputs());
       for (size_t r = 0; r < n; ++r) finish(row + r, &lines_[r * outputs()]);
     }
+  }
+
+  void add_taps() {
+    sparse_kernels::sum* const sum = of_.sum();
+    const size_t width = from_.neighbours, lists = outputs() * part_.lists;
+    for (size_t row = 0, panel = 0; row < from_.count(); row += width, ++panel)
+      for (size_t list = 0; list < lists; ++list) {
+        const std::span<const tap> taps = part_.taps[list];
+        sum(taps.data(), taps.size(), &from_.panels[panel * from_.panel], std::min(width, from_.count() - row),
+            &sums_[(panel * lists + list) * width]);
+      }
+  }
+
+  // Two lists of an output, or four: (0 + 2) + (1 + 3).
+  void add_lists(float* sums) const {
+    const size_t width = from_.neighbours;
+    for (size_t o = 0; o < outputs(); ++o, sums += part_.lists * width)
+      for (size_t rest = part_.lists * width / 2; rest >= width; rest /= 2)
+        for (size_t i = 0; i < rest; ++i) {
+          sums[i] += sums[rest + i];
+          if (of_.narrow) sums[i] = rounded(sums[i]);
+        }
   }
 
   void finish(size_t row, float* sums) const {
@@ -168,7 +180,8 @@ class part_worker {
 bool compute(const layer& of, const block_reader& block, range rows, size_t threads) {
   const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
   const std::unique_ptr<weights_reader> reader = of.encoding.read(block, of.x.size[0], outputs);
-  const bool are_few = count <= (of.narrow ? few_narrow_rows : few_rows);
+  const sparse_kernels& kernels = for_this_processor(sparse_table);
+  const bool are_few = count <= (of.narrow ? kernels.few_rows_narrow : kernels.few_rows);
   const inputs from(of, rows, are_few, !are_few || !reader->has_kernels);
 
   std::vector<part_place> places;

@@ -187,8 +187,7 @@ template <class T> class reader : public weights_reader {
     bit_reader deltas(deltas_, place.begin[bit]);
     part.content = weights_part::in_lanes;
     if (part.starts.size() < count) part.starts.resize(count);
-    uint32_t start = 0;
-    for (size_t i = 0; i < count; ++i) part.starts[i] = start += deltas.take(width);
+    deltas.take_sums({part.starts.data(), count}, width);
     part.steps = {.codes_as = windows<T>::format,
                   .lanes = lanes,
                   .count = count,
