@@ -74,15 +74,12 @@ struct weights_part {
   tap_lists taps;
   size_t lists = 1;                                  // of each output: 1, 2 or 4
 
-  // Whether few rows of input are multiplied without taps.
-  bool has_kernel() const {
-    return content == in_blocks ||
-           (content == in_lanes && steps.lanes % 32 == 0 && steps.codes_as < lane_steps::formats);
-  }
+  bool has_lanes() const { return content == in_lanes && steps.codes_as < lane_steps::formats; }
+  // Whether there is a kernel for few rows of input.
+  bool suits_few_rows() const { return content == in_blocks || (has_lanes() && steps.lanes % 32 == 0); }
 };
-// Writes taps, with places multiplied by `scale`, for the next steps: for as many as share inputs that the first cache
-// keeps. False when no steps are left.
-bool spell_some(weights_part& part, size_t scale);
+// Blocks, and steps that have no kernel, as taps. Places are multiplied by `scale`.
+void spell_out(weights_part& part, size_t scale);
 
 // Reads a block. Most encodings pack what tells where the weights of an output begin, so that parts are found one after
 // the other, in one quick walk; then any thread may read any part.
@@ -93,7 +90,7 @@ class weights_reader {
   virtual bool find_next(part_place& place) const = 0;
   // Taps have their places multiplied by `scale`.
   virtual bool read(const part_place& place, weights_part& part, size_t scale) const = 0;
-  bool has_kernels = false;                          // few rows of input need no taps for any part
+  bool suits_few_rows = false;                       // all parts do
 };
 
 // How sums are formed where layers keep them in half precision, and everywhere else in fp32.

@@ -188,7 +188,7 @@ class reader : public weights_reader {
         weights_(block.section(at.weights, 0)), widest_(f.has_tiles() ? block.long_word(32) : 0) {
     for (size_t g = 0; g < groups_.windows; ++g)
       starts_.insert(starts_.end(), f.slots, static_cast<uint32_t>(groups_.start(f, inputs, g)));
-    has_kernels = !f.has_tiles() && outputs % 32 == 0 && groups_.columns == 0;
+    suits_few_rows = !f.has_tiles() && outputs % 32 == 0 && groups_.columns == 0;
   }
 
   // Blocks of more than 32 outputs have several parts.

@@ -41,7 +41,11 @@ using block = twice<lanes>;
 struct choice {
   __m512i place;
   __mmask16 any;
-  block from(const float* x) const { return _mm512_maskz_permutexvar_ps(any, place, _mm512_loadu_ps(x)); }
+  // Windows of 8 inputs are read as such: fewer of them reach over two lines of the cache.
+  template <size_t Window> block from(const float* x) const {
+    const __m512 window = Window == 8 ? _mm512_castps256_ps512(_mm256_loadu_ps(x)) : _mm512_loadu_ps(x);
+    return _mm512_maskz_permutexvar_ps(any, place, window);
+  }
 };
 template <int Shift> choice choose(__m128i codes) {
   const __m512i wide = _mm512_cvtepu8_epi32(codes);
@@ -50,7 +54,7 @@ template <int Shift> choice choose(__m128i codes) {
 #else
 struct choice {
   uint8_t place[16];                                 // 16: none
-  block from(const float* x) const {
+  template <size_t> block from(const float* x) const {
     float picked[16];
     for (size_t i = 0; i < 16; ++i) picked[i] = place[i] < 16 ? x[place[i]] : 0.0f;
     return block::load(picked);
@@ -69,12 +73,14 @@ template <int Shift> choice choose(__m128i codes) {
 
 template <int Shift, class Weight> struct byte_codes {
   using weight = Weight;
+  static constexpr size_t window = 32 >> Shift;
   static choice at(const std::byte* codes, size_t lane) {
     return choose<Shift>(_mm_loadu_si128(reinterpret_cast<const __m128i*>(codes + lane)));
   }
 };
 template <int Shift> struct nibbles {
   using weight = f16;
+  static constexpr size_t window = 16 >> Shift;
   static choice at(const std::byte* codes, size_t lane) {
     const __m128i bytes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes + nibble_byte(lane)));
     const __m128i both = _mm_unpacklo_epi64(bytes, _mm_srli_epi16(bytes, 4));
@@ -84,10 +90,12 @@ template <int Shift> struct nibbles {
 
 template <class E> block load_weights(const std::byte* weights, size_t lane) {
   const auto* const from = reinterpret_cast<const typename E::type*>(weights) + lane;
+  if constexpr (std::is_same_v<E, f32>) return block::load(from);
 #ifdef __AVX512F__
-  if constexpr (std::is_same_v<E, f16>) return f16::load_pair(from);
+  else return f16::load_pair(from);
+#else
+  else return {E::load(from), E::load(from + 8)};
 #endif
-  return {E::load(from), E::load(from + 8)};
 }
 
 // Sums of E for 16 * Blocks lanes.
@@ -102,7 +110,7 @@ void sum_lanes(const lane_steps& s, size_t lane, const float* x, size_t x_step, 
       const choice inputs = Codes::at(codes, lane + 16 * b);
       const block w = load_weights<typename Codes::weight>(weights, lane + 16 * b);
       for (size_t r = 0; r < Rows; ++r)
-        sum[r][b] = rounded<E>(sum[r][b] + w * inputs.from(x + r * x_step + *start));
+        sum[r][b] = rounded<E>(sum[r][b] + w * inputs.template from<Codes::window>(x + r * x_step + *start));
     }
     codes += s.code_step;
     weights += s.weight_step;
@@ -134,6 +142,60 @@ void sum_steps(const lane_steps& s, const float* x, size_t x_step, size_t rows, 
   sum(std::integral_constant<size_t, 1>{});
 }
 
+// --- Weights in lanes, for many rows ----------------------------------------------------------------
+
+// Calls f(lane, weight, input) for all that steps multiply, where `lane` counts on from step to step.
+template <int Shift, class Weight, class F>
+void for_each_product(byte_codes<Shift, Weight>, const lane_steps& s, F f) {
+  // Steps follow each other without a gap: many codes are looked at together, since most of them may be empty.
+  const auto* const weights = reinterpret_cast<const typename Weight::type*>(s.weights);
+  const size_t entries = s.count * s.lanes;
+  for (size_t first = 0; first < entries; first += 64) {
+    std::byte last[64];
+    const std::byte* codes = s.codes + first;
+    if (entries - first < 64) {
+      for (size_t i = 0; i < 64; ++i) last[i] = i < entries - first ? codes[i] : std::byte{32};
+      codes = last;
+    }
+    uint64_t empty = 0;
+    for (int i = 0; i < 4; ++i) {
+      const __m128i some = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes) + i);
+      const __m128i none = _mm_cmpeq_epi8(_mm_max_epu8(some, _mm_set1_epi8(32)), some);
+      empty |= static_cast<uint64_t>(static_cast<unsigned>(_mm_movemask_epi8(none))) << 16 * i;
+    }
+    for (uint64_t used = ~empty; used != 0; used &= used - 1) {
+      const auto i = static_cast<size_t>(__builtin_ctzll(used));
+      f(first + i, to_float(weights[first + i]), static_cast<size_t>(codes[i]) >> Shift);
+    }
+  }
+}
+template <int Shift, class F> void for_each_product(nibbles<Shift>, const lane_steps& s, F f) {
+  const std::byte *codes = s.codes, *weights = s.weights;
+  for (size_t i = 0; i < s.count; ++i, codes += s.code_step, weights += s.weight_step)
+    for (size_t lane = 0; lane < 32; ++lane)
+      f(i * 32 + lane, to_float(reinterpret_cast<const half*>(weights)[lane]),
+        (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> Shift);
+}
+
+template <class Codes, class E, class Block> void spread(const lane_steps& s, const float* x, size_t rows, float* sums) {
+  const int shift = __builtin_ctzll(s.lanes);
+  const size_t last_lane = s.lanes - 1;
+  const uint32_t* const starts = s.starts;
+  for_each_product(Codes{}, s, [=](size_t i, float weight, size_t input) {
+    const float* const from = x + (starts[i >> shift] + input) * rows;
+    float* const sum = sums + (i & last_lane) * rows;
+    rounded<E>(Block::load(sum) + Block(weight) * Block::load(from)).store(sum);
+  });
+}
+
+template <class Codes, class E> void spread_steps(const lane_steps& s, const float* x, size_t rows, float* sums) {
+  using four = twice<twice<lanes>>;
+  if (rows == 64) return spread<Codes, E, twice<four>>(s, x, 64, sums);
+  if (rows == 32) return spread<Codes, E, four>(s, x, 32, sums);
+  if (rows == 16) return spread<Codes, E, twice<lanes>>(s, x, 16, sums);
+  spread<Codes, E, lanes>(s, x, 8, sums);
+}
+
 // --- Blocks of four by four -------------------------------------------------------------------------
 
 lanes in_halves(float lower, float upper) {
@@ -157,16 +219,15 @@ void sum_blocks(const lane_steps& s, const float* x, size_t x_step, size_t rows,
   }
 }
 
-template <class E> constexpr sparse_kernels::step_sum* by_format[lane_steps::formats] = {
-    sum_steps<byte_codes<2, f32>, E>, sum_steps<byte_codes<1, f16>, E>, sum_steps<nibbles<1>, E>,
-    sum_steps<nibbles<0>, E>};
-
-// Lanes are picked out of a window with one instruction, or one after the other: then it soon pays to write taps.
+// Lanes are picked out of a window with one instruction, or one after the other.
 #ifdef __AVX512F__
-constexpr size_t few_rows = ~size_t{0}, few_rows_narrow = few_rows;
+constexpr size_t few_rows = 16;
 #else
-constexpr size_t few_rows = 4, few_rows_narrow = 47;
+constexpr size_t few_rows = 4;
 #endif
+
+using floats = byte_codes<2, f32>;
+using halves = byte_codes<1, f16>;
 
 }  // namespace
 
@@ -176,9 +237,13 @@ constinit const sparse_kernels sparse_table = {
     .sum_pairs = sum_taps<f32, 2>,
     .sum_fours = sum_taps<f32, 4>,
     .few_rows = few_rows,
-    .few_rows_narrow = few_rows_narrow,
-    .sum_steps = {by_format<f32>[0], by_format<f32>[1], by_format<f32>[2], by_format<f32>[3]},
-    .sum_steps_narrow = {by_format<f16>[0], by_format<f16>[1], by_format<f16>[2], by_format<f16>[3]},
+    .sum_steps = {sum_steps<floats, f32>, sum_steps<halves, f32>, sum_steps<nibbles<1>, f32>, sum_steps<nibbles<0>, f32>},
+    .sum_steps_narrow = {sum_steps<floats, f16>, sum_steps<halves, f16>, sum_steps<nibbles<1>, f16>,
+                         sum_steps<nibbles<0>, f16>},
+    .spread_steps = {spread_steps<floats, f32>, spread_steps<halves, f32>, spread_steps<nibbles<1>, f32>,
+                     spread_steps<nibbles<0>, f32>},
+    .spread_steps_narrow = {spread_steps<floats, f16>, spread_steps<halves, f16>, spread_steps<nibbles<1>, f16>,
+                            spread_steps<nibbles<0>, f16>},
     .sum_blocks = sum_blocks<f32>,
     .sum_blocks_narrow = sum_blocks<f16>};
 

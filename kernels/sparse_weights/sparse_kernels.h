@@ -45,15 +45,20 @@ struct sparse_kernels {
   sum *sum_taps_narrow;                              // each sum is rounded to half precision after every tap
   sum *sum_pairs, *sum_fours;                        // so many products are added to each other, then to the sum
 
-  // Up to so many rows of input are computed from steps as they are, and more of them from taps.
-  size_t few_rows, few_rows_narrow;
-
-  // A row of sums for each row of input, which has most_window - 1 zeros behind it: the products of all steps in order,
-  // for a multiple of 32 lanes.
+  // Products of all steps in order, for few rows of input: a row of sums for each of them, which has most_window - 1 zeros
+  // behind it. For a multiple of 32 lanes.
+  size_t few_rows;
   using step_sum = void(const lane_steps& steps, const float* x, size_t x_step, size_t rows, float* sums,
                         size_t sums_step);
   step_sum* sum_steps[lane_steps::formats];
   step_sum* sum_steps_narrow[lane_steps::formats];
+
+  // The same for many rows, 8, 16, 32 or 64 of which are neighbours: input i of row r is x[i * rows + r], and the product is
+  // added to sums[lane * rows + r]. For any number of lanes.
+  using step_spread = void(const lane_steps& steps, const float* x, size_t rows, float* sums);
+  step_spread* spread_steps[lane_steps::formats];
+  step_spread* spread_steps_narrow[lane_steps::formats];
+
   // Eight lanes in two halves. A step has two starts, and four weights for each lane: they belong to four inputs from
   // the start of its half on, and to four sums, which are added as (0 + 2) + (1 + 3).
   step_sum *sum_blocks, *sum_blocks_narrow;

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <limits>
 #include <new>
 
@@ -50,23 +51,38 @@ void write_values(const view& y, size_t output, size_t row, size_t n, const floa
                    {y.data_scale, y.data_bias});
 }
 
+// Registers are read fastest when they fill whole lines of the cache.
+class aligned_floats {
+ public:
+  float* room(size_t n) {
+    constexpr size_t line = 64 / sizeof(float);
+    if (memory_.size() < n + line) memory_.resize(n + line);
+    return memory_.data() + (-reinterpret_cast<uintptr_t>(memory_.data()) / sizeof(float) & (line - 1));
+  }
+
+ private:
+  std::vector<float> memory_;
+};
+
 // Some rows of input, as both kinds of kernels want them.
 struct inputs {
   range rows;
   std::vector<float> lines;                          // for weights in lanes: a row behind the other
   size_t line = 0;
-  std::vector<float> panels;                         // for taps: [panel][input][neighbouring rows]
-  size_t neighbours = 0, panel = 0;
+  aligned_floats panels;                             // for neighbours: [panel][input][row]
+  const float* first_panel = nullptr;
+  size_t neighbours = 0;                             // 8, 16, 32 or 64 rows in a panel
 
   size_t count() const { return rows.end - rows.begin; }
+  const float* panel(size_t row) const { return first_panel + row * line; }
 
   inputs(const layer& of, range from, bool in_lines, bool in_panels) : rows(from) {
     const size_t k = of.x.size[0];
     line = k + most_window;                          // with zeros behind, for windows that reach further
     if (in_lines) lines.resize(count() * line);
-    neighbours = std::min(most_neighbours, round_up(count(), 8));
-    panel = line * neighbours;
-    if (in_panels) panels.resize(panel * pieces_of(count(), neighbours));
+    neighbours = std::min(most_neighbours, std::bit_ceil(std::max<size_t>(count(), 8)));
+    float* const to = in_panels ? panels.room(round_up(count(), neighbours) * line) : nullptr;
+    first_panel = to;
     std::vector<float> some(in_panels ? k * neighbours : 0);
     for (size_t row = 0; row < count(); row += neighbours) {
       const size_t n = std::min(neighbours, count() - row);
@@ -74,7 +90,7 @@ struct inputs {
         for (size_t r = row; r < row + n; ++r) read(of, rows.begin + r, 1, &lines[r * line]);
       if (!in_panels) continue;
       read(of, rows.begin + row, n, some.data());
-      transpose_2d(sizeof(float), k, n, some.data(), k, &panels[row / neighbours * panel], neighbours);
+      transpose_2d(sizeof(float), k, n, some.data(), k, to + row * line, neighbours);
     }
   }
 
@@ -93,8 +109,8 @@ class part_worker {
   bool compute(const weights_reader& reader, const part_place& place) {
     part_.outputs = place.outputs;
     if (!reader.read(place, part_, from_.neighbours)) return false;
-    if (!from_.lines.empty() && part_.has_kernel()) sum_steps();
-    else sum_taps();
+    if (!from_.lines.empty() && part_.suits_few_rows()) sum_steps();
+    else sum_neighbours();
     return true;
   }
 
@@ -108,45 +124,41 @@ class part_worker {
                          ? (of_.narrow ? kernels.sum_blocks_narrow : kernels.sum_blocks)
                          : of_formats[part_.steps.codes_as];
     const size_t lanes = part_.steps.lanes;
-    constexpr size_t together = 64;                  // rows whose sums wait in a cache
-    sums_.resize(std::min(together, from_.count()) * lanes);
-    for (size_t row = 0; row < from_.count(); row += together) {
-      const size_t n = std::min(together, from_.count() - row);
-      sum(part_.steps, &from_.lines[row * from_.line], from_.line, n, sums_.data(), lanes);
-      for (size_t r = 0; r < n; ++r) finish(row + r, &sums_[r * lanes]);
+    float* const sums = sums_.room(from_.count() * lanes);
+    sum(part_.steps, from_.lines.data(), from_.line, from_.count(), sums, lanes);
+    for (size_t r = 0; r < from_.count(); ++r) finish(r, sums + r * lanes);
+  }
+
+  // Products with all neighbours in a panel of input.
+  void sum_neighbours() {
+    const size_t width = from_.neighbours, n = outputs();
+    if (!part_.has_lanes() && part_.content != weights_part::in_taps) spell_out(part_, width);
+    const size_t each = part_.has_lanes() ? 1 : part_.lists, lists = part_.has_lanes() ? part_.steps.lanes : n * each;
+    float* const sums = sums_.room(lists * width);
+    lines_.resize(n * width);
+    for (size_t row = 0; row < from_.count(); row += width) {
+      const size_t rows = std::min(width, from_.count() - row);
+      if (!of_.begins_with_bias()) std::fill_n(sums, lists * width, 0.0f);
+      else                                           // such encodings have one list for each output
+        for (size_t o = 0; o < n; ++o) std::fill_n(sums + o * width, width, of_.bias[part_.outputs.begin + o]);
+      add_products(from_.panel(row), lists, sums);
+      if (each > 1) add_lists(sums);
+      transpose_2d(sizeof(float), rows, n, sums, each * width, lines_.data(), n);
+      for (size_t r = 0; r < rows; ++r) finish(row + r, &lines_[r * n]);
     }
   }
 
-  // Sums of all lists for each panel of input.
-  void sum_taps() {
-    const size_t width = from_.neighbours, lists = outputs() * part_.lists, panels = pieces_of(from_.count(), width);
-    sums_.resize(panels * lists * width);
-    if (!of_.begins_with_bias()) std::fill(sums_.begin(), sums_.end(), 0.0f);
-    else                                             // such encodings have one list for each output
-      for (size_t i = 0; i < panels * lists; ++i)
-        std::fill_n(&sums_[i * width], width, of_.bias[part_.outputs.begin + i % lists]);
-    if (part_.content == weights_part::in_taps) add_taps();
-    else while (spell_some(part_, width)) add_taps();
-
-    lines_.resize(outputs() * width);
-    for (size_t panel = 0; panel < panels; ++panel) {
-      float* const sums = &sums_[panel * lists * width];
-      if (part_.lists > 1) add_lists(sums);
-      const size_t row = panel * width, n = std::min(width, from_.count() - row);
-      transpose_2d(sizeof(float), n, outputs(), sums, part_.lists * width, lines_.data(), outputs());
-      for (size_t r = 0; r < n; ++r) finish(row + r, &lines_[r * outputs()]);
-    }
-  }
-
-  void add_taps() {
+  void add_products(const float* x, size_t lists, float* sums) const {
+    const size_t width = from_.neighbours;
+    const sparse_kernels& kernels = for_this_processor(sparse_table);
+    if (part_.has_lanes())
+      return (of_.narrow ? kernels.spread_steps_narrow : kernels.spread_steps)[part_.steps.codes_as](part_.steps, x, width,
+                                                                                                     sums);
     sparse_kernels::sum* const sum = of_.sum();
-    const size_t width = from_.neighbours, lists = outputs() * part_.lists;
-    for (size_t row = 0, panel = 0; row < from_.count(); row += width, ++panel)
-      for (size_t list = 0; list < lists; ++list) {
-        const std::span<const tap> taps = part_.taps[list];
-        sum(taps.data(), taps.size(), &from_.panels[panel * from_.panel], std::min(width, from_.count() - row),
-            &sums_[(panel * lists + list) * width]);
-      }
+    for (size_t list = 0; list < lists; ++list) {
+      const std::span<const tap> taps = part_.taps[list];
+      sum(taps.data(), taps.size(), x, width, sums + list * width);
+    }
   }
 
   // Two lists of an output, or four: (0 + 2) + (1 + 3).
@@ -173,7 +185,8 @@ class part_worker {
   const layer& of_;
   const inputs& from_;
   weights_part part_;
-  std::vector<float> sums_, lines_;
+  aligned_floats sums_;
+  std::vector<float> lines_;
 };
 
 // False where the block isn't sound.
@@ -181,8 +194,8 @@ bool compute(const layer& of, const block_reader& block, range rows, size_t thre
   const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
   const std::unique_ptr<weights_reader> reader = of.encoding.read(block, of.x.size[0], outputs);
   const sparse_kernels& kernels = for_this_processor(sparse_table);
-  const bool are_few = count <= (of.narrow ? kernels.few_rows_narrow : kernels.few_rows);
-  const inputs from(of, rows, are_few, !are_few || !reader->has_kernels);
+  const bool are_few = count <= kernels.few_rows;
+  const inputs from(of, rows, are_few, !are_few || !reader->suits_few_rows);
 
   std::vector<part_place> places;
   for (part_place place; place.outputs.end < outputs; places.push_back(place))
