@@ -17,23 +17,25 @@ block_reader::block_reader(std::span<const std::byte> bytes, size_t header, size
 std::optional<size_t> bit_reader::pass(uint64_t sum, unsigned width, size_t most) {
   size_t count = 0;
   if (width > 0 && width <= 8) {
-    // Many numbers at once: neighbours are added until the sums have room for all, and then these.
+    // Many numbers at once: neighbours are added until each sum has 16 bits or more, then these from group to group.
     const size_t together = 57 / width;
-    const uint64_t used = ~uint64_t{0} >> (64 - together * width);
+    const uint64_t used = ~uint64_t{0} >> (64 - together * width), largest = together * ((1u << width) - 1);
     uint64_t every_other[4];                         // masks of sums that are two, four, ... numbers apart
     unsigned bits = width, steps = 0;
     for (; bits < 16; bits *= 2) {
       uint64_t& mask = every_other[steps++] = 0;
       for (unsigned at = 0; at < 64; at += 2 * bits) mask |= ((uint64_t{1} << bits) - 1) << at;
     }
-    for (; count + together <= most; count += together) {
-      uint64_t sums = ahead() & used;
-      for (unsigned i = 0; i < steps; ++i) sums = (sums & every_other[i]) + (sums >> (width << i) & every_other[i]);
-      uint64_t all = 0;
-      for (unsigned at = 0; at < 64; at += bits) all += sums >> at & ((uint64_t{1} << bits) - 1);
-      if (all >= sum) break;
-      sum -= all;
-      position_ += together * width;
+    constexpr uint64_t most_groups = 128;            // that 16 bits have room for
+    while (const uint64_t groups = std::min({(sum - (sum > 0)) / largest, (most - count) / together, most_groups})) {
+      uint64_t sums = 0;
+      for (uint64_t i = 0; i < groups; ++i, position_ += together * width) {
+        uint64_t some = ahead() & used;
+        for (unsigned k = 0; k < steps; ++k) some = (some & every_other[k]) + (some >> (width << k) & every_other[k]);
+        sums += some;
+      }
+      count += groups * together;
+      for (unsigned at = 0; at < 64; at += bits) sum -= sums >> at & ((uint64_t{1} << bits) - 1);
     }
   }
   while (sum > 0) {

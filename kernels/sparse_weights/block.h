@@ -124,8 +124,8 @@ class bit_reader {
     }
   }
 
-  // Passes over numbers until they add up to `sum`, and answers how many there were. Nothing when they miss it, or don't
-  // reach it with `most` of them.
+  // Passes over numbers until they add up to `sum`, and answers how many there were. Nothing when they miss it, or
+  // don't reach it with `most` of them.
   std::optional<size_t> pass(uint64_t sum, unsigned width, size_t most);
 
  private:

@@ -105,8 +105,12 @@ void sum_lanes(const lane_steps& s, size_t lane, const float* x, size_t x_step, 
   for (auto& row : sum)
     for (block& b : row) b = block(0.0f);
   const std::byte *codes = s.codes, *weights = s.weights;
+  // Two streams at once are more than the processor reads ahead on its own.
+  const size_t later = 8192 / s.weight_step;
   for (const uint32_t* start = s.starts; start < s.starts + s.count; ++start) {
+    __builtin_prefetch(codes + later * s.code_step + lane);
     for (size_t b = 0; b < Blocks; ++b) {
+      __builtin_prefetch(weights + later * s.weight_step + (lane + 16 * b) * sizeof(typename Codes::weight::type));
       const choice inputs = Codes::at(codes, lane + 16 * b);
       const block w = load_weights<typename Codes::weight>(weights, lane + 16 * b);
       for (size_t r = 0; r < Rows; ++r)
@@ -177,7 +181,8 @@ template <int Shift, class F> void for_each_product(nibbles<Shift>, const lane_s
         (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> Shift);
 }
 
-template <class Codes, class E, class Block> void spread(const lane_steps& s, const float* x, size_t rows, float* sums) {
+template <class Codes, class E, class Block>
+void spread(const lane_steps& s, const float* x, size_t rows, float* sums) {
   const int shift = __builtin_ctzll(s.lanes);
   const size_t last_lane = s.lanes - 1;
   const uint32_t* const starts = s.starts;
@@ -237,7 +242,8 @@ constinit const sparse_kernels sparse_table = {
     .sum_pairs = sum_taps<f32, 2>,
     .sum_fours = sum_taps<f32, 4>,
     .few_rows = few_rows,
-    .sum_steps = {sum_steps<floats, f32>, sum_steps<halves, f32>, sum_steps<nibbles<1>, f32>, sum_steps<nibbles<0>, f32>},
+    .sum_steps = {sum_steps<floats, f32>, sum_steps<halves, f32>, sum_steps<nibbles<1>, f32>,
+                  sum_steps<nibbles<0>, f32>},
     .sum_steps_narrow = {sum_steps<floats, f16>, sum_steps<halves, f16>, sum_steps<nibbles<1>, f16>,
                          sum_steps<nibbles<0>, f16>},
     .spread_steps = {spread_steps<floats, f32>, spread_steps<halves, f32>, spread_steps<nibbles<1>, f32>,

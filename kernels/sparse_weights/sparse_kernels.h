@@ -45,16 +45,16 @@ struct sparse_kernels {
   sum *sum_taps_narrow;                              // each sum is rounded to half precision after every tap
   sum *sum_pairs, *sum_fours;                        // so many products are added to each other, then to the sum
 
-  // Products of all steps in order, for few rows of input: a row of sums for each of them, which has most_window - 1 zeros
-  // behind it. For a multiple of 32 lanes.
+  // Products of all steps in order, for few rows of input: a row of sums for each of them, which has most_window - 1
+  // zeros behind it. For a multiple of 32 lanes.
   size_t few_rows;
   using step_sum = void(const lane_steps& steps, const float* x, size_t x_step, size_t rows, float* sums,
                         size_t sums_step);
   step_sum* sum_steps[lane_steps::formats];
   step_sum* sum_steps_narrow[lane_steps::formats];
 
-  // The same for many rows, 8, 16, 32 or 64 of which are neighbours: input i of row r is x[i * rows + r], and the product is
-  // added to sums[lane * rows + r]. For any number of lanes.
+  // The same for many rows, 8, 16, 32 or 64 of which are neighbours: input i of row r is x[i * rows + r], and the
+  // product is added to sums[lane * rows + r]. For any number of lanes.
   using step_spread = void(const lane_steps& steps, const float* x, size_t rows, float* sums);
   step_spread* spread_steps[lane_steps::formats];
   step_spread* spread_steps_narrow[lane_steps::formats];

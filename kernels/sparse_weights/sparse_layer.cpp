@@ -152,8 +152,8 @@ class part_worker {
     const size_t width = from_.neighbours;
     const sparse_kernels& kernels = for_this_processor(sparse_table);
     if (part_.has_lanes())
-      return (of_.narrow ? kernels.spread_steps_narrow : kernels.spread_steps)[part_.steps.codes_as](part_.steps, x, width,
-                                                                                                     sums);
+      return (of_.narrow ? kernels.spread_steps_narrow : kernels.spread_steps)[part_.steps.codes_as](part_.steps, x,
+                                                                                                     width, sums);
     sparse_kernels::sum* const sum = of_.sum();
     for (size_t list = 0; list < lists; ++list) {
       const std::span<const tap> taps = part_.taps[list];

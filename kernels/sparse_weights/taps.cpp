@@ -18,7 +18,8 @@ void add_pairs(const lane_steps& s, size_t outputs, tap_lists& taps) {
   const std::byte *codes = s.codes, *weights = s.weights;
   for (size_t i = 0; i < s.count; ++i, codes += s.code_step, weights += s.weight_step)
     for (size_t lane = 0; lane < outputs; ++lane)
-      taps.add(lane, s.starts[i] + (static_cast<size_t>(codes[lane / 2]) >> lane % 2 * 4 & 15), weight_at(weights, lane));
+      taps.add(lane, s.starts[i] + (static_cast<size_t>(codes[lane / 2]) >> lane % 2 * 4 & 15),
+               weight_at(weights, lane));
 }
 
 // Four lists for each output: one for each column of the blocks.

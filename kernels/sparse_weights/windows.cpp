@@ -174,7 +174,8 @@ template <class T> class reader : public weights_reader {
     const size_t lanes = lanes_of<T>(place.outputs);
     bit_reader deltas(deltas_, place.end[bit]);
     const unsigned width = width_of(place.outputs);
-    const auto count = width <= 32 ? deltas.pass(inputs_, width, (entries_ - place.end[entry]) / lanes + 1) : std::nullopt;
+    const auto count =
+        width <= 32 ? deltas.pass(inputs_, width, (entries_ - place.end[entry]) / lanes + 1) : std::nullopt;
     if (!count) return false;                        // the block was made for other inputs, or is damaged
     place.end[bit] = deltas.position();
     place.end[entry] += (std::max<size_t>(*count, 1) - 1) * lanes;
