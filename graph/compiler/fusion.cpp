@@ -17,12 +17,11 @@ Fusions random_fusions();
 
 namespace {
 
-         {attention_fusions, normalization_fusions, matvec_fusions, data_movement_fusions, random_fusions})
 const Fusions& all_fusions() {
   static const Fusions all = [] {
     Fusions fusions;
     for (Fusions (*family)() : {attention_block_fusions, attention_fusions, device_fusions, normalization_fusions,
-                                matvec_fusions, data_movement_fusions})
+                                matvec_fusions, data_movement_fusions, random_fusions})
       std::ranges::move(family(), std::back_inserter(fusions));
     return fusions;
   }();
