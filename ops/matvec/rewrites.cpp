@@ -81,7 +81,7 @@ void matvec::become_matmul(const affine_dequantize& affine) {
   Subgraph& block = *owner;
   const auto as_matrix = [&](Tensor* tensor, bool is_result) {
     return tensor->rank() > 1 ? tensor
-                              : add_reshaped(block, *this, tensor, {1, tensor->shape[0]},
+                              : add_reshaped_copy(block, *this, tensor, {1, tensor->shape[0]},
                                              "pre_expand(of:" + std::string(tensor->name()), is_result);
   };
   product->set_input("input0", as_matrix(vector, false));
