@@ -183,7 +183,8 @@ TEST(Execute, UnknownAndAbsentKernelsFail) {
            {0x1d44, "VELT: code path not supported on this device. @<operation 0>"},
            {0x12345, ""}}) {
     HandMadeGraph graph;
-    graph.call(kernel, {}, {});
+    const auto tensor = [&] { return graph.intermediate(fp32, {1}); };
+    graph.call(kernel, {tensor(), tensor()}, {tensor()});
     Context context(graph);
     EXPECT_EQ(context.run({}), -1);
     EXPECT_EQ(context.last_message, message);
