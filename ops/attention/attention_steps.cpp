@@ -16,7 +16,7 @@ constexpr uint64_t least_scores = 1 << 18;               // bytes: smaller ones 
 bool is_binary(uint32_t kernel) {
   return kernel == KERNEL_ARITHMETIC_BINARY || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
 }
-bool is_softmax(uint32_t kernel) { return kernel == 0x1200 || kernel == 0x1201; }
+bool is_softmax(uint32_t kernel) { return kernel == KERNEL_SOFTMAX || kernel == KERNEL_SOFTMAX_DYNAMIC; }
 
 bool is_packed(const view& v) {
   ptrdiff_t stride = 1;
@@ -112,11 +112,11 @@ class steps_reader {
   bool reads_softmax(size_t i) {
     if (i >= operations_.size()) return false;
     const IR::SerializedOperationV3& op = operations_[i];
-    if (op.kernel_id == 0x1200) {
+    if (op.kernel_id == KERNEL_SOFTMAX) {
       const auto& record = op_params<velt_graph_softmax_params>(context_, op);
       if (record.log_softmax || record.axis_size != 0 || record.inner_size != scores_->size[scores_->rank - 1])
         return false;
-    } else if (op.kernel_id == 0x1201) {
+    } else if (op.kernel_id == KERNEL_SOFTMAX_DYNAMIC) {
       const auto& record = op_params<velt_graph_softmax_dynamic_params>(context_, op);
       if (record.log_softmax || record.axis + 1 != scores_->rank) return false;
     } else {
