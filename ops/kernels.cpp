@@ -50,19 +50,10 @@ constexpr kernel_row names_only[] = {
     {0x302, "KERNEL_CAST_VXA2"},
     {0x303, "KERNEL_CAST_VXA3"},
     // Convolution and transposed convolution
-    {0x504, "KERNEL_CONV_VXA_SPECIAL"},
     {0x50a, "KERNEL_CONV_SPARSE_NEON_DYNAMIC"},
     {0x50b, "KERNEL_CONV_SPARSE_VXA2_DYNAMIC"},
-    {0x50d, "KERNEL_CONV_SME2"},
-    {0x50e, "KERNEL_CONV_SME2_DYNAMIC"},
-    {0x581, "KERNEL_CONV_TRANS_2D_NEON"},
-    {0x582, "KERNEL_CONV_TRANS_2D_VXA1"},
-    {0x583, "KERNEL_CONV_TRANS_2D_VXA2"},
-    {0x584, "KERNEL_CONV_TRANS_2D_VXA3"},
     {0x585, "KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0"},
     {0x586, "KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0"},
-    // Transposed convolution, second range
-    {0x601, "KERNEL_CONV_TRANS_VECTOR"},
     // Matrix multiply, matrix-vector and einsum
     // Fused GRU
     {0xe00, "KERNEL_GRU_FUSED"},

@@ -1,16 +1,13 @@
 #include "ops/convolution/conv_3d_exec.h"
 
 #include "foundation/message.h"
-#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/spread_convolution.h"
 #include "ops/convolution/conv_exec.h"
+#include "ops/convolution/packed_floats.h"
 #include "ops/convolution/volume.h"
-#include "ops/data_movement/arrange.h"
 #include "ops/matmul/matrix_units.h"
 
 #include <algorithm>
-#include <array>
-#include <memory>
 #include <new>
 
 namespace velt {
@@ -20,34 +17,6 @@ image_planes planes_of(const view& volumes) {
   const ptrdiff_t* const stride = volumes.stride;
   return {volumes.data, volumes.data_type, stride[0], stride[1], stride[3], stride[4], stride[2]};
 }
-
-// The values of a tensor as packed fp32, in a copy where they are anything else.
-class packed_floats {
- public:
-  // `precision`: a type of 16 bits that the values are rounded to, or 0.
-  packed_floats(const view& from, VELTDataType precision, bool single_thread) : data_(static_cast<float*>(from.data)) {
-    if (precision == from.data_type) precision = 0;
-    if (from.data_type == VELTDataTypeFloat32 && is_packed(from) && !precision) return;
-    const size_t n = element_count(from);
-    copy_.reset(new float[n]);
-    data_ = copy_.get();
-    view to = from;
-    for (size_t k = to.rank, stride = 1; k-- > 0; stride *= to.size[k]) to.stride[k] = static_cast<ptrdiff_t>(stride);
-    const auto plan = plan_copy(to, from);
-    run_copy(*plan, single_thread, data_, VELTDataTypeFloat32, from.data, from.data_type);
-    std::array<uint16_t, 512> rounded;
-    for (size_t i = 0; precision && i < n; i += rounded.size()) {
-      const size_t part = std::min(rounded.size(), n - i);
-      convert_elements(part, VELTDataTypeFloat32, data_ + i, precision, rounded.data());
-      convert_elements(part, precision, rounded.data(), VELTDataTypeFloat32, data_ + i);
-    }
-  }
-  float* data() const { return data_; }
-
- private:
-  float* data_;
-  std::unique_ptr<float[]> copy_;
-};
 
 // What the model computes in decides how operands are rounded; sums are fp32 always.
 VELTDataType precision_of(const velt_graph_conv3d_params& record, VELTDataType weights, VELTDataType output) {

@@ -29,6 +29,7 @@ int execute_conv_winograd_op(const OpCall& call);
 int execute_conv_special_op(const OpCall& call);
 int execute_conv_version_2_dynamic_op(const OpCall& call);
 int execute_conv_create_apply_backward_op(const OpCall& call);
+int execute_conv_trans_vector_op(const OpCall& call);
 int execute_conv_manipulate_input_op(const OpCall& call);
 int execute_conv_manipulate_input_3d_op(const OpCall& call);
 

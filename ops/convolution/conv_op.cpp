@@ -95,12 +95,14 @@ conv_choice conv::choice() const {
 // --- Kernel and weights ----------------------------------------------------------------------------------------------
 
 SupportedUnits conv::supported_target_units() const {
+  if (transposed) return {};
   const uint32_t kernel = choose_conv_kernel_id(make_layer_parameters(), choice());
   return runs_on_matrix_unit(kernel) ? SupportedUnits{SupportedUnits::VXA, true} : SupportedUnits{};
 }
 
 int conv::finalize_kernel(TargetUnit) {
-  kernel_id_ = choose_conv_kernel_id(make_layer_parameters(), choice());
+  kernel_id_ =
+      transposed ? uint32_t{KERNEL_CONV_TRANS_VECTOR} : choose_conv_kernel_id(make_layer_parameters(), choice());
   return 0;
 }
 
@@ -146,6 +148,14 @@ int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
     record.width_excess = u(end_excess[2] + end_excess[3]);
     record.height_excess = u(end_excess[0] + end_excess[1]);
     record.groups = layer.groups;
+    made.set_parameters(record);
+  } else if (transposed) {
+    conv_transpose_vector_params record{};
+    record.layer = pack_conv_layer_parameters(describe_layer(*input("input"), *output("output")));
+    record.layer.w_desc.layout = 0x40003;            // begins with the input channels
+    record.has_bias = given.has_bias;
+    record.single_thread = given.single_thread;
+    record.compute_type = compute_type;
     made.set_parameters(record);
   } else if (is_pool_kernel(kernel_id_)) {
     made.set_parameters(make_pool_params(kernel_id_, layer, given, u(input("input")->shape[0])));

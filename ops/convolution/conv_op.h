@@ -64,6 +64,7 @@ class conv : public conv_base {
   void replace_by_matvec();
   void replace_by_matvecs();           // one for each group
   void lower_transposed();
+  bool spreads_rows() const;             // a transposed one that has a kernel of its own
   conv_choice choice() const;
   weight_format format_of_weights() const;
   bool has_dynamic_weights() const { return input("weights")->has_dynamic_shape(); }

@@ -4,6 +4,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/weights.h"
+#include "ops/absent_hardware/absent.h"
 #include "ops/convolution/choice.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/records.h"
@@ -128,6 +129,18 @@ bool verify(const conv_gradient_params& record, const Operands& operands) {
   return rank == 3 || rank == 4;
 }
 
+// The executor compares the sizes when it runs.
+bool verify(const conv_transpose_vector_params& record, const Operands& operands) {
+  const uint32_t rank = operands.input().rank;
+  const auto fits = [&](const IR::SerializedTensor& tensor, uint32_t wanted) {
+    return tensor.rank == wanted && is_floating(type_of(operands, tensor));
+  };
+  return (rank == 3 || rank == 4) && record.has_bias <= 1 && operands.inputs() == size_t{2} + record.has_bias &&
+         fits(operands.input(), rank) && fits(operands.output(), rank) && fits(operands.input(1), rank) &&
+         (!record.has_bias || (operands.input(2).rank > 0 && fits(operands.input(2), operands.input(2).rank))) &&
+         record.layer.x_stride > 0 && has_small_numbers(record.layer);
+}
+
 namespace {
 
 bool verify_expansion(std::span<const uint64_t> factors, const Operands& operands) {
@@ -181,6 +194,16 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
   return write_sizes(call, {}, result);
 }
 
+int execute_conv_vxa_special_op(const OpCall& call) {
+  return call.fail(8, "Convolution: Attempting to use zek_special kernel on non-zek hardware");
+}
+
+// Of devices: a message whatever the operands are.
+constexpr kernel_row absent(uint32_t id, const char* name,
+                            int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+  return plain_kernel(id, name, 0, 0, execute, deduce_leading_dimension);
+}
+
 constexpr kernel_row version_2_row() {
   kernel_row row = kernel<conv_version_2_params>(KERNEL_CONV_VERSION_2, "KERNEL_CONV_VERSION_2", 1, 2,
                                                  execute_conv_version_2_op, deduce_leading_dimension);
@@ -197,6 +220,15 @@ constexpr kernel_row rows[] = {
                                 execute_conv_version_2_dynamic_op, deduce_conv_dynamic_shape),
     kernel<conv_gradient_params>(KERNEL_CONV_CREATE_APPLY_BACKWARD, "KERNEL_CONV_CREATE_APPLY_BACKWARD", 1, 3,
                                  execute_conv_create_apply_backward_op, deduce_conv_create_apply_backward_shape),
+    kernel<conv_transpose_vector_params>(KERNEL_CONV_TRANS_VECTOR, "KERNEL_CONV_TRANS_VECTOR", 1, 2,
+                                         execute_conv_trans_vector_op, deduce_leading_dimension),
+    absent(0x504, "KERNEL_CONV_VXA_SPECIAL", execute_conv_vxa_special_op),
+    absent(0x50d, "KERNEL_CONV_SME2"),
+    absent(0x50e, "KERNEL_CONV_SME2_DYNAMIC"),
+    absent(0x581, "KERNEL_CONV_TRANS_2D_NEON"),
+    absent(0x582, "KERNEL_CONV_TRANS_2D_VXA1"),
+    absent(0x583, "KERNEL_CONV_TRANS_2D_VXA2"),
+    absent(0x584, "KERNEL_CONV_TRANS_2D_VXA3"),
     kernel<conv_transpose_expand_params>(KERNEL_CONV_TRANS_EXPAND_INPUT, "KERNEL_CONV_TRANS_EXPAND_INPUT", 1, 1,
                                          execute_conv_manipulate_input_op,
                                          deduce_conv_manipulate_input_shape<conv_transpose_expand_params>),

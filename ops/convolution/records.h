@@ -17,6 +17,7 @@ enum ConvolutionKernel : uint32_t {
   KERNEL_CONV_3D_SME2_0 = 0x5fa,
   KERNEL_CONV_TRANS_3D_SME2_0 = 0x5fb,
   KERNEL_CONV_TRANS_EXPAND_INPUT = 0x600,
+  KERNEL_CONV_TRANS_VECTOR = 0x601,
   KERNEL_CONV_TRANS_3D_EXPAND_INPUT = 0x602
 };
 
@@ -59,6 +60,15 @@ struct conv_gradient_params {
 };
 static_assert(sizeof(conv_gradient_params) == 688);
 
+struct conv_transpose_vector_params {
+  compact_conv_layer_parameters layer;   // its stride and pads; sizes are those of the operands
+  uint8_t has_bias, single_thread;
+  uint16_t reserved0;
+  VELTDataType compute_type;
+  uint64_t reserved1;
+};
+static_assert(sizeof(conv_transpose_vector_params) == 680);
+
 template <size_t N> struct conv_expand_params {
   uint8_t single_thread, reserved[7];
   uint64_t factor[N];                    // of the spatial dimensions, the outermost first
@@ -81,6 +91,7 @@ bool verify(const conv_version_2_params& record, const Operands& operands);
 bool verify(const compact_convolution_params& record, const Operands& operands);
 bool verify(const conv_dynamic_params& record, const Operands& operands);
 bool verify(const conv_gradient_params& record, const Operands& operands);
+bool verify(const conv_transpose_vector_params& record, const Operands& operands);
 bool verify(const conv_transpose_expand_params& record, const Operands& operands);
 bool verify(const conv_transpose_3d_expand_params& record, const Operands& operands);
 bool verify(const velt_graph_conv3d_params& record, const Operands& operands);
