@@ -52,8 +52,6 @@ constexpr kernel_row names_only[] = {
     // Convolution and transposed convolution
     {0x50a, "KERNEL_CONV_SPARSE_NEON_DYNAMIC"},
     {0x50b, "KERNEL_CONV_SPARSE_VXA2_DYNAMIC"},
-    {0x585, "KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0"},
-    {0x586, "KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0"},
     // Matrix multiply, matrix-vector and einsum
     // Fused GRU
     {0xe00, "KERNEL_GRU_FUSED"},

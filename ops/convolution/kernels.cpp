@@ -198,6 +198,23 @@ int execute_conv_vxa_special_op(const OpCall& call) {
   return call.fail(8, "Convolution: Attempting to use zek_special kernel on non-zek hardware");
 }
 
+// For the matrix extension: its checks, then the message.
+template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
+  constexpr size_t register_bytes = 64;
+  if (call.op.output_count < 2 || call.op.input_count < 2)
+    return call.fail(8, IsRow ? "SME 1D conv_transpose did not receive needed scratch space."
+                              : "SME 2D conv_transpose did not receive needed scratch space.");
+  const view y = make_tensor_view(call.context, call.output());
+  const auto bytes = static_cast<int64_t>(std::max<size_t>(1, element_bytes(y.data_type)));
+  if (get_tensor_byte_size(call.context, call.output(1)) < int64_t{register_bytes * register_bytes} / bytes)
+    return call.fail(8, IsRow ? "SME 1D conv_transpose received insufficient scratch space."
+                              : "SME 2D conv_transpose received insufficient scratch space.");
+  if (call.op.input_count > 2 && get_tensor_data_type(call.context, call.input(2)) != y.data_type)
+    return call.fail(2, IsRow ? "SME 1D conv_transpose: bias data type must match output data type"
+                              : "2D conv_transpose: bias data type must match output data type");
+  return execute_for_absent_hardware(call);
+}
+
 // Of devices: a message whatever the operands are.
 constexpr kernel_row absent(uint32_t id, const char* name,
                             int (*execute)(const OpCall&) = execute_for_absent_hardware) {
@@ -229,6 +246,8 @@ constexpr kernel_row rows[] = {
     absent(0x582, "KERNEL_CONV_TRANS_2D_VXA1"),
     absent(0x583, "KERNEL_CONV_TRANS_2D_VXA2"),
     absent(0x584, "KERNEL_CONV_TRANS_2D_VXA3"),
+    absent(0x585, "KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0", execute_conv_trans_sme2_op<true>),
+    absent(0x586, "KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0", execute_conv_trans_sme2_op<false>),
     kernel<conv_transpose_expand_params>(KERNEL_CONV_TRANS_EXPAND_INPUT, "KERNEL_CONV_TRANS_EXPAND_INPUT", 1, 1,
                                          execute_conv_manipulate_input_op,
                                          deduce_conv_manipulate_input_shape<conv_transpose_expand_params>),
