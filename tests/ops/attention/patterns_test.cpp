@@ -190,15 +190,19 @@ TEST(DevicePatterns, FindWhatTheirModelsWrite) {
       {speech, "x: fp32[2, 32], a: fp32[2, 32], b: fp32[32], c: fp32[32]",
        "s = add(x: x, y: a) n = layer_norm(x: s, axes: [1]) t = mul(x: n, y: b) u = add(x: t, y: c) y = add(x: s, y: "
        "u)",
-       "TTS_SOUNDSTORM_LAYER_NORM"}};
+       "TTS_SOUNDSTORM_LAYER_NORM"},
+      {speech, "x: fp32[2, 32], a: fp32[2, 32], c: fp32[32]",              // the block would wait for its own sum
+       "s = add(x: x, y: a) n = layer_norm(x: s, axes: [1]) b = abs(x: s) t = mul(x: n, y: b) y = add(x: t, y: c)",
+       ""}};
   for (const auto& [model, arguments, text, kernel] : cases) {
     model_settings settings;
     settings.target = 2000;
     settings.predefined_optimizations = model;
     const text_model compiled("function main(" + arguments + ") opset tza18 { " + text + " return y }", settings);
     const std::string kernels = compiled.kernels();
-    const bool has_block = kernels.find("MASK") != kernels.npos || kernels.find("MATMUL_ADD") != kernels.npos;
-    if (kernel.empty()) EXPECT_FALSE(has_block) << kernels;
+    const auto has = [&](const char* part) { return kernels.find(part) != kernels.npos; };
+    if (kernel.empty())
+      EXPECT_FALSE(kernels.empty() || has("MASK") || has("MATMUL_ADD") || has("SOUNDSTORM")) << kernels;
     else EXPECT_NE(kernels.find(kernel), kernels.npos) << kernel << ": " << kernels << compiled.error;
   }
 }
