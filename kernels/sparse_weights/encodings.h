@@ -47,15 +47,16 @@ class tap_lists {
  public:
   // Up to `most` taps in each list. Places are multiplied by `scale`.
   void begin(size_t lists, size_t most, size_t scale);
+  void begin(std::span<const size_t> room, size_t scale);             // with another limit for each list
   void add(size_t list, size_t place, float weight) {
     *ends_[list]++ = {static_cast<uint32_t>(place * scale_), weight};
   }
-  std::span<const tap> operator[](size_t list) const { return {&taps_[list * most_], ends_[list]}; }
+  std::span<const tap> operator[](size_t list) const { return {begins_[list], ends_[list]}; }
 
  private:
   std::vector<tap> taps_;
-  std::vector<tap*> ends_;
-  size_t most_ = 0, scale_ = 1;
+  std::vector<tap*> begins_, ends_;
+  size_t scale_ = 1;
 };
 
 // Some neighbouring outputs, and how far a block's streams have been read before them and behind them. What the streams
@@ -116,6 +117,8 @@ struct sparse_encoding {
 extern const sparse_encoding float_windows, half_windows;                  // windows.cpp
 extern const sparse_encoding structured_14_16, structured_13_16, structured_6_8, structured_5_8;         // slots.cpp
 extern const sparse_encoding blocks_4x4;                                   // blocks_4x4.cpp
+extern const sparse_encoding unit2_streams;                                // streams.cpp
+extern const sparse_encoding unit_half_slices, unit_float_slices, unit_float_slices_and_singles;         // slices.h
 extern const sparse_encoding unit3_14_16, unit3_12_16, unit2_14_16, unit2_12_16;                         // too
 
 // Null for an id that names no encoding.

@@ -15,8 +15,9 @@ namespace {
 
 // Those for fp16 weights in the order in which they are tried. Any other weights become windows of floats.
 constexpr const sparse_encoding* encodings[] = {
-    &unit3_14_16, &unit3_12_16, &unit2_14_16, &unit2_12_16, &structured_14_16, &structured_13_16, &structured_6_8,
-    &structured_5_8, &blocks_4x4, &half_windows, &float_windows};
+    &unit_half_slices, &unit_float_slices, &unit_float_slices_and_singles, &unit3_14_16, &unit3_12_16, &unit2_14_16,
+    &unit2_12_16, &unit2_streams, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8, &blocks_4x4,
+    &half_windows, &float_windows};
 
 // Matrices of K inputs and N outputs; nothing for sizes that can't be.
 std::optional<dense_weights> dense_weights_of(const VELTNDArrayDescriptor& d) {

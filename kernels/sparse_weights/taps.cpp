@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -33,12 +35,15 @@ void add_blocks(const lane_steps& s, size_t outputs, tap_lists& taps) {
 
 }  // namespace
 
-void tap_lists::begin(size_t lists, size_t most, size_t scale) {
-  most_ = most;
+void tap_lists::begin(size_t lists, size_t most, size_t scale) { begin(std::vector<size_t>(lists, most), scale); }
+
+void tap_lists::begin(std::span<const size_t> room, size_t scale) {
   scale_ = scale;
-  if (taps_.size() < lists * most + 1) taps_.resize(lists * most + 1);
-  ends_.resize(lists);
-  for (size_t i = 0; i < lists; ++i) ends_[i] = taps_.data() + i * most;
+  const size_t all = std::accumulate(room.begin(), room.end(), size_t{0});
+  if (taps_.size() < all) taps_.resize(all);
+  begins_.clear();
+  for (tap* next = taps_.data(); const size_t most : room) begins_.push_back(std::exchange(next, next + most));
+  ends_ = begins_;
 }
 
 void spell_out(weights_part& part, size_t scale) {

@@ -96,12 +96,17 @@ inline sparse_block encode_as(const sparse_encoding& encoding, sparse_matrix& we
 
 inline std::vector<const sparse_encoding*> every_encoding() {
   return {&float_windows, &half_windows, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8,
-          &blocks_4x4, &unit3_14_16, &unit3_12_16, &unit2_14_16, &unit2_12_16};
+          &blocks_4x4, &unit3_14_16, &unit3_12_16, &unit2_14_16, &unit2_12_16, &unit2_streams, &unit_half_slices,
+          &unit_float_slices, &unit_float_slices_and_singles};
 }
 
 // Weights that suit an encoding: two in most groups.
 inline sparse_matrix weights_for(const sparse_encoding& encoding) {
-  sparse_matrix weights(64, 96, &encoding == &float_windows ? VELTDataTypeFloat32 : VELTDataTypeFloat16);
+  // Some begin a section at a multiple of 16384 bytes, and must be smaller than dense weights.
+  const bool is_large = encoding.order == sum_order::from_bias || encoding.order == sum_order::halves_with_bias ||
+                        (encoding.order == sum_order::single_floats && encoding.matrix_unit != 0);
+  sparse_matrix weights(is_large ? 512 : 64, 96,
+                        encoding.order == sum_order::single_floats ? VELTDataTypeFloat32 : VELTDataTypeFloat16);
   const size_t step = &encoding == &structured_6_8 || &encoding == &structured_5_8 ? 4 : 8;
   for (size_t o = 0; o < weights.outputs; ++o)
     for (size_t i = o % step; i < weights.inputs; i += step)

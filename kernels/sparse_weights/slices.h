@@ -1,0 +1,52 @@
+// Weights for many rows of input. Outputs are taken in groups, and what an input gives to a group, a slice, is kept in
+// the form that suits the number of its weights: whole, weight by weight, or in slots that it shares with others. Two
+// formats do so, one for 16 outputs and fp32, one for 32 outputs and fp16.
+#pragma once
+
+#include "kernels/sparse_weights/encodings.h"
+
+namespace velt {
+
+inline constexpr uint64_t slice_header = 128;
+inline constexpr size_t slice_bytes = 64;            // of a whole one
+
+struct slice_format {
+  size_t outputs, value_bytes;                       // of a group; of a weight
+  size_t slot_bytes;                                 // what slices share: a slot of two halves, or of one
+  size_t lane_bits;                                  // that tell the output of a single weight
+  constexpr size_t shared_inputs() const { return outputs == 16 ? 2 : 1; }
+};
+inline constexpr slice_format float_slices = {16, 4, 128, 4}, half_slices = {32, 2, 32, 8};
+
+// What there is of each form for a group, and how many bits its numbers have.
+struct slice_record {
+  uint32_t singles = 0, shared = 0, whole = 0;
+  uint8_t single_width = 0, shared_width = 0, whole_width = 0, reserved = 0;
+};
+static_assert(sizeof(slice_record) == 16);
+
+// The sections of a block as encoders write them.
+struct slice_sections {
+  std::vector<slice_record> records;
+  bit_writer fields;
+  uint64_t bits = 0;                                 // of the fields
+  std::vector<uint64_t> lanes;                       // outputs of single weights, in words of their own for each group
+  std::vector<uint64_t> maps;                        // of shared slots: two for each entry
+  std::vector<std::byte> areas[2];                   // slots
+
+  void put(uint32_t value, unsigned width) {
+    fields.put(width < 32 ? value & ((1u << width) - 1) : value, width);
+    bits += width;
+  }
+  // The maps of each group begin at a multiple of 128 bytes.
+  void end_maps() { maps.resize(align_up<size_t>(maps.size(), 16), ~uint64_t{0}); }
+
+  // False, after a message, for a block that is no smaller than the dense weights are with so many bytes each.
+  size_t value_bytes = 0;
+  bool write(uint32_t id, const dense_weights& from, const encode_request& request);
+};
+
+template <const slice_format& f>
+std::unique_ptr<weights_reader> read_slices(const block_reader& block, size_t inputs, size_t outputs);
+
+}  // namespace velt
