@@ -12,6 +12,7 @@
 #include "ops/data_movement/classic/tile.h"
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/nearest_neighbors/nearest_neighbors.h"
+#include "ops/recurrent/classic/gru_function.h"
 #include "ops/recurrent/classic/lstm_backward.h"
 #include "ops/recurrent/classic/lstm_forward.h"
 #include "ops/reduction/classic/reduction_filter.h"
@@ -231,6 +232,13 @@ int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const l
   if (!layer || !layer_delta) return refuse("Layer parameters must not be NULL");
   if (get_global_config().parameter_dumps) dump_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
   return lstm_direct_apply_backward(*layer, *layer_delta, parameters, training_cache, capacity);
+}
+
+int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,
+                              const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent) {
+  if (!output || !hidden_input || !input || !recurrent)
+    return refuse("VELT GRU Fused Gates: descriptors must not be NULL");
+  return function_gru_fused_gates(*output, *hidden_input, *input, *recurrent);
 }
 
 // --- Tensors -------------------------------------------------------------------------------------------------

@@ -53,15 +53,6 @@ constexpr kernel_row names_only[] = {
     {0x50a, "KERNEL_CONV_SPARSE_NEON_DYNAMIC"},
     {0x50b, "KERNEL_CONV_SPARSE_VXA2_DYNAMIC"},
     // Matrix multiply, matrix-vector and einsum
-    // Fused GRU
-    {0xe00, "KERNEL_GRU_FUSED"},
-    {0xe01, "KERNEL_GRU_FUSED_TRAIN"},
-    {0xe80, "KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD"},
-    {0xe81, "KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2"},
-    {0xe82, "KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3"},
-    {0xe90, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD"},
-    {0xe91, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2"},
-    {0xe92, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3"},
     // Recurrent
     {0x1405, "KERNEL_LSTM_ELEMENTWISE"},
     // Fused blocks

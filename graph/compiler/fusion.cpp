@@ -14,6 +14,7 @@ Fusions normalization_fusions();
 Fusions matvec_fusions();
 Fusions data_movement_fusions();
 Fusions random_fusions();
+Fusions recurrent_fusions();
 
 namespace {
 
@@ -21,7 +22,7 @@ const Fusions& all_fusions() {
   static const Fusions all = [] {
     Fusions fusions;
     for (Fusions (*family)() : {attention_block_fusions, attention_fusions, device_fusions, normalization_fusions,
-                                matvec_fusions, data_movement_fusions, random_fusions})
+                                matvec_fusions, data_movement_fusions, random_fusions, recurrent_fusions})
       std::ranges::move(family(), std::back_inserter(fusions));
     return fusions;
   }();

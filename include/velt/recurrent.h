@@ -63,6 +63,11 @@ VELT_API int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer
                                               const filter_parameters* parameters, void* training_cache,
                                               size_t capacity);
 
+/* What a step of a GRU does beside its products: the new state [n, batch] from the old one and from what input and old
+   state give update gate, reset gate and candidate, [n, 3, batch] each. fp32 or fp16; strides of 0 mean packed rows. */
+VELT_API int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,
+                                       const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent);
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,6 +1,7 @@
 // The kernels of recurrent layers, and what their records must say.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
+#include "kernels/recurrent/gru_gates.h"
 #include "ops/recurrent/recurrent_exec.h"
 #include "ops/recurrent/records.h"
 
@@ -47,9 +48,35 @@ static bool verify(const lstm_params& record, const Operands& operands) {
          !(record.clip < 0) && !std::isnan(record.clip) && verify(record.layer, operands);
 }
 
+// Rows of as many elements, each side by side.
+static bool verify(const gru_fused_params& record, const Operands& operands) {
+  if (!has_gru_gates(gru_pass_of(operands.op.kernel_id), record.type)) return false;
+  const view last = make_tensor_shape_view(operands.graph, operands.input(operands.inputs() - 1));
+  for (size_t i = 0; i < operands.outputs() + operands.inputs(); ++i) {
+    const IR::SerializedTensor& tensor = get_op_tensor(operands.graph, operands.op, i);
+    const view shape = make_tensor_shape_view(operands.graph, tensor);
+    if (!operands.is_static(tensor) || shape.rank != 2 || shape.data_type != record.type || !same_sizes(shape, last) ||
+        (shape.size[1] > 1 && shape.stride[1] != 1))
+      return false;
+  }
+  return true;
+}
+
 namespace {
 
+constexpr kernel_row gru_fused(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs) {
+  return kernel<gru_fused_params>(id, name, outputs, inputs, execute_gru_fused_op);
+}
+
 constexpr kernel_row rows[] = {
+    gru_fused(KERNEL_GRU_FUSED, "KERNEL_GRU_FUSED", 1, 7),
+    gru_fused(KERNEL_GRU_FUSED_TRAIN, "KERNEL_GRU_FUSED_TRAIN", 5, 7),
+    gru_fused(KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD, "KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD", 1, 4),
+    gru_fused(KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2, "KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2", 1, 4),
+    gru_fused(KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3, "KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3", 1, 4),
+    gru_fused(KERNEL_GRU_FUSED_RESET_GATE_BACKWARD, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD", 3, 5),
+    gru_fused(KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2", 3, 5),
+    gru_fused(KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3", 3, 5),
     kernel<rnn_params>(KERNEL_RNN, "KERNEL_RNN", 3, 4, execute_rnn_op, deduce_recurrent_shape<rnn_params>),
     kernel<lstm_params>(KERNEL_LSTM, "KERNEL_LSTM", 4, 5, execute_lstm_op, deduce_recurrent_shape<lstm_params>),
     kernel<gru_params>(KERNEL_GRU, "KERNEL_GRU", 3, 4, execute_gru_op, deduce_recurrent_shape<gru_params>),

@@ -1,10 +1,19 @@
 #pragma once
 
 #include "graph/ir/kernel_row.h"
+#include "kernels/recurrent/gru_gates.h"
 
 namespace velt {
 
 enum : uint32_t {
+  KERNEL_GRU_FUSED = 0xe00,
+  KERNEL_GRU_FUSED_TRAIN = 0xe01,
+  KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD = 0xe80,
+  KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2 = 0xe81,
+  KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3 = 0xe82,
+  KERNEL_GRU_FUSED_RESET_GATE_BACKWARD = 0xe90,
+  KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2 = 0xe91,
+  KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3 = 0xe92,
   KERNEL_RNN = 0x1400,
   KERNEL_LSTM = 0x1401,
   KERNEL_GRU = 0x1402,
@@ -36,5 +45,14 @@ struct lstm_params {
   float clip;                                    // of the cell; 0: none
 };
 static_assert(sizeof(lstm_params) == 40);
+
+constexpr gru_pass gru_pass_of(uint32_t kernel) {
+  return kernel == KERNEL_GRU_FUSED         ? gru_pass::forward
+         : kernel == KERNEL_GRU_FUSED_TRAIN ? gru_pass::training
+         : kernel < KERNEL_GRU_FUSED_RESET_GATE_BACKWARD ? gru_pass::update_backward
+                                                         : gru_pass::reset_backward;
+}
+struct gru_fused_params { VELTDataType type; };                   // of all operands
+static_assert(sizeof(gru_fused_params) == 4);
 
 }  // namespace velt

@@ -59,7 +59,7 @@ class backward_walk {
   // Writes the slopes of all gates, and the gradients of the first states.
   void go(const lstm_descriptor& first_states) {
     for (size_t i = 0; i < run_.steps; ++i) step(i);
-    cutting_.for_each_block(run_.units, [&](size_t u, size_t count) { hand_on(run_.steps, u, count); });
+    cutting_.blocks.for_each([&](size_t u, size_t count) { hand_on(run_.steps, u, count); });
     const auto& [data, hidden, cell] = first_states;
     for (size_t j = 0; j < rows_.end - rows_.begin; ++j) {
       const size_t b = rows_.begin + j;
@@ -82,7 +82,7 @@ class backward_walk {
                 results_.stride, rows, results_.stride);
     }
     const bool output_sees_cell = weights_.to_cell.has(lstm_output_gate);
-    cutting_.for_each_block(run_.units, [&](size_t u, size_t count) {
+    cutting_.blocks.for_each([&](size_t u, size_t count) {
       hand_on(position, u, count);
       for (size_t j = position == 0 ? 0 : known(position); j < n; ++j) begin_row(j, u, count);
       for (size_t j = 0; j < n; ++j) {
@@ -91,7 +91,7 @@ class backward_walk {
       }
     });
     if (output_sees_cell)
-      cutting_.for_each_block(run_.units, [&](size_t u, size_t count) {
+      cutting_.blocks.for_each([&](size_t u, size_t count) {
         weights_.to_cell.add(lstm_output_gate, u, count, m_.slopes[1][lstm_output_gate], n, m_.cell + u, run_.row);
         for (size_t j = 0; j < n; ++j) pass_cell(t, j, u, count);
       });

@@ -49,7 +49,7 @@ struct walk_memory {
   float *sums, *cell;
 
   walk_memory(const lstm_run& run, size_t rows, float_places& places)
-      : steps_at_once(std::clamp<size_t>(256 / std::max<size_t>(rows, 1), 1, run.steps)),
+      : steps_at_once(velt::steps_at_once(run.steps, rows)),
         column(lstm_gate_count * run.row + 16) {
     const auto take = [&](size_t depth, size_t count) {
       return packed_columns{places.take(packed_columns::floats(depth, count)), count};
@@ -95,7 +95,7 @@ class forward_walk {
       for (size_t b = rows_.begin, t = step_at(i); b < rows_.begin + active(t); ++b, ++n)
         if (place_.layer > 0) m_.inputs.put(0, run_.units, n, cache_.input(place_, t, b));
         else load(m_.inputs, n, x, b * x.stride[1] + t * x.stride[2], x.size[0]);
-    cutting_.for_each_block(run_.units, [&](size_t first, size_t count) {
+    cutting_.blocks.for_each([&](size_t first, size_t count) {
       for (size_t g = 0; g < lstm_gate_count; ++g) {
         const size_t row = g * run_.row + first;
         for (size_t j = 0; j < n; ++j) std::copy_n(weights_.bias + row, count, m_.sums + j * m_.column + row);
@@ -138,7 +138,7 @@ class forward_walk {
     begin_rows(position, t);
     if (n == 0) return;
     const bool output_sees_cell = weights_.from_cell.has(lstm_output_gate);
-    cutting_.for_each_block(run_.units, [&](size_t u, size_t count) {
+    cutting_.blocks.for_each([&](size_t u, size_t count) {
       for (size_t g = 0; g < lstm_gate_count; ++g) {
         float* const c = sums + g * run_.row + u;
         if (has_hidden) weights_.from_state.add(g, u, count, m_.hidden[0], n, c, m_.column);
@@ -150,7 +150,7 @@ class forward_walk {
       }
     });
     if (output_sees_cell)
-      cutting_.for_each_block(run_.units, [&](size_t u, size_t count) {
+      cutting_.blocks.for_each([&](size_t u, size_t count) {
         weights_.from_cell.add(lstm_output_gate, u, count, m_.cells[1], n, sums + lstm_output_gate * run_.row + u,
                                m_.column);
         for (size_t j = 0; j < n; ++j) finish(t, j, u, count, sums + j * m_.column + u);

@@ -231,14 +231,6 @@ void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, floa
     for (size_t i = 0; i < n; ++i) row[i] = ndarray_get_float(tensor, offset + i);
 }
 
-float* float_places::take(std::optional<size_t> count) {
-  const size_t start = used_.value_or(0);
-  const auto end = used_ && count ? checked_add(start, *count) : std::nullopt;
-  const auto padded = end ? checked_add(*end, size_t{15}) : end;
-  used_ = padded ? std::optional(*padded / 16 * 16) : padded;
-  return memory_ ? memory_ + start : nullptr;
-}
-
 // --- Runs ----------------------------------------------------------------------------------------------------
 
 lstm_run::lstm_run(const lstm_layer_parameters& completed, const filter_parameters* parameters)

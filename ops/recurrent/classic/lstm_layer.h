@@ -5,6 +5,7 @@
 #include "foundation/loop_nest.h"
 #include "foundation/view.h"
 #include "ops/random/classic/dropout_filter.h"
+#include "ops/recurrent/steps.h"
 
 #include <velt/recurrent.h>
 
@@ -53,21 +54,6 @@ inline size_t bias_offset(const VELTNDArrayDescriptor& bias, lstm_place place) {
 inline size_t state_offset(const VELTNDArrayDescriptor& state, lstm_place place, size_t row) {
   return row * state.stride[1] + place.direction * state.stride[2] + place.layer * state.stride[3];
 }
-
-// --- Memory --------------------------------------------------------------------------------------------------
-
-// Places for floats, each aligned to 64 bytes. Without memory it only counts them.
-class float_places {
- public:
-  explicit float_places(void* memory = nullptr) : memory_(static_cast<float*>(memory)) {}
-  float* take(std::optional<size_t> count);
-  float* take(size_t a, size_t b) { return take(checked_mul(a, b)); }
-  std::optional<size_t> used() const { return used_; }
-
- private:
-  float* memory_;
-  std::optional<size_t> used_ = 0;
-};
 
 // --- A run over all steps ------------------------------------------------------------------------------------
 

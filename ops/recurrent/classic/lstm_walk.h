@@ -1,7 +1,6 @@
 // How a pass goes through the steps of one direction of a layer, with some rows of the batch.
 #pragma once
 
-#include "foundation/work_split.h"
 #include "kernels/gemm/packed_matrix.h"
 #include "ops/recurrent/classic/lstm_layer.h"
 
@@ -10,40 +9,34 @@ namespace velt {
 // Work is cut for threads in one of two ways. Many short rows are shared out, each with all steps, and directions run
 // side by side: nobody waits. Otherwise the units of every step are.
 struct lstm_cutting {
-  size_t rows_at_once, unit_threads, units_at_once;
+  size_t rows_at_once;
+  unit_blocks blocks;
 
-  explicit lstm_cutting(const lstm_run& run) : rows_at_once(run.batch), unit_threads(1), units_at_once(run.units) {
-    constexpr size_t short_row = 128, least_work = 1 << 19;
-    if (run.threads == 1 || run.batch == 0) return;
-    if (run.units <= short_row && run.of.input_size <= short_row && run.batch >= 4 * run.threads) {
-      rows_at_once = (run.batch - 1) / run.threads + 1;
-    } else if (run.batch * run.row * run.row >= least_work / lstm_gate_count && !has_softmax(run)) {
-      unit_threads = run.threads;
-      units_at_once = cut_run(run.units, run.threads);
-    }
+  explicit lstm_cutting(const lstm_run& run)
+      : rows_at_once(run.batch), blocks(run.units, run.batch * run.units * run.units * lstm_gate_count,
+                                        shares_rows(run) || has_softmax(run) ? 1 : run.threads) {
+    if (shares_rows(run)) rows_at_once = (run.batch - 1) / run.threads + 1;
   }
   size_t chunks(const lstm_run& run) const { return run.batch == 0 ? 0 : (run.batch - 1) / rows_at_once + 1; }
+  size_t walks_at_once(const lstm_run& run) const {
+    return blocks.threads > 1 ? 1 : std::min(run.threads, run.directions * chunks(run));
+  }
 
   // Calls f(place, rows, memory) for every direction of a layer and chunk of rows; `memory` numbers what runs side by
   // side.
   template <class F> void for_each_walk(const lstm_run& run, size_t layer, const F& f) const {
-    parallel_apply(run.directions * chunks(run), unit_threads > 1 ? 1 : run.threads, [&](size_t i, size_t worker) {
+    parallel_apply(run.directions * chunks(run), walks_at_once(run), [&](size_t i, size_t worker) {
       const size_t first = i / run.directions * rows_at_once;
       f(lstm_place{layer, i % run.directions}, range{first, std::min(run.batch, first + rows_at_once)}, worker);
     });
   }
-  size_t walks_at_once(const lstm_run& run) const {
-    return unit_threads > 1 ? 1 : std::min(run.threads, run.directions * chunks(run));
-  }
-
-  // Calls f(first, count) for blocks of units.
-  template <class F> void for_each_block(size_t units, const F& f) const {
-    parallel_apply((units - 1) / units_at_once + 1, unit_threads, [&](size_t i, size_t) {
-      f(i * units_at_once, std::min(units_at_once, units - i * units_at_once));
-    });
-  }
 
  private:
+  static bool shares_rows(const lstm_run& run) {
+    constexpr size_t short_row = 128;
+    return run.threads > 1 && run.units <= short_row && run.of.input_size <= short_row &&
+           run.batch >= 4 * run.threads;
+  }
   static bool has_softmax(const lstm_run& run);  // which needs a row as a whole
 };
 

@@ -1,0 +1,114 @@
+#include "ops/recurrent/classic/gru_function.h"
+
+#include "foundation/element.h"
+#include "foundation/message.h"
+#include "kernels/recurrent/gru_gates.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+// A check that fails sends its text with both numbers, or the first, or none, as the text asks.
+struct check { bool fits; const char* says; size_t found = 0, wanted = 0; };
+
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+#pragma GCC diagnostic ignored "-Wformat-security"
+
+template <size_t N> bool pass(const check (&checks)[N]) {
+  const auto failed = std::ranges::find(checks, false, &check::fits);
+  if (failed == std::end(checks)) return true;
+  return refuse(text<256>(failed->says, failed->found, failed->wanted).c_str(), false);
+}
+
+bool fits_or_default(size_t stride, size_t least) { return stride == 0 || stride >= least; }
+
+bool check_vectors(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& hidden,
+                   const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& recurrent) {
+  const size_t n = out.size[0], gates = std::max<size_t>(in.size[1], 1);
+  const VELTDataType type = out.data_type;
+  return pass({
+      {out.data != nullptr, "VELT GRU Fused Gates: Output pointer is null\n"},
+      {in.data != nullptr, "VELT GRU Fused Gates: Input pointer is null\n"},
+      {recurrent.data != nullptr, "VELT GRU Fused Gates: Recurrent pointer is null\n"},
+      {hidden.data != nullptr, "VELT GRU Fused Gates: Hidden Input pointer is null\n"},
+      {in.size[0] == n, "VELT GRU Fused Gates: Input vector size %zu foesn't match output vector size %zu\n",
+       in.size[0], n},
+      {recurrent.size[0] == n, "VELT GRU Fused Gates: Recurrent vector size %zu foesn't match output vector size %zu\n",
+       recurrent.size[0], n},
+      {hidden.size[0] == n, "VELT GRU Fused Gates: Hidden Input vector size %zu foesn't match output vector size %zu\n",
+       hidden.size[0], n},
+      {std::max<size_t>(recurrent.size[1], 1) == gates,
+       "VELT GRU Fused Gates: number of gates for Input %zu and Recurrent %zu doesn't match", in.size[1],
+       recurrent.size[1]},
+      {fits_or_default(in.stride[1], n),
+       "VELT GRU Fused Gates: Input stride %zu is smaller than number of elements %zu", in.stride[1], n},
+      {fits_or_default(recurrent.stride[1], n),
+       "VELT GRU Fused Gates: Recurrent stride %zu is smaller than number of elements %zu", recurrent.stride[1], n},
+      {has_gru_gates(gru_pass::forward, type), "VELT GRU Fused Gates: Output supported data types are fp32 or fp16\n"},
+      {in.data_type == type, "VELT GRU Fused Gates: Input data type doesn't match output data type\n"},
+      {recurrent.data_type == type, "VELT GRU Fused Gates: Recurrent data type doesn't match output data type\n"},
+      {hidden.data_type == type, "VELT GRU Fused Gates: Hidden Input data type doesn't match output data typen"},
+      {gates == 3, "VELT GRU Fused Gates: GRU fused gates doesn't support %zu gates\n", gates},
+  });
+}
+
+bool check_batch(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& hidden, const VELTNDArrayDescriptor& in,
+                 const VELTNDArrayDescriptor& recurrent) {
+  const size_t n = out.size[0], batch = out.size[1];
+  constexpr const char* other_batch =
+      "VELT GRU Fused Gates: Input batch size %zu doesn't match output batch size %zu\n";
+  constexpr const char* short_row =
+      "VELT GRU Fused Gates: Hidden Output batch stride %zu is small then a single vector stride\n";
+  return pass({
+      {hidden.size[1] == batch,
+       "VELT GRU Fused Gates: Hidden Input batch size %zu doesn't match output batch size %zu\n", hidden.size[1],
+       batch},
+      {in.size[2] == batch, other_batch, in.size[2], batch},
+      {recurrent.size[2] == batch, other_batch, recurrent.size[2], batch},
+      {fits_or_default(out.stride[1], n), short_row, out.stride[1]},
+      {fits_or_default(hidden.stride[1], n),
+       "VELT GRU Fused Gates: Hidden Input batch stride %zu is small then a single vector stride\n", hidden.stride[1]},
+      {fits_or_default(in.stride[2], 3 * in.stride[1]),
+       "VELT GRU Fused Gates: Input batch stride %zu is small then a single vector stride\n", in.stride[2]},
+      {fits_or_default(recurrent.stride[2], recurrent.size[1] * recurrent.stride[1]),
+       "VELT GRU Fused Gates: Recurrent batch stride %zu is small then a single vector stride\n", recurrent.stride[2]},
+  });
+}
+
+// Where the gates of a row lie, in elements.
+struct gate_strides {
+  size_t gate, row;
+  explicit gate_strides(const VELTNDArrayDescriptor& gates)
+      : gate(gates.stride[1] ? gates.stride[1] : gates.size[0]),
+        row(gates.stride[2] ? gates.stride[2] : std::max<size_t>(gates.size[1], 1) * gate) {}
+};
+
+}  // namespace
+
+int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDArrayDescriptor& hidden,
+                             const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& recurrent) {
+  const size_t n = output.size[0], batch = output.size[1];
+  if (n == 0) return run_gru_gates(gru_pass::forward, output.data_type, nullptr, nullptr, 0);
+  if (!check_vectors(output, hidden, input, recurrent) ||
+      (batch > 1 && !check_batch(output, hidden, input, recurrent)))
+    return -1;
+  const gate_strides of_input(input), of_recurrent(recurrent);
+  const auto at = [](const VELTNDArrayDescriptor& tensor, size_t element) {
+    return static_cast<std::byte*>(tensor.data) + element * element_bytes(tensor.data_type);
+  };
+  const size_t out_row = output.stride[1] ? output.stride[1] : n, hidden_row = hidden.stride[1] ? hidden.stride[1] : n;
+  for (size_t b = 0; b < std::max<size_t>(batch, 1); ++b) {
+    const void* in[7];
+    for (size_t g = 0; g < 3; ++g) {
+      in[g] = at(input, b * of_input.row + g * of_input.gate);
+      in[3 + g] = at(recurrent, b * of_recurrent.row + g * of_recurrent.gate);
+    }
+    in[6] = at(hidden, b * hidden_row);
+    void* const out = at(output, b * out_row);
+    run_gru_gates(gru_pass::forward, output.data_type, &out, in, n);
+  }
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,36 @@
+#include "foundation/element.h"
+#include "foundation/work_split.h"
+#include "ops/recurrent/records.h"
+#include "ops/recurrent/recurrent_exec.h"
+
+namespace velt {
+
+int execute_gru_fused_op(const OpCall& call) {
+  constexpr size_t most = 12;
+  const gru_pass pass = gru_pass_of(call.op.kernel_id);
+  const VELTDataType type = op_params<gru_fused_params>(call).type;
+  const size_t outputs = gru_writes(pass), count = outputs + gru_reads(pass);
+  view operands[most];
+  for (size_t i = 0; i < count; ++i) {
+    operands[i] = make_tensor_view(call.context, get_op_tensor(call.context, call.op, i));
+    if (!operands[i].data) return -1;
+  }
+  const size_t rows = operands[0].size[0], n = operands[0].size[1];
+  if (rows * n == 0) return 0;
+  const auto run = [&](range some) {
+    for (size_t row = some.begin; row < some.end; ++row) {
+      void* data[most];
+      for (size_t i = 0; i < count; ++i)
+        data[i] = static_cast<std::byte*>(operands[i].data) +
+                  static_cast<ptrdiff_t>(row) * operands[i].stride[0] * static_cast<ptrdiff_t>(element_bytes(type));
+      run_gru_gates(pass, type, data, data + outputs, n);
+    }
+  };
+  // Training has work enough for all threads.
+  const size_t pieces = pass == gru_pass::training ? std::max<size_t>(rows / (2047 / n + 1), 1) : 1;
+  if (pieces == 1) run({0, rows});
+  else parallel_apply(pieces, [&](size_t i) { run({i * rows / pieces, (i + 1) * rows / pieces}); });
+  return 0;
+}
+
+}  // namespace velt

@@ -1,0 +1,117 @@
+// GRU cells that models write out, with their gradients.
+#include "graph/compiler/fusion.h"
+#include "ops/recurrent/gru_fused_op.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler {
+namespace {
+
+using op::gru_fused;
+
+PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b) {
+  return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}}, {.any_order = true});
+}
+PatternPointer one_minus(PatternPointer x, PatternDetails details = {}) {
+  return produced_by("sub", {{"input0", make_constant_pattern({}, constant_is(1))}, {"input1", std::move(x)}},
+                     std::move(details));
+}
+
+// Whether all that the operation would read and write has one shape and a type that it is computed in.
+template <gru_pass pass> bool suits(const Tensor& root, PatternMatchResult& match) {
+  const auto [outputs, inputs] = gru_fused::operands_of(pass);
+  const auto is_alike = [&](std::string_view name) {
+    const Tensor& tensor = name == "output" ? root : *match[name];
+    return tensor.shape == root.shape && tensor.data_type == root.data_type;
+  };
+  return root.rank() == 2 && !root.has_dynamic_shape() && has_gru_gates(pass, root.data_type) &&
+         std::ranges::all_of(outputs, is_alike) && std::ranges::all_of(inputs, is_alike);
+}
+
+// The new operation produces all that the match keeps.
+template <gru_pass pass> bool rewrite(const PatternMatchResult& match) {
+  constexpr std::string_view kinds[] = {"grufused", "grufused_train", "gru_fused_update_gate_backward",
+                                        "gru_fused_reset_gate_backward"};
+  const auto [outputs, inputs] = gru_fused::operands_of(pass);
+  auto fused = std::make_unique<gru_fused>(pass);
+  Subgraph& block = *match.root->owner;
+  for (const std::string_view name : inputs) fused->set_input(name, match[name]);
+  for (const std::string_view name : outputs) {
+    if (name != "output") block.drop_operation(block.sole_producer_of(match[name]));
+    fused->set_output(name, name == "output" ? match.root : match[name]);
+  }
+  take_root_place(match, std::move(fused), kinds[static_cast<size_t>(pass)]);
+  return true;
+}
+
+// (1 - z) * tanh(r * recurrent + input) + z * state. For training, others read the gates too.
+template <gru_pass pass> PatternPointer make_grufused_pattern() {
+  const auto gate = [](std::string_view kind, std::string_view name, PatternPointer sum) {
+    return produced_by(kind, {{"input", std::move(sum)}}, {.name = name, .is_kept = pass == gru_pass::training});
+  };
+  const auto sum = [](std::string_view recurrent, std::string_view input) {
+    return produced_by("add", {{"input0", make_any_pattern(recurrent)}, {"input1", make_any_pattern(input)}});
+  };
+  const auto r = gate("sigmoid", "sigmoid_r", sum("recurrent_r", "input_r")),
+             z = gate("sigmoid", "sigmoid_u", sum("recurrent_u", "input_u"));
+  const auto gated = produced_by("mul", {{"input0", r}, {"input1", make_any_pattern("recurrent_e")}});
+  const auto candidate =
+      gate("tanh", "tanh", produced_by("add", {{"input0", gated}, {"input1", make_any_pattern("input_e")}}));
+  const auto rest = one_minus(z, {.name = "sub", .is_kept = pass == gru_pass::training});
+  const auto kept_state = produced_by("mul", {{"input0", z}, {"input1", make_any_pattern("hinput")}});
+  return produced_by("add", {{"input0", either_way("mul", rest, candidate)}, {"input1", kept_state}},
+                     {.any_order = true, .predicate = suits<pass>});
+}
+
+// The other reader of the candidate's slope is its product with the gate: the slope of the recurrent part.
+bool find_recurrent_slope(const Tensor& root, PatternMatchResult& match) {
+  const Tensor* slope = match["candidate_slope"];
+  for (Operation* user : root.owner->users_of(slope)) {
+    if (std::ranges::count(match.operations, user) != 0) continue;
+    const Tensor* gate = match["sigmoid"];
+    const bool is_product = user->kind == "mul" && user->reads(gate) && user->reads(slope) && gate != slope;
+    if (!is_product || match.find("recurrent_e_grad")) return false;
+    match.operations.push_back(user);
+    match.kept_tensors.push_back(user->output("output"));
+    match.record("recurrent_e_grad", user->output("output"));
+  }
+  return match.find("recurrent_e_grad") && suits<gru_pass::reset_backward>(root, match);
+}
+
+// s * (1 - s)
+PatternPointer slope_of_sigmoid() {
+  const auto gate = make_any_pattern("sigmoid");
+  return either_way("mul", gate, one_minus(gate));
+}
+
+PatternPointer make_grufused_reset_gate_backward_pattern() {
+  const auto state_slope = either_way("mul", make_any_pattern("gru_grad"), make_any_pattern("sub"));
+  const auto tanh_slope = one_minus(produced_by("square", {{"input", make_any_pattern("tanh")}}));
+  const auto candidate_slope = produced_by("mul", {{"input0", state_slope}, {"input1", tanh_slope}},
+                                           {.name = "input_e_grad", .any_order = true, .is_kept = true});
+  const auto copy = produced_by("identity", {{"input", candidate_slope}}, {.name = "candidate_slope"});
+  return produced_by("mul", {{"input0", either_way("mul", copy, make_any_pattern("recurrent_e"))},
+                             {"input1", slope_of_sigmoid()}},
+                     {.any_order = true, .predicate = find_recurrent_slope});
+}
+
+PatternPointer make_grufused_update_gate_backward_pattern() {
+  const auto slope = make_any_pattern("gru_grad");
+  const auto of_candidate = either_way("mul", either_way("mul", slope, make_any_pattern("tanh")),
+                                       make_constant_pattern({}, constant_is(-1)));
+  const auto of_state = either_way("mul", slope, make_any_pattern("state"));
+  return produced_by("mul", {{"input0", either_way("add", of_candidate, of_state)}, {"input1", slope_of_sigmoid()}},
+                     {.any_order = true, .predicate = suits<gru_pass::update_backward>});
+}
+
+}  // namespace
+
+Fusions recurrent_fusions() {
+  constexpr auto wanted = only_for<PredefinedOptimization::WaveRNN>;
+  return {{make_grufused_pattern<gru_pass::forward>(), rewrite<gru_pass::forward>, wanted},
+          {make_grufused_pattern<gru_pass::training>(), rewrite<gru_pass::training>, wanted},
+          {make_grufused_reset_gate_backward_pattern(), rewrite<gru_pass::reset_backward>, wanted},
+          {make_grufused_update_gate_backward_pattern(), rewrite<gru_pass::update_backward>, wanted}};
+}
+
+}  // namespace velt::graph_compiler
