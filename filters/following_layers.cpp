@@ -1,6 +1,9 @@
 // The layers that can end a fused filter.
 #include "filters/fused_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
+#include "ops/quantization/classic/quantizer.h"
+
+#include <new>
 
 namespace velt {
 namespace {
@@ -40,9 +43,55 @@ constexpr following_layer normalization = {
     .describe = [](const void* layer,
                    text<400>& details) { describe_normalization(as_normalization(layer), details); }};
 
+// A quantizer is its description, and the parameters that its memory came from.
+struct stored_quantizer {
+  quantization_layer_parameters description;
+  filter_parameters parameters;
+};
+const quantization_layer_parameters& as_quantizer(const void* description) {
+  return *static_cast<const quantization_layer_parameters*>(description);
+}
+
+void* create_quantizer(fused_layer_kind, const void* description, const filter_parameters* parameters) {
+  if (quantization_filter_apply(&as_quantizer(description), 1, 0, 0, true) != 0) return nullptr;
+  void* const memory = filter_alloc(parameters, sizeof(stored_quantizer));
+  if (!memory) return nullptr;
+  return new (memory)
+      stored_quantizer{as_quantizer(description), parameters ? *parameters : filter_parameters{}};
+}
+
+int apply_quantizer(void* layer, const filter_call& call, bool) {
+  quantization_layer_parameters quantizer = static_cast<const stored_quantizer*>(layer)->description;
+  quantizer.i_desc.data = const_cast<void*>(call.in);
+  quantizer.o_desc.data = call.out;
+  return quantization_filter_apply(&quantizer, call.batch_size, call.in_stride, call.out_stride, false);
+}
+
+constexpr following_layer quantization = {
+    .dump_title = "VELT FIRST FILTER => QUANT ",
+    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer(d).i_desc; },
+    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer(d).o_desc; },
+    .create = create_quantizer,
+    .destroy =
+        [](void* layer) {
+          const filter_parameters parameters = static_cast<const stored_quantizer*>(layer)->parameters;
+          filter_free(&parameters, layer);
+        },
+    .apply = apply_quantizer,
+    .backward = nullptr,
+    .has_beta = nullptr,
+    .has_gamma = nullptr,
+    .state_size = nullptr,
+    .set_state = nullptr,
+    .describe =
+        [](const void* layer, text<400>& details) {
+          details = quantization_summary(static_cast<const stored_quantizer*>(layer)->description);
+        }};
+
 }  // namespace
 
 const following_layer* find_following_layer(fused_layer_kind kind) {
+  if (kind == VELTQuantization) return &quantization;
   return kind >= VELTBatchNorm && kind <= VELTGroupNorm ? &normalization : nullptr;
 }
 

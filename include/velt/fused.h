@@ -1,5 +1,5 @@
-/* Two layers as one filter: a convolution, a fully connected layer or arithmetic, and normalization of its output.
-   Quantization in the second place is not built yet. */
+/* Two layers as one filter: a convolution, a fully connected layer or arithmetic, and normalization of its output; or a
+   convolution or a fully connected layer whose output is quantized. */
 #ifndef VELT_FUSED_H
 #define VELT_FUSED_H
 

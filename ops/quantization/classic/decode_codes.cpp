@@ -1,0 +1,78 @@
+// Packed codes become halves, by the value that stands for each.
+#include "foundation/element.h"
+#include "foundation/message.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/quantization/expand.h"
+
+#include <velt/quantization.h>
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+constexpr bool is_indexed(VELTDataType type) { return (type & 0x80000) != 0; }
+constexpr bool is_signed(VELTDataType type) { return (type & 0x20000) != 0; }
+
+bool can_decode(VELTDataType type) {
+  const VELTDataType kind = type & 0xffff000, bits = type & 0xfff;
+  return (kind == 0x20000 || kind == 0x40000 || kind == 0x80000) && (bits == 1 || bits == 2 || bits == 4 || bits == 8);
+}
+
+// The numbers of a type's codes, and their places in a table of halves.
+struct decode_table {
+  half values[256];
+
+  decode_table(VELTDataType type, const half* lut, float scale, float bias) {
+    const unsigned bits = element_bits(type), codes = 1u << bits;
+    for (unsigned code = 0; code < codes; ++code) {
+      const int number = is_signed(type) && code >> (bits - 1) ? int(code) - int(codes) : int(code);
+      const float value = is_indexed(type) ? to_float(lut[code])
+                          : type == VELTDataTypeInt1 ? (code ? -1.0f : 1.0f) : static_cast<float>(number);
+      values[code] = to_half(value * scale + bias);
+    }
+  }
+};
+
+view row_of(VELTDataType type, size_t n, const void* data) {
+  view row;
+  row.data_type = type, row.data = const_cast<void*>(data);
+  row.rank = row.stride[0] = 1, row.size[0] = n;
+  return row;
+}
+
+// Bytes are computed: a table for them would be longer than many a row.
+void decode_bytes(size_t n, VELTDataType type, const std::byte* in, half* out, float scale, float bias) {
+  const element_conversion widen(type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, VELTDataTypeFloat16);
+  float values[512];
+  for (size_t i = 0, count; i < n; i += count) {
+    count = std::min(n - i, std::size(values));
+    widen.run(count, in + i, values);
+    for (size_t k = 0; k < count; ++k) values[k] = values[k] * scale + bias;
+    narrow.run(count, values, out + i);
+  }
+}
+
+}  // namespace
+}  // namespace velt
+
+using namespace velt;
+
+int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_type, const void* lut,
+                   const void* input, void* output, float scale, float bias) {
+  if (count == 0) return 0;
+  if (!input || !output) return refuse_with_errno("VELT Dequantize: input and output can't be null");
+  if (input == output) return refuse_with_errno("VELT Dequantize: in place conversion not supported");
+  if (output_type != VELTDataTypeFloat16) return refuse_with_errno("VELT Dequantize: only __fp16 output is supported");
+  if (is_indexed(input_type) && !lut)
+    return refuse_with_errno("VELT Dequantize: lut is null and needed for Indexed input type");
+  const auto bytes = packed_bytes(input_type, count);
+  if (!can_decode(input_type) || !bytes) return refuse_with_errno("VELT Dequantize: input type not supported");
+  if (element_bits(input_type) == 8 && !is_indexed(input_type)) {
+    decode_bytes(count, input_type, static_cast<const std::byte*>(input), static_cast<half*>(output), scale, bias);
+    return 0;
+  }
+  const decode_table table(input_type, static_cast<const half*>(lut), scale, bias);
+  return depalettize(row_of(VELTDataTypeFloat16, count, output), row_of(VELTDataTypeUInt8, *bytes, input),
+                     row_of(VELTDataTypeFloat16, size_t{1} << element_bits(input_type), table.values));
+}
