@@ -29,6 +29,7 @@ struct layer {
   const view &x, &y;
   const VELTActivation& activation;
   const sparse_encoding& encoding;
+  const weights_reader& reader;
   bool narrow = false;                               // inputs and sums are halves
   bool bias_is_half = false;
   std::vector<float> bias;                           // of each output, or none
@@ -106,9 +107,9 @@ class part_worker {
  public:
   part_worker(const layer& of, const inputs& from) : of_(of), from_(from) {}
 
-  bool compute(const weights_reader& reader, const part_place& place) {
+  bool compute(const part_place& place) {
     part_.outputs = place.outputs;
-    if (!reader.read(place, part_, from_.neighbours)) return false;
+    if (!of_.reader.read(place, part_, from_.neighbours)) return false;
     if (!from_.lines.empty() && part_.suits_few_rows()) sum_steps();
     else sum_neighbours();
     return true;
@@ -190,23 +191,22 @@ class part_worker {
 };
 
 // False where the block isn't sound.
-bool compute(const layer& of, const block_reader& block, range rows, size_t threads) {
+bool compute(const layer& of, range rows, size_t threads) {
   const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
-  const std::unique_ptr<weights_reader> reader = of.encoding.read(block, of.x.size[0], outputs);
   const sparse_kernels& kernels = for_this_processor(sparse_table);
   const bool are_few = count <= kernels.few_rows;
-  const inputs from(of, rows, are_few, !are_few || !reader->suits_few_rows);
+  const inputs from(of, rows, are_few, !are_few || !of.reader.suits_few_rows);
 
   std::vector<part_place> places;
   for (part_place place; place.outputs.end < outputs; places.push_back(place))
-    if (!reader->find_next(place)) return false;
+    if (!of.reader.find_next(place)) return false;
   // Several parts for one worker, whose memory they share.
   const size_t pieces = std::min(places.size(), threads == 1 ? 1 : 4 * threads);
   std::atomic<bool> is_sound = true;
   const auto work = [&](size_t piece, size_t) {
     part_worker worker(of, from);
     for (size_t i = places.size() * piece / pieces; i < places.size() * (piece + 1) / pieces; ++i)
-      if (!worker.compute(*reader, places[i])) is_sound = false;
+      if (!worker.compute(places[i])) is_sound = false;
   };
   if (pieces == 1) work(0, 0);
   else parallel_apply(pieces, threads, work);
@@ -214,7 +214,7 @@ bool compute(const layer& of, const block_reader& block, range rows, size_t thre
 }
 
 // Softmax needs whole rows.
-bool compute_softmax(const layer& of, const block_reader& block, range rows, size_t threads) {
+bool compute_softmax(const layer& of, range rows, size_t threads) {
   const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
   std::vector<float> results(outputs * count);
   view y;
@@ -225,8 +225,8 @@ bool compute_softmax(const layer& of, const block_reader& block, range rows, siz
   y.stride[1] = static_cast<ptrdiff_t>(outputs);
   y.data = results.data() - rows.begin * outputs;
   y.data_type = VELTDataTypeFloat32;
-  if (!compute({of.x, y, of.activation, of.encoding, of.narrow, of.bias_is_half, of.bias}, block, rows, threads))
-    return false;
+  const layer sums{of.x, y, of.activation, of.encoding, of.reader, of.narrow, of.bias_is_half, of.bias};
+  if (!compute(sums, rows, threads)) return false;
   for (size_t r = 0; r < count; ++r) {
     float* const row = &results[r * outputs];
     apply_bias_and_activation(VELTDataTypeFloat32, row, row, of.activation, outputs, 0);
@@ -240,19 +240,18 @@ bool compute_softmax(const layer& of, const block_reader& block, range rows, siz
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
                            const VELTActivation& activation, bool narrow_sums, size_t threads) {
   const size_t k = x.size[0], outputs = y.size[0], rows = y.size[1];
-  const block_reader block(w);
-  if (!read_weights(block, k, outputs) || element_bytes(y.data_type) == 0 || !find_element(y.data_type) ||
-      !is_float_activation(activation))
-    return -1;
+  if (element_bytes(y.data_type) == 0 || !find_element(y.data_type) || !is_float_activation(activation)) return -1;
   // Places of taps have 32 bits.
   if (k > std::numeric_limits<uint32_t>::max() / most_neighbours - most_window) return -1;
-  if (outputs == 0 || rows == 0) return 0;
-
-  const sparse_encoding& encoding = *find_sparse_encoding(block.id());
-  const bool has_halves = encoding.order == sum_order::halves || encoding.order == sum_order::halves_with_bias;
-  layer of{x, y, activation, encoding, narrow_sums && has_halves, bias.data_type == VELTDataTypeFloat16, {}};
-  if (threads == 0) threads = fully_connected_threads(k, outputs, rows);
   try {
+    const block_reader block(w);
+    const std::unique_ptr<weights_reader> reader = read_weights(block, k, outputs);
+    if (!reader) return -1;
+    if (outputs == 0 || rows == 0) return 0;
+    const sparse_encoding& encoding = *find_sparse_encoding(block.id());
+    const bool has_halves = encoding.order == sum_order::halves || encoding.order == sum_order::halves_with_bias;
+    layer of{x, y, activation, encoding, *reader, narrow_sums && has_halves, bias.data_type == VELTDataTypeFloat16, {}};
+    if (threads == 0) threads = fully_connected_threads(k, outputs, rows);
     if (bias.data) {
       of.bias.resize(outputs);
       view column = bias;
@@ -267,7 +266,7 @@ int sparse_fully_connected(const view& x, std::span<const std::byte> w, const vi
     const size_t turn = std::max(most_neighbours, most_inputs / (k + 1) / most_neighbours * most_neighbours);
     const auto compute_rows = is_softmax(activation.function) ? compute_softmax : compute;
     for (size_t row = 0; row < rows; row += turn)
-      if (!compute_rows(of, block, {row, std::min(row + turn, rows)}, std::min(threads, outputs))) return -1;
+      if (!compute_rows(of, {row, std::min(row + turn, rows)}, std::min(threads, outputs))) return -1;
   } catch (const std::bad_alloc&) {
     return refuse("VELT Fully Connected Apply: failed to allocated scratch memory");
   }

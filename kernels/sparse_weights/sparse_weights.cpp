@@ -138,11 +138,15 @@ std::unique_ptr<weights_reader> read_weights(const block_reader& block, size_t i
 }
 
 bool are_sparse_weights(std::span<const std::byte> bytes, size_t inputs, size_t outputs) {
-  const std::unique_ptr<weights_reader> reader = read_weights(block_reader(bytes), inputs, outputs);
-  part_place place;
-  while (reader && place.outputs.end < outputs)
-    if (!reader->find_next(place)) return false;
-  return reader != nullptr;
+  try {
+    const std::unique_ptr<weights_reader> reader = read_weights(block_reader(bytes), inputs, outputs);
+    part_place place;
+    while (reader && place.outputs.end < outputs)
+      if (!reader->find_next(place)) return false;
+    return reader != nullptr;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
 }
 
 }  // namespace velt
