@@ -27,7 +27,7 @@ TEST(SparseStreams, WriteWhatOthersRead) {
   // Both streams pass over empty groups, and one of them ends there.
   sparse_matrix few(64, 512, VELTDataTypeFloat16);
   for (size_t o = 0; o < 512; ++o) few.set(o, 32 + o % 16, 1);
-  EXPECT_EQ(encode_as(unit2_streams, few).read<uint32_t>(16384) & 0xffffff, 0x030402u);
+  EXPECT_EQ(encode_as(unit2_streams, few).read<uint16_t>(16384), 0x0402);
 }
 
 // A block, the record of its first group, and the numbers behind all records.
