@@ -77,22 +77,26 @@ struct inputs {
   size_t count() const { return rows.end - rows.begin; }
   const float* panel(size_t row) const { return first_panel + row * line; }
 
-  inputs(const layer& of, range from, bool in_lines, bool in_panels) : rows(from) {
+  inputs(const layer& of, range from, bool in_lines, bool in_panels, size_t threads) : rows(from) {
     const size_t k = of.x.size[0];
     line = k + most_window;                          // with zeros behind, for windows that reach further
     if (in_lines) lines.resize(count() * line);
+    for (size_t r = 0; in_lines && r < count(); ++r) read(of, rows.begin + r, 1, &lines[r * line]);
     neighbours = std::min(most_neighbours, std::bit_ceil(std::max<size_t>(count(), 8)));
-    float* const to = in_panels ? panels.room(round_up(count(), neighbours) * line) : nullptr;
+    if (!in_panels) return;
+    float* const to = panels.room(round_up(count(), neighbours) * line);
     first_panel = to;
-    std::vector<float> some(in_panels ? k * neighbours : 0);
-    for (size_t row = 0; row < count(); row += neighbours) {
-      const size_t n = std::min(neighbours, count() - row);
-      if (in_lines)
-        for (size_t r = row; r < row + n; ++r) read(of, rows.begin + r, 1, &lines[r * line]);
-      if (!in_panels) continue;
-      read(of, rows.begin + row, n, some.data());
-      transpose_2d(sizeof(float), k, n, some.data(), k, to + row * line, neighbours);
-    }
+    const auto turn = [&](size_t eighth, size_t) {
+      const size_t row = eighth * 8, n = std::min<size_t>(8, count() - row), place = row % neighbours;
+      float* const some = static_cast<float*>(thread_memory(k * n * sizeof(float)));
+      read(of, rows.begin + row, n, some);
+      transpose_2d(sizeof(float), k, n, some, k, to + (row - place) * line + place, neighbours);
+    };
+    const size_t pieces = pieces_of(count(), 8);
+    if (threads == 1 || k == 0)
+      for (size_t i = 0; k > 0 && i < pieces; ++i) turn(i, 0);
+    else
+      parallel_apply(pieces, threads, turn);
   }
 
  private:
@@ -195,7 +199,7 @@ bool compute(const layer& of, range rows, size_t threads) {
   const size_t outputs = of.y.size[0], count = rows.end - rows.begin;
   const sparse_kernels& kernels = for_this_processor(sparse_table);
   const bool are_few = count <= kernels.few_rows;
-  const inputs from(of, rows, are_few, !are_few || !of.reader.suits_few_rows);
+  const inputs from(of, rows, are_few, !are_few || !of.reader.suits_few_rows, threads);
 
   std::vector<part_place> places;
   for (part_place place; place.outputs.end < outputs; places.push_back(place))
