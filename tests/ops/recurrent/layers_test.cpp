@@ -1,0 +1,53 @@
+// A sequence in one call, whose weights are packed, beside the same steps one by one, whose weights are read in place.
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace velt::test {
+namespace {
+
+std::string constant(const char* name, size_t rows, size_t columns) {
+  std::string text = std::string(" const ") + name + " = fp32[" + std::to_string(rows) +
+                     (columns > 0 ? ", " + std::to_string(columns) : "") + "]{";
+  for (size_t i = 0; i < rows * std::max<size_t>(columns, 1); ++i)
+    text += (i ? ", " : "") + std::to_string(std::sin(static_cast<double>(i * i + rows)) / 3);
+  return text + "}";
+}
+
+TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
+  constexpr size_t units = 21, inputs = 7, batch = 3, steps = 9;
+  const struct { std::string name, arguments; size_t gates; } cells[] = {
+      {"rnn", "", 1}, {"gru", ", input_bias: i, reset_after: true", 3}, {"lstm", ", initial_c: c", 4}};
+  for (const auto& [name, arguments, gates] : cells) {
+    const bool has_cell = name == "lstm";
+    const std::string state = "fp32[?, 21]";
+    text_model model("function main(x: fp32[?, ?, 7], h: " + state + ", c: " + state + ") opset tza18 {" +
+                     constant("wi", gates * units, inputs) + constant("wh", gates * units, units) +
+                     constant("b", gates * units, 0) + constant("i", gates * units, 0) + " y, last" +
+                     (has_cell ? ", last_c" : "") + " = " + name +
+                     "(x: x, initial_h: h, weight_ih: wi, weight_hh: wh, bias: b, output_sequence: true" + arguments +
+                     ")" + (has_cell ? "" : " last_c = abs(x: c)") + " return y, last, last_c }");
+    ASSERT_TRUE(model.ready()) << model.error;
+    fp32_tensor x{{steps, batch, inputs}, {}}, h{{batch, units}, std::vector<float>(batch * units, 0.5f)}, c = h;
+    for (size_t i = 0; i < steps * batch * inputs; ++i) x.values.push_back(std::cos(static_cast<float>(i * i)));
+    const text_model::arguments all = model.run({{"x", x}, {"h", h}, {"c", c}});
+    ASSERT_EQ(all.size(), 3u) << model.error;
+    for (size_t t = 0; t < steps; ++t) {
+      const auto first = x.values.begin() + static_cast<ptrdiff_t>(t * batch * inputs);
+      const text_model::arguments step =
+          model.run({{"x", {{1, batch, inputs}, {first, first + batch * inputs}}}, {"h", h}, {"c", c}});
+      h = step.at("last"), c = step.at("last_c");
+      for (size_t i = 0; i < batch * units; ++i)
+        ASSERT_NEAR(all.at("y").values[t * batch * units + i], step.at("y").values[i], 2e-6f) << name << t << " " << i;
+    }
+    for (size_t i = 0; i < batch * units; ++i) {
+      ASSERT_NEAR(all.at("last").values[i], h.values[i], 2e-6f);
+      ASSERT_NEAR(all.at("last_c").values[i], c.values[i], 2e-6f);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
