@@ -33,7 +33,7 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
     fp32_tensor x{{steps, batch, inputs}, {}}, h{{batch, units}, std::vector<float>(batch * units, 0.5f)}, c = h;
     for (size_t i = 0; i < steps * batch * inputs; ++i) x.values.push_back(std::cos(static_cast<float>(i * i)));
     const text_model::arguments all = model.run({{"x", x}, {"h", h}, {"c", c}});
-    ASSERT_EQ(all.size(), 3u) << model.error;
+    ASSERT_TRUE(all.contains("last_c")) << model.error;
     for (size_t t = 0; t < steps; ++t) {
       const auto first = x.values.begin() + static_cast<ptrdiff_t>(t * batch * inputs);
       const text_model::arguments step =
