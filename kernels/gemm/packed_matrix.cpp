@@ -56,8 +56,16 @@ void packed_matrix::pack(size_t first_row, const view& rows, size_t threads) con
   });
 }
 
-void packed_matrix::add_product(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const {
+void packed_matrix::add_product(range rows, const packed_columns& columns, size_t n, float* c, size_t column,
+                                const float* start) const {
   const auto accumulate = for_this_processor(gemm_table).accumulate;
+  const auto target = [&](size_t panel, size_t i) {
+    gemm_target to = gemm_target::running(c + i, column, true);
+    if (start && panel == 0) to.old = start + i, to.old_column = 0;
+    return to;
+  };
+  if (start && depth_ == 0)
+    for (size_t j = 0; j < n; ++j) std::copy_n(start, rows.end - rows.begin, c + j * column);
   for (size_t panel = 0; panel < panels_of(depth_) && n > 0; ++panel)
     for (size_t i = rows.begin; i < rows.end; i += strip_rows)
       accumulate({.m = std::min(strip_rows, rows.end - i),
@@ -65,7 +73,7 @@ void packed_matrix::add_product(range rows, const packed_columns& columns, size_
                   .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
                   .a = data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size,
                   .b = columns.data + panel * columns.count * gemm_depth,
-                  .to = gemm_target::running(c + (i - rows.begin), column, true)});
+                  .to = target(panel, i - rows.begin)});
 }
 
 }  // namespace velt

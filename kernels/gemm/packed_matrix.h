@@ -32,8 +32,9 @@ class packed_matrix {
   void pack(size_t first_row, const view& rows, size_t threads) const;
 
   // c[i + j * column] += the product of row i and column j, for j < n. Both ends of `rows` are multiples of 16 and
-  // row rows.begin goes to c[0]. One thread.
-  void add_product(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const;
+  // row rows.begin goes to c[0]. One thread. The sums may begin with a vector instead, the same for every column.
+  void add_product(range rows, const packed_columns& columns, size_t n, float* c, size_t column,
+                   const float* start = nullptr) const;
 
  private:
   float* data_ = nullptr;

@@ -29,8 +29,9 @@ template <class Cell> class layer_run {
         batch_(tensors.input.size[1]), inputs_(tensors.input.size[2]), units_(tensors.initial_h.size[1] / directions),
         threads_(how.single_thread ? 1 : thread_count_for(0)),
         packs_(steps_ >= worth_packing), pitch_(packs_ ? align_up(units_, size_t{16}) : units_),
-        column_(Cell::gates * pitch_ + (packs_ ? 16 : 0)), at_once_(steps_at_once(steps_, batch_)),
+        at_once_(steps_at_once(steps_, batch_)),
         blocks_(units_, packs_ ? batch_ * Cell::gates * units_ * units_ : 0, threads_),
+        gate_(packs_ ? align_up(blocks_.at_once, size_t{16}) : units_), column_(Cell::gates * gate_ + (packs_ ? 16 : 0)),
         bytes_(element_bytes(tensors.input.data_type)), widen_(tensors.input.data_type, VELTDataTypeFloat32),
         narrow_(VELTDataTypeFloat32, tensors.input.data_type) {}
 
@@ -40,7 +41,7 @@ template <class Cell> class layer_run {
     h_ = places.take(batch_, pitch_), c_ = places.take(batch_, pitch_);
     apart_ = places.take(batch_, pitch_);
     const auto rows = checked_mul(at_once_, batch_);
-    sums_ = places.take(rows ? checked_mul(*rows, column_) : rows);
+    sums_ = places.take(rows ? checked_mul(*rows, column_ * blocks_.count()) : rows);
     if (!packs_) {
       products_ = places.take(batch_, Cell::gates * units_);
       return;
@@ -63,13 +64,13 @@ template <class Cell> class layer_run {
       const auto step_of = [&](size_t i) { return backwards ? steps_ - 1 - i : i; };
       if (int failure = project_inputs(weights.from_input, begin, end, step_of)) return failure;
       for (size_t i = begin; i < end; ++i) {
-        float* const sums = sums_ + (i - begin) * batch_ * column_;
-        if (int failure = add_states(weights.from_state, sums)) return failure;
+        if (int failure = add_states(weights.from_state, (i - begin) * batch_)) return failure;
         blocks_.for_each([&](size_t u, size_t n) {
+          float* const sums = sums_at(u, (i - begin) * batch_);
           if (packs_) add_packed_states(u, n, sums);
           for (size_t b = 0; b < batch_; ++b) {
             float *const h = h_ + b * pitch_ + u, *const c = c_ + b * pitch_ + u;
-            cell_({n, pitch_, sums + b * column_ + u, apart_ + b * pitch_ + u, h, c});
+            cell_({n, gate_, sums + b * column_, apart_ + b * pitch_ + u, h, c});
             round(h, n);
             if (t_.initial_c.data) round(c, n);
             if (packs_) h_columns_[1].put(u, n, b, h);
@@ -87,6 +88,11 @@ template <class Cell> class layer_run {
   }
 
  private:
+  // The sums of a block of units stand together, a row for each sequence of each step.
+  float* sums_at(size_t unit, size_t row) const {
+    return sums_ + (unit / blocks_.at_once * at_once_ * batch_ + row) * column_;
+  }
+
   // Packing weights takes about as long as so many steps of one sequence.
   static constexpr size_t worth_packing = 4;
 
@@ -105,7 +111,7 @@ template <class Cell> class layer_run {
     return fully_connected(layer, {}, how_.single_thread);
   }
 
-  int add_states(const view& weights, float* sums) const {
+  int add_states(const view& weights, size_t row) const {
     for (size_t b = 0; b < batch_ && Cell::apart < Cell::gates; ++b)
       std::copy_n(bias_ + Cell::gates * pitch_, units_, apart_ + b * pitch_);
     if (packs_) return 0;
@@ -116,7 +122,7 @@ template <class Cell> class layer_run {
     for (size_t b = 0; b < batch_; ++b)
       for (size_t g = 0; g < Cell::gates; ++g) {
         const float* const from = products_ + b * width + g * units_;
-        float* const to = g == Cell::apart ? apart_ + b * pitch_ : sums + b * column_ + g * pitch_;
+        float* const to = g == Cell::apart ? apart_ + b * pitch_ : sums_at(0, row + b) + g * gate_;
         for (size_t i = 0; i < units_; ++i) to[i] += from[i];
       }
     return 0;
@@ -147,7 +153,7 @@ template <class Cell> class layer_run {
     if (!packs_) {
       for (size_t i = begin; i < end; ++i)
         if (int failure = multiply(place_of(x, 0, step_of(i), 0), x.data_type, {x.stride[2], x.stride[1]}, inputs_,
-                                   weights, bias_, sums_ + (i - begin) * batch_ * column_, column_))
+                                   weights, bias_, sums_at(0, (i - begin) * batch_), column_))
           return failure;
       return 0;
     }
@@ -159,9 +165,9 @@ template <class Cell> class layer_run {
     });
     blocks_.for_each([&](size_t u, size_t n) {
       for (size_t g = 0; g < Cell::gates; ++g) {
-        float* const sums = sums_ + g * pitch_ + u;
-        for (size_t j = 0; j < rows; ++j) std::copy_n(bias_ + g * pitch_ + u, n, sums + j * column_);
-        from_input_[g].add_product({u, align_up(u + n, size_t{16})}, x_columns_, rows, sums, column_);
+        float* const sums = sums_at(u, 0) + g * gate_;
+        from_input_[g].add_product({u, align_up(u + n, size_t{16})}, x_columns_, rows, sums, column_,
+                                   bias_ + g * pitch_ + u);
       }
     });
     return 0;
@@ -183,7 +189,7 @@ template <class Cell> class layer_run {
     for (size_t g = 0; g < Cell::gates; ++g) {
       const bool is_apart = g == Cell::apart;
       from_state_[g].add_product({u, align_up(u + n, size_t{16})}, h_columns_[0], batch_,
-                                 is_apart ? apart_ + u : sums + g * pitch_ + u, is_apart ? pitch_ : column_);
+                                 is_apart ? apart_ + u : sums + g * gate_, is_apart ? pitch_ : column_);
     }
   }
 
@@ -226,8 +232,9 @@ template <class Cell> class layer_run {
   const bool reset_after_;
   const size_t steps_, batch_, inputs_, units_, threads_;
   const bool packs_;
-  const size_t pitch_, column_, at_once_;        // floats from gate to gate, and from row to row
+  const size_t pitch_, at_once_;                 // units of a row, rounded up where weights are packed
   const unit_blocks blocks_;
+  const size_t gate_, column_;                   // floats of a gate's sums in a block, and from row to row
   const size_t bytes_;
   const element_conversion widen_, narrow_;
 

@@ -37,10 +37,11 @@ struct unit_blocks {
     threads = std::clamp<size_t>(work / least_work, 1, most_threads);
     if (threads > 1) at_once = cut_run(units, threads);
   }
+  size_t count() const { return (units - 1) / at_once + 1; }
   // Calls f(first, count) for each block.
   template <class F> void for_each(const F& f) const {
     if (threads == 1) return f(size_t{0}, units);
-    parallel_apply((units - 1) / at_once + 1, threads,
+    parallel_apply(count(), threads,
                    [&](size_t i, size_t) { f(i * at_once, std::min(at_once, units - i * at_once)); });
   }
 };

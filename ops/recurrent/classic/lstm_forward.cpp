@@ -44,22 +44,24 @@ struct gate_weights {
 
 // What one walk works with. Products with the inputs are formed for some steps at once.
 struct walk_memory {
-  size_t steps_at_once, column;                  // floats of the sums of all gates for one row
+  size_t steps_at_once, rows_at_once;
+  size_t gate, column;                           // floats of a gate's sums for a block of units, and of all for a row
   packed_columns inputs, hidden[2], cells[2];
   float *sums, *cell;
 
-  walk_memory(const lstm_run& run, size_t rows, float_places& places)
-      : steps_at_once(velt::steps_at_once(run.steps, rows)),
-        column(lstm_gate_count * run.row + 16) {
+  walk_memory(const lstm_run& run, const lstm_cutting& cutting, float_places& places)
+      : steps_at_once(velt::steps_at_once(run.steps, cutting.rows_at_once)),
+        rows_at_once(steps_at_once * cutting.rows_at_once), gate(align_up(cutting.blocks.at_once, size_t{16})),
+        column(lstm_gate_count * gate + 16) {
+    const size_t rows = cutting.rows_at_once;
     const auto take = [&](size_t depth, size_t count) {
       return packed_columns{places.take(packed_columns::floats(depth, count)), count};
     };
-    const size_t at_once = steps_at_once * rows;
-    inputs = take(std::max<size_t>(run.of.input_size, run.units), at_once);
+    inputs = take(std::max<size_t>(run.of.input_size, run.units), rows_at_once);
     for (packed_columns& each : hidden) each = take(run.units, rows);
     if (run.has_any(lstm_source::cell))
       for (packed_columns& each : cells) each = take(run.units, rows);
-    sums = places.take(at_once, column);
+    sums = places.take(rows_at_once, column * cutting.blocks.count());
     cell = places.take(rows, run.row);
   }
 };
@@ -75,9 +77,9 @@ class forward_walk {
     for (size_t i = 0; i < run_.steps; i += m_.steps_at_once) {
       const size_t end = std::min(run_.steps, i + m_.steps_at_once);
       multiply_inputs(i, end);
-      float* sums = m_.sums;
-      for (size_t k = i; k < end; sums += active(step_at(k)) * m_.column, ++k) {
-        step(k, sums);
+      size_t row = 0;
+      for (size_t k = i; k < end; row += active(step_at(k)), ++k) {
+        step(k, row);
         if (dropout && place_.layer + 1 < run_.layers) drop(*dropout, step_at(k));
       }
     }
@@ -88,6 +90,11 @@ class forward_walk {
   // Rows of this walk that a step has.
   size_t active(size_t t) const { return std::clamp(run_.rows(t), rows_.begin, rows_.end) - rows_.begin; }
 
+  // The sums of a block of units stand together, a row for each sequence of each step.
+  float* sums_at(size_t unit, size_t row) const {
+    return m_.sums + (unit / cutting_.blocks.at_once * m_.rows_at_once + row) * m_.column;
+  }
+
   void multiply_inputs(size_t begin, size_t end) {
     const VELTNDArrayDescriptor& x = run_.of.input_descriptor.data_desc;
     size_t n = 0;
@@ -97,9 +104,10 @@ class forward_walk {
         else load(m_.inputs, n, x, b * x.stride[1] + t * x.stride[2], x.size[0]);
     cutting_.blocks.for_each([&](size_t first, size_t count) {
       for (size_t g = 0; g < lstm_gate_count; ++g) {
-        const size_t row = g * run_.row + first;
-        for (size_t j = 0; j < n; ++j) std::copy_n(weights_.bias + row, count, m_.sums + j * m_.column + row);
-        weights_.from_input.add(g, first, count, m_.inputs, n, m_.sums + row, m_.column);
+        float* const sums = sums_at(first, 0) + g * m_.gate;
+        for (size_t j = 0; j < n; ++j)
+          std::copy_n(weights_.bias + g * run_.row + first, count, sums + j * m_.column);
+        weights_.from_input.add(g, first, count, m_.inputs, n, sums, m_.column);
       }
     });
   }
@@ -130,7 +138,7 @@ class forward_walk {
     }
   }
 
-  void step(size_t position, float* sums) {
+  void step(size_t position, size_t row) {
     const size_t t = step_at(position), n = active(t);
     const auto& first = run_.of.input_descriptor;
     const bool has_hidden = position > 0 || first.hidden_desc.data,
@@ -139,21 +147,23 @@ class forward_walk {
     if (n == 0) return;
     const bool output_sees_cell = weights_.from_cell.has(lstm_output_gate);
     cutting_.blocks.for_each([&](size_t u, size_t count) {
+      float* const sums = sums_at(u, row);
       for (size_t g = 0; g < lstm_gate_count; ++g) {
-        float* const c = sums + g * run_.row + u;
+        float* const c = sums + g * m_.gate;
         if (has_hidden) weights_.from_state.add(g, u, count, m_.hidden[0], n, c, m_.column);
         if (has_cell && g != lstm_output_gate) weights_.from_cell.add(g, u, count, m_.cells[0], n, c, m_.column);
       }
       for (size_t j = 0; j < n; ++j) {
-        update_cell(t, j, u, count, sums + j * m_.column + u);
-        if (!output_sees_cell) finish(t, j, u, count, sums + j * m_.column + u);
+        update_cell(t, j, u, count, sums + j * m_.column);
+        if (!output_sees_cell) finish(t, j, u, count, sums + j * m_.column);
       }
     });
     if (output_sees_cell)
       cutting_.blocks.for_each([&](size_t u, size_t count) {
-        weights_.from_cell.add(lstm_output_gate, u, count, m_.cells[1], n, sums + lstm_output_gate * run_.row + u,
+        float* const sums = sums_at(u, row);
+        weights_.from_cell.add(lstm_output_gate, u, count, m_.cells[1], n, sums + lstm_output_gate * m_.gate,
                                m_.column);
-        for (size_t j = 0; j < n; ++j) finish(t, j, u, count, sums + j * m_.column + u);
+        for (size_t j = 0; j < n; ++j) finish(t, j, u, count, sums + j * m_.column);
       });
     std::swap(m_.hidden[0], m_.hidden[1]);
     std::swap(m_.cells[0], m_.cells[1]);
@@ -161,7 +171,7 @@ class forward_walk {
 
   // A gate of some units: the sums, and what its activation makes of them, go to the cache if there is one.
   const float* open_gate(size_t g, size_t t, size_t j, size_t u, size_t n, float* sums) const {
-    float* const sum = sums + g * run_.row;
+    float* const sum = sums + g * m_.gate;
     const VELTActivation& activation = run_.gate(g).activation;
     if (!cache_.keeps_all()) return activate(activation, sum, n, sum), sum;
     std::copy_n(sum, n, cache_.at(2 * g, place_, t, rows_.begin + j) + u);
@@ -227,7 +237,7 @@ struct forward_memory {
     hidden = has_cache || run.layers == 1 ? nullptr : places.take(rows ? checked_mul(*rows, run.row) : rows);
     converted = places.take(run.converted_weights());
     for (size_t d = 0; d < run.directions; ++d) weights.emplace_back(run, places);
-    for (size_t i = 0; i < cutting.walks_at_once(run); ++i) walks.emplace_back(run, cutting.rows_at_once, places);
+    for (size_t i = 0; i < cutting.walks_at_once(run); ++i) walks.emplace_back(run, cutting, places);
     size = places.used();
   }
   std::optional<size_t> size;
