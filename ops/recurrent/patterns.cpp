@@ -9,9 +9,6 @@ namespace {
 
 using op::gru_fused;
 
-PatternPointer either_way(std::string_view kind, PatternPointer a, PatternPointer b) {
-  return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}}, {.any_order = true});
-}
 PatternPointer one_minus(PatternPointer x, PatternDetails details = {}) {
   return produced_by("sub", {{"input0", make_constant_pattern({}, constant_is(1))}, {"input1", std::move(x)}},
                      std::move(details));
