@@ -14,6 +14,7 @@
 #include "ops/nearest_neighbors/nearest_neighbors.h"
 #include "ops/recurrent/classic/gru_function.h"
 #include "ops/quantization/classic/quantizer.h"
+#include "ops/quantization/classic/quantizer.h"
 #include "ops/recurrent/classic/lstm_backward.h"
 #include "ops/recurrent/classic/lstm_forward.h"
 #include "ops/reduction/classic/reduction_filter.h"
@@ -172,6 +173,13 @@ int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, con
   if (batch_size != 0 && !can_address(batch_size, {in_stride, out_stride}))
     return refuse("VELT Apply: invalid batch size");
   return direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride);
+}
+
+int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const filter_parameters*, size_t batch_size,
+                             size_t input_stride, size_t output_stride) {
+  const traced_call trace("Quantizer", "DA ", layer);
+  if (!can_address(batch_size, {input_stride, output_stride})) return refuse("VELT Apply: invalid batch size");
+  return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false);
 }
 
 int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const filter_parameters*, size_t batch_size,
