@@ -243,7 +243,7 @@ bool compute_softmax(const layer& of, range rows, size_t threads) {
 
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
                            const VELTActivation& activation, bool narrow_sums, size_t threads) {
-  const size_t k = x.size[0], outputs = y.size[0], rows = y.size[1];
+  const size_t k = x.size[0], outputs = y.size[0];
   if (element_bytes(y.data_type) == 0 || !find_element(y.data_type) || !is_float_activation(activation)) return -1;
   // Places of taps have 32 bits.
   if (k > std::numeric_limits<uint32_t>::max() / most_neighbours - most_window) return -1;
@@ -251,8 +251,12 @@ int sparse_fully_connected(const view& x, std::span<const std::byte> w, const vi
     const block_reader block(w);
     const std::unique_ptr<weights_reader> reader = read_weights(block, k, outputs);
     if (!reader) return -1;
-    if (outputs == 0 || rows == 0) return 0;
     const sparse_encoding& encoding = *find_sparse_encoding(block.id());
+    const size_t rows = y.size[1] == 0 && encoding.matrix_unit == 0 ? 1 : y.size[1];
+    if (outputs == 0 || rows == 0) return 0;
+    if (rows >= 5 && encoding.matrix_unit == 0 && get_global_config().parameter_dumps)
+      platform::log(text<200>("VELT Fully Connected Sparse: using batch single compute for batch_size %zu, will be "
+                              "probably better to use batch_multi code path", rows).c_str());
     const bool has_halves = encoding.order == sum_order::halves || encoding.order == sum_order::halves_with_bias;
     layer of{x, y, activation, encoding, *reader, narrow_sums && has_halves, bias.data_type == VELTDataTypeFloat16, {}};
     if (threads == 0) threads = fully_connected_threads(k, outputs, rows);

@@ -44,7 +44,8 @@ bool are_sparse_weights(std::span<const std::byte> block, size_t inputs, size_t 
 
 // y = activation(w * x + bias), as `fully_connected` in kernels/fully_connected, but w is a block. x, y and bias may
 // have any type, y none below 8 bits. Nothing outside of them is touched, whatever the block says. 0; -1 for a block
-// that isn't sound, when some of y may have been written, and for what the dense layer refuses.
+// that isn't sound, when some of y may have been written, and for what the dense layer refuses. Without a number of
+// rows there is one, but none for encodings that were made for matrix hardware.
 //
 // Where `narrow_sums` is set, most encodings with fp16 weights take inputs as halves and round every sum to half
 // precision after each product. Otherwise all is fp32 and rounded once.

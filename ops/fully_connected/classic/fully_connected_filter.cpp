@@ -300,7 +300,8 @@ class scratch_claim {
 
 int apply(const layer_parameters& layer, const preallocated_filter_parameters& parameters, bool as_tiny, size_t rows,
           const void* x, size_t x_stride, void* y, size_t y_stride) {
-  if (rows == 0) return 0;
+  const std::span block = sparse_weights_of(layer.w_desc);
+  if (rows == 0 && block.empty()) return 0;
   const scratch_claim scratch(parameters, layer, rows, as_tiny);
   if (scratch.only_measures()) return 0;
   if (scratch.failed()) return -1;
@@ -310,9 +311,11 @@ int apply(const layer_parameters& layer, const preallocated_filter_parameters& p
   }
   const view in = vector_rows(layer.i_desc, x, rows, x_stride), out = vector_rows(layer.o_desc, y, rows, y_stride),
              bias = vector_rows(layer.bias, layer.bias.data, 1, 0);
-  if (const std::span block = sparse_weights_of(layer.w_desc); !block.empty())
-    return sparse_fully_connected(in, block, bias, out, layer.activation, keeps_narrow_sums(parameters),
-                                  parameters.thread_count);
+  if (!block.empty()) {
+    const int status = sparse_fully_connected(in, block, bias, out, layer.activation, keeps_narrow_sums(parameters),
+                                              parameters.thread_count);
+    return status == 0 ? 0 : refuse("VELT Fully Connected Apply: failed to apply filter", status);
+  }
   return fully_connected(in, weights_view(layer.w_desc), bias, out, layer.activation, parameters.thread_count);
 }
 

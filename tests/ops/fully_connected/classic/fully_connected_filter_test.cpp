@@ -361,6 +361,16 @@ TEST(FullyConnectedFilter, TakesSparseWeights) {
   wrong.stride[0] = 1;
   EXPECT_FALSE(fully_connected_filter_create(layer.describe(wrong), nullptr, 0)) << "a descriptor of another size";
   EXPECT_EQ(layer.run(wrong, &in_place), layer.run(layer.block));
+
+  // Without a number of rows there is one.
+  std::vector<float> y(80, 9);
+  fully_connected_layer_parameters direct = layer.describe(layer.block);
+  direct.i_desc.data = layer.x.data();
+  direct.o_desc.data = y.data();
+  EXPECT_EQ(fully_connected_direct_apply(direct, nullptr), 0);
+  const std::vector<float> rows = layer.run(layer.block);
+  EXPECT_TRUE(std::equal(y.begin(), y.begin() + 40, rows.begin()));
+  EXPECT_EQ(y[40], 9);
 }
 
 TEST(FullyConnectedFilter, SparseWeightsFromPlaces) {
