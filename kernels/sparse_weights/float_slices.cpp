@@ -104,21 +104,12 @@ forms choose_forms(const std::vector<size_t>& counts, bool has_singles) {
           whole > 0 ? form::whole : shared > 0 ? form::shared : form::single};
 }
 
-class encoder {
+class encoder : slice_encoder<float, float_slices> {
  public:
-  encoder(const dense_weights& w, bool has_singles) : w_(w), counts_(w.inputs), has_singles_(has_singles) {
-    out_.value_bytes = float_slices.value_bytes;
-  }
+  encoder(const dense_weights& w, bool has_singles) : slice_encoder(w), has_singles_(has_singles) {}
 
   bool add(range of_outputs) {
-    height_ = of_outputs.end - of_outputs.begin;
-    rows_.assign(outputs * w_.inputs, 0);
-    w_.read(of_outputs, rows_.data());
-    for (size_t input = 0; input < w_.inputs; ++input) {
-      counts_[input] = 0;
-      for (size_t o = 0; o < height_; ++o) counts_[input] += is_nonzero(weight(o, input));
-      total_ += counts_[input];
-    }
+    read(of_outputs);
     const forms forms = choose_forms(counts_, has_singles_);
     const auto take = [&](form wanted) {
       inputs_.clear();
@@ -152,27 +143,6 @@ class encoder {
   }
 
  private:
-  float weight(size_t output, size_t input) const { return rows_[output * w_.inputs + input]; }
-
-  // Value `place` from a slot on.
-  void store(size_t area, size_t slot, size_t place, float value) {
-    std::vector<std::byte>& to = out_.areas[area];
-    const size_t at = slot * float_slices.slot_bytes + place * sizeof value;
-    if (to.size() < at + sizeof value) to.resize(std::max(2 * to.size(), at + sizeof value));
-    std::memcpy(&to[at], &value, sizeof value);
-  }
-
-  // The distance of the first slot, then those of the inputs. Answers their width; 0 for inputs too far apart.
-  uint8_t put_steps(size_t first, size_t before) {
-    const uint32_t longest = *std::ranges::max_element(steps_);
-    if (longest > most_step) return 0;
-    const auto distance = static_cast<uint32_t>(first - before);
-    const auto width = static_cast<unsigned>(std::bit_width(std::max({1u, distance, longest})));
-    out_.put(distance, width);
-    for (const uint32_t step : steps_) out_.put(step, width);
-    return static_cast<uint8_t>(width);
-  }
-
   bool add_whole(slice_record& record) {
     if (inputs_.empty()) return true;
     steps_.clear();
@@ -182,7 +152,7 @@ class encoder {
       for (size_t o = 0; o < outputs; ++o) store(0, first, i * outputs + o, weight(o, inputs_[i]));
     }
     record.whole = static_cast<uint32_t>(inputs_.size());
-    record.whole_width = put_steps(first, before);
+    record.whole_width = put_steps(first, before, most_step);
     return record.whole_width > 0;
   }
 
@@ -207,7 +177,7 @@ class encoder {
     if (const size_t in_last = count - (slots - 1) * in_slot; in_last < in_half)
       areas_[0].used[1] = {static_cast<uint8_t>(in_last), 0};
     record.singles = static_cast<uint32_t>(count);
-    record.single_width = put_steps(first, before);
+    record.single_width = put_steps(first, before, most_step);
     return record.single_width > 0;
   }
 
@@ -291,15 +261,10 @@ class encoder {
     unsigned width_ = 1;
   };
 
-  const dense_weights& w_;
-  std::vector<size_t> counts_, inputs_;              // weights in the slices of a group; the inputs that one form takes
+  std::vector<size_t> inputs_;                       // that one form takes
   const bool has_singles_;
-  std::vector<float> rows_;
-  size_t height_ = 0;                                // outputs that the group really has
-  std::vector<uint32_t> steps_;
   slot_area areas_[2];
-  slice_sections out_;
-  size_t total_ = 0, singles_ = 0, shared_ = 0;
+  size_t singles_ = 0, shared_ = 0;
 };
 
 template <uint32_t id, bool has_singles> bool encode(const dense_weights& w, const encode_request& request) {

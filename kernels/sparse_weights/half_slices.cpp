@@ -58,19 +58,12 @@ size_t find_slot(const slot_area& area, unsigned width, size_t n) {
   }
 }
 
-class encoder {
+class encoder : slice_encoder<uint16_t, half_slices> {
  public:
-  explicit encoder(const dense_weights& w) : w_(w), counts_(w.inputs) { out_.value_bytes = half_slices.value_bytes; }
+  explicit encoder(const dense_weights& w) : slice_encoder(w) {}
 
   bool add(range of_outputs) {
-    height_ = of_outputs.end - of_outputs.begin;
-    rows_.assign(outputs * w_.inputs, 0);
-    w_.read(of_outputs, rows_.data());
-    for (size_t input = 0; input < w_.inputs; ++input) {
-      counts_[input] = 0;
-      for (size_t o = 0; o < height_; ++o) counts_[input] += is_nonzero(weight(o, input));
-      total_ += counts_[input];
-    }
+    read(of_outputs);
     slice_record record;
     if (!add_whole(record) || !add_singles(record)) return false;
     add_shared(record);
@@ -94,26 +87,6 @@ class encoder {
   }
 
  private:
-  uint16_t weight(size_t output, size_t input) const { return rows_[output * w_.inputs + input]; }
-
-  void store(size_t area, size_t slot, size_t place, uint16_t value) {
-    std::vector<std::byte>& to = out_.areas[area];
-    const size_t at = slot * half_slices.slot_bytes + place * sizeof value;
-    if (to.size() < at + sizeof value) to.resize(std::max(2 * to.size(), at + sizeof value));
-    std::memcpy(&to[at], &value, sizeof value);
-  }
-
-  // The distance of the first slot, then those of the inputs. Answers their width; 0 for inputs too far apart.
-  uint8_t put_steps(size_t first, size_t before) {
-    uint32_t most = std::max(1u, static_cast<uint32_t>(first - before));
-    if (!steps_.empty()) most = std::max(most, *std::ranges::max_element(steps_));
-    if (!steps_.empty() && *std::ranges::max_element(steps_) > most_step) return 0;
-    const auto width = static_cast<unsigned>(std::bit_width(most));
-    out_.put(static_cast<uint32_t>(first - before), width);
-    for (const uint32_t step : steps_) out_.put(step, width);
-    return static_cast<uint8_t>(width);
-  }
-
   bool add_whole(slice_record& record) {
     steps_.clear();
     const auto count = static_cast<size_t>(std::ranges::count_if(counts_, [](size_t n) { return n >= least_whole; }));
@@ -127,7 +100,7 @@ class encoder {
       slot += 2;
     }
     record.whole = static_cast<uint32_t>(count);
-    record.whole_width = put_steps(first, before);
+    record.whole_width = put_steps(first, before, most_step);
     return record.whole_width > 0;
   }
 
@@ -148,7 +121,7 @@ class encoder {
         out_.lanes.back() |= uint64_t{o} << i % 8 * 8;
       }
     record.singles = static_cast<uint32_t>(count);
-    record.single_width = put_steps(first, before);
+    record.single_width = put_steps(first, before, most_step);
     return record.single_width > 0;
   }
 
@@ -197,14 +170,8 @@ class encoder {
     out_.end_maps();
   }
 
-  const dense_weights& w_;
-  std::vector<size_t> counts_;                       // of weights in the slices of a group
-  std::vector<uint16_t> rows_;
-  size_t height_ = 0;                                // outputs that the group really has
-  std::vector<uint32_t> steps_;
   slot_area areas_[2];
-  slice_sections out_;
-  size_t total_ = 0, singles_ = 0, shared_ = 0, whole_ = 0;
+  size_t singles_ = 0, shared_ = 0, whole_ = 0;
 };
 
 bool encode(const dense_weights& w, const encode_request& request) {

@@ -5,6 +5,9 @@
 
 #include "kernels/sparse_weights/encodings.h"
 
+#include <algorithm>
+#include <bit>
+
 namespace velt {
 
 inline constexpr uint64_t slice_header = 128;
@@ -44,6 +47,50 @@ struct slice_sections {
   // False, after a message, for a block that is no smaller than the dense weights are with so many bytes each.
   size_t value_bytes = 0;
   bool write(uint32_t id, const dense_weights& from, const encode_request& request);
+};
+
+// What both encoders do alike: T is the type of weights in the block. The group that is being cut, and its sections.
+template <class T, const slice_format& f> class slice_encoder {
+ protected:
+  explicit slice_encoder(const dense_weights& w) : w_(w), counts_(w.inputs) { out_.value_bytes = sizeof(T); }
+
+  T weight(size_t output, size_t input) const { return rows_[output * w_.inputs + input]; }
+
+  void read(range outputs) {
+    height_ = outputs.end - outputs.begin;
+    rows_.assign(f.outputs * w_.inputs, T{});
+    w_.read(outputs, rows_.data());
+    for (size_t input = 0; input < w_.inputs; ++input) {
+      counts_[input] = 0;
+      for (size_t o = 0; o < height_; ++o) counts_[input] += is_nonzero(weight(o, input));
+      total_ += counts_[input];
+    }
+  }
+
+  // Value `place` from a slot on.
+  void store(size_t area, size_t slot, size_t place, T value) {
+    std::vector<std::byte>& to = out_.areas[area];
+    const size_t at = slot * f.slot_bytes + place * sizeof value;
+    if (to.size() < at + sizeof value) to.resize(std::max(2 * to.size(), at + sizeof value));
+    std::memcpy(&to[at], &value, sizeof value);
+  }
+
+  // The distance of the first slot, then those of the inputs. Answers their width; 0 for inputs too far apart.
+  uint8_t put_steps(size_t first, size_t before, uint32_t most_step) {
+    const uint32_t longest = *std::ranges::max_element(steps_), distance = static_cast<uint32_t>(first - before);
+    if (longest > most_step) return 0;
+    const auto width = static_cast<unsigned>(std::bit_width(std::max({1u, distance, longest})));
+    out_.put(distance, width);
+    for (const uint32_t step : steps_) out_.put(step, width);
+    return static_cast<uint8_t>(width);
+  }
+
+  const dense_weights& w_;
+  std::vector<size_t> counts_;                       // of weights in the slices of the group
+  std::vector<T> rows_;
+  size_t height_ = 0, total_ = 0;                    // outputs that the group really has; weights of all groups
+  std::vector<uint32_t> steps_;                      // from input to input
+  slice_sections out_;
 };
 
 template <const slice_format& f>
