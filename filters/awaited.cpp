@@ -12,7 +12,5 @@ static int no_call() { return refuse("Invalid filter"); }
 
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 
-decltype(VELTNDArrayConvolutionSparsify) VELTNDArrayConvolutionSparsify [[gnu::alias("no_call")]];
-decltype(VELTNDArrayConvolutionSparsifySparseCOO) VELTNDArrayConvolutionSparsifySparseCOO [[gnu::alias("no_call")]];
 
 }  // extern "C"

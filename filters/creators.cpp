@@ -14,6 +14,7 @@
 #include "ops/reduction/classic/reduction_filter.h"
 #include "ops/resize/classic/resize_filter.h"
 #include "ops/sparse_weights/classic/block_sparse_filter.h"
+#include "ops/sparse_weights/classic/sparse_convolution_filter.h"
 
 using namespace velt;
 
@@ -126,6 +127,8 @@ VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, c
 }
 
 VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer, const filter_parameters* parameters) {
+  if (layer && layer->w_desc.layout == VELTDataLayoutConvolutionWeightsSparse)
+    return sparse_convolution_filter_create(*layer, parameters);
   return convolution_filter_create(layer, parameters, convolution_kind::plain);
 }
 VELTFilter VELTFilterCreateConvolutionLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,

@@ -20,6 +20,7 @@
 #include "ops/reduction/classic/reduction_filter.h"
 #include "ops/resize/classic/resize_filter.h"
 #include "ops/sorting/classic/top_k.h"
+#include "ops/sparse_weights/classic/convolution_sparsify.h"
 
 #include <velt/copy.h>
 #include <velt/reduction.h>
@@ -161,6 +162,18 @@ int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor
 int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
                                        const filter_parameters* parameters) {
   return layer ? fully_connected_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
+}
+
+int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out, const void* options,
+                                   uint64_t, void* workspace, uint64_t workspace_size,
+                                   const filter_parameters* parameters) {
+  return convolution_sparsify(layer, {out, options, workspace, workspace_size, parameters});
+}
+int VELTNDArrayConvolutionSparsifySparseCOO(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
+                                            const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
+                                            const void* options, uint64_t, void* workspace, uint64_t workspace_size,
+                                            const filter_parameters* parameters) {
+  return convolution_sparsify_sparse_coo(layer, indices, values, {out, options, workspace, workspace_size, parameters});
 }
 
 int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {

@@ -18,6 +18,7 @@
 #include "ops/reduction/classic/reduction_filter.h"
 #include "ops/resize/classic/resize_filter.h"
 #include "ops/sparse_weights/classic/block_sparse_filter.h"
+#include "ops/sparse_weights/classic/sparse_convolution_filter.h"
 #include "ops/training/classic/loss_filter.h"
 
 namespace velt {
@@ -39,7 +40,7 @@ constexpr filter_row rows[] = {
     /* 10 */ {"Unknown", &wrapper_family},
     /* 11 */ {"SparseFullyConnected", &block_sparse_family},
     /* 12 */ {"Convolution"},
-    /* 13 */ {"SparseConvolution"},
+    /* 13 */ {"SparseConvolution", &sparse_convolution_family},
     /* 14 */ {"Loss", &loss_family, "VELT Apply: Loss filter apply must be called with VELTLossFilterApplyBatch"},
     /* 15 */ {"Batchnorm", &normalization_family,
                "VELT Apply: Batchnorm filter apply must be called with VELTNormalizationFilterApplyBatch"},

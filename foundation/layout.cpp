@@ -90,7 +90,7 @@ uint64_t opaque_data_size(const VELTNDArrayDescriptor& descriptor) {
   const size_t words = convolution ? 3 : 2;
   if (descriptor.data) std::memcpy(header, descriptor.data, words * sizeof(uint32_t));
   const bool known =
-      convolution ? header[0] <= 2 || header[0] == 5 || header[0] == 6 : is_sparse_weights_encoding(header[0]);
+      convolution ? header[0] <= 8 : is_sparse_weights_encoding(header[0]);
   if (!descriptor.data || !known) return refuse<uint64_t>("VELT: Opaque data structure has incorrect information", 0);
   const uint64_t size = header[words - 1];
   return size == descriptor.stride[0]

@@ -1,4 +1,4 @@
-/* Convolutions of images. Sparse weights are not built yet: their functions refuse. */
+/* Convolutions of images. */
 #ifndef VELT_CONVOLUTION_H
 #define VELT_CONVOLUTION_H
 
@@ -50,7 +50,14 @@ VELT_API VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_
 VELT_API VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                               const filter_parameters* parameters);
 
-/* Describes sparse weights made from the layer's dense ones, or from a list of their non-zero values and places. */
+/* Turn weights that are mostly zero into a block, which `out` describes afterwards: it can stand for the dense ones in
+   a layer with steps of 1 and one group, which reads it when it is made. Without data in `out` the block is allocated
+   with the functions of the parameters, or by posix_memalign; the caller frees it. Otherwise it is written there: as
+   many bytes as the dense weights have are always enough. Weights are those of the layer, or non-zero values with their
+   places, each an output channel, an input channel, a row and a column. Options, workspace and parameters may be null.
+   With bit 0 of the first byte of the options, the block also suits images of other sizes. With both flags for 16-bit
+   sums in the parameters, layers of fp16 round every sum. 0; -1 for weights that are not worth it, and, after a
+   message, for failures. */
 VELT_API int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out,
                                             const void* sparsity_options, uint64_t reserved, void* workspace,
                                             uint64_t workspace_size, const filter_parameters* parameters);

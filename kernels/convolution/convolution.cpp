@@ -95,6 +95,7 @@ int convolve(const convolution& given) {
   of.inputs *= static_cast<size_t>(of.slices.window);
   if (!has_listable_terms(of)) return -1;
   try {
+    if (of.listed) return convolve_listed(of), 0;
     if (of.skips_outside && differs_outside(of)) return convolve_inside(of), 0;
     // A panel holds 32 output channels: for a few, positions fill the lanes better.
     if (of.outputs < 8 && !of.winograd) return convolve_by_planes(of), 0;

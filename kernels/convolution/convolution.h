@@ -31,6 +31,19 @@ enum class sum_start : uint8_t {
   bias_by_channel     // every input channel has a sum of its own, the first one from the bias; then they are added
 };
 
+// A weight that is not zero, and its place in the kernel of an output channel.
+struct placed_weight {
+  uint32_t input, row, column;
+  float value;
+};
+// Kernels that are mostly zero: the weights of one output channel behind those of the other, each in the order of its
+// sum.
+struct listed_weights {
+  const placed_weight* all = nullptr;
+  const size_t* ends = nullptr;          // of each output channel's weights
+  bool has_narrow_sums = false;          // which are rounded to half precision after every term
+};
+
 struct convolution {
   size_t images = 1, groups = 1;
   size_t inputs = 1, outputs = 1;        // channels of a group
@@ -39,6 +52,7 @@ struct convolution {
   image_planes input{}, output{};        // apart from each other
   const float* weights = nullptr;        // [output channel][input channel][row][column], group after group,
   bool are_panels = false;               // or panels of 32 output channels: see weights.h
+  const listed_weights* listed = nullptr;                // instead of `weights`, for a single group at steps of 1
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements
   term_order order = term_order::row_column_channel;

@@ -14,6 +14,7 @@ void convolve_by_panels(const convolution& of);      // of.weights are panels
 void convolve_by_winograd(const convolution& of);    // the same weights, 3 x 3 at stride and dilation 1
 void convolve_by_planes(const convolution& of);      // for few output channels: of.weights as they come
 void convolve_points(const convolution& of);        // panels; see is_pointwise
+void convolve_listed(const convolution& of);         // of.listed
 void convolve_inside(const convolution& of);         // term by term, without those outside of the input
 
 // Whether each result is a sum over the channels of its own position, in images that are one line each.

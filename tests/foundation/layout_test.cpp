@@ -109,7 +109,7 @@ TEST(Layout, DataSize) {
        "VELT: Opaque data structure doesn't match descriptor information"},
       {VELTDataLayoutFullyConnectedSparse, {2, 64, 0}, 0, "VELT: Opaque data structure has incorrect information"},
       {VELTDataLayoutConvolutionWeightsSparse, {5, 0, 64}, 64, ""},
-      {VELTDataLayoutConvolutionWeightsSparse, {3, 0, 64}, 0, "VELT: Opaque data structure has incorrect information"},
+      {VELTDataLayoutConvolutionWeightsSparse, {9, 0, 64}, 0, "VELT: Opaque data structure has incorrect information"},
   };
   for (const auto& c : blocks) {
     VELTNDArrayDescriptor d = describe(c.layout, {}, {64});

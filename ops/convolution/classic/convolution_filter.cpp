@@ -146,23 +146,31 @@ const filter_family convolution_family = {
                    const filter_gradients& g) { return convolution_backward(as_convolution(f), call, g); },
     .destroy = destroy,
     .dump = [](const filter_record& f, const filter_call&, const char* about) {
-      const conv_layer_parameters& layer = as_convolution(f).layer;
-      details_text details("-one_line %s", describe("-I", layer.i_desc).c_str());
-      details.append("%s%s", describe("-W", layer.w_desc).c_str(), describe("-O", layer.o_desc).c_str());
-      dump_line("VELT CONVOLUTION PARAMETERS: ", details.c_str(), about, &as_convolution(f).parameters);
+      dump_convolution("VELT CONVOLUTION PARAMETERS: ", as_convolution(f).layer, about, as_convolution(f).parameters);
     },
 };
+
+void dump_convolution(const char* title, const conv_layer_parameters& layer, const char* about,
+                      const filter_parameters& parameters) {
+  details_text details("-one_line %s", describe("-I", layer.i_desc).c_str());
+  details.append("%s%s", describe("-W", layer.w_desc).c_str(), describe("-O", layer.o_desc).c_str());
+  dump_line(title, details.c_str(), about, &parameters);
+}
+
+bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind kind) {
+  fill_default_strides(layer);
+  for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
+    *each = std::max<uint64_t>(*each, 1);
+  return check_layer(layer, kind) &&
+         (kind == convolution_kind::depthwise ? check_multiplier(layer) : check_groups(layer, kind));
+}
 
 convolution_filter* convolution_filter_create(const conv_layer_parameters* given, const filter_parameters* parameters,
                                               convolution_kind kind) {
   if (!given) return refuse<convolution_filter*>("Layer parameters must not be NULL", nullptr);
   conv_layer_parameters layer = *given;
-  fill_default_strides(layer);
-  for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
-    *each = std::max<uint64_t>(*each, 1);
+  if (!complete_convolution_layer(layer, kind)) return nullptr;
   const bool is_depthwise = kind == convolution_kind::depthwise;
-  if (!check_layer(layer, kind) || !(is_depthwise ? check_multiplier(layer) : check_groups(layer, kind)))
-    return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
   convolution_engine engine{.skips_outside = is_depthwise};
   if (kind == convolution_kind::plain) {

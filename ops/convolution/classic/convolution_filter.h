@@ -41,6 +41,11 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
 size_t prepared_bytes(const convolution_filter& filter);
 void prepare_weights(const convolution_filter& filter, void* prepared);
 
+// Fills in what a description leaves out, and answers whether it describes a layer; false after a message.
+bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind kind);
+void dump_convolution(const char* title, const conv_layer_parameters& layer, const char* about,
+                      const filter_parameters& parameters);
+
 // The convolution behind a layer: that of a transposed one leads from its output to its input.
 convolution_shape shape_of(const convolution_filter& filter, size_t images);
 

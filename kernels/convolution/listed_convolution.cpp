@@ -1,0 +1,124 @@
+// Kernels that are mostly zero: positions in the lanes, and for each output channel a list of the weights that are
+// there. Sums run on from one row to the next across the padding, whose results are dropped.
+#include "foundation/config.h"
+#include "foundation/element.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/convolution/engines.h"
+#include "kernels/convolution/term_kernels.h"
+#include "kernels/gemm/matrix.h"
+#include "kernels/sparse_weights/sparse_kernels.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <limits>
+#include <new>
+#include <span>
+#include <vector>
+
+namespace velt {
+namespace {
+
+constexpr size_t most_strip = size_t{1} << 16;         // floats of the input that stay in the second cache
+constexpr size_t usual_line = 1 << 12;                 // positions of a piece
+
+class listed_convolution {
+ public:
+  explicit listed_convolution(const convolution& of)
+      : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
+    const auto height = static_cast<size_t>(of.rows.out);
+    line_ = static_cast<size_t>(of.columns.out + reach(of.columns) - 1);
+    band_ = std::clamp<size_t>(usual_line / line_, 1, height);
+    while (strip() > most_strip && band_ > 1) band_ = (band_ + 1) / 2;
+    if (strip() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
+    place_weights();
+  }
+
+  // Rows are cut first. Where they are few, threads share the output channels and stage the input for themselves.
+  void run() const {
+    const size_t bands = pieces_of(static_cast<size_t>(of_.rows.out), band_), threads = thread_count_for(of_.threads);
+    const size_t pieces = of_.images * bands, work = taps_.size() * band_ * line_;
+    constexpr size_t least = size_t{1} << 18;            // products of a piece
+    const size_t parts = std::clamp<size_t>(work / least, 1, std::min(of_.outputs, pieces_of(2 * threads, pieces)));
+    parallel_apply(pieces * parts, pieces * work < least ? 1 : threads, [&](size_t i, size_t) {
+      const size_t part = i % parts, piece = i / parts;
+      compute(piece / bands, piece % bands * band_,
+              {of_.outputs * part / parts, of_.outputs * (part + 1) / parts});
+    });
+  }
+
+ private:
+  size_t strip_rows() const { return band_ + static_cast<size_t>(reach(of_.rows)) - 1; }
+  size_t strip() const { return of_.inputs * strip_rows() * line_; }
+
+  void place_weights() {
+    const auto down = static_cast<uint32_t>(of_.rows.dilation), across = static_cast<uint32_t>(of_.columns.dilation),
+               rows = static_cast<uint32_t>(strip_rows()), columns = static_cast<uint32_t>(line_);
+    const std::span all(of_.listed->all, of_.listed->ends[of_.outputs - 1]);
+    taps_.reserve(all.size());
+    for (const auto& [input, row, column, value] : all)
+      taps_.push_back({(input * rows + row * down) * columns + column * across, value});
+  }
+
+  void compute(size_t image, size_t first_row, range outputs) const {
+    const size_t rows = std::min(band_, static_cast<size_t>(of_.rows.out) - first_row);
+    // In whole blocks, so that the last ones are few and wide.
+    const size_t length = round_up((rows - 1) * line_ + static_cast<size_t>(of_.columns.out), line_unit);
+    auto* const staged = static_cast<float*>(thread_memory((strip() + line_unit + length) * sizeof(float)));
+    float* const sums = staged + strip() + line_unit;
+    stage(image, first_row, staged);
+    const sparse_kernels& kernels = for_this_processor(sparse_table);
+    const auto sum = of_.listed->has_narrow_sums ? kernels.sum_taps_narrow : kernels.sum_taps;
+    for (size_t o = outputs.begin; o < outputs.end; ++o) {
+      const size_t first = o == 0 ? 0 : of_.listed->ends[o - 1];
+      std::fill_n(sums, length, 0.0f);
+      sum(taps_.data() + first, of_.listed->ends[o] - first, staged, length, sums);
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, of_.bias ? of_.bias[o] : 0);
+      write_rows(sums, rows, image, o, first_row);
+    }
+  }
+
+  void stage(size_t image, size_t first_row, float* to) const {
+    const seen_input y = see_input(of_.rows, first_row, strip_rows()), x = see_input(of_.columns, 0, line_);
+    std::fill_n(to, strip() + line_unit, 0.0f);
+    if (y.real.begin == y.real.end || x.real.begin == x.real.end) return;
+    const size_t height = y.real.end - y.real.begin, width = x.real.end - x.real.begin;
+    to += y.real.begin * line_ + x.real.begin;
+    for (size_t c = 0; c < of_.inputs; ++c, to += strip_rows() * line_) {
+      if (of_.input.type == VELTDataTypeFloat32) {
+        kernels_.copy_rows({static_cast<const float*>(of_.input.at(image, c, y.begin, x.begin)), of_.input.row,
+                            of_.input.column, height, width, to, line_});
+        continue;
+      }
+      for (size_t r = 0; r < height; ++r) {
+        const void* const from = of_.input.at(image, c, y.begin + r, x.begin);
+        if (of_.input.column == 1) widen_.run(width, from, to + r * line_);
+        else widen_.tile(1, width, from, static_cast<size_t>(of_.input.column), to + r * line_, width);
+      }
+    }
+  }
+
+  void write_rows(const float* lines, size_t rows, size_t image, size_t channel, size_t y) const {
+    const image_planes& out = of_.output;
+    const auto width = static_cast<size_t>(of_.columns.out);
+    if (out.type == VELTDataTypeFloat32 && out.column == 1)
+      return kernels_.copy_rows({lines, static_cast<ptrdiff_t>(line_), 1, rows, width,
+                                 static_cast<float*>(out.at(image, channel, y, 0)), static_cast<size_t>(out.row)});
+    for (size_t r = 0; r < rows; ++r, lines += line_) {
+      if (out.column == 1) narrow_.run(width, lines, out.at(image, channel, y + r, 0));
+      else for (size_t i = 0; i < width; ++i) narrow_.run(1, lines + i, out.at(image, channel, y + r, i));
+    }
+  }
+
+  const convolution_kernels& kernels_ = for_this_processor(convolution_table);
+  const convolution& of_;
+  const element_conversion widen_, narrow_;
+  size_t line_ = 1, band_ = 1;           // of the staged input: its length; rows of output that are computed together
+  std::vector<tap> taps_;                // places count from the first position's window
+};
+
+}  // namespace
+
+void convolve_listed(const convolution& of) { listed_convolution(of).run(); }
+
+}  // namespace velt
