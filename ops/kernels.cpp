@@ -35,6 +35,7 @@ extern const std::span<const kernel_row>
     reduction_kernels,
     resize_kernels,
     sorting_kernels,
+    sparse_convolution_kernels,
     volume_convolution_kernels;
 
 namespace {
@@ -50,8 +51,6 @@ constexpr kernel_row names_only[] = {
     {0x302, "KERNEL_CAST_VXA2"},
     {0x303, "KERNEL_CAST_VXA3"},
     // Convolution and transposed convolution
-    {0x50a, "KERNEL_CONV_SPARSE_NEON_DYNAMIC"},
-    {0x50b, "KERNEL_CONV_SPARSE_VXA2_DYNAMIC"},
     // Matrix multiply, matrix-vector and einsum
     // Recurrent
     {0x1405, "KERNEL_LSTM_ELEMENTWISE"},
@@ -223,6 +222,7 @@ const std::span<const kernel_row> tables[] = {
     reduction_kernels,
     resize_kernels,
     sorting_kernels,
+    sparse_convolution_kernels,
     volume_convolution_kernels,
 };
 

@@ -67,6 +67,9 @@ class conv : public conv_base {
   bool spreads_rows() const;             // a transposed one that has a kernel of its own
   conv_choice choice() const;
   weight_format format_of_weights() const;
+  conv_layer_parameters describe_sparse_layer() const;
+  bool encode_pruned_weights();
+  conv_sparse_params make_sparse_params() const;
   bool has_dynamic_weights() const { return input("weights")->has_dynamic_shape(); }
 
   uint32_t kernel_id_ = 0;

@@ -11,6 +11,8 @@ enum ConvolutionKernel : uint32_t {
   KERNEL_CONV_WINOGRAD = 0x506,
   KERNEL_CONV_SPECIAL = 0x507,
   KERNEL_CONV_VERSION_2_DYNAMIC = 0x509,
+  KERNEL_CONV_SPARSE_NEON_DYNAMIC = 0x50a,
+  KERNEL_CONV_SPARSE_VXA2_DYNAMIC = 0x50b,
   KERNEL_CONV_CREATE_APPLY_BACKWARD = 0x580,
   KERNEL_CONV_3D = 0x5f0,
   KERNEL_CONV_TRANS_3D_INTEL = 0x5f9,
@@ -48,6 +50,24 @@ struct conv_dynamic_params {
   uint64_t groups;
 };
 static_assert(sizeof(conv_dynamic_params) == 144);
+
+struct conv_sparse_params {                // the weights are a block
+  uint8_t has_bias, single_thread;
+  conv_pad_type pad_type;
+  uint8_t reserved0;
+  VELTDataType compute_type, weights_type;
+  VELTDataLayout weights_layout;
+  VELTDataType bias_type;
+  uint32_t reserved1;
+  uint64_t inputs, outputs;
+  uint64_t kernel[2], stride[2], dilation[2];      // x, y
+  uint64_t pad[4];                       // left, right, top, bottom
+  uint64_t groups;
+  uint32_t activation;
+  float alpha, beta;
+  uint32_t reserved2;
+};
+static_assert(sizeof(conv_sparse_params) == 144);
 
 struct conv_gradient_params {
   compact_conv_layer_parameters layer;             // sizes and strides of images are those of the operands
@@ -90,6 +110,7 @@ static_assert(sizeof(velt_graph_conv3d_params) == 144);
 bool verify(const conv_version_2_params& record, const Operands& operands);
 bool verify(const compact_convolution_params& record, const Operands& operands);
 bool verify(const conv_dynamic_params& record, const Operands& operands);
+bool verify(const conv_sparse_params& record, const Operands& operands);
 bool verify(const conv_gradient_params& record, const Operands& operands);
 bool verify(const conv_transpose_vector_params& record, const Operands& operands);
 bool verify(const conv_transpose_expand_params& record, const Operands& operands);

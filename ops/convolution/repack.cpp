@@ -117,6 +117,7 @@ weight_format conv::format_of_weights() const {
 }
 
 int conv::repack_data(TargetUnit unit) {
+  if (unit != TargetUnit::VXA && encode_pruned_weights()) return 0;
   Tensor& weights = *input("weights");
   const weight_format format = format_of_weights();
   if (unit == TargetUnit::VXA)

@@ -1,0 +1,134 @@
+// The kernel of convolutions with sparse weights, for sizes that may be known only when it runs.
+#include "foundation/element.h"
+#include "foundation/message.h"
+#include "graph/runtime/shape_routines.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/sparse_weights/convolution_weights.h"
+#include "ops/convolution/conv_exec.h"
+
+#include <algorithm>
+#include <new>
+
+namespace velt {
+
+bool verify(const conv_sparse_params& record, const Operands& operands) {
+  constexpr uint64_t most = uint64_t{1} << 24;             // sizes whose products can be counted
+  const auto type_of = [&](const IR::SerializedTensor& tensor) { return get_tensor_data_type(operands.graph, tensor); };
+  const auto is_image = [&](const IR::SerializedTensor& tensor) {
+    return (tensor.rank == 3 || tensor.rank == 4) && is_floating(type_of(tensor));
+  };
+  const auto are_small = [](const auto& numbers) {
+    return std::ranges::all_of(numbers, [](uint64_t x) { return x - 1 < most; });
+  };
+  const auto function = static_cast<VELTActivationFunction>(record.activation);
+  return operands.outputs() == 1 && operands.inputs() >= (record.has_bias ? 3u : 2u) && is_image(operands.output()) &&
+         is_image(operands.input()) && operands.input().rank == operands.output().rank &&
+         are_small(std::array{record.inputs, record.outputs}) && are_small(record.kernel) && are_small(record.stride) &&
+         are_small(record.dilation) && std::ranges::all_of(record.pad, [](uint64_t x) { return x < most; }) &&
+         record.pad_type <= conv_pad_type::same_lower && find_activation_function(function) && !is_softmax(function) &&
+         operands.is_static(operands.input(1)) &&
+         (!record.has_bias ||
+          (is_floating(record.bias_type) && type_of(operands.input(2)) == record.bias_type &&
+           operands.extent_bytes(operands.input(2)) >= record.outputs * element_bytes(record.bias_type)));
+}
+
+namespace {
+
+size_t height_of(const view& image) { return image.rank == 4 ? image.size[2] : 1; }
+image_planes planes_of(const view& image) {
+  const size_t last = image.rank - 1;
+  return {image.data, image.data_type, image.stride[0], image.stride[1], image.rank == 4 ? image.stride[2] : 0,
+          image.stride[last]};
+}
+
+// One axis, and the input's size with its pads.
+std::pair<window_axis, size_t> axis_of(const conv_sparse_params& record, size_t k, size_t in, size_t out) {
+  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
+  window_axis axis{i(in), i(out), i(record.kernel[k]), 1, i(record.dilation[k]), 0};
+  const auto [before, after] = record.pad_type == conv_pad_type::given
+                                   ? std::pair{i(record.pad[2 * k]), i(record.pad[2 * k + 1])}
+                                   : find_same_pads(axis, record.pad_type);
+  axis.before = before;
+  return {axis, in + static_cast<size_t>(before + after)};
+}
+
+int run(const OpCall& call, const conv_sparse_params& record, const view& from, const view& to) {
+  const auto [columns, width] = axis_of(record, 0, from.size[from.rank - 1], to.size[to.rank - 1]);
+  const auto [rows, height] = axis_of(record, 1, height_of(from), height_of(to));
+  const auto* const block = static_cast<const std::byte*>(get_tensor_data(call.context, call.input(1)));
+  const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
+  const void* const bias = record.has_bias ? get_tensor_data(call.context, call.input(2)) : nullptr;
+  if (!block || bytes < 0 || (record.has_bias && !bias)) return -1;
+  const decoded_kernels kernels = decode_convolution({block, static_cast<size_t>(bytes)},
+                                                     {.weights = record.weights_type,
+                                                      .inputs = record.inputs,
+                                                      .outputs = record.outputs,
+                                                      .rows = rows,
+                                                      .columns = columns,
+                                                      .padded_height = height,
+                                                      .padded_width = width});
+  if (!kernels.encoding) return -1;
+  std::vector<float> floats(bias ? record.outputs : 0);
+  if (bias) convert_elements(record.outputs, record.bias_type, bias, VELTDataTypeFloat32, floats.data());
+  // Sums are fp32 here, whatever the encoding: as those of dense weights, they are rounded once.
+  const listed_weights weights = kernels.weights.view();
+  const VELTActivation activation{static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta,
+                                  {}};
+  return convolve({.images = from.size[0],
+                   .inputs = record.inputs,
+                   .outputs = record.outputs,
+                   .rows = rows,
+                   .columns = columns,
+                   .input = planes_of(from),
+                   .output = planes_of(to),
+                   .listed = &weights,
+                   .bias = bias ? floats.data() : nullptr,
+                   .activation = activation,
+                   .threads = record.single_thread});
+}
+
+int execute_conv_sparse_dynamic_op(const OpCall& call) {
+  const auto& record = op_params<conv_sparse_params>(call);
+  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
+  if (element_count(to) == 0) return 0;
+  if (!to.data || !from.data || to.size[0] != from.size[0] || from.size[1] != record.inputs ||
+      to.size[1] != record.outputs || record.stride[0] > 1 || record.stride[1] > 1 || record.groups > 1)
+    return -1;
+  try {
+    return run(call, record, from, to);
+  } catch (const std::bad_alloc&) {
+    return -1;
+  }
+}
+
+int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
+  const auto& record = op_params<conv_sparse_params>(call);
+  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
+  const QEF::shape from = input_sizes(call);
+  QEF::shape result = from;
+  result[1] = i(record.outputs);
+  for (size_t k = 2; k < from.rank; ++k) {
+    const size_t axis = from.rank - 1 - k;                // x, y
+    if (from[k] < 0) continue;
+    const auto size = count_windows(from[k], i(record.pad[2 * axis] + record.pad[2 * axis + 1]), i(record.kernel[axis]),
+                                    i(record.stride[axis]), i(record.dilation[axis]), record.pad_type);
+    if (!size) return refuse_with_errno("VELT convolution: Error in shape deduction.");
+    result[k] = *size;
+  }
+  return write_sizes(call, {}, result);
+}
+
+constexpr kernel_row rows[] = {
+    kernel<conv_sparse_params>(KERNEL_CONV_SPARSE_NEON_DYNAMIC, "KERNEL_CONV_SPARSE_NEON_DYNAMIC", 1, 2,
+                               execute_conv_sparse_dynamic_op, deduce_conv_sparse_dynamic_shape),
+    kernel<conv_sparse_params>(KERNEL_CONV_SPARSE_VXA2_DYNAMIC, "KERNEL_CONV_SPARSE_VXA2_DYNAMIC", 1, 2,
+                               execute_conv_sparse_dynamic_op, deduce_conv_sparse_dynamic_shape),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> sparse_convolution_kernels;
+const std::span<const kernel_row> sparse_convolution_kernels = rows;
+
+}  // namespace velt

@@ -1,0 +1,42 @@
+#include "ops/sparse_weights/encoded_constant.h"
+
+#include "foundation/element.h"
+
+#include <cstring>
+
+namespace velt::graph_compiler {
+namespace {
+
+struct encoded_weights : GeneratorRecord {
+  std::vector<std::byte> block;
+  bool equals(const GeneratorRecord& other) const override {
+    return block == static_cast<const encoded_weights&>(other).block;
+  }
+};
+
+bool generate_block(const ConstantDescriptor& output, std::span<const ConstantDescriptor>,
+                    const GeneratorRecord* record) {
+  const std::vector<std::byte>& block = static_cast<const encoded_weights*>(record)->block;
+  std::memcpy(output.data, block.data(), block.size());
+  return true;
+}
+
+}  // namespace
+
+bool are_pruned(const Tensor& weights) {
+  return weights.attribute_strings->contains("VELT_pruned") || weights.attribute_strings->contains("qef_sparse_bitmap");
+}
+
+std::unique_ptr<TensorConstant> make_encoded_constant(const TensorConstant& dense, std::string name,
+                                                      std::vector<std::byte> block) {
+  auto constant = std::make_unique<TensorConstant>(Tensor(std::move(name)));
+  constant->data_type = dense.data_type;
+  const size_t element = element_bytes(dense.data_type);
+  constant->set_shape({1, static_cast<int64_t>((block.size() + element - 1) / element)});
+  auto record = std::make_shared<encoded_weights>();
+  record->block = std::move(block);
+  constant->set_generator(generate_block, {dense.source}, std::move(record));
+  return constant;
+}
+
+}  // namespace velt::graph_compiler
