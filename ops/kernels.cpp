@@ -53,7 +53,6 @@ constexpr kernel_row names_only[] = {
     // Convolution and transposed convolution
     // Matrix multiply, matrix-vector and einsum
     // Recurrent
-    {0x1405, "KERNEL_LSTM_ELEMENTWISE"},
     // Fused blocks
     {0x1d02, "KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2"},
     {0x1d03, "KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3"},

@@ -241,4 +241,28 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
   return 0;
 }
 
+// --- Building them -----------------------------------------------------------------------------------
+
+void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
+  size_t count = 0;
+  for (const Subgraph* block : blocks)
+    for (Tensor* tensor : block->captured_tensors(false))
+      if (!op.reads(tensor)) op.set_input(numbered("input", count++), tensor);
+}
+
+void add_outputs_sink(Subgraph& block) {
+  auto sink = std::make_unique<subgraph_outputs_sink>();
+  sink->kind = "subgraph_outputs_sink";
+  sink->type = "internal.subgraph_outputs_sink";
+  size_t count = 0;
+  for (Tensor* output : block.outputs) sink->set_input(numbered("input", count++), output);
+  auto nothing = std::make_unique<Tensor>("cond_sink_out{subgraph: " + std::to_string(block.id) + "}");
+  nothing->set_shape({0});
+  nothing->data_type = 1;
+  Tensor* output = block.add_tensor(std::move(nothing));
+  sink->set_output("output", output);
+  block.outputs = {output};
+  block.add_operation(std::move(sink));
+}
+
 }  // namespace velt::graph_compiler::op

@@ -92,4 +92,13 @@ class subgraph_outputs_sink : public control_flow {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
+// --- Building them -----------------------------------------------------------------------------------------
+
+// "output" and 3 give "output3".
+inline std::string numbered(const char* name, size_t i) { return name + std::to_string(i); }
+// What the blocks read from around them becomes "input0", "input1", ... of the operation.
+void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks);
+// Keeps all results of a loop's block alive under one output that holds nothing.
+void add_outputs_sink(Subgraph& block);
+
 }  // namespace velt::graph_compiler::op

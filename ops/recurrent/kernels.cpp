@@ -32,10 +32,18 @@ template <class Record> int deduce_recurrent_shape(const ShapeCall& call) {
   return write_sizes(call, {}, {recurrent_scratch_size(kernel, type, {x[0], x[1], h[1]})}, last);
 }
 
+int deduce_step_shape(const ShapeCall& call) {
+  const QEF::shape c = input_sizes(call, 2);
+  for (size_t i = 0; i < 2; ++i)
+    if (const int status = write_sizes(call, {}, c, i)) return status;
+  return 0;
+}
+
 }  // namespace
 
 static bool verify(const rnn_params& record, const Operands& operands) {
   const uint32_t kernel = operands.op.kernel_id;
+  if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known(record.activation);     // tensors are checked in the run
   const bool is_lstm = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
   return record.direction <= (is_lstm ? 2u : 1u) && is_known(record.activation) && operands.input(0).rank == 3 &&
          operands.input(1).rank == 2 && operands.output(0).rank == 3 && operands.output(1).rank == 2;
@@ -84,6 +92,8 @@ constexpr kernel_row rows[] = {
                        deduce_recurrent_shape<rnn_params>),
     kernel<lstm_params>(KERNEL_LSTM_MERGED_WEIGHTS, "KERNEL_LSTM_MERGED_WEIGHTS", 4, 4, execute_lstm_op,
                         deduce_recurrent_shape<lstm_params>),
+    kernel<lstm_params>(KERNEL_LSTM_ELEMENTWISE, "KERNEL_LSTM_ELEMENTWISE", 2, 3, execute_lstm_elementwise_op,
+                        deduce_step_shape),
 };
 
 }  // namespace

@@ -56,8 +56,7 @@ template <gru_pass pass> PatternPointer make_grufused_pattern() {
       gate("tanh", "tanh", produced_by("add", {{"input0", gated}, {"input1", make_any_pattern("input_e")}}));
   const auto rest = one_minus(z, {.name = "sub", .is_kept = pass == gru_pass::training});
   const auto kept_state = produced_by("mul", {{"input0", z}, {"input1", make_any_pattern("hinput")}});
-  return produced_by("add", {{"input0", either_way("mul", rest, candidate)}, {"input1", kept_state}},
-                     {.any_order = true, .predicate = suits<pass>});
+  return either_way("add", either_way("mul", rest, candidate), kept_state, {.predicate = suits<pass>});
 }
 
 // The other reader of the candidate's slope is its product with the gate: the slope of the recurrent part.
@@ -84,12 +83,11 @@ PatternPointer slope_of_sigmoid() {
 PatternPointer make_grufused_reset_gate_backward_pattern() {
   const auto state_slope = either_way("mul", make_any_pattern("gru_grad"), make_any_pattern("sub"));
   const auto tanh_slope = one_minus(produced_by("square", {{"input", make_any_pattern("tanh")}}));
-  const auto candidate_slope = produced_by("mul", {{"input0", state_slope}, {"input1", tanh_slope}},
-                                           {.name = "input_e_grad", .any_order = true, .is_kept = true});
+  const auto candidate_slope =
+      either_way("mul", state_slope, tanh_slope, {.name = "input_e_grad", .is_kept = true});
   const auto copy = produced_by("identity", {{"input", candidate_slope}}, {.name = "candidate_slope"});
-  return produced_by("mul", {{"input0", either_way("mul", copy, make_any_pattern("recurrent_e"))},
-                             {"input1", slope_of_sigmoid()}},
-                     {.any_order = true, .predicate = find_recurrent_slope});
+  return either_way("mul", either_way("mul", copy, make_any_pattern("recurrent_e")), slope_of_sigmoid(),
+                    {.predicate = find_recurrent_slope});
 }
 
 PatternPointer make_grufused_update_gate_backward_pattern() {
@@ -97,8 +95,8 @@ PatternPointer make_grufused_update_gate_backward_pattern() {
   const auto of_candidate = either_way("mul", either_way("mul", slope, make_any_pattern("tanh")),
                                        make_constant_pattern({}, constant_is(-1)));
   const auto of_state = either_way("mul", slope, make_any_pattern("state"));
-  return produced_by("mul", {{"input0", either_way("add", of_candidate, of_state)}, {"input1", slope_of_sigmoid()}},
-                     {.any_order = true, .predicate = suits<gru_pass::update_backward>});
+  return either_way("mul", either_way("add", of_candidate, of_state), slope_of_sigmoid(),
+                    {.predicate = suits<gru_pass::update_backward>});
 }
 
 }  // namespace

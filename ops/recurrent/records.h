@@ -19,6 +19,7 @@ enum : uint32_t {
   KERNEL_GRU = 0x1402,
   KERNEL_RNN_MERGED_WEIGHTS = 0x1403,            // both weights are one matrix, the input's rows first
   KERNEL_LSTM_MERGED_WEIGHTS = 0x1404,
+  KERNEL_LSTM_ELEMENTWISE = 0x1405,              // a step of an LSTM whose products are there already
 };
 
 struct rnn_params {

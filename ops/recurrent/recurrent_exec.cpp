@@ -17,6 +17,12 @@ VELTActivation activation_of(uint32_t function) {
 
 // --- Operands ------------------------------------------------------------------------------------------------
 
+lstm_cell make_lstm_cell(const lstm_params& record) {
+  return {{activation_of(record.layer.activation), activation_of(record.recurrent_activation),
+           activation_of(record.cell_activation)},
+          record.clip};
+}
+
 bool has_sizes(const view& tensor, std::initializer_list<size_t> sizes) {
   return tensor.rank == sizes.size() && std::equal(sizes.begin(), sizes.end(), tensor.size) &&
          (element_count(tensor) == 0 || (tensor.data && tensor.stride[tensor.rank - 1] == 1));
@@ -56,12 +62,12 @@ class operand_reader {
   size_t outputs_ = 0, inputs_ = 0;
 };
 
-// Whether all operands but the scratch memory have one type that cells are computed in.
-bool have_one_type(const OpCall& call) {
+// Whether all operands but the last outputs, which are scratch memory, have one type that cells are computed in.
+bool have_one_type(const OpCall& call, size_t scratch = 1) {
   const VELTDataType type = get_tensor_data_type(call.context, call.input());
   for (size_t i = 0; i < call.input_count(); ++i)
     if (get_tensor_data_type(call.context, call.input(i)) != type) return false;
-  for (size_t i = 0; i + 1 < call.output_count(); ++i)
+  for (size_t i = 0; i + scratch < call.output_count(); ++i)
     if (get_tensor_data_type(call.context, call.output(i)) != type) return false;
   return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16;
 }
@@ -135,10 +141,52 @@ int execute_gru_op(const OpCall& call) {
 
 int execute_lstm_op(const OpCall& call) {
   const auto& record = op_params<lstm_params>(call);
-  const lstm_cell cell = {{activation_of(record.layer.activation), activation_of(record.recurrent_activation),
-                           activation_of(record.cell_activation)},
-                          record.clip};
-  return run_layer(call, cell, record.layer);
+  return run_layer(call, make_lstm_cell(record), record.layer);
+}
+
+// The sums of both products, some units at a time.
+int execute_lstm_elementwise_op(const OpCall& call) {
+  const auto& record = op_params<lstm_params>(call);
+  if (!have_one_type(call, 0)) return -1;
+  operand_reader operands(call);
+  const view last_h = operands.output(), last_c = operands.output(), from_input = operands.next(),
+             from_state = operands.next(), initial_c = operands.next(),
+             bias = record.layer.has_bias == 1 ? operands.next() : view{};
+  if (initial_c.rank != 2) return -1;
+  const size_t batch = initial_c.size[0], units = initial_c.size[1];
+  for (const view* state : {&last_h, &last_c, &initial_c})
+    if (!has_sizes(*state, {batch, units})) return -1;
+  for (const view* sums : {&from_input, &from_state})
+    if (!has_sizes(*sums, {batch, 4 * units})) return -1;
+  if (record.layer.has_bias == 1 && !has_sizes(bias, {4 * units})) return -1;
+
+  constexpr size_t piece = 256;
+  const lstm_cell cell = make_lstm_cell(record);
+  const element_conversion widen(initial_c.data_type, VELTDataTypeFloat32),
+      narrow(VELTDataTypeFloat32, initial_c.data_type);
+  const auto at = [&](const view& tensor, size_t row, size_t i) {
+    const ptrdiff_t start = tensor.rank == 2 ? static_cast<ptrdiff_t>(row) * tensor.stride[0] : 0;
+    return static_cast<std::byte*>(tensor.data) + (start + static_cast<ptrdiff_t>(i)) *
+                                                      static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
+  };
+  for (size_t b = 0; b < batch; ++b)
+    for (size_t u = 0, n; u < units; u += n) {
+      float sums[4 * piece], part[piece], h[piece], c[piece];
+      n = std::min(piece, units - u);
+      for (size_t g = 0; g < 4; ++g) {
+        widen.run(n, at(from_input, b, g * units + u), sums + g * piece);
+        for (const view* more : {&from_state, &bias}) {
+          if (!more->data) continue;
+          widen.run(n, at(*more, b, g * units + u), part);
+          for (size_t i = 0; i < n; ++i) sums[g * piece + i] += part[i];
+        }
+      }
+      widen.run(n, at(initial_c, b, u), c);
+      cell({n, piece, sums, nullptr, h, c});
+      narrow.run(n, h, at(last_h, b, u));
+      narrow.run(n, c, at(last_c, b, u));
+    }
+  return 0;
 }
 
 }  // namespace velt

@@ -13,6 +13,7 @@ int execute_rnn_op(const OpCall& call);
 int execute_gru_op(const OpCall& call);
 int execute_lstm_op(const OpCall& call);
 
+int execute_lstm_elementwise_op(const OpCall& call);
 int execute_gru_fused_op(const OpCall& call);
 
 }  // namespace velt

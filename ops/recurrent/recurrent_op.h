@@ -34,6 +34,23 @@ class recurrent : public Operation {
 
  private:
   rnn_params make_layer_params() const;
+  void turn_weights(const char* name);
 };
+
+// One step of an LSTM: from the products "ih" and "hh" [B, 4 * H] and the cell "initial_c" to "last_h" and "last_c".
+class lstm_elementwise : public Operation {
+ public:
+  uint32_t activation = 0, recurrent_activation = 0, cell_activation = 0;
+  float clip = 0;
+
+  std::string to_string() const override;
+  bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
+  int validate() override { return 0; }
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+};
+
+// For small graphs: an LSTM over weights of 8 bits becomes a loop over its steps, whose products read them as they are.
+bool lstm_lowering_applies(const recurrent& op);
+void lower_lstm_to_while_loop(recurrent& op);
 
 }  // namespace velt::graph_compiler::op

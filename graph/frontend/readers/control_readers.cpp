@@ -8,16 +8,6 @@
 namespace velt::graph_compiler {
 namespace {
 
-std::string numbered(const char* name, size_t i) { return name + std::to_string(i); }
-
-// What the blocks read from around them becomes inputs of the operation.
-void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
-  size_t count = 0;
-  for (const Subgraph* block : blocks)
-    for (Tensor* tensor : block->captured_tensors(false))
-      if (!op.reads(tensor)) op.set_input(numbered("input", count++), tensor);
-}
-
 // --- cond ---
 
 // Has the branch write its result into the operation's output.
@@ -44,9 +34,9 @@ int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& source, c
     }
     reading->then_branch = &branches[0]->subgraph();
     reading->else_branch = &branches[1]->subgraph();
-    bind_captured_tensors(*reading.op, {reading->then_branch, reading->else_branch});
+    op::bind_captured_tensors(*reading.op, {reading->then_branch, reading->else_branch});
     for (size_t i = 0; i < source.GetOutputs().size(); ++i) {
-      Tensor* output = reading.output_now(numbered("output", i), i);
+      Tensor* output = reading.output_now(op::numbered("output", i), i);
       for (size_t branch = 0; branch < 2; ++branch)
         deliver_result(*branches[branch], *blocks[branch], i, output, reading->location);
     }
@@ -103,29 +93,12 @@ struct LoopBlock {
   }
 };
 
-// Keeps all results of a block alive under one output that holds nothing.
-void add_block_outputs_sink(ParserSubgraphContext& context) {
-  Subgraph& block = context.subgraph();
-  auto sink = std::make_unique<op::subgraph_outputs_sink>();
-  sink->kind = "subgraph_outputs_sink";
-  sink->type = "internal.subgraph_outputs_sink";
-  size_t count = 0;
-  for (Tensor* output : block.outputs) sink->set_input(numbered("input", count++), output);
-  auto nothing = std::make_unique<Tensor>("cond_sink_out{subgraph: " + std::to_string(block.id) + "}");
-  nothing->set_shape({0});
-  nothing->data_type = 1;
-  Tensor* output = context.add_tensor(std::move(nothing));
-  sink->set_output("output", output);
-  block.outputs = {output};
-  block.add_operation(std::move(sink));
-}
-
 int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   return attempt(context, source, [&] {
     Reading<op::while_loop> reading(context, source, names);
     const size_t n = source.GetArgumentCount("loop_vars");
     for (size_t i = 0; i < n; ++i)
-      reading.input(numbered("loop_var", i), "loop_vars", i,
+      reading.input(op::numbered("loop_var", i), "loop_vars", i,
                     "Failed to find loop_var '" + std::string(source.GetArgumentName("loop_vars", i)) + "'");
     if (source.GetOutputs().size() != n)
       reading.fail("while_loop has " + std::to_string(source.GetOutputs().size()) +
@@ -145,13 +118,13 @@ int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& sou
       reading.fail("a block of while_loop returns too few values");
     reading->cond_block = &condition.subgraph();
     reading->body_block = &body.subgraph();
-    bind_captured_tensors(*reading.op, {reading->cond_block, reading->body_block});
+    op::bind_captured_tensors(*reading.op, {reading->cond_block, reading->body_block});
 
     // The variables live in the operation's own outputs; both blocks read them there.
     for (size_t i = 0; i < n; ++i) {
       Tensor* variable =
           condition.context.hand_tensor_to_parent(condition.inputs[i], std::string(source.GetOutputs()[i].GetName()));
-      reading->set_output(numbered("output", i), variable);
+      reading->set_output(op::numbered("output", i), variable);
       body.subgraph().replace_tensor(body.inputs[i], variable, true);
       reading->body_results.push_back(
           body.context.rename_tensor(body.results[i], "{body output for while_loop:" + variable->name() + "}"));
@@ -159,8 +132,8 @@ int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& sou
     Tensor* flag = condition.results[0];
     const std::string first = n ? reading->output("output0")->name() : "";
     reading->cond_var = condition.context.rename_tensor(flag, flag->name() + "{cond_var for while_loop:" + first + "}");
-    add_block_outputs_sink(condition.context);
-    add_block_outputs_sink(body.context);
+    op::add_outputs_sink(condition.subgraph());
+    op::add_outputs_sink(body.subgraph());
     return reading.finish();
   });
 }

@@ -49,5 +49,48 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
   }
 }
 
+// Weights of 8 bits: restored when the model is compiled, when it runs, or never, in a loop over the steps.
+TEST(RecurrentLayers, TakeQuantizedWeights) {
+  const auto weights = [](const char* name, size_t columns) {
+    std::string data, zeros, scales;
+    for (size_t i = 0; i < 32 * columns; ++i) data += (i ? ", " : "") + std::to_string(int(i * i % 200) - 100);
+    for (size_t i = 0; i < 32; ++i) {
+      zeros += (i ? ", " : "") + std::to_string(int(i % 5) - 2);
+      scales += (i ? ", " : "") + std::to_string(0.002 + 0.0001 * double(i));
+    }
+    return std::string(" ") + name + " = constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: int8[32, " +
+           std::to_string(columns) + "]{" + data + "}, scale: fp16[32]{" + scales + "}, zero_point: int8[32]{" + zeros +
+           "})";
+  };
+  const std::string text =
+      "function main(x: fp32[5, 2, 6], h: fp32[2, 8]) opset tza18 { a: fp16[5, 2, 6] = cast(x: x) b: fp16[2, 8] = "
+      "cast(x: h)" + weights("wi", 6) + weights("wh", 8) +
+      " s, t, u = lstm(x: a, initial_h: b, initial_c: b, weight_ih: wi, weight_hh: wh, bias: fp16[32]{0.125}, "
+      "output_sequence: true) y: fp32[5, 2, 8] = cast(x: s) last: fp32[2, 8] = cast(x: t) cell: fp32[2, 8] = cast(x: u) "
+      "return y, last, cell }";
+  text_model::arguments inputs = {{"x", {{5, 2, 6}, {}}}, {"h", {{2, 8}, std::vector<float>(16, 0.25f)}}};
+  for (size_t i = 0; i < 60; ++i) inputs["x"].values.push_back(std::sin(static_cast<float>(i * i)));
+
+  text_model plain(text);
+  ASSERT_TRUE(plain.ready()) << plain.error;
+  const text_model::arguments expected = plain.run(inputs);
+  const struct { uint32_t predefined; const char* runs; } cases[] = {{0, "LSTM"},
+                                                                     {PredefinedOptimization::Quorlin, "WHILE"}};
+  for (const auto& [predefined, runs] : cases) {
+    model_settings settings;
+    settings.optimization_preference = 1;
+    settings.predefined_optimizations = predefined;
+    text_model small(text, settings);
+    ASSERT_TRUE(small.ready()) << small.error;
+    EXPECT_NE(small.kernels().find(runs), std::string::npos) << small.kernels();
+    const text_model::arguments found = small.run(inputs);
+    for (const char* name : {"y", "last", "cell"}) {
+      ASSERT_TRUE(found.contains(name)) << small.error;
+      for (size_t i = 0; i < expected.at(name).values.size(); ++i)
+        ASSERT_NEAR(found.at(name).values[i], expected.at(name).values[i], 4e-3f) << runs << name << i;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace velt::test

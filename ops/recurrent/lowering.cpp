@@ -1,0 +1,174 @@
+#include "graph/compiler/pattern.h"
+#include "graph/compiler/rewrite.h"
+#include "ops/arithmetic/binary_op.h"
+#include "ops/control/control_op.h"
+#include "ops/data_movement/indexed/list_op.h"
+#include "ops/matmul/matmul_op.h"
+#include "ops/quantization/affine_dequantize_op.h"
+#include "ops/recurrent/recurrent_op.h"
+
+namespace velt::graph_compiler::op {
+namespace {
+
+const affine_dequantize* producer_of_weights(const recurrent& op, const char* name) {
+  const Tensor* weights = op.input(name);
+  return weights->owner == op.owner ? producer_of<affine_dequantize>(weights) : nullptr;
+}
+
+// Makes the operations of a loop in the place of the layer's, with names that tell where they come from.
+class loop_builder {
+ public:
+  explicit loop_builder(recurrent& layer) : layer_(layer), outer_(*layer.owner) {}
+
+  void build() {
+    const Tensor &x = *layer_.input("input"), &h = *layer_.input("initial_h");
+    const int64_t steps = x.shape[0], batch = x.shape[1], units = h.shape[1];
+    auto loop = std::make_unique<while_loop>();
+    loop->cond_block = add_block();
+    loop->body_block = add_block();
+
+    Tensor* const list = add_tensor(outer_, "input_output_list", {steps, batch, units}, x.data_type);
+    auto empty = std::make_unique<make_list>();
+    empty->init_length = static_cast<int32_t>(steps);
+    empty->elem_shape = {static_cast<int32_t>(batch), static_cast<int32_t>(units)};
+    add(outer_, std::move(empty), "make_list", {}, {{"output", list}});
+    Tensor* const projections = multiply(outer_, layer_.input("input"), "weight_ih", "matmul_ih_output",
+                                         {steps, batch, 4 * units});
+
+    Tensor* const counter = add_tensor(outer_, "output_counter", {1}, VELTDataTypeInt32);
+    loop->set_input("loop_var0", add_constant(outer_, "zero", 0));
+    loop->set_input("loop_var1", list);
+    loop->set_input("loop_var2", layer_.input("initial_h"));
+    loop->set_input("loop_var3", layer_.input("initial_c"));
+    loop->set_output("output0", counter);
+    // The variables live in the layer's own results.
+    Tensor* const results[] = {layer_.output("output"), layer_.output("last_h"), layer_.output("last_c")};
+    for (size_t i = 0; i < 3; ++i) outer_.take_over_output(results[i], loop.get(), numbered("output", i + 1));
+
+    build_condition(*loop, counter, static_cast<int32_t>(steps));
+    build_body(*loop, counter, projections, results);
+    bind_captured_tensors(*loop, {loop->cond_block, loop->body_block});
+    for (Subgraph* block : {loop->cond_block, loop->body_block}) add_outputs_sink(*block);
+    add(outer_, std::move(loop), "while_loop", {}, {});
+  }
+
+ private:
+  using bindings = std::initializer_list<std::pair<const char*, Tensor*>>;
+
+  Subgraph* add_block() {
+    outer_.children.push_back(std::make_unique<Subgraph>(&outer_));
+    outer_.children.back()->is_control_flow_body = true;
+    return outer_.children.back().get();
+  }
+  std::string name_of(const char* what) const {
+    return std::string("lstm_while_loop_") + what + "(" + layer_.output("output")->name() + ")";
+  }
+  Tensor* add_tensor(Subgraph& block, const char* what, size_list shape, VELTDataType type) {
+    auto tensor = std::make_unique<Tensor>(name_of(what));
+    tensor->set_shape(shape);
+    tensor->data_type = type;
+    return block.add_tensor(std::move(tensor));
+  }
+  Tensor* add_constant(Subgraph& block, const char* what, int32_t value) {
+    return block.add_tensor(TensorConstant::make_int32(name_of(what), {&value, 1}));
+  }
+  void add(Subgraph& block, std::unique_ptr<Operation> op, const char* kind, bindings inputs, bindings outputs) {
+    op->kind = kind;
+    op->type = "internal." + std::string(kind);
+    op->location = layer_.location;
+    for (const auto& [name, tensor] : inputs) op->set_input(name, tensor);
+    for (const auto& [name, tensor] : outputs) op->set_output(name, tensor);
+    block.add_operation(std::move(op));
+  }
+
+  // By weights as they are stored, a row for each result.
+  Tensor* multiply(Subgraph& block, Tensor* x, const char* weights, const char* what, size_list shape) {
+    const affine_dequantize& affine = *producer_of_weights(layer_, weights);
+    auto product = std::make_unique<matmul>();
+    product->transpose_y = product->int8_weights = true;
+    product->preset_kernel_id = affine_int8;
+    Tensor* const result = add_tensor(block, what, shape, x->data_type);
+    add(block, std::move(product), "matmul",
+        {{"input0", x},
+         {"input1", affine.input("quantized_data")},
+         {"zero_point", affine.input("zero_point")},
+         {"scale", affine.input("scale")}},
+        {{"output", result}});
+    return result;
+  }
+
+  void build_condition(while_loop& loop, Tensor* counter, int32_t steps) {
+    Subgraph& block = *loop.cond_block;
+    loop.cond_var = add_tensor(block, "bool", {1}, VELTDataTypeBoolean);
+    add(block, std::make_unique<binary_relational>("less"), "less",
+        {{"input0", counter}, {"input1", add_constant(block, "max", steps)}}, {{"output", loop.cond_var}});
+    block.outputs = {loop.cond_var};
+  }
+
+  void build_body(while_loop& loop, Tensor* counter, Tensor* projections, Tensor* const (&results)[3]) {
+    Subgraph& block = *loop.body_block;
+    const auto& [all, h, c] = results;
+    const auto like = [&](const char* what, const Tensor& tensor) {
+      return add_tensor(block, what, tensor.shape, tensor.data_type);
+    };
+    Tensor *const next = like("body_output_counter", *counter), *const list = like("body_output_output_list", *all),
+                 *const next_h = like("body_output_next_h", *h), *const next_c = like("body_output_next_c", *c);
+    add(block, std::make_unique<binary_arithmetic>("add"), "add",
+        {{"input0", counter}, {"input1", add_constant(block, "one", 1)}}, {{"output", next}});
+    const size_list step = {projections->shape[1], projections->shape[2]};
+    Tensor* const projection = add_tensor(block, "loop_input_slice", step, projections->data_type);
+    add(block, std::make_unique<list_read>("list_read"), "list_read", {{"index", counter}, {"ls", projections}},
+        {{"output", projection}});
+    Tensor* const product = multiply(block, h, "weight_hh", "matmul_hh_output", step);
+
+    auto cell = std::make_unique<lstm_elementwise>();
+    cell->activation = layer_.activation, cell->recurrent_activation = layer_.recurrent_activation;
+    cell->cell_activation = layer_.cell_activation, cell->clip = layer_.clip;
+    if (Tensor* bias = layer_.find_input("bias")) cell->set_input("bias", bias);
+    add(block, std::move(cell), "lstm_elementwise", {{"ih", projection}, {"hh", product}, {"initial_c", c}},
+        {{"last_h", next_h}, {"last_c", next_c}});
+    add(block, std::make_unique<list_write>("list_write"), "list_write",
+        {{"index", counter}, {"ls", all}, {"value", next_h}}, {{"output", list}});
+    loop.body_results = {next, list, next_h, next_c};
+    block.outputs = {next, list, next_h, next_c};
+  }
+
+  recurrent& layer_;
+  Subgraph& outer_;
+};
+
+}  // namespace
+
+bool lstm_lowering_applies(const recurrent& op) {
+  const GraphOptionsInternal& options = *op.owner->options();
+  if (op.of != recurrent::cell::lstm || options.optimization_preference != 1 ||
+      options.get_predefined_optimizations() != PredefinedOptimization::Quorlin || op.direction != 0 ||
+      !op.output_sequence || op.input("input")->has_dynamic_shape() ||
+      op.input("input")->data_type != VELTDataTypeFloat16)
+    return false;
+  const auto *from_input = producer_of_weights(op, "weight_ih"), *from_state = producer_of_weights(op, "weight_hh");
+  return from_input && from_state && from_input->has_int8_rows() && from_state->has_int8_rows();
+}
+
+void lower_lstm_to_while_loop(recurrent& op) { loop_builder(op).build(); }
+
+std::string lstm_elementwise::to_string() const {
+  const Tensor* bias = find_input("bias");
+  return output("last_h")->name() + ", " + output("last_c")->name() + "= lstm_elementwise(ih=" + input("ih")->name() +
+         ", hh=" + input("hh")->name() + ", initial_c=" + input("initial_c")->name() +
+         ", bias=" + (bias ? std::string(bias->name()) : "<none>") + ")";
+}
+
+int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call =
+      make_call(*this, tensors, KERNEL_LSTM_ELEMENTWISE, {"last_h", "last_c"}, {"ih", "hh", "initial_c"});
+  const Tensor* bias = find_input("bias");
+  if (bias) call.inputs.push_back(tensors.at(bias));
+  call.set_parameters(lstm_params{
+      {bias != nullptr, is_single_threaded(*this), {}, compute_type, true, {}, 0, activation},
+      recurrent_activation, 0, cell_activation, 0, {}, clip});
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op
