@@ -25,14 +25,23 @@ struct layer_tensors { view input, output, initial_h, last_h, initial_c, last_c;
 template <class Cell> class layer_run {
  public:
   layer_run(const Cell& cell, const layer_tensors& tensors, const rnn_params& how, bool reset_after, size_t directions)
-      : cell_(cell), t_(tensors), how_(how), reset_after_(reset_after), steps_(tensors.input.size[0]),
-        batch_(tensors.input.size[1]), inputs_(tensors.input.size[2]), units_(tensors.initial_h.size[1] / directions),
+      : cell_(cell),
+        t_(tensors),
+        how_(how),
+        reset_after_(reset_after),
+        steps_(tensors.input.size[0]),
+        batch_(tensors.input.size[1]),
+        inputs_(tensors.input.size[2]),
+        units_(tensors.initial_h.size[1] / directions),
         threads_(how.single_thread ? 1 : thread_count_for(0)),
-        packs_(steps_ >= worth_packing), pitch_(packs_ ? align_up(units_, size_t{16}) : units_),
+        packs_(steps_ >= worth_packing),
+        pitch_(packs_ ? align_up(units_, size_t{16}) : units_),
         at_once_(steps_at_once(steps_, batch_)),
         blocks_(units_, packs_ ? batch_ * Cell::gates * units_ * units_ : 0, threads_),
-        gate_(packs_ ? align_up(blocks_.at_once, size_t{16}) : units_), column_(Cell::gates * gate_ + (packs_ ? 16 : 0)),
-        bytes_(element_bytes(tensors.input.data_type)), widen_(tensors.input.data_type, VELTDataTypeFloat32),
+        gate_(packs_ ? align_up(blocks_.at_once, size_t{16}) : units_),
+        column_(Cell::gates * gate_ + (packs_ ? 16 : 0)),
+        bytes_(element_bytes(tensors.input.data_type)),
+        widen_(tensors.input.data_type, VELTDataTypeFloat32),
         narrow_(VELTDataTypeFloat32, tensors.input.data_type) {}
 
   // Takes memory for one direction; nothing is read or written yet.

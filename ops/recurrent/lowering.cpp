@@ -35,7 +35,7 @@ class loop_builder {
     Tensor* const projections = multiply(outer_, layer_.input("input"), "weight_ih", "matmul_ih_output",
                                          {steps, batch, 4 * units});
 
-    Tensor* const counter = add_tensor(outer_, "output_counter", {1}, VELTDataTypeInt32);
+    Tensor* const counter = add_tensor(outer_, "output_counter", {}, VELTDataTypeInt32);
     loop->set_input("loop_var0", add_constant(outer_, "zero", 0));
     loop->set_input("loop_var1", list);
     loop->set_input("loop_var2", layer_.input("initial_h"));
@@ -70,7 +70,9 @@ class loop_builder {
     return block.add_tensor(std::move(tensor));
   }
   Tensor* add_constant(Subgraph& block, const char* what, int32_t value) {
-    return block.add_tensor(TensorConstant::make_int32(name_of(what), {&value, 1}));
+    auto constant = TensorConstant::make_int32(name_of(what), {&value, 1});
+    constant->set_shape({});
+    return block.add_tensor(std::move(constant));
   }
   void add(Subgraph& block, std::unique_ptr<Operation> op, const char* kind, bindings inputs, bindings outputs) {
     op->kind = kind;
@@ -99,7 +101,7 @@ class loop_builder {
 
   void build_condition(while_loop& loop, Tensor* counter, int32_t steps) {
     Subgraph& block = *loop.cond_block;
-    loop.cond_var = add_tensor(block, "bool", {1}, VELTDataTypeBoolean);
+    loop.cond_var = add_tensor(block, "bool", {}, VELTDataTypeBoolean);
     add(block, std::make_unique<binary_relational>("less"), "less",
         {{"input0", counter}, {"input1", add_constant(block, "max", steps)}}, {{"output", loop.cond_var}});
     block.outputs = {loop.cond_var};

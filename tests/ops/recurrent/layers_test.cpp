@@ -58,15 +58,18 @@ TEST(RecurrentLayers, TakeQuantizedWeights) {
       zeros += (i ? ", " : "") + std::to_string(int(i % 5) - 2);
       scales += (i ? ", " : "") + std::to_string(0.002 + 0.0001 * double(i));
     }
-    return std::string(" ") + name + " = constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: int8[32, " +
+    return std::string(" ") + name +
+           " = constexpr_affine_dequantize() with (axis: int32{0}, quantized_data: int8[32, " +
            std::to_string(columns) + "]{" + data + "}, scale: fp16[32]{" + scales + "}, zero_point: int8[32]{" + zeros +
            "})";
   };
   const std::string text =
       "function main(x: fp32[5, 2, 6], h: fp32[2, 8]) opset tza18 { a: fp16[5, 2, 6] = cast(x: x) b: fp16[2, 8] = "
-      "cast(x: h)" + weights("wi", 6) + weights("wh", 8) +
+      "cast(x: h)" +
+      weights("wi", 6) + weights("wh", 8) +
       " s, t, u = lstm(x: a, initial_h: b, initial_c: b, weight_ih: wi, weight_hh: wh, bias: fp16[32]{0.125}, "
-      "output_sequence: true) y: fp32[5, 2, 8] = cast(x: s) last: fp32[2, 8] = cast(x: t) cell: fp32[2, 8] = cast(x: u) "
+      "output_sequence: true) y: fp32[5, 2, 8] = cast(x: s) last: fp32[2, 8] = cast(x: t) cell: fp32[2, 8] = cast(x: "
+      "u) "
       "return y, last, cell }";
   text_model::arguments inputs = {{"x", {{5, 2, 6}, {}}}, {"h", {{2, 8}, std::vector<float>(16, 0.25f)}}};
   for (size_t i = 0; i < 60; ++i) inputs["x"].values.push_back(std::sin(static_cast<float>(i * i)));
