@@ -195,13 +195,6 @@ int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const f
   return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false);
 }
 
-int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const filter_parameters*, size_t batch_size,
-                             size_t input_stride, size_t output_stride) {
-  const traced_call trace("Quantizer", "DA ", layer);
-  if (!can_address(batch_size, {input_stride, output_stride})) return refuse("VELT Apply: invalid batch size");
-  return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false);
-}
-
 int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                         size_t input_batch_stride, const VELTNDArrayDescriptor* best_values,
                         size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,

@@ -1,5 +1,5 @@
 // Every kernel id of the serialized graph. A family that is built lists its kernels in `ops/<family>/kernels.cpp`;
-// here stands that table's name, and the names of kernels whose families are still to come.
+// here stands that table's name, and the names of kernels that only other machines have.
 #include "graph/ir/kernel_row.h"
 
 #include <algorithm>
@@ -40,7 +40,6 @@ extern const std::span<const kernel_row>
 
 namespace {
 
-// A family that moves in takes its rows from here into its own table.
 constexpr kernel_row names_only[] = {
     // Copies
     {0x201, "KERNEL_COPY_VXA1"},
@@ -50,9 +49,6 @@ constexpr kernel_row names_only[] = {
     {0x301, "KERNEL_CAST_VXA1"},
     {0x302, "KERNEL_CAST_VXA2"},
     {0x303, "KERNEL_CAST_VXA3"},
-    // Convolution and transposed convolution
-    // Matrix multiply, matrix-vector and einsum
-    // Recurrent
     // Fused blocks
     {0x1d02, "KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2"},
     {0x1d03, "KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3"},
@@ -63,8 +59,6 @@ constexpr kernel_row names_only[] = {
     {0x1e14, "KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT"},
     {0x1e24, "KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_FULL_4BIT"},
     {0x1e34, "KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_RESTRICT_4BIT"},
-    // Block depalettization
-    // N-D dequantization
     // Convolution kernel pool, first range
     {0x10000, "KERNEL_CONV_KERNELPOOL_HERON_12WIDTH_NET_FP32_xGROUPS_DS_1_IMULTIPLE_O12_1_128_K3_1"},
     {0x10001, "KERNEL_CONV_KERNELPOOL_HERON_12WIDTH_NET_FP32_xGROUPS_DS_2_IMULTIPLE_O12_1_128_K3_1"},
