@@ -100,7 +100,10 @@ class result_images {
   std::vector<float> values_;
 };
 
-// Functions of many elements wait for all of them. Softmax takes the plane of each channel.
+// Functions of many elements wait for all of them. Softmax takes the plane of each channel, and no bias.
+bool is_late(const VELTActivation& activation) {
+  return activation.function && !is_elementwise_activation(activation);
+}
 int apply_late_activation(const convolution_filter& filter, const filter_call& call) {
   const VELTActivation& activation = filter.layer.activation;
   const VELTNDArrayDescriptor& out = filter.layer.o_desc;
@@ -138,7 +141,6 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
   conv_layer_parameters layer = filter.layer;
   turn_column(layer);                      // seen from the side, but in the same order
   const convolution_engine& engine = filter.engine;
-  const bool is_late = !is_elementwise_activation(layer.activation) && layer.activation.function;
   const float_images input(layer.i_desc, call.in, call.in_stride, call.batch_size);
   const result_images output(layer.o_desc, call);
   const convolution of{.images = call.batch_size,
@@ -152,7 +154,7 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
                        .weights = weights,
                        .are_panels = takes_panels(filter),
                        .bias = is_softmax(layer.activation.function) ? nullptr : bias,
-                       .activation = is_late ? VELTActivation{} : layer.activation,
+                       .activation = is_late(layer.activation) ? VELTActivation{} : layer.activation,
                        .order = engine.order,
                        .start = engine.start,
                        .is_small = engine.is_small,
@@ -161,7 +163,7 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
                        .threads = thread_count_of(filter.parameters)};
   if (convolve(of)) return refuse_with_errno(no_memory);
   output.finish();
-  return is_late ? apply_late_activation(filter, call) : 0;
+  return is_late(layer.activation) ? apply_late_activation(filter, call) : 0;
 }
 
 int apply_transposed(const convolution_filter& filter, const filter_call& call) {
@@ -174,10 +176,11 @@ int apply_transposed(const convolution_filter& filter, const filter_call& call) 
   read_images(layer.i_desc, call.in, call.in_stride, call.batch_size, images.data());
   if (layer.bias.data)
     convert_elements(outputs, layer.bias.data_type, layer.bias.data, VELTDataTypeFloat32, bias.data());
-  return convolve_back(shape, weights.data(), images.data(), planes_of(layer.o_desc, call.out, call.out_stride),
-                       layer.bias.data ? bias.data() : nullptr, layer.activation)
-             ? refuse_with_errno(no_memory)
-             : 0;
+  const bool has_bias = layer.bias.data && !is_softmax(layer.activation.function);
+  if (convolve_back(shape, weights.data(), images.data(), planes_of(layer.o_desc, call.out, call.out_stride),
+                    has_bias ? bias.data() : nullptr, is_late(layer.activation) ? VELTActivation{} : layer.activation))
+    return refuse_with_errno(no_memory);
+  return is_late(layer.activation) ? apply_late_activation(filter, call) : 0;
 }
 
 }  // namespace

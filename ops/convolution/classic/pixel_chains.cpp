@@ -188,10 +188,18 @@ std::vector<gradient_part> plan_gradient(const convolution_shape& shape) {
   for (size_t slice = 0, first = 0; slice < slices; ++slice) {
     const size_t end = first + outputs / slices + (slice >= slices - outputs % slices);
     const size_t pair = first + (end - first) / 4 * 4, single = first + (end - first) / 2 * 2;
+    const auto add_part = [&](const gradient_part& part) {             // neighbours of one order are one part
+      const auto before = std::ranges::find_if(parts, [&](const gradient_part& other) {
+        return other.outputs.end == part.outputs.begin && other.inputs.begin == part.inputs.begin &&
+               other.order == part.order && other.in_fours == part.in_fours;
+      });
+      if (before == parts.end()) parts.push_back(part);
+      else before->outputs.end = part.outputs.end;
+    };
     const auto add = [&](range channels, gradient_order order, gradient_order of_copied, bool in_fours) {
       if (channels.begin == channels.end) return;
-      if (copied) parts.push_back({channels, {0, copied}, of_copied, in_fours});
-      if (copied < inputs) parts.push_back({channels, {copied, inputs}, order, in_fours});
+      if (copied) add_part({channels, {0, copied}, of_copied, in_fours});
+      if (copied < inputs) add_part({channels, {copied, inputs}, order, in_fours});
     };
     add({first, pair}, gradient_order::blocks, gradient_order::interleaved_2, true);
     add({pair, single}, gradient_order::blocks, gradient_order::interleaved_4, false);

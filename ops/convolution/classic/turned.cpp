@@ -1,5 +1,7 @@
 #include "ops/convolution/classic/turned.h"
 
+#include "ops/convolution/classic/engine.h"
+
 #include <algorithm>
 
 namespace velt {
@@ -34,6 +36,33 @@ std::vector<float> spread(const convolution_shape& shape, const float* slopes, i
   return result;
 }
 
+// The engine that takes the convolution behind a turned one, but for a single product of a matrix and a vector.
+convolution_engine engine_of(const convolution_shape& shape, const window_axis& rows, const window_axis& columns) {
+  conv_layer_parameters layer{};
+  const auto describe = [](VELTDataLayout layout, std::initializer_list<size_t> sizes) {
+    VELTNDArrayDescriptor d{};
+    d.layout = layout;
+    d.data_type = VELTDataTypeFloat32;
+    std::ranges::copy(sizes, d.size);
+    return d;
+  };
+  const auto u = [](int64_t x) { return static_cast<size_t>(x); };
+  layer.i_desc = describe(VELTDataLayoutImageCHW, {u(columns.in), u(rows.in), shape.groups * shape.outputs});
+  layer.o_desc = describe(VELTDataLayoutImageCHW, {u(columns.out), u(rows.out), shape.groups * shape.inputs});
+  layer.w_desc = describe(VELTDataLayoutConvolutionWeightsOIHW,
+                          {u(columns.window), u(rows.window), shape.outputs, shape.groups * shape.inputs});
+  layer.x_stride = layer.y_stride = 1;
+  layer.x_dilation = u(columns.dilation), layer.y_dilation = u(rows.dilation);
+  layer.groups = shape.groups;
+  const int64_t pads[] = {columns.before, padding_after(columns), rows.before, padding_after(rows)};
+  if (std::ranges::any_of(pads, [](int64_t pad) { return pad < 0; })) return {};
+  std::ranges::copy(pads, layer.pad);
+  fill_default_strides(layer);
+  const auto engine = choose_convolution_engine(layer, nullptr);
+  if (!engine) return {};
+  return engine->kind == convolution_engine::terms ? *engine : convolution_engine{.order = term_order::by_place};
+}
+
 }  // namespace
 
 image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width) {
@@ -47,6 +76,7 @@ int convolve_back(const convolution_shape& shape, const float* weights, const fl
   const bool has_gaps = shape.rows.step > 1 || shape.columns.step > 1;
   const std::vector<float> gapped = has_gaps ? spread(shape, slopes, rows.in, columns.in) : std::vector<float>();
   const std::vector<float> kernels = turn_weights(shape, weights);
+  const convolution_engine engine = engine_of(shape, rows, columns);
   return convolve({.images = shape.images,
                    .groups = shape.groups,
                    .inputs = shape.outputs,
@@ -59,6 +89,9 @@ int convolve_back(const convolution_shape& shape, const float* weights, const fl
                    .weights = kernels.data(),
                    .bias = bias,
                    .activation = activation,
+                   .order = engine.order,
+                   .is_small = engine.is_small,
+                   .winograd = engine.winograd && !has_gaps,
                    .threads = shape.threads});
 }
 

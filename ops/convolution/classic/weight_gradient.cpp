@@ -5,15 +5,19 @@
 #include "ops/convolution/classic/pixel_chains.h"
 #include "platform/parallel.h"
 
+#include <array>
 #include <limits>
 #include <map>
 #include <memory>
 #include <new>
+#include <span>
 
 namespace velt {
 namespace {
 
 constexpr size_t most_columns = 12;                    // output channels at a time
+constexpr size_t hot_input = size_t{1} << 15;          // floats that all chains read before the next ones
+constexpr size_t most_taps = 9;                        // that share it
 constexpr size_t most_terms = size_t{1} << 22;         // that are listed at once, unless one tap has more
 
 // The outputs whose window has this place inside the input.
@@ -30,22 +34,29 @@ using chain_lists = std::vector<std::vector<term>>;
 class weight_gradient {
  public:
   weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result)
-      : shape_(shape), slopes_(slopes), result_(result), panels_(pieces_of(shape.inputs, panel_width)),
+      : shape_(shape), given_slopes_(slopes), result_(result), panels_(pieces_of(shape.inputs, panel_width)),
         parts_(plan_gradient(shape)), is_point_(is_pointwise(shape)),
         is_large_(parts_.front().order == gradient_order::large),
+        images_inside_(shape.images > 1 && parts_.front().order == gradient_order::blocks),
         panel_size_(shape.images * shape.in_plane() * panel_width),
         staged_(new float[shape.groups * panels_ * panel_size_]) {
     constexpr auto most = static_cast<size_t>(std::numeric_limits<int32_t>::max());
-    if (panel_size_ > most || shape.images * image_slopes() > most) throw std::bad_alloc();
+    if (panel_size_ > most || shape.images * shape.out_plane() * most_columns > most) throw std::bad_alloc();
     for (size_t i = 0; i < parts_.size(); ++i) {
       const gradient_part& part = parts_[i];
       lists_.try_emplace({part.order, part.in_fours}, lists_.size());
-      for (size_t k = part.outputs.begin; k < part.outputs.end; k += most_columns)
+      const size_t outputs = part.outputs.end - part.outputs.begin,
+                   each = pieces_of(outputs, pieces_of(outputs, most_columns));
+      for (size_t k = part.outputs.begin; k < part.outputs.end; k += each) {
+        const range block{k, std::min(part.outputs.end, k + each)};
+        const size_t index = blocks_.try_emplace(block.begin, blocks_.size(), block.end).first->second.first;
         for (size_t panel = part.inputs.begin / panel_width; panel * panel_width < part.inputs.end; ++panel)
-          pieces_.push_back({&part, {k, std::min(part.outputs.end, k + most_columns)}, panel});
+          pieces_.push_back({&part, block, index, panel});
+      }
     }
     parallel_apply(shape.groups * panels_ * shape.images, shape.threads,
                    [&](size_t i, size_t) { stage(images, i / shape.images, i % shape.images); });
+    arrange_slopes();
   }
 
   void run() {
@@ -56,28 +67,62 @@ class weight_gradient {
       const size_t count = std::min(together, taps - first);
       parallel_apply(count * lists_.size(), shape_.threads,
                      [&](size_t i, size_t) { listed[i] = list_chains(first + i / lists_.size(), i % lists_.size()); });
-      parallel_apply(count * shape_.groups * pieces_.size(), shape_.threads, [&](size_t i, size_t) {
+      // Taps that read the same input share it while it is near, where it would not stay there anyway.
+      const size_t each = is_large_ || panel_size_ <= 4 * hot_input ? 1 : std::min(count, most_taps);
+      parallel_apply(pieces_of(count, each) * shape_.groups * pieces_.size(), shape_.threads, [&](size_t i, size_t) {
         const piece& p = pieces_[i % pieces_.size()];
-        const size_t group = i / pieces_.size() % shape_.groups, tap = i / pieces_.size() / shape_.groups;
+        const size_t group = i / pieces_.size() % shape_.groups, tap = i / pieces_.size() / shape_.groups * each;
         const size_t list = lists_.find({p.part->order, p.part->in_fours})->second;
-        add_up(p, group, first + tap, listed[tap * lists_.size() + list]);
+        std::array<const chain_lists*, most_taps> chains;
+        const size_t n = std::min(each, count - tap);
+        for (size_t t = 0; t < n; ++t) chains[t] = &listed[(tap + t) * lists_.size() + list];
+        add_up(p, group, first + tap, std::span(chains.data(), n));
       });
     }
   }
 
  private:
-  struct piece { const gradient_part* part; range outputs; size_t panel; };
+  struct piece { const gradient_part* part; range outputs; size_t block, panel; };
 
-  size_t image_slopes() const { return shape_.groups * shape_.outputs * shape_.out_plane(); }
+  size_t block_size() const { return shape_.images * shape_.out_plane() * most_columns; }
 
-  // [pixel][32] of an image's channels; lanes without a channel are 0.
+  // Pixels lie as most chains walk them: image by image, or place by place with those of all images side by side.
+  struct pixel_places { size_t first, step; };           // of a row: its first pixel, and from one to the next
+  pixel_places row_at(size_t image, size_t row, size_t height, size_t width) const {
+    return images_inside_ ? pixel_places{row * width * shape_.images + image, shape_.images}
+                  : pixel_places{(image * height + row) * width, 1};
+  }
+
+  // [pixel][32] of some input channels.
   void stage(const float* images, size_t panel, size_t image) const {
-    const size_t plane = shape_.in_plane(), group = panel / panels_, first = panel % panels_ * panel_width,
-                 channels = std::min(panel_width, shape_.inputs - first);
-    float* const to = staged_.get() + panel * panel_size_ + image * plane * panel_width;
-    if (channels < panel_width) std::fill_n(to, plane * panel_width, 0.0f);
-    transpose_2d(sizeof(float), plane, channels,
-                 images + ((image * shape_.groups + group) * shape_.inputs + first) * plane, plane, to, panel_width);
+    const size_t plane = shape_.in_plane(), group = panel / panels_, first = panel % panels_ * panel_width;
+    put_image<panel_width>(images + ((image * shape_.groups + group) * shape_.inputs + first) * plane, plane,
+                           std::min(panel_width, shape_.inputs - first), image, staged_.get() + panel * panel_size_);
+  }
+
+  // Neighbouring channels side by side in `Width` lanes; those without a channel are 0.
+  template <size_t Width>
+  void put_image(const float* planes, size_t plane, size_t channels, size_t image, float* to) const {
+    const size_t step = (images_inside_ ? shape_.images : 1) * Width;
+    to += image * (images_inside_ ? 1 : plane) * Width;
+    transpose_2d(sizeof(float), plane, channels, planes, plane, to, step);
+    if (channels < Width)
+      for (size_t i = 0; i < plane; ++i) std::fill_n(to + i * step + channels, Width - channels, 0.0f);
+  }
+
+  // [pixel][12] of the output channels that are taken together.
+  void arrange_slopes() {
+    const size_t channels = shape_.groups * shape_.outputs, plane = shape_.out_plane();
+    slopes_.reset(new float[shape_.groups * blocks_.size() * block_size()]);
+    std::vector<std::pair<size_t, range>> blocks;
+    for (const auto& [first, block] : blocks_) blocks.push_back({block.first, {first, block.second}});
+    parallel_apply(shape_.groups * blocks.size() * shape_.images, shape_.threads, [&](size_t i, size_t) {
+      const size_t image = i % shape_.images, block = i / shape_.images, group = block / blocks.size();
+      const auto& [index, outputs] = blocks[block % blocks.size()];
+      put_image<most_columns>(given_slopes_ + (image * channels + group * shape_.outputs + outputs.begin) * plane,
+                              plane, outputs.end - outputs.begin, image,
+                              slopes_.get() + (group * blocks.size() + index) * block_size());
+    });
   }
 
   // Where the factors of a tap's chains lie: in the staged input, and in the slopes of a channel.
@@ -89,6 +134,8 @@ class weight_gradient {
                          outputs_meeting(shape_.columns, kx)};
     const auto chains = is_point_ && !is_large_ ? share_out_points(kind.first, met, kind.second)
                                                 : share_out(kind.first, met);
+    const auto height_in = static_cast<size_t>(shape_.rows.in), width_in = static_cast<size_t>(shape_.columns.in),
+               height_out = static_cast<size_t>(shape_.rows.out), width_out = static_cast<size_t>(shape_.columns.out);
     chain_lists result(chains.size());
     for (size_t i = 0; i < chains.size(); ++i) {
       if (chains[i].empty()) continue;
@@ -98,39 +145,73 @@ class weight_gradient {
                           static_cast<int64_t>(ky) * shape_.rows.dilation,
                       x = p.column * shape_.columns.step - shape_.columns.before +
                           static_cast<int64_t>(kx) * shape_.columns.dilation;
-        const size_t element = p.image * shape_.in_plane() + static_cast<size_t>(y * shape_.columns.in + x);
-        result[i].push_back({static_cast<int32_t>(element * panel_width),
-                             static_cast<int32_t>(p.image * image_slopes() +
-                                                  p.row * static_cast<size_t>(shape_.columns.out) + p.column)});
+        const auto in = row_at(p.image, static_cast<size_t>(y), height_in, width_in),
+                   out = row_at(p.image, p.row, height_out, width_out);
+        const size_t from = in.first + static_cast<size_t>(x) * in.step, to = out.first + p.column * out.step;
+        result[i].push_back({static_cast<int32_t>(from * panel_width), static_cast<int32_t>(to * most_columns)});
       }
       result[i].insert(result[i].end(), terms_read_ahead, result[i].back());
     }
     return result;
   }
 
-  void add_up(const piece& p, size_t group, size_t tap, const chain_lists& chains) const {
-    const size_t columns = p.outputs.end - p.outputs.begin, n = columns * panel_width;
-    auto* const sums = static_cast<float*>(thread_memory((chains.size() + 1) * n * sizeof(float)));
+  void add_up(const piece& p, size_t group, size_t first_tap, std::span<const chain_lists* const> taps) const {
+    const size_t columns = p.outputs.end - p.outputs.begin, n = columns * panel_width, each = taps[0]->size() * n;
+    auto* const sums = static_cast<float*>(thread_memory((taps.size() * each + n) * sizeof(float)));
+    const float* const wide = staged_.get() + (group * panels_ + p.panel) * panel_size_;
+    const float* const slopes = slopes_.get() + (group * blocks_.size() + p.block) * block_size();
+    if (is_large_) return add_images(p, group, first_tap, *taps[0], wide, slopes, sums);
+    add_by_parts(taps, wide, slopes, columns, sums);
+    for (size_t t = 0; t < taps.size(); ++t) {
+      join_chains(p.part->order, sums + t * each, n);
+      write(p, group, first_tap + t, sums + t * each);
+    }
+  }
+
+  // Chains walk the input side by side: a part of each in turn.
+  void add_by_parts(std::span<const chain_lists* const> taps, const float* wide, const float* slopes, size_t columns,
+                    float* sums) const {
+    const size_t longest = length_of(*std::ranges::max_element(*taps[0], {}, length_of)),
+                 parts = std::clamp<size_t>(panel_size_ / hot_input, 1, std::max<size_t>(1, longest / 64));
+    for (size_t part = 0; part < parts; ++part) {
+      float* to = sums;
+      for (const chain_lists* const chains : taps)
+        for (const std::vector<term>& chain : *chains) {
+          const size_t length = length_of(chain);
+          add(chain, {length * part / parts, length * (part + 1) / parts}, wide, slopes, columns, to, part > 0);
+          to += columns * panel_width;
+        }
+    }
+  }
+
+  // Each image's sum is complete before the next one begins.
+  void add_images(const piece& p, size_t group, size_t tap, const chain_lists& chains, const float* wide,
+                  const float* slopes, float* sums) const {
+    const size_t columns = p.outputs.end - p.outputs.begin, n = columns * panel_width, corner = chains.size() - 1;
     float* const total = sums + chains.size() * n;
-    const float* wide = staged_.get() + (group * panels_ + p.panel) * panel_size_;
-    const float* slopes = slopes_ + (group * shape_.outputs + p.outputs.begin) * shape_.out_plane();
-    for (size_t image = 0; image < (is_large_ ? shape_.images : 1); ++image) {
-      const float* one[most_columns];
-      for (size_t k = 0; k < columns; ++k) one[k] = slopes + k * shape_.out_plane();
-      for (size_t i = 0; i < chains.size(); ++i) {
-        const bool is_corner = is_large_ && i == chains.size() - 1;
-        if (is_corner) begin_corner(sums, n);
-        if (!chains[i].empty())
-          kernels_.add_terms({wide, one, columns, chains[i].data(), chains[i].size() - terms_read_ahead, sums + i * n,
-                              is_corner});
-        else if (!is_corner) std::fill_n(sums + i * n, n, 0.0f);
-      }
+    for (size_t image = 0; image < shape_.images; ++image) {
+      for (size_t i = 0; i < corner; ++i)
+        add(chains[i], {0, length_of(chains[i])}, wide, slopes, columns, sums + i * n, false);
+      begin_corner(sums, n);
+      add(chains[corner], {0, length_of(chains[corner])}, wide, slopes, columns, sums + corner * n, true);
       join_chains(p.part->order, sums, n);
       for (size_t i = 0; i < n; ++i) total[i] = image ? sums[i] + total[i] : sums[i];
       wide += shape_.in_plane() * panel_width;
-      slopes += image_slopes();
+      slopes += shape_.out_plane() * most_columns;
     }
     write(p, group, tap, total);
+  }
+
+  void add(const std::vector<term>& chain, range terms, const float* wide, const float* slopes, size_t columns,
+           float* sums, bool keep) const {
+    std::array<const float*, most_columns> one;
+    for (size_t k = 0; k < columns; ++k) one[k] = slopes + k;
+    if (terms.begin < terms.end)
+      kernels_.add_terms({wide, one.data(), columns, chain.data() + terms.begin, terms.end - terms.begin, sums, keep});
+    else if (!keep) std::fill_n(sums, columns * panel_width, 0.0f);
+  }
+  static size_t length_of(const std::vector<term>& chain) {
+    return chain.empty() ? 0 : chain.size() - terms_read_ahead;
   }
 
   void write(const piece& p, size_t group, size_t tap, const float* total) const {
@@ -144,15 +225,18 @@ class weight_gradient {
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
   const convolution_shape& shape_;
-  const float* const slopes_;
+  const float* const given_slopes_;
   float* const result_;
   const size_t panels_;                                // of 32 input channels, for each group
   const std::vector<gradient_part> parts_;
   const bool is_point_, is_large_;
+  const bool images_inside_;
   const size_t panel_size_;
-  const std::unique_ptr<float[]> staged_;              // [group][panel][image][row][column][32]
+  const std::unique_ptr<float[]> staged_;              // [group][panel][pixel][32]
   std::map<std::pair<gradient_order, bool>, size_t> lists_;        // the orders that occur, numbered
+  std::map<size_t, std::pair<size_t, size_t>> blocks_; // output channels taken together: number and end, by the first
   std::vector<piece> pieces_;
+  std::unique_ptr<float[]> slopes_;                    // [group][block][pixel][12]
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -229,6 +230,19 @@ TEST(ConvolutionFilter, ReadsAndWritesScaledIntegers) {
   ASSERT_TRUE(filter);
   ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
   EXPECT_EQ(y, (std::vector<int32_t>{8, 104, -1, 4}));       // of -1, 4, 51: 7.5 and 104, to even
+}
+
+// Whole planes, also those that several threads have computed.
+TEST(ConvolutionFilter, SoftmaxTakesThePlaneOfAChannel) {
+  for (const bool transposed : {false, true}) {
+    Layer layer({40, 40, 9}, {1, 1, 9, 9}, {40, 40, 9},
+                transposed ? VELTFilterCreateLayerTransposedConvolution : VELTFilterCreateLayerConvolution,
+                [](conv_layer_parameters& p) { p.activation.function = VELTActivationFunctionSoftmax; });
+    ASSERT_TRUE(layer.filter);
+    const std::vector<float> y = layer.run();
+    for (size_t first = 0; first < y.size(); first += 1600)
+      EXPECT_NEAR(std::accumulate(y.begin() + ptrdiff_t(first), y.begin() + ptrdiff_t(first) + 1600, 0.0), 1, 1e-4);
+  }
 }
 
 TEST(ConvolutionFilter, TakesDescriptionsOfTheFirstGeneration) {
