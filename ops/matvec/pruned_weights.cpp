@@ -1,29 +1,12 @@
 // Constant weights that were pruned become a block that holds only the others.
-#include "foundation/layout.h"
-#include "graph/compiler/rewrite.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/matvec/matvec_op.h"
+#include "ops/sparse_weights/encoded_constant.h"
 
-#include <algorithm>
 #include <cstdlib>
-#include <cstring>
 
 namespace velt::graph_compiler::op {
 namespace {
-
-struct encoded_weights : GeneratorRecord {
-  std::vector<std::byte> block;
-  bool equals(const GeneratorRecord& other) const override {
-    return block == static_cast<const encoded_weights&>(other).block;
-  }
-};
-
-bool generate_block(const ConstantDescriptor& output, std::span<const ConstantDescriptor>,
-                    const GeneratorRecord* record) {
-  const std::vector<std::byte>& block = static_cast<const encoded_weights*>(record)->block;
-  std::memcpy(output.data, block.data(), block.size());
-  return true;
-}
 
 bool has_mark(const Tensor& weights, const char* mark) { return weights.attribute_strings->contains(mark); }
 
@@ -39,8 +22,7 @@ int64_t foreseen_rows(const Tensor& weights, const Tensor& out) {
 // Weights that only carry the mark, and are as dense as others, stay as they are.
 void matvec::encode_pruned_weights() {
   const Tensor& weights = *input("matrix");
-  if (sparse || !weights.is_constant() || !(has_mark(weights, "VELT_pruned") || has_mark(weights, "qef_sparse_bitmap")))
-    return;
+  if (sparse || !weights.is_constant() || !are_pruned(weights)) return;
   const auto& dense = static_cast<const TensorConstant&>(weights);
   std::vector<std::byte> values = dense.source->materialize();
   VELTNDArrayDescriptor matrix{}, block{};
@@ -56,16 +38,11 @@ void matvec::encode_pruned_weights() {
   const auto rows = static_cast<size_t>(foreseen_rows(weights, *output("output")));
   if (values.empty() || sparsify_weights(&matrix, &block, {.batch_size = rows, .parameters = &parameters}) != 0) return;
 
-  auto record = std::make_shared<encoded_weights>();
   const auto* const begin = static_cast<const std::byte*>(block.data);
-  record->block.assign(begin, begin + block.stride[0]);
+  auto encoded = make_encoded_constant(
+      dense, "velt_fc_sparse_opaque(" + weights.name() + ", for=" + output("output")->name() + ")",
+      {begin, begin + block.stride[0]});
   std::free(block.data);
-  auto encoded = std::make_unique<TensorConstant>(
-      Tensor("velt_fc_sparse_opaque(" + weights.name() + ", for=" + output("output")->name() + ")"));
-  encoded->data_type = weights.data_type;
-  const uint64_t element = get_data_size(weights.data_type);
-  encoded->set_shape({1, static_cast<int64_t>((record->block.size() + element - 1) / element)});
-  encoded->set_generator(generate_block, {dense.source}, std::move(record));
   set_input("matrix", owner->add_tensor(std::move(encoded)));
   sparse = true;
 }
