@@ -94,7 +94,9 @@ int convolve(const convolution& given) {
   of.images *= static_cast<size_t>(of.slices.out);
   of.inputs *= static_cast<size_t>(of.slices.window);
   if (!has_listable_terms(of)) return -1;
+  const bool has_terms = of.inputs > 0 && of.rows.window > 0 && of.columns.window > 0;
   try {
+    if (!has_terms) return convolve_inside(of), 0;             // results are the bias
     if (of.listed) return convolve_listed(of), 0;
     if (of.skips_outside && differs_outside(of)) return convolve_inside(of), 0;
     // A panel holds 32 output channels: for a few, positions fill the lanes better.

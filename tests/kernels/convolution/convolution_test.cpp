@@ -254,6 +254,16 @@ TEST(Convolution, LeavesOutWhatIsNotThere) {
   }
 }
 
+// Graphs may come from strangers.
+TEST(Convolution, WithoutTermsIsItsBias) {
+  const std::vector<float> bias = numbers<float>(9);
+  std::vector<float> out(9 * 4, 7);
+  convolution of{.inputs = 0, .outputs = 9, .rows = {.in = 2, .out = 2}, .columns = {.in = 2, .out = 2},
+                 .output = {.data = out.data(), .channel = 4, .row = 2}, .bias = bias.data()};
+  ASSERT_EQ(convolve(of), 0);
+  for (size_t i = 0; i < out.size(); ++i) EXPECT_EQ(out[i], bias[i / 4]);
+}
+
 TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
   const auto padded = [](int64_t in, int64_t window, int64_t step = 1) {
     return window_axis{in, (in + 2 * (window / 2) - window) / step + 1, window, step, 1, window / 2};
