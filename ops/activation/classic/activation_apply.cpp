@@ -3,6 +3,7 @@
 #include "foundation/layout.h"
 #include "kernels/random/gumbel.h"
 #include "ops/activation/classic/activation_filter.h"
+#include "ops/activation/classic/looked_up_tensor.h"
 #include "ops/activation/classic/softmax_sets.h"
 #include "ops/activation/run_activation.h"
 #include "ops/arithmetic/plan.h"
@@ -140,6 +141,16 @@ static int apply_gumbel(const activation_layer_parameters& layer, const filter_c
   return 0;
 }
 
+static int apply_to_indices(const activation_filter& filter, const filter_call& call) {
+  const looked_up_tensor in(filter.parameters, filter.layer.input_desc, call.in, call.batch_size, call.in_stride);
+  if (!in) return refuse("VELT Activation Apply: failed to allocate memory");
+  activation_filter values = filter;
+  values.layer.input_desc = in.descriptor();
+  values.packed_size = 0;
+  return activation_filter_apply_batch(values, {call.batch_size, in.data(), in.batch_stride(), call.out,
+                                                call.out_stride});
+}
+
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call) {
   if (!call.in || !call.out) return refuse("VELT Activation: invalid argument");
   if (call.batch_size == 0) return 0;
@@ -147,14 +158,16 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   if (parameters.flags & preallocated_memory && parameters.arena_count > 1 && parameters.arenas[1].measure_only)
     return 0;
   const activation_layer_parameters& layer = filter.layer;
-  const size_t in_size = element_bytes(layer.input_desc.data_type),
-               out_size = element_bytes(layer.output_desc.data_type);
-  if (in_size == 0 || out_size == 0) return refuse("VELT Activation: unsupported types for conversion");
+  const VELTDataType in_type = layer.input_desc.data_type, out_type = layer.output_desc.data_type;
+  const size_t in_size = element_bytes(in_type), out_size = element_bytes(out_type);
+  if ((in_size == 0 && !is_indexed(in_type)) || out_size == 0)
+    return refuse("VELT Activation: unsupported types for conversion");
   const bool in_place = call.in == call.out;
-  if (in_place && out_size > in_size)
+  if (in_place && element_bits(out_type) > element_bits(in_type))
     return refuse(
         "VELT Activation: in-place activation layer is allowed only for output types with the same or smaller "
         "storage size");
+  if (in_size == 0) return apply_to_indices(filter, call);
   const VELTActivationFunction function = layer.activation.function;
   if (is_gumbel(function)) return apply_gumbel(layer, call);
   if (is_integer_function(function)) {
@@ -324,6 +337,16 @@ int run_gradient(const activation_filter& filter, gradient& g, const VELTNDArray
 
 }  // namespace
 
+static int differentiate_at_indices(const activation_filter& filter, const filter_call& call,
+                                    const filter_gradients& deltas) {
+  const looked_up_tensor in(filter.parameters, filter.layer.input_desc, call.in, call.batch_size, call.in_stride);
+  if (!in) return refuse("VELT Activation Apply Backward: failed to allocate memory");
+  activation_filter values = filter;
+  values.layer.input_desc = in.descriptor();
+  return activation_filter_apply_backward_batch(
+      values, {call.batch_size, in.data(), in.batch_stride(), call.out, call.out_stride}, deltas);
+}
+
 int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
                                            const filter_gradients& deltas) {
   if (!call.in && !call.out)
@@ -334,6 +357,7 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
   if (filter.parameters.flags & preallocated_memory)
     return refuse("VELT Activation Backward: preallocated memory isn't supported");
   const activation_layer_parameters& layer = filter.layer;
+  if (is_indexed(layer.input_desc.data_type)) return differentiate_at_indices(filter, call, deltas);
   const VELTNDArrayDescriptor* const slopes = is_present(deltas.weights_delta) ? deltas.weights_delta : nullptr;
   const bool needs_input = activation_backward_needs_input(layer.activation, slopes);
   if (!call.in && needs_input) return refuse("VELT Activation Apply Backward: Input is required");

@@ -220,6 +220,36 @@ TEST(ActivationFilter, ConvertsIntegersThroughTheirScale) {
   VELTFilterDestroy(filter);
 }
 
+// Three vectors of five indices, some of which share a byte.
+TEST(ActivationFilter, LooksUpIndexedElements) {
+  values table(16);
+  std::iota(table.begin(), table.end(), -8.0f);
+  activation_layer_parameters layer{describe(VELTDataLayoutVector, {5}), describe(VELTDataLayoutVector, {5}),
+                                    activation(VELTActivationFunctionLeakyReLU, 0.5f), 0};
+  layer.input_desc.data_type = VELTDataTypeIndexed4;
+  layer.input_desc.table_data = table.data();
+  layer.input_desc.table_data_type = VELTDataTypeFloat32;
+  const VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr);
+  ASSERT_TRUE(filter);
+  std::vector<uint8_t> x(8);
+  values y(15), expected(15), slope(15), slopes(15), ones(15, 1);
+  for (size_t i = 0; i < 15; ++i) {
+    const size_t code = i * 7 % 16;
+    x[i / 2] |= static_cast<uint8_t>(code << (i % 2 * 4));
+    expected[i] = table[code] < 0 ? table[code] / 2 : table[code];
+    slopes[i] = table[code] > 0 ? 1 : 0.5f;
+  }
+  ASSERT_EQ(VELTFilterApplyBatch(filter, 3, x.data(), 5, y.data(), 5), 0);
+  EXPECT_EQ(y, expected);
+  const VELTNDArrayDescriptor in_delta = describe(VELTDataLayoutVector, {5}, 0, slope.data()),
+                              out_delta = describe(VELTDataLayoutVector, {5}, 0, ones.data());
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 3, x.data(), 5, &in_delta, 5, nullptr, 5, &out_delta, 5, nullptr,
+                                         nullptr),
+            0);
+  EXPECT_EQ(slope, slopes);
+  VELTFilterDestroy(filter);
+}
+
 TEST(ActivationFilter, RefusesLayersThatAreNotSound) {
   const sizes size = {4, 3, 2};
   const float infinity = INFINITY;
