@@ -106,6 +106,7 @@ class network {
 
  private:
   template <class F> struct every_operation {
+    static constexpr bool wants_every_operation = true;
     const F& f;
     void begin(const IR::SerializedOperationV3&) {}
     void run(const IR::SerializedOperationV3& op) { f(op); }
