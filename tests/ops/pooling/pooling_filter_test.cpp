@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <velt/velt.h>
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -85,6 +86,43 @@ TEST(ClassicPooling, AveragesWithGapsAndActivation) {
     }
     VELTFilterDestroy(filter);
   }
+}
+
+// Windows that overlap, leave gaps, reach behind the image, lie in the padding altogether or are wider than 16.
+TEST(ClassicPooling, GradientsAreSlopesForAnyWindow) {
+  const struct { size_t in, out, window, step, pads[4], dilation; } cases[] = {
+      {6, 5, 2, 1, {}, 1},           {6, 2, 2, 4, {}, 1},           {5, 3, 2, 2, {}, 1}, {5, 8, 2, 1, {2, 2, 2, 2}, 1},
+      {4, 3, 3, 3, {3, 2, 1, 3}, 1}, {5, 2, 18, 2, {8, 8, 8, 8}, 1}, {7, 3, 3, 1, {}, 2}, {6, 4, 4, 2, {1, 3, 3, 1}, 1},
+  };
+  std::mt19937 random(5);
+  for (const auto& c : cases)
+    for (const VELTPoolingFunction function :
+         {VELTPoolingFunctionMax, VELTPoolingFunctionAvgI, VELTPoolingFunctionAvgE, VELTPoolingFunctionL2}) {
+      if (c.dilation > 1 && function != VELTPoolingFunctionMax) continue;
+      SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", function " << function);
+      auto l = layer(function, c.in, c.out, 1, c.window, c.step);
+      std::copy_n(c.pads, 4, l.pad);
+      l.dilation_x = l.dilation_y = c.dilation;
+      const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+      ASSERT_NE(filter, nullptr);
+      std::vector<float> x(c.in * c.in), g(c.out * c.out), delta(x.size(), 7), up(g.size()), down(g.size());
+      for (size_t i = 0; i < x.size(); ++i) x[i] = 0.1f * static_cast<float>(i) - 1.55f;
+      std::ranges::shuffle(x, random);
+      for (size_t i = 0; i < g.size(); ++i) g[i] = 1 + 0.1f * static_cast<float>(i);
+      const auto dx = with(l.i_desc, delta.data()), dy = with(l.o_desc, g.data());
+      ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, x.data(), 0, &dx, 0, nullptr, 0, &dy, 0, nullptr, nullptr), 0);
+      for (size_t i = 0; i < x.size(); ++i) {
+        const float old = x[i];
+        x[i] = old + 0.01f, VELTFilterApply(filter, x.data(), up.data());
+        x[i] = old - 0.01f, VELTFilterApply(filter, x.data(), down.data());
+        x[i] = old;
+        double slope = 0;
+        for (size_t k = 0; k < g.size(); ++k)
+          if (up[k] != down[k]) slope += double(g[k]) * (double(up[k]) - double(down[k])) / 0.02;
+        EXPECT_NEAR(delta[i], slope, 0.005 * (1 + std::abs(slope))) << "at " << i;
+      }
+      VELTFilterDestroy(filter);
+    }
 }
 
 // Gradients against differences, with a fused activation, on 33 channels and 2 threads.
