@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <velt/velt.h>
 
+#include <random>
 #include <vector>
 
 namespace velt::test {
@@ -14,6 +15,26 @@ VELTNDArrayDescriptor tensor(VELTDataLayout layout, std::vector<size_t> sizes, v
   d.layout = layout, d.data_type = VELTDataTypeFloat32, d.data = data;
   std::copy(sizes.begin(), sizes.end(), d.size);
   return d;
+}
+
+std::vector<float> random_numbers(size_t n, unsigned seed) {
+  std::mt19937 random(seed);
+  std::vector<float> x(n);
+  for (float& v : x) v = static_cast<float>(random() % 1000) * 0.004f - 2;
+  return x;
+}
+
+// run(x, y) is linear, so differences are slopes whatever the step: those of the sum of g * y.
+template <class Run>
+void expect_slopes(std::vector<float> x, const std::vector<float>& g, const std::vector<float>& delta, Run&& run) {
+  std::vector<float> before(g.size()), after(g.size());
+  run(x, before);
+  for (size_t i = 0; i < x.size(); ++i) {
+    x[i] += 1, run(x, after), x[i] -= 1;
+    double slope = 0;
+    for (size_t k = 0; k < g.size(); ++k) slope += double(g[k]) * (double(after[k]) - double(before[k]));
+    ASSERT_NEAR(delta[i], slope, 1e-4) << "at " << i;
+  }
 }
 
 struct resize_case {
@@ -60,6 +81,45 @@ TEST(ClassicResize, GoesBothWays) {
   }
 }
 
+TEST(ClassicResize, GradientsAreSlopes) {
+  constexpr VELTDataLayout last = VELTDataLayout2DLastMajor, first = VELTDataLayout2DFirstMajor,
+                           planes = VELTDataLayout3DLastMajor, channels_last = VELTDataLayout3DFirstMajor;
+  const struct { VELTDataLayout layout; std::vector<size_t> in, out; int methods; } cases[] = {
+      {VELTDataLayoutVector, {5}, {20}, 2}, {last, {6, 4}, {12, 8}, 2},     {last, {3, 5}, {7, 11}, 2},
+      {last, {9, 7}, {4, 2}, 2},            {first, {3, 5}, {7, 11}, 2},    {first, {9, 7}, {4, 2}, 2},
+      {first, {6, 5}, {6, 3}, 2},           {planes, {4, 3, 2}, {8, 7, 2}, 2}, {planes, {2, 3, 4}, {2, 7, 9}, 2},
+      {planes, {4, 3, 2}, {9, 3, 5}, 2},    {channels_last, {3, 4, 2}, {6, 5, 2}, 2}, {planes, {2, 3, 2}, {4, 5, 3}, 1},
+      {planes, {3, 1, 2}, {3, 4, 2}, 2},
+  };
+  for (const auto& c : cases)
+    for (int method = 0; method < c.methods; ++method)
+      for (const uint8_t aligned : {0, 1}) {
+        SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", method " << method << ", aligned "
+                                        << int(aligned));
+        VELTNDArrayDescriptor in = tensor(c.layout, c.in), out = tensor(c.layout, c.out);
+        // Two images whose rows have gaps; strides are listed from the fastest one on.
+        const auto pitch = [&](VELTNDArrayDescriptor& d) {
+          const size_t rank = c.in.size();
+          size_t distance = 1;
+          for (size_t i = 0; i < rank; ++i)
+            d.stride[i] = distance, distance = distance * d.size[c.layout & 1 ? rank - 1 - i : i] + 1;
+          return distance;
+        };
+        const size_t from = pitch(in), to = pitch(out);
+        const resize_layer_parameters layer{method, in, out, aligned};
+        const VELTFilter filter = VELTFilterCreateLayerResize(&layer, nullptr);
+        ASSERT_NE(filter, nullptr);
+        std::vector<float> g = random_numbers(2 * to, 1), delta(2 * from, 0);
+        in.data = delta.data(), out.data = g.data();
+        ASSERT_EQ(
+            VELTFilterApplyBackwardBatch(filter, 2, nullptr, 0, &in, from, nullptr, 0, &out, to, nullptr, nullptr), 0);
+        expect_slopes(random_numbers(2 * from, 2), g, delta, [&](const auto& x, auto& y) {
+          ASSERT_EQ(VELTFilterApplyBatch(filter, 2, x.data(), from, y.data(), to), 0);
+        });
+        VELTFilterDestroy(filter);
+      }
+}
+
 TEST(ClassicResize, RefusesBothDirectionsAtOnce) {
   const resize_layer_parameters layer{0, tensor(VELTDataLayout2DLastMajor, {2, 4}),
                                       tensor(VELTDataLayout2DLastMajor, {4, 2}), 0};
@@ -86,6 +146,30 @@ TEST(CropResize, CutsAndAdds) {
   EXPECT_EQ(delta[11], 8);
   out.size[1] = 2;
   EXPECT_EQ(VELTCropResize(&crop, &in, &regions, &out), -1);
+}
+
+TEST(CropResize, GradientsAreSlopes) {
+  // The image's number, then corners, or a centre and sizes, partly outside.
+  std::vector<float> boxes{1, 0.5f, 0.25f, 2.5f, 3.75f, 0, 1, 2, 3, 2, 1, -1, 1, 2, 5}, all_images;
+  for (size_t i = 0; i < boxes.size(); ++i)
+    if (i % 5 != 0) all_images.push_back(boxes[i]);
+  for (uint32_t mode = 0; mode < 40; ++mode) {
+    const uint32_t sampling = mode % 5, coordinates = mode / 5 % 4;
+    const bool has_items = mode >= 20;
+    SCOPED_TRACE(mode);
+    const crop_resize_parameters crop{coordinates == 1, coordinates == 1 ? 0.3f : 1, 0.5f, sampling, coordinates, 1};
+    const size_t images = has_items ? 1 : 2;
+    std::vector<float> g = random_numbers(3 * images * 2 * 4 * 3, 3), delta(2 * 2 * 4 * 5, 9);
+    const auto regions = has_items ? tensor(VELTDataLayout2DFirstMajor, {3, 5}, boxes.data())
+                                   : tensor(VELTDataLayout2DFirstMajor, {3, 4}, all_images.data());
+    auto in = tensor(VELTDataLayout4DFirstMajor, {2, 2, 4, 5}, delta.data()),
+         out = tensor(VELTDataLayout5DFirstMajor, {3, images, 2, 4, 3}, g.data());
+    ASSERT_EQ(VELTCropResizeBackward(&crop, &in, &regions, &out), 0);
+    expect_slopes(random_numbers(delta.size(), 4), g, delta, [&](auto& x, auto& y) {
+      in.data = x.data(), out.data = y.data();
+      ASSERT_EQ(VELTCropResize(&crop, &in, &regions, &out), 0);
+    });
+  }
 }
 
 // Half of the way to the right, where the last column is repeated.
