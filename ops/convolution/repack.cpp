@@ -130,8 +130,8 @@ int conv::repack_data(TargetUnit unit) {
   are_weights_repacked_ = true;
   if (!weights.is_constant()) {
     auto& restoring = static_cast<affine_dequantize_weights_repack&>(*owner->sole_producer_of(&weights));
-    restoring.repack_for_convolution(static_cast<uint32_t>(format), {int64_t(recipe->elements())}, order.type,
-                                     generate_bytes, recipe);
+    restoring.repack_for_convolution(static_cast<uint32_t>(format), int64_t(recipe->elements() / recipe->inputs()),
+                                     order.type, generate_bytes, recipe);
     return 0;
   }
   auto packed = std::make_unique<TensorConstant>(

@@ -82,7 +82,7 @@ int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, con
               {"quantized_data", "zero_point", "scale"});
 }
 
-void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, size_list shape, VELTDataType type,
+void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type,
                                                               generate_fn generate,
                                                               std::shared_ptr<const GeneratorRecord> record) {
   const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
@@ -90,10 +90,12 @@ void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, s
   convolution_format = format;
   auto constant = std::make_unique<TensorConstant>(data);
   constant->set_name("affine_dequantize_input_repacked_for_conv(" + std::string(data.name()) + ")");
-  constant->set_shape(shape);
+  size_list shape = data.shape;
+  shape[0] = channels;
+  constant->set_shape(std::move(shape));
   constant->set_generator(generate, {data.source}, std::move(record));
   out.set_name("affine_dequantize_output_repacked_for_conv(" + std::string(out.name()) + ")");
-  out.set_shape(std::move(shape));
+  out.set_shape({static_cast<int64_t>(constant->num_elements())});
   out.data_type = type;
   set_input("quantized_data", owner->add_tensor(std::move(constant)));
 }

@@ -29,8 +29,9 @@ class affine_dequantize_weights_repack : public affine_dequantize {
  public:
   uint32_t convolution_format = 0;               // 0: for a product
 
-  // "quantized_data" is generated in another order, as a row of elements, and so is "output".
-  void repack_for_convolution(uint32_t format, size_list shape, VELTDataType type, generate_fn generate,
+  // "quantized_data" is generated in another order and with the output channels of whole blocks; "output" becomes a row
+  // of as many elements.
+  void repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type, generate_fn generate,
                               std::shared_ptr<const GeneratorRecord> record);
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };

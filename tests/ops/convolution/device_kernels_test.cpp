@@ -88,5 +88,36 @@ TEST(DeviceConvolution, ReadsWeightsAsModelsStoreThem) {
   }
 }
 
+// Bytes that are restored at every run, in blocks of 32 output channels of which the last is cut.
+TEST(DeviceConvolution, RestoresBytesInTheOrderOfItsKernels) {
+  const struct { std::vector<int64_t> input; std::string kernel, steps, places; size_t channels, inputs; } cases[] = {
+      {{1, 3, 5, 6}, ", 3, 2, 3]", "[1, 1]", ", 4, 4]", 40, 18}, {{1, 3, 9}, ", 3, 4]", "[1]", ", 6]", 33, 12}};
+  for (const auto& c : cases) {
+    const std::string channels = "[" + std::to_string(c.channels);
+    fp32_tensor x{c.input, {}};
+    std::string sizes;
+    for (const int64_t size : c.input) sizes += (sizes.empty() ? "[" : ", ") + std::to_string(size);
+    for (int i = 0; i < 90; ++i) x.values.push_back(float(i % 4 - 1));
+    const std::string text =
+        "function main(x: fp32" + sizes + "]) opset tza18 { h: fp16" + sizes + "] = cast(x: x) " +
+        "w = constexpr_affine_dequantize() with (quantized_data: int8" + channels + c.kernel +
+        numbers(c.channels * c.inputs, 100) + ", zero_point: int8" + channels + "]" + numbers(c.channels, 9) +
+        ", scale: fp16" + channels + "]" + numbers(c.channels, 5) + ", axis: 0) k = conv(x: h, weight: w, strides: " +
+        c.steps + ", dilations: " + c.steps + ", pad_type: \"valid\", groups: 1) y: fp32[1, " +
+        channels.substr(1) + c.places + " = cast(x: k) return y }";
+    const auto run = [&](int32_t target, const std::string& restoring) {
+      model_settings settings;
+      settings.target = target, settings.runs_anyway = true, settings.optimization_preference = 1;
+      text_model model(text, settings);
+      if (!model.ready()) return ADD_FAILURE() << model.error, fp32_tensor{};
+      EXPECT_NE(model.kernels().find(restoring + " "), std::string::npos) << model.kernels();
+      return model.run({{"x", x}})["y"];
+    };
+    const fp32_tensor here = run(10, "AFFINE_DEQUANTIZE");
+    EXPECT_FALSE(here.values.empty());
+    EXPECT_EQ(run(2000, "AFFINE_DEQUANTIZE_CONV_REPACK"), here) << sizes;
+  }
+}
+
 }  // namespace
 }  // namespace velt::test
