@@ -49,6 +49,32 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
   }
 }
 
+// The model keeps the state of an LSTM from call to call.
+TEST(RecurrentLayers, ContinueFromKeptStates) {
+  const std::string constants = constant("wi", 20, 3) + constant("wh", 20, 5),
+                    layer = " y, h, c = lstm(x: x, weight_ih: wi, weight_hh: wh, output_sequence: true, ";
+  text_model model(
+      "function whole(x: fp32[12, 2, 3]) opset tza18 {" + constants + layer +
+      "initial_h: fp32[2, 5]{0}, initial_c: fp32[2, 5]{0}) return y } "
+      "function step(x: fp32[1, 2, 3], last_h: state(fp32[2, 5]), last_c: state(fp32[2, 5])) opset tza18 {" +
+      constants + " old_h = read_state(input: last_h) old_c = read_state(input: last_c)" + layer +
+      "initial_h: old_h, initial_c: old_c) write_state(input: last_h, data: h) write_state(input: last_c, data: c) "
+      "return y }");
+  ASSERT_TRUE(model.ready()) << model.error;
+  fp32_tensor x{{12, 2, 3}, {}}, zeros{{2, 5}, std::vector<float>(10)};
+  for (size_t i = 0; i < 72; ++i) x.values.push_back(std::cos(static_cast<float>(i * i)));
+  const text_model::arguments whole = model.run({{"x", x}}, "whole");
+  ASSERT_TRUE(whole.contains("y")) << model.error;
+  text_model::arguments step = {{"last_h", zeros}, {"last_c", zeros}};
+  for (size_t t = 0; t < 12; ++t) {
+    const auto first = x.values.begin() + static_cast<ptrdiff_t>(t * 6);
+    step["x"] = {{1, 2, 3}, {first, first + 6}};
+    step = model.run(step, "step");
+    ASSERT_TRUE(step.contains("y")) << model.error;
+    for (size_t i = 0; i < 10; ++i) ASSERT_NEAR(step["y"].values[i], whole.at("y").values[t * 10 + i], 2e-6f) << t;
+  }
+}
+
 // Weights of 8 bits: restored when the model is compiled, when it runs, or never, in a loop over the steps.
 TEST(RecurrentLayers, TakeQuantizedWeights) {
   const auto weights = [](const char* name, size_t columns) {
