@@ -75,10 +75,11 @@ size_t image_resize::work_size() const {
   return resize_room(static_cast<size_t>(columns_.in) + 1) + 3 * resize_room(columns_.out);
 }
 
-void image_resize::copy_rows(const std::byte* in, plane_strides from, std::byte* out, plane_strides to) const {
+void image_resize::copy_rows(const std::byte* in, plane_strides from, std::byte* out, plane_strides to,
+                             range part) const {
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
-  for (size_t i = 0; i < rows_.out; ++i, out += to.row * bytes) {
-    if (i > 0 && rows_.places[i] == rows_.places[i - 1] && to.column == 1) {
+  for (size_t i = part.begin; i < part.end; ++i, out += to.row * bytes) {
+    if (i > part.begin && rows_.places[i] == rows_.places[i - 1] && to.column == 1) {
       std::memcpy(out, out - to.row * bytes, columns_.out * static_cast<size_t>(bytes));
       continue;
     }
@@ -104,11 +105,12 @@ void image_resize::stretch_row(const std::byte* in, ptrdiff_t distance, float* s
       .stretch(source, columns_.places.data(), columns_.weights.data(), columns_.out, out);
 }
 
-void image_resize::run(const void* in, plane_strides from, void* out, plane_strides to, float* work) const {
-  const auto* const source = static_cast<const std::byte*>(in);
-  auto* row = static_cast<std::byte*>(out);
-  if (copies_) return copy_rows(source, from, row, to);
+void image_resize::run(const void* in, plane_strides from, void* out, plane_strides to, float* work,
+                       range part) const {
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
+  const auto* const source = static_cast<const std::byte*>(in);
+  auto* row = static_cast<std::byte*>(out) + static_cast<ptrdiff_t>(part.begin) * to.row * bytes;
+  if (copies_) return copy_rows(source, from, row, to, part);
   const size_t room = resize_room(columns_.out);
   float *const widened = work + 3 * room, *const apart = work + 2 * room;
   // The last two rows that were stretched; the next output needs them again, or the lower one and the row behind it.
@@ -122,7 +124,7 @@ void image_resize::run(const void* in, plane_strides from, void* out, plane_stri
     return free.data;
   };
   const auto join = for_this_processor(sampling_kernels_of).types[kernel_index(type_)].join;
-  for (size_t i = 0; i < rows_.out; ++i, row += to.row * bytes) {
+  for (size_t i = part.begin; i < part.end; ++i, row += to.row * bytes) {
     const int64_t place = rows_.places[i], next = std::min(place + 1, rows_.in - 1);
     const float weight = next == place ? 0 : rows_.weights[i];
     const float* const upper = stretched(place, next);

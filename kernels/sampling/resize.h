@@ -5,6 +5,8 @@
 //   resize.run(plane, {56, 1}, out, {112, 1}, memory);    // memory: resize.work_size() floats
 #pragma once
 
+#include "foundation/loop_nest.h"
+
 #include <velt/types.h>
 
 #include <cstddef>
@@ -38,10 +40,14 @@ class image_resize {
   // Of fp32, fp16 or bf16. Without any weight, elements keep their bits.
   image_resize(axis_taps rows, axis_taps columns, VELTDataType type);
   size_t work_size() const;              // in floats
-  void run(const void* in, plane_strides from, void* out, plane_strides to, float* work) const;
+  // `part`: rows of the output. What they hold doesn't depend on where planes are parted.
+  void run(const void* in, plane_strides from, void* out, plane_strides to, float* work, range part) const;
+  void run(const void* in, plane_strides from, void* out, plane_strides to, float* work) const {
+    run(in, from, out, to, work, {0, rows_.out});
+  }
 
  private:
-  void copy_rows(const std::byte* in, plane_strides from, std::byte* out, plane_strides to) const;
+  void copy_rows(const std::byte* in, plane_strides from, std::byte* out, plane_strides to, range part) const;
   void stretch_row(const std::byte* in, ptrdiff_t distance, float* source, float* out) const;
 
   axis_taps rows_, columns_;

@@ -41,6 +41,7 @@ bool is_sound(const sampling_rules& r) {
 bool verify(const velt_graph_resize_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   return record.interpolation_mode <= 1 && record.sampling_mode < static_cast<uint32_t>(corners::count) &&
+         record.single_thread <= 1 &&
          has_one_type(operands, with_half) && rank >= 2 && rank <= max_rank && operands.output().rank == rank &&
          (operands.inputs() < 2 || operands.input(1).rank == 1);
 }

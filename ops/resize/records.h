@@ -16,7 +16,8 @@ enum SamplingKernel : uint32_t {
 
 struct velt_graph_resize_params {
   uint32_t interpolation_mode;           // 0 nearest, 1 linear
-  uint32_t sampling_mode;                // `corners`
+  uint16_t sampling_mode;                // `corners`
+  uint16_t single_thread;
   double scale_factor_height, scale_factor_width;                  // -1: the sizes are given
   int32_t target_size_height, target_size_width;                   // -1: an input says it; 0: as before
 };

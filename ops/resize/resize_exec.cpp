@@ -41,12 +41,21 @@ int execute_resize_op(const OpCall& call) {
     return record.interpolation_mode ? linear_taps(mode, from, to, grows) : nearest_taps(mode, from, to);
   };
   const image_resize resize(taps(row), taps(column), in.data_type);
-  std::vector<float> work(resize.work_size());
   loop_nest<2> planes;
   for (size_t k = row; k-- > 0;) planes.add(in.size[k], {out.stride[k], in.stride[k]});
-  for_each_run(planes, all_rows(planes), [&](const auto& offset, size_t) {
-    resize.run(element_at(in, offset[1]), {in.stride[row], in.stride[column]}, element_at(out, offset[0]),
-               {out.stride[row], out.stride[column]}, work.data());
+  const size_t height = out.size[row];
+  work_split split = split_groups(planes.rows() * height, 1, out.size[column], record.single_thread);
+  // Medium images occupy all threads too.
+  if (split.parallel) split.rows_per_piece = std::min(split.rows_per_piece, (split.rows - 1) / 16 + 1);
+  for_each_piece(split, 1, 0, [&](range part, size_t, size_t) {
+    std::vector<float> work(resize.work_size());
+    size_t plane = part.begin / height;
+    for_each_run(planes, {plane, (part.end - 1) / height + 1}, [&](const auto& offset, size_t) {
+      const size_t first = plane++ * height;
+      const range rows{std::max(part.begin, first) - first, std::min(part.end - first, height)};
+      resize.run(element_at(in, offset[1]), {in.stride[row], in.stride[column]}, element_at(out, offset[0]),
+                 {out.stride[row], out.stride[column]}, work.data(), rows);
+    });
   });
   return 0;
 }

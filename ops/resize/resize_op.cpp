@@ -65,7 +65,8 @@ TensorSet resize::shape_input_names() const {
 }
 
 int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_resize_params record{resize_mode % 2, sampling_mode, -1, -1, -1, -1};
+  velt_graph_resize_params record{
+      resize_mode % 2, static_cast<uint16_t>(sampling_mode), is_single_threaded(*this), -1, -1, -1, -1};
   const bool by_input = find_input("shape");
   if (resize_mode <= upsample_bilinear) {
     record.scale_factor_height = scale_factor_height, record.scale_factor_width = scale_factor_width;
