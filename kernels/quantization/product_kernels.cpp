@@ -6,19 +6,24 @@ namespace velt::VELT_ISA {
 namespace {
 
 using pair = twice<lanes>;
-using weights = run<byte_numbers<int8_t>>;
 using inputs = run<f16>;
 
+// A neuron's weights, decoded where they are read.
+struct encoded_weights {
+  run<byte_numbers<int8_t>> codes;
+  float zero, scale;
+
+  template <class V> V decode(V code) const { return (code - V(zero)) * V(scale); }
+  lanes load(size_t i) const { return decode(codes.load(i)); }
+  lanes load(size_t i, size_t n) const { return decode(codes.load(i, n)); }
+  pair load_pair(size_t i) const { return decode(load_blocks<pair>(codes, i)); }
+};
+using decoded_weights = run<f32>;
+
 // Neurons and rows whose sums are kept in registers together.
-template <size_t neurons, size_t rows>
-void multiply_tile(const quantized_product& p, size_t neuron, size_t row) {
-  weights w[neurons];
+template <size_t rows, size_t neurons, class Weights>
+void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size_t neuron, size_t row) {
   inputs x[rows];
-  float zero[neurons], scale[neurons];
-  for (size_t n = 0; n < neurons; ++n) {
-    w[n].data = p.codes + (neuron + n) * p.inner;
-    zero[n] = p.zero[neuron + n], scale[n] = to_float(p.scale[neuron + n]);
-  }
   for (size_t r = 0; r < rows; ++r) x[r].data = p.x + (row + r) * p.inner;
 
   pair sums[neurons][rows];
@@ -29,29 +34,44 @@ void multiply_tile(const quantized_product& p, size_t neuron, size_t row) {
     pair values[rows];
     for (size_t r = 0; r < rows; ++r) values[r] = load_blocks<pair>(x[r], i);
     for (size_t n = 0; n < neurons; ++n) {
-      const pair weight = (load_blocks<pair>(w[n], i) - pair(zero[n])) * pair(scale[n]);
+      const pair weight = load_blocks<pair>(w[n], i);
       for (size_t r = 0; r < rows; ++r) sums[n][r] = sums[n][r] + weight * values[r];
     }
   }
   for (size_t n = 0; n < neurons; ++n)
     for (size_t r = 0; r < rows; ++r) {
-      const auto product = [&](lanes code, lanes value) { return (code - lanes(zero[n])) * lanes(scale[n]) * value; };
+      const auto product = [](lanes weight, lanes value) { return weight * value; };
       float sum = finish_row_sum(sums[n][r].lower(), sums[n][r].upper(), i, p.inner, product, w[n], x[r]);
       if (p.bias) sum += to_float(p.bias[neuron + n]);
       p.y[(row + r) * p.neurons + neuron + n] = to_half(sum);
     }
 }
 
-template <size_t rows> void multiply_rows(const quantized_product& p, size_t first, size_t last, size_t row) {
-  size_t n = first;
-  for (; last - n >= 4; n += 4) multiply_tile<4, rows>(p, n, row);
-  for (; n < last; ++n) multiply_tile<1, rows>(p, n, row);
+template <size_t neurons, class Weights>
+void multiply_rows(const quantized_product& p, const Weights (&w)[neurons], size_t neuron) {
+  size_t row = 0;
+  for (; p.rows - row >= 4; row += 4) multiply_tile<4>(p, w, neuron, row);
+  for (; row < p.rows; ++row) multiply_tile<1>(p, w, neuron, row);
 }
 
-void multiply(const quantized_product& p, size_t first, size_t last) {
-  size_t row = 0;
-  for (; p.rows - row >= 4; row += 4) multiply_rows<4>(p, first, last, row);
-  for (; row < p.rows; ++row) multiply_rows<1>(p, first, last, row);
+template <size_t neurons> void multiply_neurons(const quantized_product& p, size_t neuron, float* memory) {
+  encoded_weights encoded[neurons];
+  for (size_t n = 0; n < neurons; ++n)
+    encoded[n] = {{p.codes + (neuron + n) * p.inner}, float(p.zero[neuron + n]), to_float(p.scale[neuron + n])};
+  if (!memory) return multiply_rows(p, encoded, neuron);
+  decoded_weights decoded[neurons];
+  for (size_t n = 0; n < neurons; ++n) {
+    float* const weights = memory + n * p.inner;
+    each_block<f32>(weights, p.inner, [](lanes weight) { return weight; }, encoded[n]);
+    decoded[n].data = weights;
+  }
+  multiply_rows(p, decoded, neuron);
+}
+
+void multiply(const quantized_product& p, size_t first, size_t last, float* memory) {
+  size_t n = first;
+  for (; last - n >= neurons_at_once; n += neurons_at_once) multiply_neurons<neurons_at_once>(p, n, memory);
+  for (; n < last; ++n) multiply_neurons<1>(p, n, memory);
 }
 
 }  // namespace

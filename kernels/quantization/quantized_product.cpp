@@ -4,6 +4,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace velt {
 
@@ -13,11 +14,16 @@ void multiply(const quantized_product& product, size_t threads) {
   const size_t each = std::max<size_t>(product.rows * product.inner, 1), workers = thread_count_for(threads);
   const size_t most = std::max<size_t>(product.neurons / std::max<size_t>(enough / each, 1), 1);
   const size_t length = ((product.neurons - 1) / std::min(most, 4 * workers) / 4 + 1) * 4;
-  const size_t pieces = (product.neurons - 1) / length + 1;
-  if (workers == 1 || pieces == 1) return kernel(product, 0, product.neurons);
-  parallel_apply(pieces, workers, [&](size_t i, size_t) {
-    kernel(product, i * length, std::min((i + 1) * length, product.neurons));
-  });
+  const size_t pieces = (product.neurons - 1) / length + 1, used = std::min(workers, pieces);
+  // One row, and four rows together, read the weights only once.
+  const size_t decoded = product.rows == 1 || product.rows == 4 ? 0 : neurons_at_once * product.inner;
+  std::vector<float> memory(used * decoded);
+  const auto run = [&](size_t i, size_t worker) {
+    kernel(product, i * length, std::min((i + 1) * length, product.neurons),
+           decoded ? memory.data() + worker * decoded : nullptr);
+  };
+  if (used > 1) return parallel_apply(pieces, used, run);
+  for (size_t i = 0; i < pieces; ++i) run(i, 0);
 }
 
 }  // namespace velt

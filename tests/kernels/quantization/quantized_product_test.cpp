@@ -1,0 +1,48 @@
+// Products with weights of 8 bits: the results of a row have the same bits in every build, whatever is computed
+// beside it.
+#include "kernels/quantization/quantized_product.h"
+#include "tests/support/each_build.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace velt::test {
+namespace {
+
+TEST(QuantizedProduct, GivesARowTheSameBitsBesideOthers) {
+  constexpr size_t rows = 6, neurons = 9;
+  for (const size_t inner : {0, 5, 37, 64}) {
+    std::vector<half> x, scale, bias;
+    std::vector<int8_t> codes, zero;
+    for (size_t i = 0; i < rows * inner; ++i) x.push_back(to_half(float(i * 7 % 31) / 9 - 1.3f));
+    for (size_t i = 0; i < neurons * inner; ++i) codes.push_back(int8_t(i * 89 % 256));
+    for (size_t i = 0; i < neurons; ++i)
+      zero.push_back(int8_t(i * 31)), scale.push_back(to_half(0.01f * float(i + 1))), bias.push_back(to_half(float(i)));
+    std::vector<half> together(rows * neurons), alone(rows * neurons);
+    const quantized_product all{rows,         neurons,      inner,       x.data(),       codes.data(),
+                                zero.data(), scale.data(), bias.data(), together.data()};
+    for (size_t row = 0; row < rows; ++row) {
+      quantized_product one = all;
+      one.rows = 1, one.x += row * inner, one.y = alone.data() + row * neurons;
+      multiply_quantized.sse(one, 0, neurons, nullptr);
+      for (size_t n = 0; n < neurons; ++n) {
+        double sum = double(n);
+        for (size_t i = 0; i < inner; ++i)
+          sum += double(to_float(one.x[i])) * (codes[n * inner + i] - zero[n]) * double(to_float(scale[n]));
+        EXPECT_NEAR(to_float(one.y[n]), sum, 1e-3 * (1 + std::abs(sum)));
+      }
+    }
+    std::vector<float> memory(neurons_at_once * inner + 1);
+    for (const auto* kernel : each_build(multiply_quantized))
+      for (float* const decoded : {memory.data(), static_cast<float*>(nullptr)}) {
+        std::ranges::fill(together, half{});
+        (*kernel)(all, 0, neurons, decoded);
+        EXPECT_EQ(std::memcmp(together.data(), alone.data(), together.size() * sizeof(half)), 0) << inner;
+      }
+  }
+}
+
+}  // namespace
+}  // namespace velt::test
