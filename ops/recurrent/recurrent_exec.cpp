@@ -8,10 +8,13 @@
 namespace velt {
 namespace {
 
+// Models give no parameters. A beta of 0 would make a constant of functions that multiply their argument by it.
 VELTActivation activation_of(uint32_t function) {
   VELTActivation activation{};
   activation.function = static_cast<VELTActivationFunction>(function);
   activation.alpha = 1;
+  if (function == VELTActivationFunctionScaledTanh || function == VELTActivationFunctionSoftplus) activation.beta = 1;
+  if (function == VELTActivationFunctionGELUApproxTanh) activation.alpha = 0.79788458f, activation.beta = 0.044715f;
   return activation;
 }
 
