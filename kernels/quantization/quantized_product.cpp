@@ -4,7 +4,8 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <vector>
+#include <memory>
+#include <new>
 
 namespace velt {
 
@@ -17,10 +18,11 @@ void multiply(const quantized_product& product, size_t threads) {
   const size_t pieces = (product.neurons - 1) / length + 1, used = std::min(workers, pieces);
   // One row, and four rows together, read the weights only once.
   const size_t decoded = product.rows == 1 || product.rows == 4 ? 0 : neurons_at_once * product.inner;
-  std::vector<float> memory(used * decoded);
+  // Where there is no memory, it takes longer.
+  const std::unique_ptr<float[]> memory(decoded ? new (std::nothrow) float[used * decoded] : nullptr);
   const auto run = [&](size_t i, size_t worker) {
     kernel(product, i * length, std::min((i + 1) * length, product.neurons),
-           decoded ? memory.data() + worker * decoded : nullptr);
+           memory ? memory.get() + worker * decoded : nullptr);
   };
   if (used > 1) return parallel_apply(pieces, used, run);
   for (size_t i = 0; i < pieces; ++i) run(i, 0);
