@@ -29,7 +29,11 @@ template <class Record> int deduce_recurrent_shape(const ShapeCall& call) {
     if (const int status = write_sizes(call, {}, {x[1], h[1]}, i)) return status;
   const uint32_t kernel = call.op.kernel_id;
   const VELTDataType type = get_tensor_data_type(call.context, call.input());
-  return write_sizes(call, {}, {recurrent_scratch_size(kernel, type, {x[0], x[1], h[1]})}, last);
+  bool has_apart_biases = false;
+  if constexpr (std::is_same_v<Record, gru_params>)
+    has_apart_biases = record.reset_after == 1 && layer.has_bias == 1 && record.has_input_bias == 1;
+  const recurrent_sizes sizes = {x[0], x[1], h[1], x[2], layer.direction == 2 ? 2u : 1u, has_apart_biases};
+  return write_sizes(call, {}, {recurrent_scratch_size(kernel, type, sizes)}, last);
 }
 
 int deduce_step_shape(const ShapeCall& call) {

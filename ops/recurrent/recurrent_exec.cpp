@@ -2,6 +2,7 @@
 
 #include "ops/recurrent/layer_run.h"
 
+#include <array>
 #include <memory>
 #include <new>
 
@@ -123,12 +124,26 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
 }  // namespace
 
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes) {
-  const int64_t steps = kernel == KERNEL_RNN ? sizes.steps : sizes.steps + 1,
-                gates = kernel == KERNEL_RNN ? 1 : kernel == KERNEL_GRU ? 3 : 4;
-  const auto values = checked_mul(static_cast<size_t>(steps * gates), static_cast<size_t>(sizes.batch)),
-             all = values ? checked_mul(*values, static_cast<size_t>(sizes.units) * element_bytes(type)) : values;
-  return all && *all <= static_cast<size_t>(std::numeric_limits<int64_t>::max()) ? static_cast<int64_t>(*all)
-                                                                                 : std::numeric_limits<int64_t>::max();
+  const auto steps = static_cast<size_t>(sizes.steps), batch = static_cast<size_t>(sizes.batch),
+             units = static_cast<size_t>(sizes.units), inputs = static_cast<size_t>(sizes.inputs);
+  using products = std::array<std::array<size_t, 4>, 2>;                // whose sum is the number of elements
+  const products parts = [&]() -> products {
+    switch (kernel) {
+      case KERNEL_RNN: return {{{steps, batch, units, 1}}};
+      case KERNEL_GRU: return {{{steps + 1, batch, units, 3}, {1, 1, units, sizes.has_apart_biases ? 4u : 0u}}};
+      case KERNEL_RNN_MERGED_WEIGHTS: return {{{1, batch, units, 2}, {1, batch, inputs, 1}}};
+      case KERNEL_LSTM_MERGED_WEIGHTS: return {{{1, batch, units, 5}, {1, batch, inputs, sizes.directions}}};
+      default: return {{{steps + 1, batch, units, 4}}};
+    }
+  }();
+  std::optional<size_t> bytes = 0;
+  for (const auto& factors : parts) {
+    std::optional<size_t> product = element_bytes(type);
+    for (const size_t factor : factors) product = product ? checked_mul(*product, factor) : product;
+    bytes = bytes && product ? checked_add(*bytes, *product) : std::nullopt;
+  }
+  constexpr int64_t most = std::numeric_limits<int64_t>::max();
+  return bytes && *bytes <= size_t{most} ? static_cast<int64_t>(*bytes) : most;
 }
 
 int execute_rnn_op(const OpCall& call) {

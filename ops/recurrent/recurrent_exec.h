@@ -4,7 +4,11 @@
 
 namespace velt {
 
-struct recurrent_sizes { int64_t steps, batch, units; };       // units of both directions together
+struct recurrent_sizes {
+  int64_t steps, batch, units, inputs;           // units of both directions together
+  size_t directions;
+  bool has_apart_biases;                         // gru: two biases, of which the reset gate meets one
+};
 
 // What stands beside the operands of a kernel.
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes);

@@ -22,23 +22,33 @@ recurrent::recurrent(const std::string& name)
     : of(static_cast<cell>(std::ranges::find(cell_names, name) - std::begin(cell_names))) {}
 
 std::string recurrent::to_string() const {
+  const bool is_lstm = of == cell::lstm;
   const auto name_of = [&](const char* given) {
     const Tensor* tensor = find_input(given);
     return tensor ? std::string(tensor->name()) : "<none>";
   };
+  const auto weights_of = [&](const char* merged, const char* from_input, const char* from_state) {
+    return find_input(merged) ? name_of(merged)
+                              : name_of(from_input) + (of == cell::rnn ? "," : ", ") + name_of(from_state);
+  };
   static constexpr const char* directions[] = {"forward", "reverse", "bidirectional"};
   std::string text = std::string(output("output")->name()) + ", " + output("last_h")->name();
-  if (of == cell::lstm) text += std::string(", ") + output("last_c")->name();
-  text += std::string("= ") + cell_names[static_cast<size_t>(of)] + "(x=" + name_of("input") +
-          ", initial_h=" + name_of("initial_h") + ", weight=" + name_of("weight_ih") + "," + name_of("weight_hh") +
-          ", bias=" + name_of("bias") + ", direction=" + directions[direction] +
+  if (is_lstm) text += std::string(", ") + output("last_c")->name();
+  text += std::string("= ") + (is_lstm ? "lstm" : "rnn") + "(x=" + name_of("input") +
+          ", initial_h=" + name_of("initial_h") + ", weight=" + weights_of("weight", "weight_ih", "weight_hh") +
+          ", bias=" + name_of("bias");
+  if (is_lstm)
+    text += ", peephole=" + name_of("peephole") +
+            ", weight_back=" + weights_of("weight_back", "weight_ih_back", "weight_hh_back") +
+            ", bias_back=" + name_of("bias_back");
+  text += std::string(", direction=") + directions[direction] +
           ", output_sequence=" + (output_sequence ? "true" : "false");
   const auto add = [&](const char* label, uint32_t function) {
     text += label;
     text += activation_functions[function].graph_name;
   };
   if (of != cell::rnn) add(", recurrent_activation=", recurrent_activation);
-  if (of == cell::lstm) add(", cell_activation=", cell_activation);
+  if (is_lstm) add(", cell_activation=", cell_activation);
   add(", activation=", activation);
   return text + ")";
 }
@@ -92,13 +102,19 @@ bool recurrent::apply_fusion() {
 
 int recurrent::finalize_kernel(TargetUnit) {
   const Tensor *x = input("input"), *h = input("initial_h");
+  join_constants();
   const bool is_known = x->shape[0] >= 0 && x->shape[1] >= 0;
-  const recurrent_sizes sizes = {x->shape[0], x->shape[1], h->shape[1]};
-  set_output("scratch",
-             add_scratch(*owner, "scratch(for:" + output("output")->name() + ")",
-                         is_known ? recurrent_scratch_size(kernels[static_cast<size_t>(of)], x->data_type, sizes)
-                                  : std::numeric_limits<int64_t>::min()));
+  const recurrent_sizes sizes = {x->shape[0], x->shape[1], h->shape[1], x->shape[2], direction == 2 ? 2u : 1u,
+                                 reset_after && find_input("bias") && find_input("input_bias")};
+  set_output("scratch", add_scratch(*owner, "scratch(for:" + output("output")->name() + ")",
+                                    is_known ? recurrent_scratch_size(kernel_id(), x->data_type, sizes)
+                                             : std::numeric_limits<int64_t>::min()));
   return 0;
+}
+
+uint32_t recurrent::kernel_id() const {
+  if (!find_input("weight")) return kernels[static_cast<size_t>(of)];
+  return of == cell::rnn ? KERNEL_RNN_MERGED_WEIGHTS : KERNEL_LSTM_MERGED_WEIGHTS;
 }
 
 rnn_params recurrent::make_layer_params() const {
@@ -107,23 +123,21 @@ rnn_params recurrent::make_layer_params() const {
 }
 
 int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, kernels[static_cast<size_t>(of)], {"output", "last_h"},
-                                      {"input", "initial_h"});
+  IR::gen::Operation call = make_call(*this, tensors, kernel_id(), {"output", "last_h"}, {"input", "initial_h"});
   const auto add_inputs = [&](std::initializer_list<const char*> names) {
     for (const char* name : names)
       if (const Tensor* given = find_input(name)) call.inputs.push_back(tensors.at(given));
   };
   if (of == cell::lstm) {
     call.outputs.push_back(tensors.at(output("last_c")));
-    add_inputs({"initial_c", "weight_ih", "weight_hh", "bias"});
+    add_inputs({"initial_c", "weight", "weight_ih", "weight_hh", "bias"});
     if (direction == 2) {
-      call.inputs.push_back(tensors.at(input("weight_ih_back")));
-      call.inputs.push_back(tensors.at(input("weight_hh_back")));
+      add_inputs({"weight_back", "weight_ih_back", "weight_hh_back"});
       if (find_input("bias")) call.inputs.push_back(tensors.at(input("bias_back")));
     }
     call.set_parameters(lstm_params{make_layer_params(), recurrent_activation, 0, cell_activation, 0, {}, clip});
   } else {
-    add_inputs({"weight_ih", "weight_hh", "bias", "input_bias"});
+    add_inputs({"weight", "weight_ih", "weight_hh", "bias", "input_bias"});
     if (of == cell::rnn) call.set_parameters(make_layer_params());
     else
       call.set_parameters(gru_params{make_layer_params(), recurrent_activation, reset_after,

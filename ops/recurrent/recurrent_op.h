@@ -35,6 +35,12 @@ class recurrent : public Operation {
  private:
   rnn_params make_layer_params() const;
   void turn_weights(const char* name);
+  uint32_t kernel_id() const;
+
+  // A layer with one step has both weights in one constant; the two biases of a gru are added up. Where all are known.
+  void join_constants();
+  void merge_weights(const char* from_input, const char* from_state, const char* merged);
+  void merge_biases();
 };
 
 // One step of an LSTM: from the products "ih" and "hh" [B, 4 * H] and the cell "initial_c" to "last_h" and "last_c".

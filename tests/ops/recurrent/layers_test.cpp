@@ -1,4 +1,6 @@
 // A sequence in one call, whose weights are packed, beside the same steps one by one, whose weights are read in place.
+#include "ops/recurrent/recurrent_exec.h"
+#include "ops/recurrent/records.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -73,6 +75,54 @@ TEST(RecurrentLayers, ContinueFromKeptStates) {
     ASSERT_TRUE(step.contains("y")) << model.error;
     for (size_t i = 0; i < 10; ++i) ASSERT_NEAR(step["y"].values[i], whole.at("y").values[t * 10 + i], 2e-6f) << t;
   }
+}
+
+// Constants are joined when the model is compiled: both weights of a single step, both biases of a gru. Sizes and
+// biases that are only known in the run keep them apart.
+TEST(RecurrentLayers, JoinConstants) {
+  const struct { std::string layer, kernel; size_t gates; } cases[] = {
+      {"y, h = rnn(x: x, initial_h: s, weight_ih: wi, weight_hh: wh, bias: b)", "RNN_MERGED_WEIGHTS", 1},
+      {"y, h, c = lstm(x: x, initial_h: s, initial_c: s, weight_ih: wi, weight_hh: wh, bias: b)",
+       "LSTM_MERGED_WEIGHTS", 4},
+      {"y, h, c = lstm(x: x, initial_h: s2, initial_c: s2, weight_ih: wi, weight_hh: wh, bias: b, weight_ih_back: wi, "
+       "weight_hh_back: wh, bias_back: b, direction: \"bidirectional\")",
+       "LSTM_MERGED_WEIGHTS", 4},
+      {"y, h = gru(x: x, initial_h: s, weight_ih: wi, weight_hh: wh, bias: b, input_bias: i)", "GRU", 3},
+      {"y, h = gru(x: x, initial_h: s, weight_ih: wi, weight_hh: wh, bias: b, input_bias: i, reset_after: true)", "GRU",
+       3}};
+  for (const auto& [layer, kernel, gates] : cases) {
+    const std::string width = std::to_string(5 * gates),
+                      weights = constant("wi", 5 * gates, 3) + constant("wh", 5 * gates, 5),
+                      rest = " s2 = concat(values: (s, s), axis: 1) " + layer + " return y }";
+    text_model joined("function main(x: fp32[1, 2, 3], s: fp32[2, 5]) opset tza18 {" + weights +
+                      constant("b", 5 * gates, 0) + " i = mul(x: b, y: 0.5)" + rest),
+        apart("function main(x: fp32[?, ?, 3], s: fp32[?, 5], b: fp32[" + width + "]) opset tza18 {" + weights +
+              " i = mul(x: b, y: 0.5)" + rest);
+    ASSERT_TRUE(joined.ready() && apart.ready()) << joined.error << apart.error;
+    EXPECT_TRUE(joined.kernels().ends_with(kernel)) << joined.kernels();
+    EXPECT_EQ(apart.kernels().find("MERGED"), std::string::npos);
+    fp32_tensor x{{1, 2, 3}, {1, -2, 3, 0.5f, 1, -1}}, s{{2, 5}, {}}, b{{int64_t(5 * gates)}, {}};
+    for (size_t i = 0; i < 10; ++i) s.values.push_back(std::cos(static_cast<float>(i)));
+    for (size_t i = 0; i < 5 * gates; ++i)
+      b.values.push_back(std::sin(static_cast<float>(i * i + 5 * gates)) / 3);
+    const text_model::arguments found = joined.run({{"x", x}, {"s", s}}),
+                                expected = apart.run({{"x", x}, {"s", s}, {"b", b}});
+    ASSERT_TRUE(found.contains("y") && expected.contains("y")) << joined.error << apart.error;
+    for (size_t i = 0; i < expected.at("y").values.size(); ++i)
+      ASSERT_NEAR(found.at("y").values[i], expected.at("y").values[i], 2e-6f) << layer << i;
+  }
+}
+
+// Callers' plans count on these sizes.
+TEST(RecurrentLayers, TellTheirScratchSize) {
+  constexpr auto bytes = recurrent_scratch_size;
+  EXPECT_EQ(bytes(KERNEL_RNN, VELTDataTypeFloat32, {10, 4, 32, 7, 1, false}), 5120);
+  EXPECT_EQ(bytes(KERNEL_RNN_MERGED_WEIGHTS, VELTDataTypeFloat16, {1, 4, 16, 100, 1, false}), 1056);
+  EXPECT_EQ(bytes(KERNEL_GRU, VELTDataTypeFloat32, {10, 4, 32, 7, 1, false}), 16896);
+  EXPECT_EQ(bytes(KERNEL_GRU, VELTDataTypeFloat32, {10, 4, 32, 7, 1, true}), 17408);
+  EXPECT_EQ(bytes(KERNEL_LSTM, VELTDataTypeFloat16, {10, 2, 8, 7, 1, false}), 1408);
+  EXPECT_EQ(bytes(KERNEL_LSTM_MERGED_WEIGHTS, VELTDataTypeFloat32, {1, 2, 16, 7, 2, false}), 2 * (2 * 7 + 5 * 16) * 4);
+  EXPECT_EQ(bytes(KERNEL_LSTM, VELTDataTypeFloat32, {int64_t{1} << 40, int64_t{1} << 40, 8, 7, 1, false}), INT64_MAX);
 }
 
 // Weights of 8 bits: restored when the model is compiled, when it runs, or never, in a loop over the steps.
