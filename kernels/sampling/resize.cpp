@@ -1,5 +1,6 @@
 #include "kernels/sampling/resize.h"
 
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/sampling/sampling_kernels.h"
@@ -28,6 +29,8 @@ template <class Position> axis_taps make_taps(int64_t in, int64_t out, bool weig
   taps.weights.resize(room, 0);
   return taps;
 }
+
+constexpr size_t cache_line = 64;
 
 size_t kernel_index(VELTDataType type) {
   return type == VELTDataTypeFloat32 ? 0 : type == VELTDataTypeFloat16 ? 1 : 2;
@@ -68,11 +71,15 @@ image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
     : rows_(std::move(rows)), columns_(std::move(columns)), type_(type) {
   const auto is_zero = [](float x) { return x == 0; };
   copies_ = std::ranges::all_of(rows_.weights, is_zero) && std::ranges::all_of(columns_.weights, is_zero);
+  const auto columns_end = columns_.places.begin() + static_cast<ptrdiff_t>(columns_.out);
+  inner_ = static_cast<size_t>(
+      std::lower_bound(columns_.places.begin(), columns_end, columns_.in - 1) - columns_.places.begin());
 }
 
 size_t image_resize::work_size() const {
   if (copies_) return 0;
-  return resize_room(static_cast<size_t>(columns_.in) + 1) + 3 * resize_room(columns_.out);
+  return resize_room(static_cast<size_t>(columns_.in) + 1) + 3 * resize_room(columns_.out) +
+         cache_line / sizeof(float);
 }
 
 void image_resize::copy_rows(const std::byte* in, plane_strides from, std::byte* out, plane_strides to,
@@ -93,16 +100,35 @@ void image_resize::copy_rows(const std::byte* in, plane_strides from, std::byte*
   }
 }
 
-// The last element stands there twice, so that it has a neighbour too.
-void image_resize::stretch_row(const std::byte* in, ptrdiff_t distance, float* source, float* out) const {
+// Whether what kernels read behind a row lies in the same plane. Packed rows alone: gaps may belong to others.
+bool image_resize::reads_in_place(plane_strides from, int64_t row) const {
+  return type_ == VELTDataTypeFloat32 && from.column == 1 && from.row == columns_.in &&
+         (rows_.in - 1 - row) * from.row >= static_cast<ptrdiff_t>(resize_slack) && columns_.out - inner_ <= 16;
+}
+
+void image_resize::stretch_row(const std::byte* plane, plane_strides from, int64_t row, float* source,
+                               float* out) const {
   const auto n = static_cast<size_t>(columns_.in), bytes = element_bytes(type_);
-  if (distance == 1) convert_elements(n, type_, in, VELTDataTypeFloat32, source);
+  const std::byte* const in = plane + row * from.row * static_cast<ptrdiff_t>(bytes);
+  const auto stretch = [&](const float* elements) {
+    for_this_processor(sampling_kernels_of)
+        .stretch(elements, columns_.places.data(), columns_.weights.data(), columns_.out, out);
+  };
+  if (reads_in_place(from, row)) {
+    const auto* const elements = reinterpret_cast<const float*>(in);
+    stretch(elements);
+    // The last element is its own neighbour.
+    const float last = elements[n - 1];
+    for (size_t k = inner_; k < columns_.out; ++k)
+      out[k] = (1 - columns_.weights[k]) * last + columns_.weights[k] * last;
+    return;
+  }
+  if (from.column == 1) convert_elements(n, type_, in, VELTDataTypeFloat32, source);
   else
     for (size_t i = 0; i < n; ++i)
-      convert_elements(1, type_, in + static_cast<ptrdiff_t>(i * bytes) * distance, VELTDataTypeFloat32, source + i);
+      convert_elements(1, type_, in + static_cast<ptrdiff_t>(i * bytes) * from.column, VELTDataTypeFloat32, source + i);
   source[n] = source[n - 1];
-  for_this_processor(sampling_kernels_of)
-      .stretch(source, columns_.places.data(), columns_.weights.data(), columns_.out, out);
+  stretch(source);
 }
 
 void image_resize::run(const void* in, plane_strides from, void* out, plane_strides to, float* work,
@@ -112,6 +138,8 @@ void image_resize::run(const void* in, plane_strides from, void* out, plane_stri
   auto* row = static_cast<std::byte*>(out) + static_cast<ptrdiff_t>(part.begin) * to.row * bytes;
   if (copies_) return copy_rows(source, from, row, to, part);
   const size_t room = resize_room(columns_.out);
+  // Rows that begin with a cache line are read again as fast as they were written.
+  work = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(work), uintptr_t{cache_line}));
   float *const widened = work + 3 * room, *const apart = work + 2 * room;
   // The last two rows that were stretched; the next output needs them again, or the lower one and the row behind it.
   struct { float* data; int64_t place; } kept[2] = {{work, -1}, {work + room, -1}};
@@ -120,7 +148,7 @@ void image_resize::run(const void* in, plane_strides from, void* out, plane_stri
       if (k.place == place) return k.data;
     auto& free = kept[kept[0].place == other];
     free.place = place;
-    stretch_row(source + place * from.row * bytes, from.column, widened, free.data);
+    stretch_row(source, from, place, widened, free.data);
     return free.data;
   };
   const auto join = for_this_processor(sampling_kernels_of).types[kernel_index(type_)].join;

@@ -48,11 +48,13 @@ class image_resize {
 
  private:
   void copy_rows(const std::byte* in, plane_strides from, std::byte* out, plane_strides to, range part) const;
-  void stretch_row(const std::byte* in, ptrdiff_t distance, float* source, float* out) const;
+  void stretch_row(const std::byte* plane, plane_strides from, int64_t row, float* source, float* out) const;
+  bool reads_in_place(plane_strides from, int64_t row) const;
 
   axis_taps rows_, columns_;
   VELTDataType type_;
   bool copies_;
+  size_t inner_;                         // columns of the output in front of those at the last element
 };
 
 }  // namespace velt

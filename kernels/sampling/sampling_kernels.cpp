@@ -31,6 +31,7 @@ void stretch(const float* row, const int32_t* places, const float* weights, size
     // The neighbours of sixteen places that lie close come out of two registers.
     if (places[i + 15] - places[i] < 31) {
       const float* const near = row + places[i];
+      __builtin_prefetch(near + 256);                // the rows that follow
       const __m512 low = _mm512_loadu_ps(near), high = _mm512_loadu_ps(near + 16);
       const __m512i at = _mm512_sub_epi32(_mm512_loadu_si512(places + i), _mm512_set1_epi32(places[i]));
       const lane_pair left = _mm512_permutex2var_ps(low, at, high), weight = lane_pair::load(weights + i);
@@ -51,8 +52,11 @@ void stretch(const float* row, const int32_t* places, const float* weights, size
 template <class E> void join(const float* upper, const float* lower, float weight, size_t n, void* out) {
   auto* const to = static_cast<typename E::type*>(out);
   if (weight == 0) return each_block<E>(to, n, [](lanes x) { return x; }, run<f32>{upper});
-  const lanes rest(1.0f - weight), part(weight);
-  each_block<E>(to, n, [=](lanes x, lanes y) { return rest * x + part * y; }, run<f32>{upper}, run<f32>{lower});
+  const auto blend = [=]<class V>(V x, V y) { return V(1.0f - weight) * x + V(weight) * y; };
+  const size_t whole = n - n % 16;
+  for (size_t i = 0; i < whole; i += 16)
+    store_blocks<E>(to + i, blend(twice<lanes>::load(upper + i), twice<lanes>::load(lower + i)));
+  each_block<E>(to + whole, n - whole, blend, run<f32>{upper + whole}, run<f32>{lower + whole});
 }
 
 // --- Pixels --------------------------------------------------------------------------------------------------------
