@@ -73,7 +73,7 @@ int order_overwrite(Function& function, Tensor* input, Tensor* output) {
         function.extra_scheduling_predecessors.edit()[writer].insert(reader);
         function.extra_scheduling_successors.edit()[reader].insert(writer);
       } else if (!works_in_place(*reader, input, output)) {
-        refuse(*reader, error, "Op is not known to support in-place");
+        invalid(*reader, error, "Op is not known to support in-place");
         return -1;
       }
     }

@@ -49,7 +49,8 @@ void Operation::set_output(std::string_view name, Tensor* tensor) {
 }
 
 void Operation::remove_input(std::string_view name) {
-  const auto found = std::find_if(inputs_.begin(), inputs_.end(), [&](const auto& entry) { return entry.first == name; });
+  const auto found =
+      std::find_if(inputs_.begin(), inputs_.end(), [&](const auto& entry) { return entry.first == name; });
   if (found == inputs_.end()) {
     if (slot_ != nowhere) throw_key_not_found();
     return;
@@ -138,7 +139,7 @@ TensorSet shape_inputs_if_dynamic(const Operation& op) {
 
 // --- Helpers for op classes -------------------------------------------------------------------------
 
-int refuse(const Operation& op, uint32_t level, const std::string& text) {
+int invalid(const Operation& op, uint32_t level, const std::string& text) {
   op.owner->report_message(level, op.location, text, op.qef_op_id);
   return 1;
 }
@@ -149,12 +150,12 @@ int check_types(const Operation& op, std::span<const VELTDataType> types, const 
   };
   const bool all = std::all_of(op.inputs().begin(), op.inputs().end(), accepted) &&
                    std::all_of(op.outputs().begin(), op.outputs().end(), accepted);
-  return all ? 0 : refuse(op, unsupported, text);
+  return all ? 0 : invalid(op, unsupported, text);
 }
 
 int check_static(const Operation& op, const std::string& text) {
   for (const auto& [name, tensor] : op.inputs())
-    if (tensor->has_dynamic_shape()) return refuse(op, unsupported, text);
+    if (tensor->has_dynamic_shape()) return invalid(op, unsupported, text);
   return 0;
 }
 

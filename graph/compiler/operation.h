@@ -194,8 +194,8 @@ TensorSet shape_inputs_if_dynamic(const Operation& op);
 
 // --- Helpers for op classes --------------------------------------------------------------------------
 
-// Reports a message with the operation's location and id, and answers 1.
-int refuse(const Operation& op, uint32_t level, const std::string& text);
+// What `validate` answers for an operation that is not sound: 1, after a message with its location and id.
+int invalid(const Operation& op, uint32_t level, const std::string& text);
 
 // 0 when every input and output has one of the types, or when no input has a dynamic shape; else reports at
 // level 2 and answers 1.

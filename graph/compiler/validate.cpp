@@ -11,7 +11,7 @@ namespace {
 int refuse_sizes(const Operation& op) {
   for (const auto& [name, tensor] : op.outputs())
     if (tensor->data_size_in_bytes() == size_overflow)
-      return refuse(op, error, "the size of " + tensor->name() + " does not fit into 63 bits");
+      return invalid(op, error, "the size of " + tensor->name() + " does not fit into 63 bits");
   return 0;
 }
 
@@ -49,7 +49,7 @@ int Subgraph::validate(bool stop_at_first) {
   int result = 0;
   post_order(*this, [&](const Subgraph& block) {
     if (const Operation* op = block.dag.find_cycle()) {
-      refuse(*op, error, "operation depends on its own result");
+      invalid(*op, error, "operation depends on its own result");
       result = -1;
       return !stop_at_first;
     }

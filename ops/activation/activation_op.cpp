@@ -18,8 +18,8 @@ VELTActivationFunction code_of(std::string_view name) {
 
 int check_floating(const Operation& op, const char* types, const char* same, uint32_t level) {
   const VELTDataType type = op.output("output")->data_type;
-  if (!is_floating(type)) return refuse(op, MessageLevel::unsupported, types);
-  return op.input("input")->data_type == type ? 0 : refuse(op, level, same);
+  if (!is_floating(type)) return invalid(op, MessageLevel::unsupported, types);
+  return op.input("input")->data_type == type ? 0 : invalid(op, level, same);
 }
 
 IR::gen::Operation call_with_parameters(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
@@ -97,12 +97,12 @@ int channelwise_activation::validate() {
     return 1;
   const Tensor *slopes = input("alpha"), *others = find_input("beta");
   if (others && others->data_type != slopes->data_type)
-    return refuse(*this, MessageLevel::error, "channelwise_activation alpha and beta must match types");
+    return invalid(*this, MessageLevel::error, "channelwise_activation alpha and beta must match types");
   if (!is_floating(slopes->data_type))
-    return refuse(*this, MessageLevel::unsupported,
+    return invalid(*this, MessageLevel::unsupported,
                   "channelwise_activation only supports fp16, bf16 and fp32 alpha and beta");
   const auto x = shape_of(*input("input")), alpha = shape_of(*slopes), beta = shape_of(others ? *others : *slopes);
-  if (!x || !alpha || !beta) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
+  if (!x || !alpha || !beta) return invalid(*this, MessageLevel::error, kind + ": more than 8 dimensions");
   QEF::shape result;
   return check_shape(*this, QEF::shape_rules::softplus_parametric(*x, *alpha, *beta, result), result,
                      *output("output"));
@@ -151,7 +151,7 @@ int softmax::validate() {
                      "softmax requires input and output types to match", MessageLevel::unsupported) != 0)
     return 1;
   if (axis >= input("input")->rank())
-    return refuse(*this, MessageLevel::error, "softmax: the axis lies outside the input");
+    return invalid(*this, MessageLevel::error, "softmax: the axis lies outside the input");
   return check_same_shape(*this);
 }
 

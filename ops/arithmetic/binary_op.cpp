@@ -47,11 +47,11 @@ int binary_arithmetic::validate() {
   const char* types = "binary_arithmetic only supports int32, bf16, fp16 and fp32 operands";
   const char* same = "binary_arithmetic requires input operands to have same type";
   for (const auto& [name, tensor] : inputs())
-    if (!is_arithmetic(tensor->data_type)) return refuse(*this, MessageLevel::unsupported, types);
+    if (!is_arithmetic(tensor->data_type)) return invalid(*this, MessageLevel::unsupported, types);
   const VELTDataType type = input("input0")->data_type;
-  if (type != input("input1")->data_type) return refuse(*this, MessageLevel::unsupported, same);
-  if (!is_arithmetic(output("output")->data_type)) return refuse(*this, MessageLevel::unsupported, types);
-  if (type != output("output")->data_type) return refuse(*this, MessageLevel::unsupported, same);
+  if (type != input("input1")->data_type) return invalid(*this, MessageLevel::unsupported, same);
+  if (!is_arithmetic(output("output")->data_type)) return invalid(*this, MessageLevel::unsupported, types);
+  if (type != output("output")->data_type) return invalid(*this, MessageLevel::unsupported, same);
   return check_broadcast();
 }
 
@@ -249,7 +249,7 @@ int binary_relational::validate() {
                      result = output("output")->data_type;
   if (a != b || result != VELTDataTypeBoolean) return -1;
   if (!is_arithmetic(a) && a != VELTDataTypeBoolean)
-    return refuse(*this, MessageLevel::unsupported,
+    return invalid(*this, MessageLevel::unsupported,
                   std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) + " to " +
                       data_type_name(result) + " is not supported"),
            -1;

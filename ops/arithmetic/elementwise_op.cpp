@@ -59,7 +59,7 @@ int elementwise_op::check_broadcast() const {
   for (const auto& [binding, tensor] : inputs())
     if (binding.starts_with("input")) {
       const std::optional<QEF::shape> shape = shape_of(*tensor);
-      if (!shape) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
+      if (!shape) return invalid(*this, MessageLevel::error, kind + ": more than 8 dimensions");
       operands.push_back(*shape);
     }
   QEF::shape result;

@@ -44,10 +44,10 @@ std::string unary_arithmetic::to_string() const {
 int unary_arithmetic::validate() {
   const VELTDataType from = input("input")->data_type, to = output("output")->data_type;
   if (is_floating(from) && from != to)
-    return refuse(*this, MessageLevel::unsupported,
+    return invalid(*this, MessageLevel::unsupported,
                   "unary_arithmetic only supports fp16, bf16 fp32 and int32 operands");
   if (!is_floating(from) && (from != VELTDataTypeInt32 || to != from || !serves_integers(function)))
-    return refuse(*this, MessageLevel::unsupported,
+    return invalid(*this, MessageLevel::unsupported,
                   "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
   return check_same_shape(*this);
 }
@@ -142,7 +142,7 @@ int ternary_arithmetic::validate() {
   const VELTDataType type = output("output")->data_type;
   if (input("input0")->data_type != VELTDataTypeBoolean || !known(type) || input("input1")->data_type != type ||
       input("input2")->data_type != type)
-    return refuse(*this, MessageLevel::unsupported,
+    return invalid(*this, MessageLevel::unsupported,
                   "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
   return check_broadcast();
 }

@@ -111,7 +111,7 @@ bool cond::apply_fusion() {
 int cond::validate() {
   return input("pred")->data_type == VELTDataTypeBoolean
              ? 0
-             : refuse(*this, error, "cond op only supports predicates of type bool");
+             : invalid(*this, error, "cond op only supports predicates of type bool");
 }
 
 std::vector<Operation::Carried> cond::carried_tensors() const {
@@ -229,10 +229,11 @@ std::string subgraph_outputs_sink::to_string() const {
 }
 
 int subgraph_outputs_sink::validate() {
-  if (outputs().size() != 1) return refuse(*this, error, "VELT Op: subgraph_outputs_sink has exactly one dummy output");
+  if (outputs().size() != 1)
+    return invalid(*this, error, "VELT Op: subgraph_outputs_sink has exactly one dummy output");
   for (const auto& [name, tensor] : inputs())
     if (storage_root(tensor)->is_function_output)
-      return refuse(*this, error, "VELT Op: subgraph_outputs_sink: " + tensor->name() + " is a user output");
+      return invalid(*this, error, "VELT Op: subgraph_outputs_sink: " + tensor->name() + " is a user output");
   return 0;
 }
 

@@ -18,7 +18,7 @@ int conv_3d::validate() {
     return failure;
   return can_convolve_volumes(input("input")->data_type, input("weights")->data_type, output("output")->data_type)
              ? 0
-             : refuse(*this, unsupported, "conv op does not support this mix of operand types");
+             : invalid(*this, unsupported, "conv op does not support this mix of operand types");
 }
 
 bool conv_3d::has_open_sizes() const {
@@ -46,7 +46,7 @@ int conv_3d::finalize_kernel(TargetUnit unit) {
   const auto bytes = volume_scratch_bytes(make_record(), transposed, choose_back_end(*this, unit), target_of(*this),
                                           view_of(*input("input")), view_of(*input("weights")),
                                           view_of(*output("output")));
-  if (!bytes || *bytes > uint64_t(INT64_MAX)) return refuse(*this, error, "the convolution is too large");
+  if (!bytes || *bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large");
   return bind_scratch(*this, int64_t(*bytes)), 0;
 }
 

@@ -113,7 +113,7 @@ uint64_t conv::get_scratch_size(TargetUnit) const {
 }
 
 int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  if (!kernel_id_) return refuse(*this, error, "Failed to determine convolution kernel"), -1;
+  if (!kernel_id_) return invalid(*this, error, "Failed to determine convolution kernel"), -1;
   if (kernel_id_ == KERNEL_CONV_SPARSE_NEON_DYNAMIC)
     return find_input("bias") ? emit(builder, *this, tensors, kernel_id_, make_sparse_params(), {"output"},
                                      {"input", "weights", "bias"})

@@ -46,12 +46,12 @@ std::string concat_and_slice::to_string() const {
 int concat_and_slice::validate() {
   const VELTDataType type = output("concat_output")->data_type;
   if (std::ranges::count(joined_types, type) == 0)
-    return refuse(*this, unsupported, "concat_and_slice op only supports FP16, FP32 and INT32 operands");
+    return invalid(*this, unsupported, "concat_and_slice op only supports FP16, FP32 and INT32 operands");
   for (const auto& [name, input] : inputs()) {
     if (input->has_dynamic_shape())
-      return refuse(*this, unsupported, "concat_and_slice op does not support dynamic shaped inputs");
+      return invalid(*this, unsupported, "concat_and_slice op does not support dynamic shaped inputs");
     if (input->data_type != type)
-      return refuse(*this, unsupported, "concat_and_slice op requires output type to match input type");
+      return invalid(*this, unsupported, "concat_and_slice op requires output type to match input type");
   }
   return 0;
 }

@@ -52,18 +52,18 @@ int concat::validate() {
                                            VELTDataTypeInt32, VELTDataTypeBoolean};
   const Tensor* to = output("output");
   if (std::ranges::count(types, to->data_type) == 0)
-    return refuse(*this, unsupported, "concat op only supports FP16, BF16, FP32, BOOL and INT32 operands");
+    return invalid(*this, unsupported, "concat op only supports FP16, BF16, FP32, BOOL and INT32 operands");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, input] : inputs()) {
     if (interleave && input->shape != inputs().begin()->second->shape)
-      return refuse(*this, error, "concat with interleave=true requires for all input tensors to match in shapes");
+      return invalid(*this, error, "concat with interleave=true requires for all input tensors to match in shapes");
     if (input->data_type != to->data_type)
-      return refuse(*this, unsupported, "concat op requires output type to match input type");
+      return invalid(*this, unsupported, "concat op requires output type to match input type");
     const std::optional<QEF::shape> shape = shape_of(*input);
-    if (!shape) return refuse(*this, error, "concat: more than 8 dimensions");
+    if (!shape) return invalid(*this, error, "concat: more than 8 dimensions");
     shapes.push_back(*shape);
   }
-  if (shapes.empty()) return refuse(*this, error, "concat: nothing to join");
+  if (shapes.empty()) return invalid(*this, error, "concat: nothing to join");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::concat(shapes, axis, false, result);
   return check_shape(*this, verdict, result, *to);

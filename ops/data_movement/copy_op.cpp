@@ -36,14 +36,14 @@ int copy::validate() {
   const bool packed = element_bytes(from->data_type) == 0 || element_bytes(to->data_type) == 0;
   const bool both_half = is_cast() && is_half(from->data_type) && is_half(to->data_type);
   if (!knows(from->data_type) || !knows(to->data_type) || both_half || (packed && is_cast()))
-    return refuse(*this, unsupported, "copy from " + std::string(element_name(from->data_type)) + " to " +
+    return invalid(*this, unsupported, "copy from " + std::string(element_name(from->data_type)) + " to " +
                                           std::string(element_name(to->data_type)) + " is not supported"), -1;
   if (packed && !(from->is_contiguous() && to->is_contiguous()))
-    return refuse(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
+    return invalid(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
 
   const std::optional<QEF::shape> sizes = shape_of(*from);
   std::optional<QEF::shape> declared = shape_of(*to);
-  if (!sizes || !declared) return refuse(*this, error, "copy: more than 8 dimensions"), -1;
+  if (!sizes || !declared) return invalid(*this, error, "copy: more than 8 dimensions"), -1;
   if (any_operand_dynamic(*this)) return 0;      // the run compares
   const std::string verdict = QEF::shape_rules::squeeze(*sizes, {}, *declared);
   return check_shape(*this, verdict, *declared, *to) ? -1 : 0;

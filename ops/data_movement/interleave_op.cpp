@@ -31,7 +31,7 @@ int copy_interleave::validate() {
                                            VELTDataTypeInt8,    VELTDataTypeInt16,   VELTDataTypeInt32,
                                            VELTDataTypeUInt8,   VELTDataTypeUInt16,  VELTDataTypeUInt32};
   const Tensor *from = input("input"), *to = output("output");
-  const auto refused = [&](uint32_t level, const std::string& text) { return refuse(*this, level, text), -1; };
+  const auto refused = [&](uint32_t level, const std::string& text) { return invalid(*this, level, text), -1; };
   if (from->data_type != to->data_type || std::ranges::count(types, to->data_type) == 0)
     return refused(error, std::string("interleaved copy from ") + data_type_name(from->data_type) + " to " +
                               data_type_name(to->data_type) + " is not permitted");

@@ -39,11 +39,11 @@ std::string permute::to_string() const {
 
 int permute::validate() {
   const Tensor *from = input("input"), *to = output("output");
-  if (!is_arranged_type(to->data_type)) return refuse(*this, unsupported, "operand type not supported by permute");
+  if (!is_arranged_type(to->data_type)) return invalid(*this, unsupported, "operand type not supported by permute");
   if (from->data_type != to->data_type)
-    return refuse(*this, unsupported, "permute requires input and output types to match");
+    return invalid(*this, unsupported, "permute requires input and output types to match");
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return refuse(*this, error, "permute: more than 8 dimensions");
+  if (!sizes) return invalid(*this, error, "permute: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::transpose(*sizes, {perm.data(), perm.size()}, result);
   return check_shape(*this, verdict, result, *to);
@@ -151,11 +151,11 @@ std::string reverse::to_string() const {
 int reverse::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (from->data_type != to->data_type || !is_arranged_type(to->data_type) || to->data_type == VELTDataTypeBFloat16)
-    return refuse(*this, unsupported, "reverse op only supports int8, uint8, int16, uint16, fp32, fp16, int32, bool");
+    return invalid(*this, unsupported, "reverse op only supports int8, uint8, int16, uint16, fp32, fp16, int32, bool");
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return refuse(*this, error, "reverse: more than 8 dimensions");
+  if (!sizes) return invalid(*this, error, "reverse: more than 8 dimensions");
   if (!std::ranges::all_of(axes, [&](int32_t axis) { return axis >= 0 && axis < int32_t(sizes->rank); }))
-    return refuse(*this, error, "reverse: an axis lies outside the " + std::to_string(sizes->rank) + " dimensions");
+    return invalid(*this, error, "reverse: an axis lies outside the " + std::to_string(sizes->rank) + " dimensions");
   return check_shape(*this, {}, *sizes, *to);
 }
 
@@ -196,13 +196,13 @@ std::string reverse_sequence::to_string() const {
 int reverse_sequence::validate() {
   const Tensor *from = input("input"), *to = output("output"), *lengths = input("lengths");
   if (from->data_type != to->data_type || !is_arranged_type(to->data_type) || to->data_type == VELTDataTypeBFloat16)
-    return refuse(*this, unsupported,
+    return invalid(*this, unsupported,
                   "reverse_sequence op only supports bool, int32, fp16, fp32, int16, int8, uint16, uint8");
   if (lengths->data_type != VELTDataTypeInt32 && lengths->data_type != VELTDataTypeInt16 &&
       lengths->data_type != VELTDataTypeInt8)
-    return refuse(*this, unsupported, "reverse_sequence op only supports lengths of types: int32, int16, int8");
+    return invalid(*this, unsupported, "reverse_sequence op only supports lengths of types: int32, int16, int8");
   const std::optional<QEF::shape> sizes = shape_of(*from), count = shape_of(*lengths);
-  if (!sizes || !count) return refuse(*this, error, "reverse_sequence: more than 8 dimensions");
+  if (!sizes || !count) return invalid(*this, error, "reverse_sequence: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::reverse_sequence(*sizes, *count, seq_axis, batch_axis, result);
   return check_shape(*this, verdict, result, *to);

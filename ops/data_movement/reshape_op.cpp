@@ -20,9 +20,9 @@ loop_nest<2> reshape_between(const Tensor& to, const Tensor& from) {
 
 int reshape_base::validate() {
   const Tensor *from = input("input"), *to = output("output");
-  if (!is_arranged_type(to->data_type)) return refuse(*this, unsupported, type_complaints().types);
-  if (from->data_type != to->data_type) return refuse(*this, unsupported, type_complaints().match);
-  if (!shape_of(*from) || !shape_of(*to)) return refuse(*this, error, kind + ": more than 8 dimensions");
+  if (!is_arranged_type(to->data_type)) return invalid(*this, unsupported, type_complaints().types);
+  if (from->data_type != to->data_type) return invalid(*this, unsupported, type_complaints().match);
+  if (!shape_of(*from) || !shape_of(*to)) return invalid(*this, error, kind + ": more than 8 dimensions");
   return check_sizes();
 }
 
@@ -92,7 +92,7 @@ int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   };
   if (from->is_contiguous() || to->is_contiguous()) return copy(*to, *from), 0;
   if (!scratch)
-    return refuse(*this, error,
+    return invalid(*this, error,
                   "An error occurred while generating ir for reshapes with non-contiguous inputs and outputs."),
            -1;
   copy(*scratch, *from);
@@ -122,9 +122,9 @@ reshape_base::complaints reshape::type_complaints() const {
 int reshape::check_sizes() {
   const Tensor *to = output("output"), *shape = find_input("shape");
   if (shape && shape->num_elements() != int64_t(to->rank()))
-    return refuse(*this, unsupported, "reshape: shape vector and output shape don't match.");
+    return invalid(*this, unsupported, "reshape: shape vector and output shape don't match.");
   if (!shape && any_operand_dynamic(*this))
-    return refuse(*this, error, "reshape of a tensor of unknown size needs a shape");
+    return invalid(*this, error, "reshape of a tensor of unknown size needs a shape");
   QEF::shape declared = *shape_of(*to);
   const std::string verdict = QEF::shape_rules::reshape_like(*shape_of(*input("input")), declared);
   return to->has_dynamic_shape() ? 0 : check_shape(*this, verdict, declared, *to);
@@ -239,10 +239,10 @@ int reshape_like::check_sizes() {
       {"ends", VELTDataTypeInt32, "reshape_like only supports `ends` arguments of int32 type."},
       {"end_masks", VELTDataTypeBoolean, "reshape_like only supports `end_masks` arguments of boolean type."}};
   for (const auto& [name, type, complaint] : lists)
-    if (input(name)->data_type != type) return refuse(*this, unsupported, complaint);
+    if (input(name)->data_type != type) return invalid(*this, unsupported, complaint);
   for (const auto& each : lists)
     if (input(each.name)->num_elements() != int64_t(inputs().size()) - 4)
-      return refuse(*this, unsupported, "reshape_like ");
+      return invalid(*this, unsupported, "reshape_like ");
   return 0;
 }
 

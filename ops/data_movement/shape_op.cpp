@@ -45,7 +45,7 @@ std::string shape::to_string() const { return output("output")->name() + " = sha
 int shape::validate() {
   return output("output")->data_type == VELTDataTypeInt32
              ? 0
-             : refuse(*this, unsupported, "shape only supports int32 outputs");
+             : invalid(*this, unsupported, "shape only supports int32 outputs");
 }
 
 bool shape::can_constexpr_replace() const {

@@ -136,11 +136,11 @@ int slice_expression::validate() {
                                            VELTDataTypeInt32};
   const Tensor *from = input("input"), *to = output("output");
   if (std::ranges::count(types, to->data_type) == 0)
-    return refuse(*this, unsupported, "slice_expression only supports fp16, bf16, fp32 and int32 operands");
+    return invalid(*this, unsupported, "slice_expression only supports fp16, bf16, fp32 and int32 operands");
   if (from->data_type != to->data_type)
-    return refuse(*this, unsupported, "slice_expression requires input and output types to match");
+    return invalid(*this, unsupported, "slice_expression requires input and output types to match");
   if (std::ranges::any_of(axes, [](const axis_bounds& axis) { return axis.stride < 1; }))
-    return refuse(*this, unsupported, "Negative strides not supported for slice_expression");
+    return invalid(*this, unsupported, "Negative strides not supported for slice_expression");
   return 0;
 }
 

@@ -13,7 +13,7 @@ std::string slice_grad::to_string() const {
 int slice_grad::validate() {
   if (const int refused = slice_base::validate()) return refused;
   if (input("dy")->data_type != output("output")->data_type)
-    return refuse(*this, unsupported, "slice_grad requires dy and output types to match");
+    return invalid(*this, unsupported, "slice_grad requires dy and output types to match");
   return check_replaced_part("dy");
 }
 

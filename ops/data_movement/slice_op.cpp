@@ -113,18 +113,18 @@ std::optional<rules::elements> slice_base::part_of_rows() const {
 int slice_base::validate() {
   const Tensor *x = input("input"), *to = output("output");
   if (!is_arranged_type(to->data_type))
-    return refuse(*this, unsupported, "slice only supports fp16, bf16, fp32 and int32 operands");
+    return invalid(*this, unsupported, "slice only supports fp16, bf16, fp32 and int32 operands");
   if (x->data_type != to->data_type)
-    return refuse(*this, unsupported, "slice requires input and output types to match");
+    return invalid(*this, unsupported, "slice requires input and output types to match");
   if (!is_dynamic() && std::ranges::any_of(stride, [](int64_t step) { return step < 0; }))
-    return refuse(*this, error, "Statically-sized slice_by_index encountered negative strides.");
+    return invalid(*this, error, "Statically-sized slice_by_index encountered negative strides.");
   for (const std::string_view name : dynamic_inputs()) {
     const VELTDataType type = input(name)->data_type;
     const bool is_mask = name.ends_with("_mask");
     const bool fits = is_mask ? type == VELTDataTypeBoolean
                               : type == VELTDataTypeInt32 || type == VELTDataTypeInt16 || type == VELTDataTypeInt8;
     if (!fits)
-      return refuse(*this, unsupported,
+      return invalid(*this, unsupported,
                     std::string("slice only supports ") + (is_mask ? "bool " : "{int32, int16, int8} ") +
                         std::string(name) + " parameter");
   }
@@ -183,7 +183,7 @@ slice_base::placed_copy slice_base::plan_into_output(std::string_view replacemen
 
 int slice_base::check_replaced_part(std::string_view replacement) {
   const std::optional<QEF::shape> x = shape_of(*input("input")), part = shape_of(*input(replacement));
-  if (!x || !part) return refuse(*this, error, kind + ": more than 8 dimensions");
+  if (!x || !part) return invalid(*this, error, kind + ": more than 8 dimensions");
   const auto ints = [](const list& values) { return QEF::ints(values.data(), values.size()); };
   QEF::shape result;
   const std::string verdict =
@@ -229,7 +229,7 @@ std::string slice::to_string() const {
 int slice::validate() {
   if (const int refused = slice_base::validate()) return refused;
   const std::optional<QEF::shape> x = shape_of(*input("input"));
-  if (!x) return refuse(*this, error, "slice: more than 8 dimensions");
+  if (!x) return invalid(*this, error, "slice: more than 8 dimensions");
   const auto ints = [](const list& values) { return QEF::ints(values.data(), values.size()); };
   QEF::shape result;
   const std::string verdict =

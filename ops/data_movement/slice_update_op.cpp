@@ -18,7 +18,7 @@ std::string slice_update::to_string() const {
 int slice_update::validate() {
   if (const int refused = slice_base::validate()) return refused;
   if (input("update")->data_type != output("output")->data_type)
-    return refuse(*this, unsupported, "slice requires input and output types to match");
+    return invalid(*this, unsupported, "slice requires input and output types to match");
   return check_replaced_part("update");
 }
 
@@ -46,7 +46,7 @@ int slice_update::detect_streaming() {
       written = user->output("output")->as_mutable();
   if (!written || written->first() != state->first()) return 0;
 
-  const auto refuse_with = [&](const char* text) { return refuse(*this, unsupported, text), -1; };
+  const auto refuse_with = [&](const char* text) { return invalid(*this, unsupported, text), -1; };
   if (written->next()) return refuse_with("StateMode=Streaming cannot determine streaming size");
   if (input("input")->has_dynamic_shape())
     return refuse_with("StateMode=Streaming does not support dynamically sized states");
@@ -101,7 +101,7 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
         velt_graph_slice_update_dynamic_params{index_record(), is_single_threaded(*this), {}, to->data_type});
   } else {
     const auto [nest, part, offset] = plan();
-    if (uint64_t(offset) > UINT32_MAX) return refuse(*this, error, "generated dst_offset is too large");
+    if (uint64_t(offset) > UINT32_MAX) return invalid(*this, error, "generated dst_offset is too large");
     if (nest.run >= accelerator_run) call.kernel_id = kernel_for(*this, unit, slice_update_kernels, builder);
     else call.kernel_id = slice_update_kernels.generic;
     const bool single_thread = is_single_threaded(*this);

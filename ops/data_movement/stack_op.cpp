@@ -16,14 +16,14 @@ int stack::validate() {
                                            VELTDataTypeBFloat16, VELTDataTypeFloat16};
   const Tensor* to = output("output");
   if (std::ranges::count(types, to->data_type) == 0)
-    return refuse(*this, unsupported, "stack op only supports bool, int32, fp32, bf16, fp16");
+    return invalid(*this, unsupported, "stack op only supports bool, int32, fp32, bf16, fp16");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, input] : inputs()) {
     const std::optional<QEF::shape> shape = shape_of(*input);
     if (!shape || shape->rank != inputs().begin()->second->rank())
-      return refuse(*this, error, "stack requires for all input tensors to match in shapes");
+      return invalid(*this, error, "stack requires for all input tensors to match in shapes");
     if (input->data_type != to->data_type)
-      return refuse(*this, error, "stack requires for input and output data types to match");
+      return invalid(*this, error, "stack requires for input and output data types to match");
     shapes.push_back(*shape);
   }
   QEF::shape result;

@@ -27,16 +27,16 @@ std::string einsum::to_string() const {
 int einsum::validate() {
   const Tensor& out = *output("output");
   if (out.data_type != VELTDataTypeFloat16 && out.data_type != VELTDataTypeFloat32)
-    return refuse(*this, MessageLevel::unsupported, "einsum op only supports FP16, FP32 operands");
+    return invalid(*this, MessageLevel::unsupported, "einsum op only supports FP16, FP32 operands");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, tensor] : inputs()) {
     if (tensor->data_type != out.data_type)
-      return refuse(*this, MessageLevel::unsupported, "einsum op requires output type to match input type");
+      return invalid(*this, MessageLevel::unsupported, "einsum op requires output type to match input type");
     shapes.push_back(shape_of(*tensor).value_or(QEF::shape()));
   }
   const auto is_known = [](char c) { return (c >= 'a' && c <= 'z') || (c != 0 && std::strchr(" ,->_", c)); };
   if (!std::ranges::all_of(equation, is_known))
-    return refuse(*this, MessageLevel::unsupported, "einsum op equation not valid");
+    return invalid(*this, MessageLevel::unsupported, "einsum op equation not valid");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::einsum(shapes, equation, result);
   return check_shape(*this, verdict, result, out);
@@ -70,10 +70,10 @@ int dot_product::validate() {
   // bf16 comes from graphs that compute in it; the reader leaves bf16 models to matmul.
   for (const Tensor* tensor : {&x, &y, &out})
     if (!is_floating(tensor->data_type))
-      return refuse(*this, MessageLevel::unsupported, "dot_product only supports fp16 and fp32 operands");
+      return invalid(*this, MessageLevel::unsupported, "dot_product only supports fp16 and fp32 operands");
   const bool fits = x.rank() == 1 && y.rank() == 1 && out.num_elements() == 1 &&
                     (x.shape[0] < 0 || y.shape[0] < 0 || x.shape[0] == y.shape[0]);
-  return fits ? 0 : refuse(*this, MessageLevel::error, "dot_product needs two vectors of one length");
+  return fits ? 0 : invalid(*this, MessageLevel::error, "dot_product needs two vectors of one length");
 }
 
 int dot_product::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

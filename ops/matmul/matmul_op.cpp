@@ -31,22 +31,22 @@ int matmul::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   const auto left = shape_of(x), right = shape_of(y);
   if (!left || !right || left->rank < 2 || right->rank < 2)
-    return refuse(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
+    return invalid(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
   QEF::shape result;
   if (!QEF::shape_rules::matmul(*left, *right, transpose_x, transpose_y, result).empty())
-    return refuse(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
+    return invalid(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
   bool agrees = result.rank == out.rank();
   for (size_t i = 0; agrees && i < result.rank; ++i)
     agrees = result[i] < 0 || out.shape[i] < 0 || result[i] == out.shape[i];
-  if (!agrees) return refuse(*this, MessageLevel::error, "matmul op detected unexpected output shape"), -1;
+  if (!agrees) return invalid(*this, MessageLevel::error, "matmul op detected unexpected output shape"), -1;
   if (x.strides.back() != 1 || y.strides.back() != 1)
-    return refuse(*this, MessageLevel::unsupported, "matmul op requires final dimension to have stride 1"), -1;
+    return invalid(*this, MessageLevel::unsupported, "matmul op requires final dimension to have stride 1"), -1;
   if (const Tensor* bias = find_input("bias"); bias && !(fits_columns(*bias, out) && is_floating(bias->data_type)))
-    return refuse(*this, MessageLevel::error, "matmul op detected incompatible tensor shape for bias"), -1;
+    return invalid(*this, MessageLevel::error, "matmul op detected incompatible tensor shape for bias"), -1;
   if (!is_floating(x.data_type) || !(int8_weights || is_floating(y.data_type)))
-    return refuse(*this, MessageLevel::unsupported, "matmul op requires input types to be FP16, BF16 or FP32"), -1;
+    return invalid(*this, MessageLevel::unsupported, "matmul op requires input types to be FP16, BF16 or FP32"), -1;
   if (!is_floating(out.data_type))
-    return refuse(*this, MessageLevel::unsupported, "matmul op requires output type to be FP16, BF16 or FP32"), -1;
+    return invalid(*this, MessageLevel::unsupported, "matmul op requires output type to be FP16, BF16 or FP32"), -1;
   return 0;
 }
 

@@ -14,14 +14,14 @@ std::string strided_matmul::to_string() const {
 int strided_matmul::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   if (out.rank() != x.rank() || out.rank() != y.rank())
-    return refuse(*this, MessageLevel::error, "strided matmul op expect inputs and output have the same rank"), -1;
+    return invalid(*this, MessageLevel::error, "strided matmul op expect inputs and output have the same rank"), -1;
   if (x.strides.back() != 1 || y.strides.back() != 1)
-    return refuse(*this, MessageLevel::unsupported, "strided matmul op requires final dimension to have stride 1"), -1;
+    return invalid(*this, MessageLevel::unsupported, "strided matmul op requires final dimension to have stride 1"), -1;
   const struct { const Tensor& tensor; const char* operand; } operands[] = {
       {x, "input0 types"}, {y, "input1 types"}, {out, "output type"}};
   for (const auto& [tensor, operand] : operands)
     if (!is_floating(tensor.data_type))
-      return refuse(*this, MessageLevel::unsupported,
+      return invalid(*this, MessageLevel::unsupported,
                     "strided matmul op requires " + std::string(operand) + " to be FP16, BF16 or FP32"), -1;
   return 0;
 }

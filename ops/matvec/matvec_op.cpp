@@ -25,7 +25,7 @@ std::string matvec::to_string() const {
 
 int matvec::validate() {
   const Tensor &w = *input("matrix"), &x = *input("vector"), &out = *output("output");
-  const auto fail = [&](uint32_t level, const char* text) { return refuse(*this, level, text), -1; };
+  const auto fail = [&](uint32_t level, const char* text) { return invalid(*this, level, text), -1; };
   if (w.has_dynamic_shape()) return fail(MessageLevel::unsupported, "matvec op does not support dynamic shaped matrix");
   const char* shapes = "matvec op detected unexpected tensor shapes";
   if (w.rank() != 2) return fail(MessageLevel::error, shapes);

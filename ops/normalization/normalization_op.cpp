@@ -48,14 +48,15 @@ std::string normalization::to_string() const {
 
 int normalization::validate() {
   const VELTDataType type = output("output")->data_type;
-  if (!is_supported(type)) return refuse(*this, MessageLevel::unsupported, "normalization op only supports fp32, fp16");
+  if (!is_supported(type))
+    return invalid(*this, MessageLevel::unsupported, "normalization op only supports fp32, fp16");
   for (const auto& [binding, tensor] : inputs()) {
     if (binding == "input" && tensor->data_type != type)
-      return refuse(*this, MessageLevel::unsupported, "normalization op requires input and output types to match");
+      return invalid(*this, MessageLevel::unsupported, "normalization op requires input and output types to match");
     if (!is_supported(tensor->data_type))
-      return refuse(*this, MessageLevel::unsupported, "normalization op only supports {FP16, FP32} parameters");
+      return invalid(*this, MessageLevel::unsupported, "normalization op only supports {FP16, FP32} parameters");
   }
-  if (!(epsilon >= 0)) return refuse(*this, MessageLevel::error, name + ": epsilon is negative or not a number");
+  if (!(epsilon >= 0)) return invalid(*this, MessageLevel::error, name + ": epsilon is negative or not a number");
   return check_shapes();
 }
 
@@ -73,7 +74,7 @@ template <size_t N> struct input_shapes {
   const QEF::shape* operator[](size_t i) const { return shapes[i] ? &*shapes[i] : nullptr; }
 };
 
-int refuse_rank(const Operation& op) { return refuse(op, MessageLevel::error, op.kind + ": more than 8 dimensions"); }
+int refuse_rank(const Operation& op) { return invalid(op, MessageLevel::error, op.kind + ": more than 8 dimensions"); }
 
 }  // namespace
 

@@ -52,7 +52,7 @@ std::unique_ptr<TensorConstant> make_constant(const normalization& op, const Ten
 int normalization::repack_data(TargetUnit) {
   if (is_batch_norm()) {
     if (!input("variance")->is_constant())
-      return -refuse(*this, MessageLevel::unsupported, "batch_norm needs a variance that is a constant");
+      return -invalid(*this, MessageLevel::unsupported, "batch_norm needs a variance that is a constant");
     store_inverse_deviation();
     if (const int status = cast_parameter("mean")) return status;
   }
@@ -72,7 +72,7 @@ int normalization::cast_parameter(const char* parameter) {
   const Tensor *given = find_input(parameter), *out = output("output");
   if (!given || given->data_type == out->data_type) return 0;
   if (!given->is_constant())
-    return -refuse(*this, MessageLevel::unsupported,
+    return -invalid(*this, MessageLevel::unsupported,
                    name + " needs " + parameter + " in the type of its output, or a constant");
   const std::string type(element_name(out->data_type));
   auto cast = make_constant(*this, *given, "casted(" + given->name() + ", " + type + ")");

@@ -25,17 +25,17 @@ std::string spatial_norm::to_string() const {
 
 int spatial_norm::validate() {
   const VELTDataType type = output("output")->data_type;
-  if (!is_floating(type)) return refuse(*this, MessageLevel::unsupported, "l2_norm op only supports bf16, fp32, fp16");
+  if (!is_floating(type)) return invalid(*this, MessageLevel::unsupported, "l2_norm op only supports bf16, fp32, fp16");
   const Tensor* scale = find_input("scale");
   if (input("input")->data_type != type || (scale && scale->data_type != type))
-    return refuse(*this, MessageLevel::unsupported,
+    return invalid(*this, MessageLevel::unsupported,
                   "L2-normalization op requires all input parameters types to match output type.");
-  if (!(epsilon >= 0)) return refuse(*this, MessageLevel::error, kind + ": epsilon is negative or not a number");
+  if (!(epsilon >= 0)) return invalid(*this, MessageLevel::error, kind + ": epsilon is negative or not a number");
   return check_same_shape(*this);
 }
 
 int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const auto fail = [&](const char* text) { return -refuse(*this, MessageLevel::error, text); };
+  const auto fail = [&](const char* text) { return -invalid(*this, MessageLevel::error, text); };
   const size_t rank = input("input")->rank();
   if (mode == spatial_norm_mode::unspecified)
     return fail("spatial_norm::generate_ir: Cannot generate IR for unspecified spatial norm op.");
@@ -61,12 +61,12 @@ std::string local_response_norm::to_string() const {
 int local_response_norm::validate() {
   const VELTDataType type = output("output")->data_type;
   if (!is_floating(type))
-    return refuse(*this, MessageLevel::unsupported, "normalization op only supports bf16, fp32, fp16");
+    return invalid(*this, MessageLevel::unsupported, "normalization op only supports bf16, fp32, fp16");
   if (input("input")->data_type != type)
-    return refuse(*this, MessageLevel::unsupported,
+    return invalid(*this, MessageLevel::unsupported,
                   "normalization op requires all input parameter types to match output type");
   const std::optional<QEF::shape> x = shape_of(*input("input"));
-  if (!x) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
+  if (!x) return invalid(*this, MessageLevel::error, kind + ": more than 8 dimensions");
   QEF::shape result;
   return check_shape(*this, QEF::shape_rules::local_response_norm(*x, size, result), result, *output("output"));
 }

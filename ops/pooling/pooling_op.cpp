@@ -41,9 +41,9 @@ int base_pool::validate() {
   const Tensor *from = input("input"), *to = output("output");
   const VELTDataType type = to->data_type;
   if (from->data_type != type || (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32))
-    return refuse(*this, unsupported, "pool op only supports fp32, fp16");
+    return invalid(*this, unsupported, "pool op only supports fp32, fp16");
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes || sizes->rank < 3 || sizes->rank > 5) return refuse(*this, error, "pool op needs 3 to 5 dimensions");
+  if (!sizes || sizes->rank < 3 || sizes->rank > 5) return invalid(*this, error, "pool op needs 3 to 5 dimensions");
   const size_t spatial = sizes->rank - size_t{2};
   QEF::shape result = shape_of(*to).value_or(QEF::shape{});
   const std::string verdict =

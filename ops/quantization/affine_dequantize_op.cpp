@@ -63,10 +63,10 @@ std::string affine_dequantize::to_string() const {
 int affine_dequantize::validate() {
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())
-    return refuse(*this, error, "affine_dequantize should output a const Tensor with known shape");
+    return invalid(*this, error, "affine_dequantize should output a const Tensor with known shape");
   const char* const complaint =
       complaint_about(out.data_type, input("quantized_data")->data_type, input("zero_point")->data_type);
-  return complaint ? refuse(*this, error, complaint) : 0;
+  return complaint ? invalid(*this, error, complaint) : 0;
 }
 
 int affine_dequantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

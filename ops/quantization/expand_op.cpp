@@ -57,13 +57,13 @@ int block_depalettize::validate() {
   const auto has = [](VELTDataType type, std::span<const VELTDataType> types) {
     return std::ranges::find(types, type) != types.end();
   };
-  if (table.data_type != out.data_type) return refuse(*this, unsupported, "lut type must match output type");
-  if (!has(table.data_type, tables)) return refuse(*this, unsupported, "unsupported lut data type");
+  if (table.data_type != out.data_type) return invalid(*this, unsupported, "lut type must match output type");
+  if (!has(table.data_type, tables)) return invalid(*this, unsupported, "unsupported lut data type");
   const uint32_t bits = element_bits(indices.data_type);
   if ((indices.data_type & 0x40000) == 0 || bits > 8 || depalettize_kernels[bits] == 0)
-    return refuse(*this, unsupported, "unsupported indices data type");
+    return invalid(*this, unsupported, "unsupported indices data type");
   if (vector_axis != -1 && uint64_t(vector_axis) >= indices.rank())
-    return refuse(*this, unsupported, "vector_axis is out of range");
+    return invalid(*this, unsupported, "vector_axis is out of range");
   return table.rank() == 1 ? check_stream() : check_blocks();
 }
 
@@ -71,14 +71,14 @@ int block_depalettize::check_stream() {
   const Tensor &indices = *input("input"), &out = *output("output");
   const auto entries = uint64_t(input("lut")->shape[0]);
   if (out.has_dynamic_shape())
-    return refuse(*this, error, "constexpr_lut_to_dense should output a const Tensor with known shape");
-  if (!std::has_single_bit(entries)) return refuse(*this, error, "LUT size must be power of 2");
+    return invalid(*this, error, "constexpr_lut_to_dense should output a const Tensor with known shape");
+  if (!std::has_single_bit(entries)) return invalid(*this, error, "LUT size must be power of 2");
   const uint64_t bits = index_bits(), count = uint64_t(out.num_elements());
   if (bits > 8 || bits == 3 || depalettize_kernels[bits] == 0)
-    return refuse(*this, error, "Received unsupported palettization bits. Only { 1, 2, 4, 6, 8 } - bit palettization "
+    return invalid(*this, error, "Received unsupported palettization bits. Only { 1, 2, 4, 6, 8 } - bit palettization "
                                 "supported.");
   if (indices.rank() != 1 || uint64_t(indices.data_size_in_bytes()) != count / 8 * bits + (count % 8 * bits + 7) / 8)
-    return refuse(*this, error, "Shape mismatch in indices. Indices must be one-dimensional and satisfy "
+    return invalid(*this, error, "Shape mismatch in indices. Indices must be one-dimensional and satisfy "
                                 "input_size_in_bytes == ceil(output_count * nbits / 8).");
   return 0;
 }
@@ -87,22 +87,22 @@ int block_depalettize::check_blocks() {
   const Tensor &indices = *input("input"), &table = *input("lut"), &out = *output("output");
   const size_t rank = indices.rank();
   const uint64_t bits = index_bits();
-  if (out.rank() != rank) return refuse(*this, unsupported, "output rank != input rank");
-  if (table.rank() != rank + 2) return refuse(*this, unsupported, "lut rank != input rank + 2");
+  if (out.rank() != rank) return invalid(*this, unsupported, "output rank != input rank");
+  if (table.rank() != rank + 2) return invalid(*this, unsupported, "lut rank != input rank + 2");
   const int64_t entries = table.shape[rank], vector = table.shape[rank + 1];
   if (entries != int64_t{1} << bits)
-    return refuse(*this, unsupported, "lut.shape[-2] (num_palettes=" + std::to_string(entries) +
+    return invalid(*this, unsupported, "lut.shape[-2] (num_palettes=" + std::to_string(entries) +
                                           ") does not match range of indices data type (uint" + std::to_string(bits) +
                                           ")");
   if (vector_axis == -1 && vector != 1)
-    return refuse(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
+    return invalid(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
   for (size_t k = 0; k < rank; ++k)
     if (indices.shape[k] > int64_t(block_sizes[k]) && bits * block_sizes[k] * uint64_t(indices.strides[k]) % 8 != 0)
-      return refuse(*this, unsupported, "start of each input block must be byte-aligned");
+      return invalid(*this, unsupported, "start of each input block must be byte-aligned");
   for (size_t k = 0; k < rank; ++k) {
     const int64_t expected = indices.shape[k] * (int64_t(k) == vector_axis ? vector : 1);
     if (out.shape[k] != expected && indices.shape[k] >= 0)
-      return refuse(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
+      return invalid(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
                                             " != expected_output_size=" + std::to_string(expected));
   }
   return 0;
@@ -134,12 +134,12 @@ int sparse_to_dense::validate() {
                                     VELTDataTypeUInt4,   VELTDataTypeInt8,    VELTDataTypeUInt8};
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())
-    return refuse(*this, error, "constexpr_sparse_to_dense should output a const Tensor with known shape");
+    return invalid(*this, error, "constexpr_sparse_to_dense should output a const Tensor with known shape");
   if (std::ranges::find(types, out.data_type) == std::end(types))
-    return refuse(*this, error, "Unsupported output data type, only {fp32, fp16, bf16, int4, uint4, int8, uint8} "
+    return invalid(*this, error, "Unsupported output data type, only {fp32, fp16, bf16, int4, uint4, int8, uint8} "
                                 "supported");
   if (input("nonzero_data")->data_type != out.data_type)
-    return refuse(*this, error, "nonzero_data type does not match output type");
+    return invalid(*this, error, "nonzero_data type does not match output type");
   return 0;
 }
 
@@ -156,7 +156,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> sparse_to_dense::const
 }
 
 int sparse_to_dense::generate_ir(IR::gen::Builder&, const TensorMap&, TargetUnit) {
-  return refuse(*this, error, "constexpr_sparse_to_dense should not be in VELT IR");
+  return invalid(*this, error, "constexpr_sparse_to_dense should not be in VELT IR");
 }
 
 }  // namespace velt::graph_compiler::op

@@ -114,7 +114,7 @@ std::string quantize::to_string() const {
 int quantize::validate() {
   const uint32_t kernel = select_kernel();
   if (kernel == 0 || block_sizes.size() > max_rank)
-    return refuse(*this, unsupported, "unsupported (de)quantization operation");
+    return invalid(*this, unsupported, "unsupported (de)quantization operation");
   const Tensor& in = *input("input");
   using enum quantization_scheme;
   if ((scheme == symmetric_full || scheme == asymmetric_scale_outside) && block_sizes.size() == in.rank())
@@ -126,11 +126,11 @@ int quantize::validate() {
       const uint64_t bits = static_cast<uint64_t>(block) * static_cast<uint64_t>(in.strides[k]) *
                             (is_packed ? packed_bits : element_bits(in.data_type));
       if (size > block && block >= 0 && in.strides[k] >= 0 && bits % 8 != 0)
-        return refuse(*this, unsupported, "start of each input block must be byte-aligned");
+        return invalid(*this, unsupported, "start of each input block must be byte-aligned");
     }
   const bool takes_any_rank = (kernel & 0xff00) == 0x1f00 || (kernel & 0xff00) == 0x2300;
   if (!takes_any_rank && std::ranges::count_if(block_sizes, [](uint32_t size) { return size != 1; }) > 2)
-    return refuse(*this, unsupported, "VELT currently only supports (de)quantization with blocks of rank 1 or 2");
+    return invalid(*this, unsupported, "VELT currently only supports (de)quantization with blocks of rank 1 or 2");
   return 0;
 }
 

@@ -31,19 +31,19 @@ std::string random::to_string() const {
 int random::validate() {
   const VELTDataType type = output("output")->data_type;
   if (!is_drawn_type(type))
-    return refuse(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands"), -1;
+    return invalid(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands"), -1;
   // Of a parameter's values: those that nothing can be drawn from, and those where nothing is left to chance.
   const auto judge = [&](bool is_invalid, bool is_constant, const char* name, const char* wants) {
     if (is_invalid)
-      return refuse(*this, unsupported, std::string(name) + " random op requires valid " + wants), -1;
+      return invalid(*this, unsupported, std::string(name) + " random op requires valid " + wants), -1;
     if (is_constant)
-      refuse(*this, MessageLevel::warning, std::string(name) + " random op could be replaced by a constant");
+      invalid(*this, MessageLevel::warning, std::string(name) + " random op could be replaced by a constant");
     return 0;
   };
   switch (drawn) {
     case distribution::categorical:
       if (input("input")->data_type == type) return 0;
-      return refuse(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands"), -1;
+      return invalid(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands"), -1;
     case distribution::uniform: return judge(low > high, low == high, "uniform", "interval");
     case distribution::normal: return judge(stddev < 0, stddev == 0, "normal", "stddev");
     case distribution::bernoulli:
@@ -116,7 +116,7 @@ int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
                       {random_distribution::uniform, {"low", "high"}, low, high},
                       {random_distribution::normal, {"mean", "stddev"}, mean, stddev},
                       {random_distribution::bernoulli, {"prob"}, prob, 0}};
-  if (drawn == distribution::undefined) return refuse(*this, unsupported, "VELT Graph unsupported random op type"), -1;
+  if (drawn == distribution::undefined) return invalid(*this, unsupported, "VELT Graph unsupported random op type"), -1;
   const row& mine = rows[static_cast<size_t>(drawn)];
   random_op_params record{};
   record.distribution = static_cast<uint8_t>(mine.code);

@@ -55,12 +55,12 @@ std::string recurrent::to_string() const {
 
 int recurrent::validate() {
   if (find_input("peephole") || find_input("peephole_back"))
-    return refuse(*this, error, "no support for peephole LSTM");
+    return invalid(*this, error, "no support for peephole LSTM");
   const VELTDataType type = input("input")->data_type;
   const auto same = [&](const auto& bound) { return bound.second->data_type == type; };
   const bool fits = (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) &&
                     output("output")->data_type == type && std::ranges::all_of(inputs(), same);
-  return fits ? 0 : refuse(*this, unsupported, "rnn op only supports fp32, fp16");
+  return fits ? 0 : invalid(*this, unsupported, "rnn op only supports fp32, fp16");
 }
 
 // Constants are turned when the model is compiled. Weights that stay in 8 bits are turned before they are restored.

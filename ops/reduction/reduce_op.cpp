@@ -80,15 +80,16 @@ int reduce::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (finds_position(function)) {
     if (to->data_type != VELTDataTypeInt32 && to->data_type != VELTDataTypeUInt16)
-      return refuse(*this, MessageLevel::unsupported,
+      return invalid(*this, MessageLevel::unsupported,
                     "VELT only supports output type of int32 and uint16 for argmin/argmax");
   } else if (to->data_type != from->data_type) {
-    return refuse(*this, MessageLevel::unsupported, "reduce op requires input and output types to match");
+    return invalid(*this, MessageLevel::unsupported, "reduce op requires input and output types to match");
   }
   if (!is_floating(from->data_type) && from->data_type != VELTDataTypeInt32)
-    return refuse(*this, MessageLevel::unsupported, "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
+    return invalid(*this, MessageLevel::unsupported,
+                   "reduce op only supports inputs of type fp16, bf16, fp32 or int32");
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return refuse(*this, MessageLevel::error, kind + ": more than 8 dimensions");
+  if (!sizes) return invalid(*this, MessageLevel::error, kind + ": more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::reduce(*sizes, {axes.data(), axes.size()}, keep_dims, result);
   return check_shape(*this, verdict, result, *to);
@@ -167,15 +168,15 @@ std::string prefix_sum::to_string() const {
 int prefix_sum::validate() {
   const VELTDataType type = input("input")->data_type;
   if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32 && type != VELTDataTypeInt32)
-    return refuse(*this, MessageLevel::error, "prefix_sum only supports INT32, FP16 and FP32 operands");
+    return invalid(*this, MessageLevel::error, "prefix_sum only supports INT32, FP16 and FP32 operands");
   if (compute_type != 0 && compute_type != type &&
       !(type == VELTDataTypeFloat16 && compute_type == VELTDataTypeFloat32))
-    return refuse(*this, MessageLevel::error,
+    return invalid(*this, MessageLevel::error,
                   "prefix_sum does not support specified type/minimum_compute_type combination");
   if (output("output")->data_type != type)
-    return refuse(*this, MessageLevel::error, "prefix_sum required input and output types to match");
+    return invalid(*this, MessageLevel::error, "prefix_sum required input and output types to match");
   if (axis >= input("input")->rank())
-    return refuse(*this, MessageLevel::error, "prefix_sum: the axis lies outside the input");
+    return invalid(*this, MessageLevel::error, "prefix_sum: the axis lies outside the input");
   return check_same_shape(*this);
 }
 

@@ -40,12 +40,12 @@ std::string resize::to_string() const {
 int resize::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_one_of(to->data_type, {VELTDataTypeFloat32, VELTDataTypeFloat16}))
-    return refuse(*this, unsupported, "resize op only supports fp32, fp16");
+    return invalid(*this, unsupported, "resize op only supports fp32, fp16");
   if (from->data_type != to->data_type)
-    return refuse(*this, unsupported, "resize: input and output have different types");
-  if (resize_mode >= by_shape) return refuse(*this, unsupported, "resize: the interpolation is not known");
+    return invalid(*this, unsupported, "resize: input and output have different types");
+  if (resize_mode >= by_shape) return invalid(*this, unsupported, "resize: the interpolation is not known");
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return refuse(*this, error, "resize: more than 8 dimensions");
+  if (!sizes) return invalid(*this, error, "resize: more than 8 dimensions");
   QEF::shape result;
   std::string verdict;
   if (const Tensor* shape = find_input("shape")) {
@@ -88,13 +88,13 @@ std::string resample::to_string() const {
 int resample::validate() {
   const Tensor *from = input("input"), *to = output("output"), *places = input("coordinates");
   if (from->data_type != to->data_type || !has_floating_type(*from))
-    return refuse(*this, unsupported, "resample op only supports bf16, fp32, fp16");
+    return invalid(*this, unsupported, "resample op only supports bf16, fp32, fp16");
   if (!has_floating_type(*places) &&
       !is_one_of(places->data_type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
                                      VELTDataTypeUInt16}))
-    return refuse(*this, unsupported, "resample op only supports uint8, int32, int8, bf16, int16, uint16, fp32, fp16");
+    return invalid(*this, unsupported, "resample op only supports uint8, int32, int8, bf16, int16, uint16, fp32, fp16");
   const std::optional<QEF::shape> sizes = shape_of(*from), grid = shape_of(*places);
-  if (!sizes || !grid) return refuse(*this, error, "resample: more than 8 dimensions");
+  if (!sizes || !grid) return invalid(*this, error, "resample: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = rules::resample(*sizes, *grid, result);
   return check_shape(*this, verdict, result, *to);
@@ -126,9 +126,9 @@ std::string affine::to_string() const {
 int affine::validate() {
   const Tensor *from = input("input"), *to = output("output"), *transform = input("transform_matrix");
   if (from->data_type != to->data_type || transform->data_type != to->data_type || !has_floating_type(*to))
-    return refuse(*this, unsupported, "affine op only supports bf16, fp32, fp16");
+    return invalid(*this, unsupported, "affine op only supports bf16, fp32, fp16");
   const std::optional<QEF::shape> sizes = shape_of(*from), matrix = shape_of(*transform);
-  if (!sizes || !matrix) return refuse(*this, error, "affine: more than 8 dimensions");
+  if (!sizes || !matrix) return invalid(*this, error, "affine: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = rules::affine(*sizes, *matrix, record.output_height, record.output_width, result);
   return check_shape(*this, verdict, result, *to);
@@ -156,7 +156,7 @@ std::string crop_resize::to_string() const {
 int crop_resize::validate() {
   const Tensor *from = input("input"), *to = output("output"), *boxes = input("boxes"),
                *indices = find_input("box_indices");
-  const auto fail = [&](uint32_t level, const char* text) { return refuse(*this, level, text), -1; };
+  const auto fail = [&](uint32_t level, const char* text) { return invalid(*this, level, text), -1; };
   const VELTDataType type = from->data_type;
   const bool supported = is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeFloat32});
   if (from->rank() != 4) return fail(unsupported, "Input ranks other than 4 not supported.");

@@ -22,13 +22,13 @@ int topk::validate() {
   const bool holds_indices = !indices || index_type == VELTDataTypeInt32 || index_type == VELTDataTypeUInt16;
   if (k < 1 || axis < -1 || axis >= int32_t(from->rank()) || !has_top_k(type) || values->data_type != type ||
       !holds_indices) {
-    refuse(*this, unsupported,
+    invalid(*this, unsupported,
            "topk from " + std::string(element_name(type)) + " to " + std::string(element_name(values->data_type)) +
                ", " + (indices ? std::string(element_name(index_type)) : "NULL") + " is not supported");
     return -1;
   }
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return refuse(*this, error, "topk: more than 8 dimensions");
+  if (!sizes) return invalid(*this, error, "topk: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::topk(*sizes, k, axis, {&result, 1});
   if (const int status = check_shape(*this, verdict, result, *values)) return status;
@@ -53,10 +53,10 @@ std::string argsort::to_string() const {
 int argsort::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (!can_sort_indices(from->data_type))
-    return refuse(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
-  if (to->data_type != VELTDataTypeInt32) return refuse(*this, unsupported, "argsort output type has to be int32");
+    return invalid(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
+  if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "argsort output type has to be int32");
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return refuse(*this, error, "argsort: more than 8 dimensions");
+  if (!sizes) return invalid(*this, error, "argsort: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::same_along_axis(*sizes, axis, result);
   return check_shape(*this, verdict, result, *to);
@@ -84,15 +84,15 @@ int non_maximum_suppression::validate() {
                              find_output("n_selected")};
   const VELTDataType type = boxes->data_type, index_type = results[2]->data_type;
   if (scores->data_type != type || results[0]->data_type != type || results[1]->data_type != type)
-    return refuse(*this, unsupported,
+    return invalid(*this, unsupported,
                   "non_maximum_suppression requires matching types for boxes, scores and their outputs.");
   if (!is_floating(type))
-    return refuse(*this, unsupported,
+    return invalid(*this, unsupported,
                   "non_maximum_suppression supports fp32, bf16 and fp16 types for boxes and scores.");
   if (index_type != VELTDataTypeInt32 && index_type != VELTDataTypeUInt16)
-    return refuse(*this, unsupported, "non_maximum_suppression supports int32 and uint16 types for indexing.");
+    return invalid(*this, unsupported, "non_maximum_suppression supports int32 and uint16 types for indexing.");
   const std::optional<QEF::shape> box_sizes = shape_of(*boxes), score_sizes = shape_of(*scores);
-  if (!box_sizes || !score_sizes) return refuse(*this, error, "non_maximum_suppression: more than 8 dimensions");
+  if (!box_sizes || !score_sizes) return invalid(*this, error, "non_maximum_suppression: more than 8 dimensions");
   QEF::shape sizes[4];
   const size_t count = results[3] ? 4 : 3;
   const std::string verdict = QEF::shape_rules::non_maximum_suppression(

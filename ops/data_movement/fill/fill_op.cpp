@@ -13,10 +13,10 @@ namespace velt::graph_compiler::op {
 
 int fill_base::check_value() {
   const VELTDataType type = output("output")->data_type;
-  if (value ? !model_number::fits(type) : element_bytes(type) == 0) return refuse(*this, error, "Unsupported dtype");
+  if (value ? !model_number::fits(type) : element_bytes(type) == 0) return invalid(*this, error, "Unsupported dtype");
   return value || input("value")->data_type == type
              ? 0
-             : refuse(*this, error, kind + " requires value and output types to match");
+             : invalid(*this, error, kind + " requires value and output types to match");
 }
 
 std::string fill_base::describe(std::string_view name, const std::string& what) const {
@@ -42,13 +42,13 @@ std::string fill::to_string() const {
 int fill::validate() {
   const Tensor *to = output("output"), *given = find_input("shape");
   if (to->rank() > max_rank || shape.size() > max_rank)
-    return refuse(*this, error, "fill op does not support output tensors with rank > " + std::to_string(max_rank));
+    return invalid(*this, error, "fill op does not support output tensors with rank > " + std::to_string(max_rank));
   if (given && given->has_dynamic_shape())
-    return refuse(*this, error, "fill op does not support dynamic rank output (indicated by shape argument with "
+    return invalid(*this, error, "fill op does not support dynamic rank output (indicated by shape argument with "
                                 "non-constant size)");
   for (size_t i = 0; i < shape.size(); ++i)
     if (shape[i] <= 0)
-      return refuse(*this, error, "shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
+      return invalid(*this, error, "shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::fill(
       given ? QEF::ints::only_count(size_t(given->num_elements())) : QEF::ints(shape.data(), shape.size()), result);
@@ -126,9 +126,9 @@ int fill_like::validate() {
                                            VELTDataTypeBoolean};
   const VELTDataType type = output("output")->data_type;
   if (std::ranges::count(types, type) == 0)
-    return refuse(*this, unsupported, "fill_like only supports fp16, fp32, bool and int32 operands");
+    return invalid(*this, unsupported, "fill_like only supports fp16, fp32, bool and int32 operands");
   if (!value && input("value")->data_type != type)
-    return refuse(*this, unsupported, "fill_like requires value and output types to match");
+    return invalid(*this, unsupported, "fill_like requires value and output types to match");
   return check_same_shape(*this);
 }
 

@@ -21,17 +21,17 @@ int one_hot::validate() {
   const Tensor *indices = input("indices"), *to = output("output");
   const bool is_given = find_input("one_hot_vector_size");
   if (!is_given && one_hot_vector_size < 1)
-    return refuse(*this, error, "one_hot_vector_size needs to be positive");
+    return invalid(*this, error, "one_hot_vector_size needs to be positive");
   const std::optional<QEF::shape> sizes = shape_of(*indices);
-  if (!sizes) return refuse(*this, error, "one_hot: more than 8 dimensions");
+  if (!sizes) return invalid(*this, error, "one_hot: more than 8 dimensions");
   if (axis < 0 || size_t(axis) > sizes->rank)
-    return refuse(*this, error, "resolved axis " + std::to_string(axis) + " out of range for input with rank " +
+    return invalid(*this, error, "resolved axis " + std::to_string(axis) + " out of range for input with rank " +
                                     std::to_string(sizes->rank));
   static constexpr VELTDataType types[] = {VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16,
                                            VELTDataTypeInt32};
   if (std::ranges::count(types, indices->data_type) == 0)
-    return refuse(*this, unsupported, "one_hot only supports int8, uint8, int16, uint16 and int32 indices");
-  if (!model_number::fits(to->data_type)) return refuse(*this, error, "Unsupported dtype");
+    return invalid(*this, unsupported, "one_hot only supports int8, uint8, int16, uint16 and int32 indices");
+  if (!model_number::fits(to->data_type)) return invalid(*this, error, "Unsupported dtype");
   QEF::shape result;
   const std::string verdict =
       QEF::shape_rules::one_hot(*sizes, is_given ? QEF::at_run_time : one_hot_vector_size, axis, result);
@@ -64,11 +64,11 @@ int non_zero::validate() {
   static constexpr VELTDataType types[] = {VELTDataTypeInt32, VELTDataTypeFloat16, VELTDataTypeFloat32,
                                            VELTDataTypeBoolean};
   const Tensor *from = input("input"), *to = output("output");
-  if (to->data_type != VELTDataTypeInt32) return refuse(*this, unsupported, "non_zero only supports int32 output");
+  if (to->data_type != VELTDataTypeInt32) return invalid(*this, unsupported, "non_zero only supports int32 output");
   if (std::ranges::count(types, from->data_type) == 0)
-    return refuse(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
+    return invalid(*this, unsupported, "non_zero only supports int32, fp16, fp32 and bool inputs");
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return refuse(*this, error, "non_zero: more than 8 dimensions");
+  if (!sizes) return invalid(*this, error, "non_zero: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::non_zero(*sizes, result);
   return check_shape(*this, verdict, result, *to);

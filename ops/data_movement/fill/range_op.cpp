@@ -20,12 +20,12 @@ int range_1d::validate() {
   static constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32};
   const Tensor* to = output("output");
   if (std::ranges::count(types, to->data_type) == 0)
-    return refuse(*this, unsupported, "range_1d only supports fp16, fp32 and int32 types");
+    return invalid(*this, unsupported, "range_1d only supports fp16, fp32 and int32 types");
   for (const auto& [name, value] : bounds()) {
     if (!value && input(name)->data_type != to->data_type)
-      return refuse(*this, unsupported, "range_1d requires " + std::string(name) + " to have the type of the output");
+      return invalid(*this, unsupported, "range_1d requires " + std::string(name) + " to have the type of the output");
     if (value && std::isnan(value->as_float()))
-      return refuse(*this, error, "range_1d: " + std::string(name) + " is no number");
+      return invalid(*this, error, "range_1d: " + std::string(name) + " is no number");
   }
   return check_shape(*this, {}, {QEF::shape::unknown}, *to);
 }
@@ -82,7 +82,7 @@ std::string range_1d_like::to_string() const {
 int range_1d_like::validate() {
   return output("output")->data_type == VELTDataTypeInt32
              ? 0
-             : refuse(*this, unsupported, "range_1d_like only supports int32 type");
+             : invalid(*this, unsupported, "range_1d_like only supports int32 type");
 }
 
 TensorSet range_1d_like::shape_input_names() const {

@@ -45,14 +45,14 @@ std::string gather::to_string() const {
 int gather::validate() {
   const Tensor *from = input("input"), *indices = input("indices"), *to = output("output");
   if (from->data_type != to->data_type)
-    return refuse(*this, unsupported, "gather requires input type to match output type");
+    return invalid(*this, unsupported, "gather requires input type to match output type");
   if (!is_index_type(indices->data_type))
-    return refuse(*this, unsupported, "gather only supports int32, int16, uint16, int8 and uint8 indices");
+    return invalid(*this, unsupported, "gather only supports int32, int16, uint16, int8 and uint8 indices");
   if (!is_value_type(to->data_type))
-    return refuse(*this, unsupported,
+    return invalid(*this, unsupported,
                   "gather only supports int32, int16, uint16, int8, uint8, fp16, bf16 and fp32 inputs and outputs");
   const std::optional<QEF::shape> x = shape_of(*from), places = shape_of(*indices);
-  if (!x || !places) return refuse(*this, error, "gather: more than 8 dimensions");
+  if (!x || !places) return invalid(*this, error, "gather: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = form == index_form::slices     ? rules::gather(*x, *places, axis, batch_dims, result)
                               : form == index_form::elements ? rules::gather_along_axis(*x, *places, axis, result)
@@ -81,15 +81,15 @@ int scatter::validate() {
   const Tensor *from = input("input"), *indices = input("indices"), *updates = input("updates"),
                *to = output("output");
   if (!is_index_type(indices->data_type) || !is_value_type(from->data_type) || !is_value_type(updates->data_type))
-    return refuse(*this, unsupported,
+    return invalid(*this, unsupported,
                   "scatter only supports fp32, fp16, bf16, int16, uint16, int8, uint8, and int32 types for input and "
                   "updates, and int32, int16, uint16, int8, uint8 type for indices");
   if (from->data_type != updates->data_type)
-    return refuse(*this, unsupported, "updates and input tensors specfied for scatter op have different types");
+    return invalid(*this, unsupported, "updates and input tensors specfied for scatter op have different types");
   if (to->data_type != from->data_type)
-    return refuse(*this, unsupported, "scatter only supports fp32, fp16, int32, int16, uint16, int8, uint8 outputs");
+    return invalid(*this, unsupported, "scatter only supports fp32, fp16, int32, int16, uint16, int8, uint8 outputs");
   const std::optional<QEF::shape> x = shape_of(*from), places = shape_of(*indices), parts = shape_of(*updates);
-  if (!x || !places || !parts) return refuse(*this, error, "scatter: more than 8 dimensions");
+  if (!x || !places || !parts) return invalid(*this, error, "scatter: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict =
       form == index_form::slices     ? rules::scatter(*x, *places, *parts, axis, result)

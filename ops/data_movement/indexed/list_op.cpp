@@ -40,23 +40,23 @@ std::string make_list::to_string() const {
 int make_list::validate() {
   const Tensor *sizes = find_input("elem_shape"), *to = output("output");
   if (to->rank() > 8 || elem_shape.size() > 7)
-    return refuse(*this, error, "make_list op does not support output tensors with rank > 8");
-  if (!is_element_type(to->data_type)) return refuse(*this, error, "Unsupported dtype");
+    return invalid(*this, error, "make_list op does not support output tensors with rank > 8");
+  if (!is_element_type(to->data_type)) return invalid(*this, error, "Unsupported dtype");
   if (!find_input("init_length") && init_length < 1)
-    return refuse(*this, error, "init_length is non-positive: needs to be positive");
+    return invalid(*this, error, "init_length is non-positive: needs to be positive");
   if (sizes)
     return sizes->has_dynamic_shape()
-               ? refuse(*this, error,
+               ? invalid(*this, error,
                         "make_list op does not support dynamic rank output (indicated by elem_shape argument with "
                         "non-constant size)")
                : 0;
   if (elem_shape.size() + 1 != to->rank())
-    return refuse(*this, error, "elem_shape does not match expected output dimension for make_list op");
+    return invalid(*this, error, "elem_shape does not match expected output dimension for make_list op");
   for (size_t i = 0; i < elem_shape.size(); ++i) {
     if (elem_shape[i] < 1)
-      return refuse(*this, error, "elem_shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
+      return invalid(*this, error, "elem_shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
     if (to->shape[i + 1] >= 0 && to->shape[i + 1] != elem_shape[i])
-      return refuse(*this, error,
+      return invalid(*this, error,
                     "shape of output at dimension " + std::to_string(i + 1) + " is " +
                         std::to_string(to->shape[i + 1]) + " but expected shape[" + std::to_string(i) + "] = " +
                         std::to_string(elem_shape[i]));
@@ -89,12 +89,12 @@ list_access::list_access(std::string_view name) : is_single(name == "list_read" 
 int list_access::check_types(VELTDataType type) const {
   const std::string name(kind);
   if (!is_element_type(type))
-    return refuse(*this, unsupported,
+    return invalid(*this, unsupported,
                   name + (is_single ? " only supports int32, bool, fp16, and fp32 inputs and outputs"
                                     : " op only supports bool, int32, fp32, fp16"));
   const Tensor* places = find_input(index_name());
   if (places && places->data_type != VELTDataTypeInt32)
-    return refuse(*this, unsupported, name + " only supports int32 " + index_name());
+    return invalid(*this, unsupported, name + " only supports int32 " + index_name());
   return 0;
 }
 
@@ -113,7 +113,7 @@ int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors
 int list_read::validate() {
   const VELTDataType type = output("output")->data_type;
   if (input("ls")->data_type != type)
-    return refuse(*this, unsupported, std::string(kind) + " requires input type to match output type");
+    return invalid(*this, unsupported, std::string(kind) + " requires input type to match output type");
   return check_types(type);
 }
 
@@ -130,7 +130,7 @@ int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
 int list_write::validate() {
   const VELTDataType type = output("output")->data_type;
   if (input("ls")->data_type != type || input("value")->data_type != type)
-    return refuse(*this, unsupported, std::string(kind) + " requires input and value type to match output type");
+    return invalid(*this, unsupported, std::string(kind) + " requires input and value type to match output type");
   return check_types(type);
 }
 
@@ -152,7 +152,7 @@ int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors,
 int list_length::validate() {
   return output("output")->data_type == VELTDataTypeInt32
              ? 0
-             : refuse(*this, unsupported, "list_length op only supports int32 type");
+             : invalid(*this, unsupported, "list_length op only supports int32 type");
 }
 
 int list_length::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -46,9 +46,9 @@ std::string pad::to_string() const {
 int pad::validate() {
   const Tensor *from = input("input"), *to = output("output");
   if (!is_floating(from->data_type) || !is_floating(to->data_type))
-    return refuse(*this, unsupported, "pad op only supports FP16 and FP32 operands");
+    return invalid(*this, unsupported, "pad op only supports FP16 and FP32 operands");
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return refuse(*this, error, "pad: more than 8 dimensions");
+  if (!sizes) return invalid(*this, error, "pad: more than 8 dimensions");
   QEF::shape result;
   if (find_input("pad")) {
     const std::string verdict = QEF::shape_rules::pad(*sizes, QEF::ints::only_count(pads.size()), result);
@@ -58,10 +58,10 @@ int pad::validate() {
   if (mode != pad_constant) {
     for (size_t k = 0; k < from->rank() && 2 * k + 1 < pads.size(); ++k)
       if (from->shape[k] >= 0 && !can_pad(mode, static_cast<uint64_t>(from->shape[k]), amount(k)))
-        return refuse(*this, unsupported,
+        return invalid(*this, unsupported,
                       "pad size for dim " + std::to_string(k) + " is too big for " + name + " mode");
     if (from->rank() == 0 || pads.size() != 2 * from->rank() || to->rank() != from->rank())
-      return refuse(*this, unsupported, name + " pad expects pad length is twice as many as input and output rank");
+      return invalid(*this, unsupported, name + " pad expects pad length is twice as many as input and output rank");
   }
   const std::string verdict = QEF::shape_rules::pad(*sizes, {pads.data(), pads.size()}, result);
   return check_shape(*this, verdict, result, *to);
@@ -126,7 +126,7 @@ std::string tile::to_string() const {
 }
 
 int tile::validate() {
-  const auto wrong = [&](uint32_t level, const char* text) { return refuse(*this, level, text), -1; };
+  const auto wrong = [&](uint32_t level, const char* text) { return invalid(*this, level, text), -1; };
   const Tensor *from = input("input"), *to = output("output");
   if (from->rank() != to->rank()) return wrong(error, "tile requires input and output ranks to match");
   if (from->rank() > max_rank) return wrong(unsupported, "tile rank exceeds maximum supported dimension");

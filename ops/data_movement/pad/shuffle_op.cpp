@@ -29,13 +29,13 @@ int shuffle::validate() {
   const Tensor *from = input("input"), *to = output("output");
   const size_t rank = from->rank();
   if (mode <= space_to_depth && rank != 4)
-    return refuse(*this, unsupported, "Only input tensors of rank 4 are supported.");
+    return invalid(*this, unsupported, "Only input tensors of rank 4 are supported.");
   if (has_border() && (rank < 3 || rank > 5))
-    return refuse(*this, unsupported, "Only input tensors of rank 3, 4 or 5 are supported.");
-  if (mode > space_to_batch) return refuse(*this, error, "undefined shuffling op.");
-  if (!is_floating(to->data_type)) return refuse(*this, unsupported, "shuffle only supports fp16 and fp32 operands");
+    return invalid(*this, unsupported, "Only input tensors of rank 3, 4 or 5 are supported.");
+  if (mode > space_to_batch) return invalid(*this, error, "undefined shuffling op.");
+  if (!is_floating(to->data_type)) return invalid(*this, unsupported, "shuffle only supports fp16 and fp32 operands");
   if (from->data_type != to->data_type)
-    return refuse(*this, unsupported, "shuffle requires input and output types to match");
+    return invalid(*this, unsupported, "shuffle requires input and output types to match");
   if (!has_border() && factors[0] == 0) return 0;        // the parser has found the sizes
   QEF::shape result;
   const std::string verdict = shuffled_shape(mode, *shape_of(*from), factors, paddings, result);
@@ -83,9 +83,9 @@ int band_part::validate() {
                                            VELTDataTypeInt32, VELTDataTypeBoolean};
   const Tensor *from = input("input"), *to = output("output");
   if (std::ranges::count(types, to->data_type) == 0 || from->data_type != to->data_type)
-    return refuse(*this, unsupported, "band_part only supports fp32, fp16, bool and bf16 inputs.");
+    return invalid(*this, unsupported, "band_part only supports fp32, fp16, bool and bf16 inputs.");
   const std::optional<QEF::shape> sizes = shape_of(*from);
-  if (!sizes) return refuse(*this, error, "band_part: more than 8 dimensions");
+  if (!sizes) return invalid(*this, error, "band_part: more than 8 dimensions");
   QEF::shape result;
   const std::string verdict = QEF::shape_rules::band_part(*sizes, result);
   return check_shape(*this, verdict, result, *to);

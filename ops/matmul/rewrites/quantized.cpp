@@ -166,7 +166,7 @@ bool do_fuse_dequant_matvec(matmul& op) {
   const auto& decoding = *producer_of_weights<quantize>(op);
   const quantization_scheme scheme = decoding.scheme;
   if (scheme != asymmetric && scheme != symmetric_full && scheme != symmetric_lut && scheme != asymmetric_scale_outside)
-    return refuse(op, error, "VELT fuse_dequant_matvec: encountered unexpected dequantization scheme"), false;
+    return invalid(op, error, "VELT fuse_dequant_matvec: encountered unexpected dequantization scheme"), false;
   const weight_sizes sizes(op);
   const bool is_fp32 = op.input("input0")->data_type == VELTDataTypeFloat32;
   const bool has_zero = decoding.find_input("zero_point");

@@ -69,7 +69,7 @@ class calling : public plain_op {
 class unsound : public plain_op {
  public:
   using plain_op::plain_op;
-  int validate() override { return refuse(*this, unsupported, "no"); }
+  int validate() override { return invalid(*this, unsupported, "no"); }
 };
 
 TEST(Validation, NamesWhatItRefuses) {
