@@ -37,6 +37,7 @@ void resizes(benchmark::State& state, bool nearest) {
   bench::memory in(images * in_plane * sizeof(float)), out(images * out_plane * sizeof(float));
   std::vector<std::vector<float>> work(threads, std::vector<float>(resize.work_size()));
   auto *const source = reinterpret_cast<float*>(in.data()), *const result = reinterpret_cast<float*>(out.data());
+  std::fill_n(source, images * in_plane, 1.5f);       // not subnormal, which would be slow
   const size_t bytes = images * (in_plane + out_plane) * sizeof(float);
   compare_with_copy(state, bytes, threads == 1, [&] {
     parallel_apply(images / 8, threads, [&](size_t part, size_t worker) {
