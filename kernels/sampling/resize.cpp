@@ -71,6 +71,9 @@ image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
     : rows_(std::move(rows)), columns_(std::move(columns)), type_(type) {
   const auto is_zero = [](float x) { return x == 0; };
   copies_ = std::ranges::all_of(rows_.weights, is_zero) && std::ranges::all_of(columns_.weights, is_zero);
+  if (!copies_) blocks_.resize((columns_.out - 1) / 16 + 1);
+  for (size_t i = 0; i < 16 * blocks_.size(); ++i)
+    blocks_[i / 16].places[i % 16] = columns_.places[i], blocks_[i / 16].weights[i % 16] = columns_.weights[i];
   const auto columns_end = columns_.places.begin() + static_cast<ptrdiff_t>(columns_.out);
   inner_ = static_cast<size_t>(
       std::lower_bound(columns_.places.begin(), columns_end, columns_.in - 1) - columns_.places.begin());
@@ -111,8 +114,7 @@ void image_resize::stretch_row(const std::byte* plane, plane_strides from, int64
   const auto n = static_cast<size_t>(columns_.in), bytes = element_bytes(type_);
   const std::byte* const in = plane + row * from.row * static_cast<ptrdiff_t>(bytes);
   const auto stretch = [&](const float* elements) {
-    for_this_processor(sampling_kernels_of)
-        .stretch(elements, columns_.places.data(), columns_.weights.data(), columns_.out, out);
+    for_this_processor(sampling_kernels_of).stretch(elements, blocks_.data(), columns_.out, out);
   };
   if (reads_in_place(from, row)) {
     const auto* const elements = reinterpret_cast<const float*>(in);

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "foundation/loop_nest.h"
+#include "kernels/sampling/sampling_kernels.h"
 
 #include <velt/types.h>
 
@@ -52,6 +53,7 @@ class image_resize {
   bool reads_in_place(plane_strides from, int64_t row) const;
 
   axis_taps rows_, columns_;
+  std::vector<tap_block> blocks_;        // the columns' taps, as kernels read them
   VELTDataType type_;
   bool copies_;
   size_t inner_;                         // columns of the output in front of those at the last element

@@ -24,27 +24,28 @@ inline void load_neighbours(const float* row, const int32_t* places, lanes& left
   part(low, high, left, right);
 }
 
-void stretch(const float* row, const int32_t* places, const float* weights, size_t n, float* out) {
+void stretch(const float* row, const tap_block* taps, size_t n, float* out) {
   const lanes one(1.0f);
-  for (size_t i = 0; i < n; i += 16) {
+  for (size_t i = 0; i < n; i += 16, ++taps) {
+    const auto& [places, weights] = *taps;
 #ifdef __AVX512F__
     // The neighbours of sixteen places that lie close come out of two registers.
-    if (places[i + 15] - places[i] < 31) {
-      const float* const near = row + places[i];
+    if (places[15] - places[0] < 31) {
+      const float* const near = row + places[0];
       __builtin_prefetch(near + 256);                // the rows that follow
       const __m512 low = _mm512_loadu_ps(near), high = _mm512_loadu_ps(near + 16);
-      const __m512i at = _mm512_sub_epi32(_mm512_loadu_si512(places + i), _mm512_set1_epi32(places[i]));
-      const lane_pair left = _mm512_permutex2var_ps(low, at, high), weight = lane_pair::load(weights + i);
+      const __m512i at = _mm512_sub_epi32(_mm512_load_si512(places), _mm512_set1_epi32(places[0]));
+      const lane_pair left = _mm512_permutex2var_ps(low, at, high), weight = lane_pair::load(weights);
       const lane_pair right = _mm512_permutex2var_ps(low, _mm512_add_epi32(at, _mm512_set1_epi32(1)), high);
       ((lane_pair(1.0f) - weight) * left + weight * right).store(out + i);
       continue;
     }
 #endif
-    for (size_t k = i; k < i + 16; k += 8) {
+    for (size_t k = 0; k < 16; k += 8) {
       lanes left, right;
       load_neighbours(row, places + k, left, right);
       const lanes weight = lanes::load(weights + k);
-      ((one - weight) * left + weight * right).store(out + k);
+      ((one - weight) * left + weight * right).store(out + i + k);
     }
   }
 }

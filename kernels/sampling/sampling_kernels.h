@@ -12,6 +12,12 @@ namespace velt {
 inline constexpr size_t resize_slack = 32;
 constexpr size_t resize_room(size_t n) { return (n + 15) / 16 * 16 + resize_slack; }
 
+// Where sixteen neighbouring elements of a row come from. Each half is one cache line.
+struct alignas(64) tap_block {
+  int32_t places[16];
+  float weights[16];
+};
+
 // A place in an image: its four neighbours' offsets in a plane, -1 where there is none, and how far it lies from the
 // first column and row.
 struct sample_pixel {
@@ -46,7 +52,7 @@ struct sampling_kernels {
 struct sampling_table {
   sampling_kernels types[3];             // fp32, fp16, bf16
   // out[i] = (1 - weights[i]) * row[places[i]] + weights[i] * row[places[i] + 1]; places ascend.
-  void (*stretch)(const float* row, const int32_t* places, const float* weights, size_t n, float* out);
+  void (*stretch)(const float* row, const tap_block* taps, size_t n, float* out);
 };
 
 namespace sse { extern const sampling_table sampling_kernels_of; }
