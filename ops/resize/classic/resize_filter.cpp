@@ -181,7 +181,10 @@ int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
 
 namespace {
 
+// A delta may leave its type out.
 bool check_delta(const view& delta, const view& tensor, const char* what, const char* of) {
+  if (delta.data_type != 0 && delta.data_type != tensor.data_type)
+    return complain("VELT Resize: %s_delta must have the data type of %s\n", what, of);
   if (delta.rank != tensor.rank)
     return complain("VELT Resize: %s_delta has %zu dimensions but must match %s that has %zu\n", what, delta.rank, of,
                     tensor.rank);

@@ -120,6 +120,20 @@ TEST(ClassicResize, GradientsAreSlopes) {
       }
 }
 
+TEST(ClassicResize, RefusesDeltasOfAnotherType) {
+  const VELTNDArrayDescriptor side = tensor(VELTDataLayoutVector, {4});
+  const resize_layer_parameters layer{1, side, side, 0};
+  const VELTFilter filter = VELTFilterCreateLayerResize(&layer, nullptr);
+  std::vector<float> g(4, 1), delta(4, 9);
+  auto dx = tensor(VELTDataLayoutVector, {4}, delta.data()), dy = tensor(VELTDataLayoutVector, {4}, g.data());
+  dx.data_type = VELTDataTypeFloat16;
+  LogCapture log;
+  EXPECT_EQ(VELTFilterApplyBackwardBatch(filter, 1, nullptr, 0, &dx, 0, nullptr, 0, &dy, 0, nullptr, nullptr), -1);
+  EXPECT_THAT(log.take(), testing::HasSubstr("input_delta must have the data type of input"));
+  EXPECT_EQ(delta, std::vector<float>(4, 9));
+  VELTFilterDestroy(filter);
+}
+
 TEST(ClassicResize, RefusesBothDirectionsAtOnce) {
   const resize_layer_parameters layer{0, tensor(VELTDataLayout2DLastMajor, {2, 4}),
                                       tensor(VELTDataLayout2DLastMajor, {4, 2}), 0};
