@@ -2,6 +2,7 @@
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
 #include "foundation/checked.h"
+#include "foundation/guarded.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -18,11 +19,13 @@ bool can_address(size_t batch_size, std::initializer_list<size_t> strides) {
 
 namespace {
 
+int out_of_memory() { return refuse("VELT Apply: out of memory"); }
+
 int apply(const filter_record& filter, const filter_call& call) {
   const filter_row& row = find_filter_row(filter.type);
   if (row.refusal) return refuse(row.refusal);
   if (!row.family || !row.family->apply) return refuse("VELT Apply: invalid filter");
-  return row.family->apply(filter, call);
+  return guarded([&] { return row.family->apply(filter, call); }, out_of_memory);
 }
 
 void destroy(filter_record* filter) {
@@ -71,7 +74,8 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
   dump_call(*record, call, gradients);
   const traced_call trace("Filter", record, "BWD", batch_size);
   const auto backward = family_of(*record).backward;
-  return backward ? backward(*record, call, gradients) : refuse("Invalid filter");
+  if (!backward) return refuse("Invalid filter");
+  return guarded([&] { return backward(*record, call, gradients); }, out_of_memory);
 }
 
 void VELTFilterDestroy(VELTFilter filter) {

@@ -2,6 +2,7 @@
 // admits one caller at a time.
 #pragma once
 
+#include "foundation/guarded.h"
 #include "graph/runtime/context.h"
 
 #include <array>
@@ -36,14 +37,17 @@ class ContextLease {
   std::pmr::vector<GraphInternal*> held_{&memory_};
 };
 
-// Calls work(context) while nobody else can use it. Answers -1 for a bad handle and `busy` for a busy context.
+// Calls work(context) while nobody else can use it. Answers -1 for a bad handle and without memory, and `busy` for a
+// busy context.
 template <class Result = int, class Work>
 Result with_context(velt_graph_context_t handle, const char* entry_point, Work&& work, Reach reach = Reach::context,
                     Result busy = Result(context_busy)) {
   GraphInternal* context = check_context(handle, entry_point);
   if (!context) return Result(-1);
   const ContextLease lease(*context, reach);
-  return lease ? work(*context) : busy;
+  if (!lease) return busy;
+  return guarded([&] { return Result(work(*context)); },
+                 [&] { return log_graph_message(*context, 8, "VELT: out of memory"), Result(-1); });
 }
 
 // The callback and mask of a context may be read by a caller that is turned away while the other one sets them.

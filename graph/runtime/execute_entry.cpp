@@ -51,6 +51,24 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
   return result;
 }
 
+// Runs a function without a context, in a workspace for this run alone where the caller brings none.
+int run(GraphInternal& view, const IR::SerializedFunction& function, std::span<velt_graph_argument_t> arguments,
+        size_t workspace_size, void* workspace) {
+  if (const int result = set_args(view, arguments, function)) return result;
+  std::unique_ptr<void, decltype(&std::free)> own_workspace(nullptr, std::free);
+  if (!workspace) {
+    const int64_t size = get_function_workspace_size(view, get_function_name(view, function));
+    if (size < 0) return -1;
+    workspace_size = align_up(static_cast<uint64_t>(size), uint64_t{page_size});
+    own_workspace.reset(workspace_size ? std::aligned_alloc(page_size, workspace_size) : nullptr);
+    workspace = own_workspace.get();
+    if (workspace_size && !workspace) return -1;
+  }
+  if (const int result = bind_workspace(view, workspace_size, workspace, function)) return result;
+  task_runner runner(view.runner_kind);
+  return GraphExecute(view, runner, function.top_subgraph);
+}
+
 // Why a function cannot run without a context; null when it can.
 const char* needs_context(const GraphInternal& view, const IR::SerializedFunction& function) {
   if (function.has_dynamic_sizes())
@@ -99,17 +117,6 @@ int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t ar
   if (const char* callee = get_called_function(view, *function))
     return refuse(view, text<256>("Dynamic input shapes were not set before calling %s", callee).c_str());
 
-  if (const int result = set_args(view, {arguments, argument_count}, *function)) return result;
-  std::unique_ptr<void, decltype(&std::free)> own_workspace(nullptr, std::free);
-  if (!workspace) {
-    const int64_t size = get_function_workspace_size(view, function_name);
-    if (size < 0) return -1;
-    workspace_size = align_up(static_cast<uint64_t>(size), uint64_t{page_size});
-    own_workspace.reset(workspace_size ? std::aligned_alloc(page_size, workspace_size) : nullptr);
-    workspace = own_workspace.get();
-    if (workspace_size && !workspace) return -1;
-  }
-  if (const int result = bind_workspace(view, workspace_size, workspace, *function)) return result;
-  task_runner runner(view.runner_kind);
-  return GraphExecute(view, runner, function->top_subgraph);
+  return guarded([&] { return run(view, *function, {arguments, argument_count}, workspace_size, workspace); },
+                 [&] { return refuse(view, "VELT: out of memory"); });
 }

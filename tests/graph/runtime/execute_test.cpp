@@ -191,6 +191,16 @@ TEST(Execute, UnknownAndAbsentKernelsFail) {
   }
 }
 
+TEST(Execute, LackOfMemoryIsAFailure) {
+  HandMadeGraph graph;
+  graph.call(EXHAUST, {}, {});
+  Context context(graph);
+  EXPECT_EQ(context.run({}), -1);
+  EXPECT_EQ(context.last_message, "VELT: out of memory");
+  EXPECT_EQ(context.run({}), -1);                        // and the context is free again
+  EXPECT_EQ(VELTGraphExecute_v2(graph.image(), "main", 0, nullptr, 0, nullptr), -1);
+}
+
 TEST(Execute, ScratchMemoryLiesBehindTheWorkspace) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {1}), *x = graph.input("x", fp32, {100}), *t = graph.intermediate(fp32, {100});

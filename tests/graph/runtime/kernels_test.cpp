@@ -131,9 +131,12 @@ int append_shape(const ShapeCall& call) {
   return call.sizes().set(0, size < 0 ? size : size + 1) ? 0 : -1;
 }
 
+int exhaust(const OpCall&) { throw std::bad_alloc(); }
+
 constexpr kernel_row rows[] = {
     plain_kernel(ADD, "ADD", 1, 2, add, deduce_broadcast_shape),
     plain_kernel(FAIL, "FAIL", 0, 0, fail),
+    plain_kernel(EXHAUST, "EXHAUST", 0, 0, exhaust),
     plain_kernel(SCRATCH_SUM, "SCRATCH_SUM", 1, 1, scratch_sum),
     plain_kernel(PARALLEL_COUNT, "PARALLEL_COUNT", 1, 0, parallel_count),
     count_runs_kernel(),

@@ -9,6 +9,7 @@ namespace velt::test {
 enum TestKernel : uint32_t {
   ADD = 0x2f00,            // fp32 or fp16: output = input 0 + input 1, broadcast from the right
   FAIL,                    // a message and -7
+  EXHAUST,                 // finds no memory
   SCRATCH_SUM,             // fp32: the sum of the input, by way of scratch memory
   PARALLEL_COUNT,          // int32: how many items a parallel loop ran
   VALUE_LENGTH,            // an output as long as its int32 input says, filled with that number
