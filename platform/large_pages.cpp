@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <cstdint>
+#include <new>
 
 namespace velt::platform {
 namespace {
@@ -33,5 +34,20 @@ void* map_memory(size_t size, bool all_of_it) {
 }
 
 void unmap_memory(void* memory, size_t size) { munmap(memory, size); }
+
+void floats_release::operator()(float* memory) const {
+  if (mapped) unmap_memory(memory, mapped);
+  else delete[] memory;
+}
+
+call_floats allocate_floats(size_t count) {
+  constexpr size_t page = 4096, most = PTRDIFF_MAX / sizeof(float) - page, kept_by_heap = size_t{32} << 20;
+  if (count > most) throw std::bad_alloc();
+  if (count * sizeof(float) < kept_by_heap) return call_floats(new float[count]);
+  const size_t size = (count * sizeof(float) + page - 1) & ~(page - 1);
+  auto* const memory = static_cast<float*>(map_memory(size, true));
+  if (!memory) throw std::bad_alloc();
+  return {memory, floats_release{size}};
+}
 
 }  // namespace velt::platform

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 
 namespace velt::platform {
 
@@ -12,5 +13,14 @@ inline constexpr size_t large_page = size_t{2} << 20;
 // that nearly all will be used: then it comes in large pages, where the system has them, and takes it far less work.
 void* map_memory(size_t size, bool all_of_it);
 void unmap_memory(void* memory, size_t size);
+
+// What a call fills with floats and gives up when it ends. The heap keeps some megabytes for the next call; what it
+// would return to the system each time comes in large pages instead. Not zeroed; throws std::bad_alloc.
+struct floats_release {
+  size_t mapped = 0;                           // bytes; 0 when they are the heap's
+  void operator()(float* memory) const;
+};
+using call_floats = std::unique_ptr<float[], floats_release>;
+call_floats allocate_floats(size_t count);
 
 }  // namespace velt::platform

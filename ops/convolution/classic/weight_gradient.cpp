@@ -3,12 +3,12 @@
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/convolution/classic/pixel_chains.h"
+#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <array>
 #include <limits>
 #include <map>
-#include <memory>
 #include <new>
 #include <span>
 
@@ -18,6 +18,7 @@ namespace {
 constexpr size_t most_columns = 12;                    // output channels at a time
 constexpr size_t hot_input = size_t{1} << 15;          // floats that all chains read before the next ones
 constexpr size_t most_taps = 9;                        // that share it
+constexpr size_t places_together = 32;                 // of all images, arranged while their pages are at hand
 constexpr size_t most_terms = size_t{1} << 22;         // that are listed at once, unless one tap has more
 
 // The outputs whose window has this place inside the input.
@@ -38,8 +39,7 @@ class weight_gradient {
         parts_(plan_gradient(shape)), is_point_(is_pointwise(shape)),
         is_large_(parts_.front().order == gradient_order::large),
         images_inside_(shape.images > 1 && parts_.front().order == gradient_order::blocks),
-        panel_size_(shape.images * shape.in_plane() * panel_width),
-        staged_(new float[shape.groups * panels_ * panel_size_]) {
+        panel_size_(shape.images * shape.in_plane() * panel_width) {
     constexpr auto most = static_cast<size_t>(std::numeric_limits<int32_t>::max());
     if (panel_size_ > most || shape.images * shape.out_plane() * most_columns > most) throw std::bad_alloc();
     for (size_t i = 0; i < parts_.size(); ++i) {
@@ -54,8 +54,11 @@ class weight_gradient {
           pieces_.push_back({&part, block, index, panel});
       }
     }
-    parallel_apply(shape.groups * panels_ * shape.images, shape.threads,
-                   [&](size_t i, size_t) { stage(images, i / shape.images, i % shape.images); });
+    const size_t staged = shape.groups * panels_ * panel_size_;
+    memory_ = platform::allocate_floats(staged + shape.groups * blocks_.size() * block_size());
+    staged_ = memory_.get(), slopes_ = staged_ + staged;
+    arrange(shape.groups * panels_, shape.in_plane(),
+            [&](size_t panel, size_t image, range places) { stage(images, panel, image, places); });
     arrange_slopes();
   }
 
@@ -93,35 +96,47 @@ class weight_gradient {
                   : pixel_places{(image * height + row) * width, 1};
   }
 
+  // Calls put(i, image, places) for `count` sets of planes, until each image has all its places.
+  template <class Put>
+  void arrange(size_t count, size_t plane, const Put& put) const {
+    const size_t parts = images_inside_ ? pieces_of(plane, places_together) : shape_.images;
+    parallel_apply(count * parts, shape_.threads, [&](size_t i, size_t) {
+      const size_t part = i % parts, first = part * places_together;
+      if (!images_inside_) return put(i / parts, part, range{0, plane});
+      for (size_t image = 0; image < shape_.images; ++image)
+        put(i / parts, image, range{first, std::min(plane, first + places_together)});
+    });
+  }
+
   // [pixel][32] of some input channels.
-  void stage(const float* images, size_t panel, size_t image) const {
+  void stage(const float* images, size_t panel, size_t image, range places) const {
     const size_t plane = shape_.in_plane(), group = panel / panels_, first = panel % panels_ * panel_width;
     put_image<panel_width>(images + ((image * shape_.groups + group) * shape_.inputs + first) * plane, plane,
-                           std::min(panel_width, shape_.inputs - first), image, staged_.get() + panel * panel_size_);
+                           std::min(panel_width, shape_.inputs - first), image, places,
+                           staged_ + panel * panel_size_);
   }
 
   // Neighbouring channels side by side in `Width` lanes; those without a channel are 0.
   template <size_t Width>
-  void put_image(const float* planes, size_t plane, size_t channels, size_t image, float* to) const {
-    const size_t step = (images_inside_ ? shape_.images : 1) * Width;
-    to += image * (images_inside_ ? 1 : plane) * Width;
-    transpose_2d(sizeof(float), plane, channels, planes, plane, to, step);
+  void put_image(const float* planes, size_t plane, size_t channels, size_t image, range places, float* to) const {
+    const size_t step = (images_inside_ ? shape_.images : 1) * Width, count = places.end - places.begin;
+    to += image * (images_inside_ ? 1 : plane) * Width + places.begin * step;
+    transpose_2d(sizeof(float), count, channels, planes + places.begin, plane, to, step);
     if (channels < Width)
-      for (size_t i = 0; i < plane; ++i) std::fill_n(to + i * step + channels, Width - channels, 0.0f);
+      for (size_t i = 0; i < count; ++i) std::fill_n(to + i * step + channels, Width - channels, 0.0f);
   }
 
   // [pixel][12] of the output channels that are taken together.
   void arrange_slopes() {
     const size_t channels = shape_.groups * shape_.outputs, plane = shape_.out_plane();
-    slopes_.reset(new float[shape_.groups * blocks_.size() * block_size()]);
     std::vector<std::pair<size_t, range>> blocks;
     for (const auto& [first, block] : blocks_) blocks.push_back({block.first, {first, block.second}});
-    parallel_apply(shape_.groups * blocks.size() * shape_.images, shape_.threads, [&](size_t i, size_t) {
-      const size_t image = i % shape_.images, block = i / shape_.images, group = block / blocks.size();
+    arrange(shape_.groups * blocks.size(), plane, [&](size_t block, size_t image, range places) {
+      const size_t group = block / blocks.size();
       const auto& [index, outputs] = blocks[block % blocks.size()];
       put_image<most_columns>(given_slopes_ + (image * channels + group * shape_.outputs + outputs.begin) * plane,
-                              plane, outputs.end - outputs.begin, image,
-                              slopes_.get() + (group * blocks.size() + index) * block_size());
+                              plane, outputs.end - outputs.begin, image, places,
+                              slopes_ + (group * blocks.size() + index) * block_size());
     });
   }
 
@@ -158,8 +173,8 @@ class weight_gradient {
   void add_up(const piece& p, size_t group, size_t first_tap, std::span<const chain_lists* const> taps) const {
     const size_t columns = p.outputs.end - p.outputs.begin, n = columns * panel_width, each = taps[0]->size() * n;
     auto* const sums = static_cast<float*>(thread_memory((taps.size() * each + n) * sizeof(float)));
-    const float* const wide = staged_.get() + (group * panels_ + p.panel) * panel_size_;
-    const float* const slopes = slopes_.get() + (group * blocks_.size() + p.block) * block_size();
+    const float* const wide = staged_ + (group * panels_ + p.panel) * panel_size_;
+    const float* const slopes = slopes_ + (group * blocks_.size() + p.block) * block_size();
     if (is_large_) return add_images(p, group, first_tap, *taps[0], wide, slopes, sums);
     add_by_parts(taps, wide, slopes, columns, sums);
     for (size_t t = 0; t < taps.size(); ++t) {
@@ -232,11 +247,12 @@ class weight_gradient {
   const bool is_point_, is_large_;
   const bool images_inside_;
   const size_t panel_size_;
-  const std::unique_ptr<float[]> staged_;              // [group][panel][pixel][32]
+  platform::call_floats memory_;                       // of both:
+  float* staged_ = nullptr;                            // [group][panel][pixel][32]
+  float* slopes_ = nullptr;                            // [group][block][pixel][12]
   std::map<std::pair<gradient_order, bool>, size_t> lists_;        // the orders that occur, numbered
   std::map<size_t, std::pair<size_t, size_t>> blocks_; // output channels taken together: number and end, by the first
   std::vector<piece> pieces_;
-  std::unique_ptr<float[]> slopes_;                    // [group][block][pixel][12]
 };
 
 }  // namespace
