@@ -137,16 +137,17 @@ void join_chains(gradient_order order, float* sums, size_t n) {
 }
 
 void begin_corner(float* sums, size_t n) {
+#pragma GCC ivdep                              // what is written lies behind all that is read
   for (size_t i = 0; i < n; ++i) {
-    const float* const c = sums + i;
-    const auto chain = [&](size_t k) { return c[k * n]; };
-    float columns[8];
-    for (size_t x = 0; x < 8; ++x)
-      columns[x] = ((chain(48 + x) + chain(56 + x)) + (chain(32 + x) + chain(40 + x))) +
-                   ((chain(16 + x) + chain(24 + x)) + (chain(x) + chain(8 + x)));
+    const auto chain = [&](size_t k) { return sums[k * n + i]; };
+    const auto column = [&](size_t x) {
+      return ((chain(48 + x) + chain(56 + x)) + (chain(32 + x) + chain(40 + x))) +
+             ((chain(16 + x) + chain(24 + x)) + (chain(x) + chain(8 + x)));
+    };
+    const auto pair = [&](size_t x) { return column(x) + column(x + 4); };
     const float last = ((chain(70) + chain(71)) + (chain(69) + chain(68))) +
                        ((chain(67) + chain(66)) + (chain(65) + chain(64)));
-    sums[80 * n + i] = add_eight(columns, 1) + last;
+    sums[80 * n + i] = ((pair(0) + pair(2)) + (pair(1) + pair(3))) + last;
   }
 }
 
