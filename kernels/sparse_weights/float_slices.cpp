@@ -1,5 +1,4 @@
 // How weights are cut into slices of 16 outputs, as fp32 values. A slot has two halves, for two inputs.
-#include "foundation/message.h"
 #include "kernels/sparse_weights/slices.h"
 
 #include <algorithm>
@@ -124,22 +123,11 @@ class encoder : slice_encoder<float, float_slices> {
     take(form::shared);
     shared_part(*this).add(record);
     out_.records.push_back(record);
-    singles_ += record.singles;
-    shared_ += record.shared;
     return true;
   }
 
   bool write(uint32_t id, const encode_request& request) {
-    for (size_t i = 0; i < 2; ++i) out_.areas[i].resize(areas_[i].count * float_slices.slot_bytes);
-    if (!out_.write(id, w_, request)) return false;
-    log_when_dumping(
-        text<256>("VELT Fully Connected Sparse Info: fp32 batch multi %zu * %zu * %zu, num nonzero %zu, "
-                  "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
-                  "size in bytes: %zu",
-                  request.batch_size, w_.inputs, w_.outputs, total_, singles_, shared_, size_t{0},
-                  request.out.stride[0])
-            .c_str());
-    return true;
+    return write_slots(id, request, areas_[0].count, areas_[1].count);
   }
 
  private:
@@ -264,22 +252,10 @@ class encoder : slice_encoder<float, float_slices> {
   std::vector<size_t> inputs_;                       // that one form takes
   const bool has_singles_;
   slot_area areas_[2];
-  size_t singles_ = 0, shared_ = 0;
 };
 
 template <uint32_t id, bool has_singles> bool encode(const dense_weights& w, const encode_request& request) {
-  if (request.batch_size < 5 || w.outputs < 16 || w.inputs < 128) return false;
-  const uint64_t columns = w.inputs * (w.outputs + 15) / 16;
-  const auto up = [](uint64_t size) { return align_up<uint64_t>(size, 128); };
-  const uint64_t records = align_up<uint64_t>(w.outputs, 16);
-  const uint64_t room = up(108 * columns) + up(38 * columns) + up(16 * columns) + records + up(12 * columns) + w.inputs;
-  if (request.workspace && request.workspace_size < std::max(room + 128, w.inputs + records + 255))
-    return refuse("VELT Fully Connected Sparsify: workspace size is too small", false);
-  encoder encoder(w, has_singles);
-  for (size_t first = 0; first < w.outputs; first += outputs)
-    if (!encoder.add({first, std::min(first + outputs, w.outputs)}))
-      return refuse_when_dumping("VELT Sparse Fully Connected: out of scratch memory to encode", false);
-  return encoder.write(id, request);
+  return encode_slices<float_slices, encoder>(id, w, request, has_singles);
 }
 
 }  // namespace

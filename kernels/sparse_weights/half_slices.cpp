@@ -1,5 +1,4 @@
 // How fp16 weights are cut into slices of 32 outputs.
-#include "foundation/message.h"
 #include "kernels/sparse_weights/slices.h"
 
 #include <algorithm>
@@ -68,22 +67,11 @@ class encoder : slice_encoder<uint16_t, half_slices> {
     if (!add_whole(record) || !add_singles(record)) return false;
     add_shared(record);
     out_.records.push_back(record);
-    for (const auto& [sum, count] :
-         {std::pair(&singles_, record.singles), {&shared_, record.shared}, {&whole_, record.whole}})
-      *sum += count;
     return true;
   }
 
-  bool write(const encode_request& request) {
-    for (size_t i = 0; i < 2; ++i) out_.areas[i].resize(areas_[i].count * half_slices.slot_bytes);
-    if (!out_.write(id, w_, request)) return false;
-    log_when_dumping(
-        text<256>("VELT Fully Connected Sparse Info: fp16 batch multi %zu * %zu * %zu, num nonzero %zu, "
-                  "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
-                  "size in bytes: %zu",
-                  request.batch_size, w_.inputs, w_.outputs, total_, singles_, shared_, whole_, request.out.stride[0])
-            .c_str());
-    return true;
+  bool write(uint32_t id, const encode_request& request) {
+    return write_slots(id, request, areas_[0].count, areas_[1].count);
   }
 
  private:
@@ -171,21 +159,10 @@ class encoder : slice_encoder<uint16_t, half_slices> {
   }
 
   slot_area areas_[2];
-  size_t singles_ = 0, shared_ = 0, whole_ = 0;
 };
 
 bool encode(const dense_weights& w, const encode_request& request) {
-  if (request.batch_size < 5 || w.outputs < 32 || w.inputs < 128) return false;
-  const uint64_t columns = w.inputs * (w.outputs + 31) / 32, records = (w.outputs + 31) / 32 * 16;
-  const auto up = [](uint64_t size) { return align_up<uint64_t>(size, 128); };
-  const uint64_t room = up(86 * columns) + up(18 * columns) + up(32 * columns) + records + up(8 * columns) + w.inputs;
-  if (request.workspace && request.workspace_size < std::max(room + 128, w.inputs + records + 255))
-    return refuse("VELT Fully Connected Sparsify: workspace size is too small", false);
-  encoder encoder(w);
-  for (size_t first = 0; first < w.outputs; first += outputs)
-    if (!encoder.add({first, std::min(first + outputs, w.outputs)}))
-      return refuse_when_dumping("VELT Sparse Fully Connected: out of scratch memory to encode", false);
-  return encoder.write(request);
+  return encode_slices<half_slices, encoder>(id, w, request);
 }
 
 }  // namespace

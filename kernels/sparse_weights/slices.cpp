@@ -1,7 +1,6 @@
 #include "kernels/sparse_weights/slices.h"
 
 #include "foundation/element.h"
-#include "foundation/message.h"
 
 #include <algorithm>
 
@@ -163,7 +162,19 @@ class reader : public weights_reader {
 
 }  // namespace
 
-bool slice_sections::write(uint32_t id, const dense_weights& from, const encode_request& request) {
+bool suits_slices(const slice_format& f, const dense_weights& w, const encode_request& request) {
+  if (request.batch_size < 5 || w.outputs < f.outputs || w.inputs < 128) return false;
+  const uint64_t slices = w.inputs * (w.outputs + f.outputs - 1) / f.outputs,
+                 records = (w.outputs + f.outputs - 1) / f.outputs * sizeof(slice_record);
+  uint64_t room = records + w.inputs;
+  for (const uint64_t bytes : f.room) room += align_up<uint64_t>(bytes * slices, 128);
+  if (request.workspace && request.workspace_size < std::max(room + 128, w.inputs + records + 255))
+    return refuse("VELT Fully Connected Sparsify: workspace size is too small", false);
+  return true;
+}
+
+bool slice_sections::write(const slice_format& f, uint32_t id, const dense_weights& from, size_t nonzero,
+                           const encode_request& request) {
   std::vector<uint32_t> words = fields.finish();
   if (bits % 32 != 0) words.push_back(words.back());
   block_sections block(slice_header);
@@ -172,10 +183,21 @@ bool slice_sections::write(uint32_t id, const dense_weights& from, const encode_
   const uint64_t at_lanes = block.add(lanes, 8);
   const uint64_t offsets[] = {at_records, at_fields, at_lanes, at_maps, at_first, at_second};
   block.set(8, offsets);
-  if (block.size() >= from.inputs * from.outputs * value_bytes)
+  if (block.size() >= from.inputs * from.outputs * f.value_bytes)
     return refuse("VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
                   "prune", false);
-  return write_block(block, id, from, request);
+  if (!write_block(block, id, from, request)) return false;
+  size_t singles = 0, shared = 0, whole = 0;
+  for (const slice_record& r : records) singles += r.singles, shared += r.shared, whole += r.whole;
+  const bool is_fp32 = f.value_bytes == sizeof(float);       // whose whole slices are not told
+  log_when_dumping(
+      text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
+                "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
+                "size in bytes: %zu",
+                is_fp32 ? "fp32" : "fp16", request.batch_size, from.inputs, from.outputs, nonzero, singles, shared,
+                is_fp32 ? 0 : whole, request.out.stride[0])
+          .c_str());
+  return true;
 }
 
 template <const slice_format& f>

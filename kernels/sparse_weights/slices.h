@@ -3,6 +3,7 @@
 // formats do so, one for 16 outputs and fp32, one for 32 outputs and fp16.
 #pragma once
 
+#include "foundation/message.h"
 #include "kernels/sparse_weights/encodings.h"
 
 #include <algorithm>
@@ -17,9 +18,11 @@ struct slice_format {
   size_t outputs, value_bytes;                       // of a group; of a weight
   size_t slot_bytes;                                 // what slices share: a slot of two halves, or of one
   size_t lane_bits;                                  // that tell the output of a single weight
+  uint64_t room[4];                                  // bytes of workspace for each slice, by section
   constexpr size_t shared_inputs() const { return outputs == 16 ? 2 : 1; }
 };
-inline constexpr slice_format float_slices = {16, 4, 128, 4}, half_slices = {32, 2, 32, 8};
+inline constexpr slice_format float_slices = {16, 4, 128, 4, {108, 38, 16, 12}},
+                              half_slices = {32, 2, 32, 8, {86, 18, 32, 8}};
 
 // What there is of each form for a group, and how many bits its numbers have.
 struct slice_record {
@@ -44,15 +47,15 @@ struct slice_sections {
   // The maps of each group begin at a multiple of 128 bytes.
   void end_maps() { maps.resize(align_up<size_t>(maps.size(), 16), ~uint64_t{0}); }
 
-  // False, after a message, for a block that is no smaller than the dense weights are with so many bytes each.
-  size_t value_bytes = 0;
-  bool write(uint32_t id, const dense_weights& from, const encode_request& request);
+  // `nonzero` weights in all. False, after a message, for a block that is no smaller than the dense weights.
+  bool write(const slice_format& f, uint32_t id, const dense_weights& from, size_t nonzero,
+             const encode_request& request);
 };
 
 // What both encoders do alike: T is the type of weights in the block. The group that is being cut, and its sections.
 template <class T, const slice_format& f> class slice_encoder {
  protected:
-  explicit slice_encoder(const dense_weights& w) : w_(w), counts_(w.inputs) { out_.value_bytes = sizeof(T); }
+  explicit slice_encoder(const dense_weights& w) : w_(w), counts_(w.inputs) {}
 
   T weight(size_t output, size_t input) const { return rows_[output * w_.inputs + input]; }
 
@@ -85,6 +88,12 @@ template <class T, const slice_format& f> class slice_encoder {
     return static_cast<uint8_t>(width);
   }
 
+  // With so many slots in each area.
+  bool write_slots(uint32_t id, const encode_request& request, size_t first, size_t second) {
+    out_.areas[0].resize(first * f.slot_bytes), out_.areas[1].resize(second * f.slot_bytes);
+    return out_.write(f, id, w_, total_, request);
+  }
+
   const dense_weights& w_;
   std::vector<size_t> counts_;                       // of weights in the slices of the group
   std::vector<T> rows_;
@@ -92,6 +101,20 @@ template <class T, const slice_format& f> class slice_encoder {
   std::vector<uint32_t> steps_;                      // from input to input
   slice_sections out_;
 };
+
+// Whether a block is made of these weights. A message tells of a workspace that is too small.
+bool suits_slices(const slice_format& f, const dense_weights& w, const encode_request& request);
+
+// Encoder cuts the outputs, group by group, and writes the block.
+template <const slice_format& f, class Encoder, class... Options>
+bool encode_slices(uint32_t id, const dense_weights& w, const encode_request& request, Options... options) {
+  if (!suits_slices(f, w, request)) return false;
+  Encoder encoder(w, options...);
+  for (size_t first = 0; first < w.outputs; first += f.outputs)
+    if (!encoder.add({first, std::min(first + f.outputs, w.outputs)}))
+      return refuse_when_dumping("VELT Sparse Fully Connected: out of scratch memory to encode", false);
+  return encoder.write(id, request);
+}
 
 template <const slice_format& f>
 std::unique_ptr<weights_reader> read_slices(const block_reader& block, size_t inputs, size_t outputs);

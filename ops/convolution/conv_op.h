@@ -70,7 +70,6 @@ class conv : public conv_base {
   conv_layer_parameters describe_sparse_layer() const;
   bool encode_pruned_weights();
   conv_sparse_params make_sparse_params() const;
-  bool has_dynamic_weights() const { return input("weights")->has_dynamic_shape(); }
 
   uint32_t kernel_id_ = 0;
   VELTDataLayout weights_layout_ = VELTDataLayoutConvolutionWeightsOIHW;

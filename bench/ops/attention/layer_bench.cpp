@@ -1,7 +1,6 @@
 // The classic multi-head attention layer, 8 heads of 64 values, on all threads: `of_gemm` is the time that as many
 // products take in one large matrix product, over the layer's.
-#include "bench/support/beside_copy.h"
-#include "kernels/gemm/gemm.h"
+#include "bench/support/beside_gemm.h"
 
 #include <velt/attention.h>
 #include <velt/filter.h>
@@ -66,25 +65,8 @@ void attend(benchmark::State& state) {
   // Four projections and two products of the heads; gradients take both factors' share of each.
   const double products = static_cast<double>(batch * length * features) *
                           static_cast<double>(4 * features + 2 * length) * (trains ? 3 : 1);
-  constexpr size_t n = 1024;
-  std::vector<float> a(n * n, 1), b(n * n, 1), c(n * n);
-  const auto square = [](std::vector<float>& data) {
-    view v;
-    v.rank = 2, v.size[0] = v.size[1] = n, v.stride[0] = 1, v.stride[1] = n;
-    v.data = data.data(), v.data_type = VELTDataTypeFloat32;
-    return v;
-  };
-  double product = 1e9, best = 1e9;
-  for (auto _ : state) {
-    product = std::min(product,
-                       bench::seconds([&] { gemm_batch(square(a), square(b), square(c), {}, 1, 0, {}); }));
-    const double time = bench::seconds(run);
-    best = std::min(best, time);
-    state.SetIterationTime(time);
-  }
+  bench::compare_with_gemm(state, products, 1024, false, run);
   VELTFilterDestroy(filter);
-  state.counters["GFLOP/s"] = 2e-9 * products / best;
-  state.counters["of_gemm"] = product / (n * n * n) / (best / products);
 }
 BENCHMARK(attend)
     ->ArgNames({"positions", "trains"})

@@ -1,7 +1,6 @@
 // Einsum on one thread, beside a plain matrix product of as many sums: `of_gemm` is that one's best time over einsum's.
-#include "bench/support/beside_copy.h"
+#include "bench/support/beside_gemm.h"
 #include "bench/support/model.h"
-#include "kernels/gemm/gemm.h"
 
 namespace velt {
 namespace {
@@ -21,23 +20,7 @@ void run_equation(benchmark::State& state, const equation& e) {
                            "\") return z }",
                        e.sizes, true);
   if (subject.run() == 0) return state.SkipWithError("the model failed");
-  constexpr size_t n = 512;
-  std::vector<float> a(n * n, 1), b(n * n, 1), c(n * n);
-  const auto square = [](std::vector<float>& data) {
-    view v;
-    v.rank = 2, v.size[0] = v.size[1] = n, v.stride[0] = 1, v.stride[1] = n;
-    v.data = data.data(), v.data_type = VELTDataTypeFloat32;
-    return v;
-  };
-  double product = 1e9, best = 1e9;
-  for (auto _ : state) {
-    product = std::min(product, bench::seconds([&] { gemm(square(a), square(b), square(c), {}, 1, 0); }));
-    const double time = bench::seconds([&] { subject.run(); });
-    best = std::min(best, time);
-    state.SetIterationTime(time);
-  }
-  state.counters["GFLOP/s"] = 2e-9 * e.products / best;
-  state.counters["of_gemm"] = product / (n * n * n) / (best / e.products);
+  bench::compare_with_gemm(state, e.products, 512, true, [&] { subject.run(); });
 }
 
 const int registered = [] {
