@@ -11,12 +11,13 @@ int execute_for_absent_hardware(const OpCall& call) {
   return call.fail(8, "VELT: Model was compiled for hardware not available on this device");
 }
 
+int execute_kernel_unsupported(const OpCall&) { return -1; }
+
 namespace {
 
 int execute_unsupported_code_path_op(const OpCall& call) {
   return call.fail(8, "VELT: code path not supported on this device.");
 }
-int execute_kernel_pool_op(const OpCall&) { return -1; }     // without a word
 
 constexpr kernel_row absent(uint32_t id, const char* name, int (*execute)(const OpCall&),
                             int (*shapes)(const ShapeCall&) = nullptr) {
@@ -28,13 +29,11 @@ constexpr kernel_row block(uint32_t id, const char* name, uint8_t outputs, uint8
 }
 
 constexpr kernel_row rows[] = {
-    absent(0x505, "KERNEL_CONV_VXA", execute_kernel_pool_op, deduce_leading_dimension),
-    absent(0x50c, "KERNEL_CONV_VXA_DYNAMIC", execute_kernel_pool_op),
-    absent(0xb80, "KERNEL_MATVEC_WAVERNN_0", execute_kernel_pool_op),
-    absent(0x1a80, "KERNEL_SPARSE_MATVEC_WAVERNN_0", execute_kernel_pool_op),
-    absent(0x1a81, "KERNEL_SPARSE_MATVEC_WAVERNN_1", execute_kernel_pool_op),
-    absent(0x1a82, "KERNEL_SPARSE_MATVEC_WAVERNN_2", execute_kernel_pool_op),
-    absent(0x1a83, "KERNEL_SPARSE_MATVEC_WAVERNN_3", execute_kernel_pool_op),
+    absent(0xb80, "KERNEL_MATVEC_WAVERNN_0", execute_kernel_unsupported),
+    absent(0x1a80, "KERNEL_SPARSE_MATVEC_WAVERNN_0", execute_kernel_unsupported),
+    absent(0x1a81, "KERNEL_SPARSE_MATVEC_WAVERNN_1", execute_kernel_unsupported),
+    absent(0x1a82, "KERNEL_SPARSE_MATVEC_WAVERNN_2", execute_kernel_unsupported),
+    absent(0x1a83, "KERNEL_SPARSE_MATVEC_WAVERNN_3", execute_kernel_unsupported),
     absent(0x1406, "KERNEL_RNN_SME", execute_for_absent_hardware),
     absent(0x1407, "KERNEL_LSTM_SME", execute_for_absent_hardware),
     absent(0x1408, "KERNEL_GRU_SME", execute_for_absent_hardware),

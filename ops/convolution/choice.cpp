@@ -3,6 +3,9 @@
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/target.h"
+#include "graph/compiler/operation.h"
+#include "ops/convolution/matrix_extension.h"
+#include "ops/convolution/matrix_unit.h"
 #include "ops/convolution/pool.h"
 #include "ops/convolution/records.h"
 
@@ -48,13 +51,40 @@ bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
   });
 }
 
+namespace {
+
+// The engines of matrix units and of the matrix extension, for sizes known now or when the layer runs; 0: neither.
+uint32_t choose_accelerated(const conv_layer_parameters& layer, const conv_choice& choice,
+                            const filter_parameters& parameters, bool is_open) {
+  using graph_compiler::SupportedUnits;
+  const bool has_unit = choice.units & SupportedUnits::VXA &&
+                        get_target_hardware(choice.target).matrix_unit_generation > 0 &&
+                        convolution_a1_check(choice.target, layer, parameters);
+  const bool has_extension =
+      choice.units & SupportedUnits::SME && conv_sme2_applicable(choice.target, layer, parameters);
+  if (!has_unit && !(has_extension && is_open)) return 0;
+  if (has_extension) return is_open ? KERNEL_CONV_SME2_DYNAMIC : KERNEL_CONV_SME2;
+  return is_open ? KERNEL_CONV_VXA_DYNAMIC : KERNEL_CONV_VXA;
+}
+
+// Weights that are restored from bytes come in blocks or as they are.
+uint32_t choose_pool_kernel_for(const conv_layer_parameters& layer, const conv_choice& choice) {
+  const uint32_t id = choice.constant_weights ? choose_pool_kernel(layer, choice) : 0;
+  const weight_order* const order = id && choice.restores_weights ? find_weight_order(pool_weight_format(id)) : nullptr;
+  return order && (order->width == 1 || order->is_paired) ? 0 : id;
+}
+
+}  // namespace
+
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_choice& choice) {
   const auto is_open = [](const VELTNDArrayDescriptor& d) {
     return std::any_of(d.size, d.size + 3, [](size_t size) { return static_cast<int64_t>(size) < 0; });
   };
-  if (is_open(given.i_desc) || is_open(given.o_desc)) return KERNEL_CONV_VERSION_2_DYNAMIC;
-  if (choice.constant_weights)
-    if (const uint32_t id = choose_pool_kernel(given, choice)) return id;
+  if (is_open(given.i_desc) || is_open(given.o_desc)) {
+    const uint32_t id = given.groups < 2 ? choose_accelerated(given, choice, choice.parameters(), true) : 0;
+    return id ? id : uint32_t{KERNEL_CONV_VERSION_2_DYNAMIC};
+  }
+  if (const uint32_t id = choose_pool_kernel_for(given, choice)) return id;
   conv_layer_parameters layer = given;
   if (choice.has_bias) layer.bias.data = &layer;      // the tests only ask whether there is one
   layer = layer_of_one_group(layer);
@@ -63,6 +93,10 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
   const version_2_verdict verdict = conv_version_2_check(&layer, &parameters, true, choice.target);
   if (verdict == version_2_verdict::has_kernel) return KERNEL_CONV_VERSION_2;
   const bool is_usual = !weights_pack_width(&layer.w_desc) && given.groups < 2;
+  if (is_usual &&
+      conv_special_kernel_applies(layer, parameters, get_target_hardware(choice.target).matrix_unit_generation))
+    return KERNEL_CONV_VXA_SPECIAL;
+  if (const uint32_t id = choose_accelerated(layer, choice, parameters, false)) return id;
   if (verdict == version_2_verdict::needed &&
       (is_usual || layer.x_dilation > 1 || layer.y_dilation > 1))
     return KERNEL_CONV_VERSION_2;

@@ -12,6 +12,8 @@ struct conv_choice {
   bool has_bias = false, single_thread = false;
   VELTDataType compute_type = 0;         // the least precise one that the model allows; 0: none
   bool constant_weights = true;
+  bool restores_weights = false;         // from bytes, at every run; they count as constant
+  uint32_t units = ~0u;                  // of `SupportedUnits`: where it may run
 
   filter_parameters parameters() const;  // as the engines' tests want them
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
+#include "graph/runtime/shape_routines.h"
 #include "ops/convolution/records.h"
 
 namespace velt {
@@ -23,6 +24,27 @@ constexpr std::optional<int64_t> count_windows(int64_t in, int64_t padding, int6
   const int64_t room = in + padding - ((window - 1) * dilation + 1);
   return room < 0 ? std::nullopt : std::optional(room / step + 1);
 }
+
+// Writes the sizes of the result. `excess` says by how much the pads of the record, x and y, are too large.
+template <class Record>
+int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t outputs,
+                         std::array<uint64_t, 2> excess = {}) {
+  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
+  const QEF::shape from = input_sizes(call);
+  QEF::shape result = from;
+  result[1] = outputs;
+  for (size_t k = 2; k < from.rank; ++k) {
+    const size_t axis = from.rank - 1 - k;                // x, y
+    if (from[k] < 0) continue;
+    const auto windows = count_windows(from[k], i(record.pad[2 * axis] + record.pad[2 * axis + 1] - excess[axis]),
+                                       i(record.kernel[axis]), i(record.stride[axis]), i(record.dilation[axis]),
+                                       record.pad_type);
+    if (!windows) return call.fail(2, kernel_too_large);
+    result[k] = *windows;
+  }
+  return write_sizes(call, {}, result);
+}
+int deduce_conv_dynamic_shape(const ShapeCall& call);
 
 int execute_conv_version_2_op(const OpCall& call);
 int execute_conv_winograd_op(const OpCall& call);

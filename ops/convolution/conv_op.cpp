@@ -1,10 +1,15 @@
 #include "ops/convolution/conv_op.h"
 
+#include "foundation/checked.h"
 #include "foundation/element.h"
+#include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
+#include "ops/convolution/matrix_extension.h"
+#include "ops/convolution/matrix_unit.h"
 #include "ops/convolution/pool.h"
+#include "ops/matmul/back_end.h"
 
 #include <algorithm>
 
@@ -88,104 +93,75 @@ conv_layer_parameters conv::make_layer_parameters() const {
 }
 
 conv_choice conv::choice() const {
-  return {target_of(*this), find_input("bias") != nullptr, is_single_threaded(*this), compute_type,
-          input("weights")->is_constant()};
+  return {.target = target_of(*this),
+          .has_bias = find_input("bias") != nullptr,
+          .single_thread = is_single_threaded(*this),
+          .compute_type = compute_type,
+          .constant_weights = input("weights")->is_constant() || restores_weights_,
+          .restores_weights = restores_weights_};
 }
 
-// --- Kernel and weights ----------------------------------------------------------------------------------------------
+// --- Kernel and memory -----------------------------------------------------------------------------------------------
+
+static SupportedUnits units_of(uint32_t kernel) {
+  switch (kernel) {
+    case KERNEL_CONV_VXA_SPECIAL:
+    case KERNEL_CONV_VXA:
+    case KERNEL_CONV_VXA_DYNAMIC: return {SupportedUnits::VXA, true};
+    case KERNEL_CONV_SME2:
+    case KERNEL_CONV_SME2_DYNAMIC: return {SupportedUnits::VXA | SupportedUnits::SME, true};
+    default: return runs_on_matrix_unit(kernel) ? SupportedUnits{SupportedUnits::VXA, true} : SupportedUnits{};
+  }
+}
 
 SupportedUnits conv::supported_target_units() const {
-  if (transposed) return {};
-  const uint32_t kernel = choose_conv_kernel_id(make_layer_parameters(), choice());
-  return runs_on_matrix_unit(kernel) ? SupportedUnits{SupportedUnits::VXA, true} : SupportedUnits{};
+  return transposed ? SupportedUnits{} : units_of(choose_conv_kernel_id(make_layer_parameters(), choice()));
 }
 
-int conv::finalize_kernel(TargetUnit) {
-  kernel_id_ =
-      transposed ? uint32_t{KERNEL_CONV_TRANS_VECTOR} : choose_conv_kernel_id(make_layer_parameters(), choice());
-  return 0;
+// The kernel that the scheduler counted on; only those of the matrix extension have others in their place.
+uint32_t conv::choose_kernel(TargetUnit unit) const {
+  if (transposed) return KERNEL_CONV_TRANS_VECTOR;
+  conv_choice given = choice();
+  const conv_layer_parameters layer = make_layer_parameters();
+  const uint32_t kernel = choose_conv_kernel_id(layer, given);
+  if (unit == TargetUnit::SME || !(units_of(kernel).mask & SupportedUnits::SME)) return kernel;
+  given.units = unit == TargetUnit::VXA ? SupportedUnits::VXA : SupportedUnits::Default;
+  return choose_conv_kernel_id(layer, given);
+}
+
+int conv::finalize_kernel(TargetUnit unit) {
+  kernel_id_ = choose_kernel(unit);
+  const auto bytes = get_own_scratch_size();
+  if (!bytes || *bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large"), -1;
+  return bind_scratch(*this, int64_t(*bytes)), 0;
+}
+
+// What the kernel keeps in a tensor of its own. Every cluster of processors has a part.
+std::optional<uint64_t> conv::get_own_scratch_size() const {
+  if (transposed || pad_type != conv_pad_type::given) return 0;
+  if (kernel_id_ == KERNEL_CONV_SME2_DYNAMIC) return 1;            // until its sizes are known
+  if (kernel_id_ != KERNEL_CONV_VXA && kernel_id_ != KERNEL_CONV_SME2) return 0;
+  const conv_layer_parameters layer = make_layer_parameters();
+  const conv_choice given = choice();
+  std::optional<uint64_t> each;
+  if (kernel_id_ == KERNEL_CONV_VXA) {
+    each = conv_a1_scratch_size(given.target, layer, given.parameters(), given.constant_weights);
+  } else {
+    const uint64_t* const window = layer.w_desc.size;
+    const uint64_t weights = given.constant_weights
+                                 ? 0
+                                 : repacked_weight_count(conv2d_params_repack_format(layer), window[3], layer.groups,
+                                                         capped_product({window[0], window[1], window[2]}));
+    each = checked_add(conv2d_params_scratch_size(layer), weights * element_bytes(layer.w_desc.data_type));
+  }
+  const uint64_t clusters = given.single_thread ? 1 : get_target_hardware(given.target).performance_clusters;
+  return each ? checked_mul(*each, std::max<uint64_t>(1, clusters)) : each;
 }
 
 uint64_t conv::get_scratch_size(TargetUnit) const {
   if (pad_type != conv_pad_type::given) return 0;
   if (is_pool_kernel(kernel_id_)) return pool_scratch_bytes(kernel_id_);
   return kernel_id_ == KERNEL_CONV_VERSION_2_DYNAMIC ? 1 : 0;
-}
-
-int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  if (!kernel_id_) return invalid(*this, error, "Failed to determine convolution kernel"), -1;
-  if (kernel_id_ == KERNEL_CONV_SPARSE_NEON_DYNAMIC)
-    return find_input("bias") ? emit(builder, *this, tensors, kernel_id_, make_sparse_params(), {"output"},
-                                     {"input", "weights", "bias"})
-                              : emit(builder, *this, tensors, kernel_id_, make_sparse_params(), {"output"},
-                                     {"input", "weights"});
-  const conv_layer_parameters layer = make_layer_parameters();
-  const conv_choice given = choice();
-  const Tensor* bias = find_input("bias");
-  const auto call = [&](uint32_t kernel) {
-    IR::gen::Operation made = bias ? make_call(*this, tensors, kernel, {"output"}, {"input", "weights", "bias"})
-                                   : make_call(*this, tensors, kernel, {"output"}, {"input", "weights"});
-    if (const Tensor* table = find_input("custom_lut")) made.inputs.push_back(tensors.at(table));
-    made.scratch_size = get_scratch_size(unit);
-    return made;
-  };
-  const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
-  const bool is_open = kernel_id_ == KERNEL_CONV_VERSION_2_DYNAMIC;
-  IR::gen::Operation made = call(kernel_id_);
-  if (is_open) {
-    conv_dynamic_params record{};
-    record.has_bias = given.has_bias;
-    record.single_thread = given.single_thread;
-    record.pad_type = pad_type;
-    record.compute_type = compute_type;
-    record.weights_type = layer.w_desc.data_type;
-    record.weights_layout = layer.w_desc.layout;
-    record.bias_type = layer.bias.data_type;
-    record.inputs = layer.groups * layer.w_desc.size[2];
-    record.outputs = layer.w_desc.size[3];
-    for (size_t k = 0; k < 2; ++k) {
-      record.kernel[k] = u(kernel[1 - k]);
-      record.stride[k] = u(strides[1 - k]);
-      record.dilation[k] = u(dilations[1 - k]);
-    }
-    const uint64_t all[] = {u(pads[2]), u(pads[3]), u(pads[0]), u(pads[1])};
-    std::ranges::copy(all, record.pad);
-    record.width_excess = u(end_excess[2] + end_excess[3]);
-    record.height_excess = u(end_excess[0] + end_excess[1]);
-    record.groups = layer.groups;
-    made.set_parameters(record);
-  } else if (transposed) {
-    conv_transpose_vector_params record{};
-    record.layer = pack_conv_layer_parameters(describe_layer(*input("input"), *output("output")));
-    record.layer.w_desc.layout = 0x40003;            // begins with the input channels
-    record.has_bias = given.has_bias;
-    record.single_thread = given.single_thread;
-    record.compute_type = compute_type;
-    made.set_parameters(record);
-  } else if (is_pool_kernel(kernel_id_)) {
-    made.set_parameters(make_pool_params(kernel_id_, layer, given, u(input("input")->shape[0])));
-    made.parameter_alignment = 64;
-  } else if (kernel_id_ == KERNEL_CONV_VERSION_2) {
-    filter_parameters parameters = given.parameters();
-    if (layer.w_desc.layout == 0x40010) parameters.flags |= VELTFlagsUseClientPtr;
-    conv_version_2_params record = make_conv_version_2_params(layer, parameters, given.has_bias, given.target);
-    record.has_bias = given.has_bias;
-    record.single_thread = given.single_thread;
-    record.compute_type = compute_type;
-    record.is_complete = 1;
-    made.set_parameters(record);
-    made.parameter_alignment = 64;
-  } else {
-    compact_convolution_params record{};
-    record.layer = pack_conv_layer_parameters(layer);
-    record.has_bias = given.has_bias;
-    record.single_thread = given.single_thread;
-    record.compute_type = compute_type;
-    record.is_complete = 1;
-    made.set_parameters(record);
-  }
-  builder.add_operation(std::move(made));
-  return 0;
 }
 
 void conv::set_precision(VELTDataType type) {

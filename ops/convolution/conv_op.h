@@ -66,14 +66,23 @@ class conv : public conv_base {
   void lower_transposed();
   bool spreads_rows() const;             // a transposed one that has a kernel of its own
   conv_choice choice() const;
+  uint32_t choose_kernel(TargetUnit unit) const;
+  std::optional<uint64_t> get_own_scratch_size() const;      // nothing when it can't be counted
   weight_format format_of_weights() const;
+  int repack_weights();
   conv_layer_parameters describe_sparse_layer() const;
   bool encode_pruned_weights();
+
   conv_sparse_params make_sparse_params() const;
+  conv_dynamic_params make_dynamic_params() const;
+  conv_sme2_params make_sme2_params() const;
+  conv_transpose_vector_params make_transpose_vector_params() const;
+  conv_version_2_params make_version_2_params() const;
+  compact_convolution_params make_compact_params() const;
 
   uint32_t kernel_id_ = 0;
   VELTDataLayout weights_layout_ = VELTDataLayoutConvolutionWeightsOIHW;
-  bool are_weights_repacked_ = false;
+  weight_format repack_format_ = weight_format::none;        // of "weights" that are stored in another order
   bool restores_weights_ = false;        // "weights" come from an `affine_dequantize_weights_repack`
 };
 

@@ -4,7 +4,6 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/weights.h"
-#include "ops/absent_hardware/absent.h"
 #include "ops/convolution/choice.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/records.h"
@@ -107,7 +106,8 @@ bool verify(const conv_dynamic_params& record, const Operands& operands) {
          record.width_excess <= record.pad[0] + record.pad[1] &&
          record.height_excess <= record.pad[2] + record.pad[3] && record.inputs % groups == 0 &&
          record.outputs % groups == 0 &&
-         has_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type);
+         (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC ||      // which reads other weights, elsewhere
+          has_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type));
 }
 
 // The executor compares the operands with each other when it runs.
@@ -159,26 +159,13 @@ bool verify(const conv_transpose_3d_expand_params& record, const Operands& opera
   return verify_expansion(record.factor, operands);
 }
 
-namespace {
-
 int deduce_conv_dynamic_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_dynamic_params>(call);
-  const QEF::shape from = input_sizes(call);
-  QEF::shape result = from;
-  result[1] = static_cast<int64_t>(record.outputs);
-  for (size_t k = 2; k < from.rank; ++k) {
-    const size_t axis = from.rank - 1 - k;                // x, y
-    if (from[k] < 0) continue;
-    const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
-    const int64_t padding = i(record.pad[2 * axis] + record.pad[2 * axis + 1]) -
-                            i(axis ? record.height_excess : record.width_excess);
-    const auto windows = count_windows(from[k], padding, i(record.kernel[axis]), i(record.stride[axis]),
-                                       i(record.dilation[axis]), record.pad_type);
-    if (!windows) return call.fail(2, kernel_too_large);
-    result[k] = *windows;
-  }
-  return write_sizes(call, {}, result);
+  return deduce_forward_sizes(call, record, static_cast<int64_t>(record.outputs),
+                              {record.width_excess, record.height_excess});
 }
+
+namespace {
 
 // Gradients of weights and bias have known sizes; that of the input has the input's.
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
@@ -192,33 +179,6 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
     if (result[k] >= 0)
       result[k] = result[k] == 0 ? 0 : (result[k] - 1) * static_cast<int64_t>(record.factor[k - 2]) + 1;
   return write_sizes(call, {}, result);
-}
-
-int execute_conv_vxa_special_op(const OpCall& call) {
-  return call.fail(8, "Convolution: Attempting to use zek_special kernel on non-zek hardware");
-}
-
-// For the matrix extension: its checks, then the message.
-template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
-  constexpr size_t register_bytes = 64;
-  if (call.op.output_count < 2 || call.op.input_count < 2)
-    return call.fail(8, IsRow ? "SME 1D conv_transpose did not receive needed scratch space."
-                              : "SME 2D conv_transpose did not receive needed scratch space.");
-  const view y = make_tensor_view(call.context, call.output());
-  const auto bytes = static_cast<int64_t>(std::max<size_t>(1, element_bytes(y.data_type)));
-  if (get_tensor_byte_size(call.context, call.output(1)) < int64_t{register_bytes * register_bytes} / bytes)
-    return call.fail(8, IsRow ? "SME 1D conv_transpose received insufficient scratch space."
-                              : "SME 2D conv_transpose received insufficient scratch space.");
-  if (call.op.input_count > 2 && get_tensor_data_type(call.context, call.input(2)) != y.data_type)
-    return call.fail(2, IsRow ? "SME 1D conv_transpose: bias data type must match output data type"
-                              : "2D conv_transpose: bias data type must match output data type");
-  return execute_for_absent_hardware(call);
-}
-
-// Of devices: a message whatever the operands are.
-constexpr kernel_row absent(uint32_t id, const char* name,
-                            int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return plain_kernel(id, name, 0, 0, execute, deduce_leading_dimension);
 }
 
 constexpr kernel_row version_2_row() {
@@ -239,15 +199,6 @@ constexpr kernel_row rows[] = {
                                  execute_conv_create_apply_backward_op, deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(KERNEL_CONV_TRANS_VECTOR, "KERNEL_CONV_TRANS_VECTOR", 1, 2,
                                          execute_conv_trans_vector_op, deduce_leading_dimension),
-    absent(0x504, "KERNEL_CONV_VXA_SPECIAL", execute_conv_vxa_special_op),
-    absent(0x50d, "KERNEL_CONV_SME2"),
-    absent(0x50e, "KERNEL_CONV_SME2_DYNAMIC"),
-    absent(0x581, "KERNEL_CONV_TRANS_2D_NEON"),
-    absent(0x582, "KERNEL_CONV_TRANS_2D_VXA1"),
-    absent(0x583, "KERNEL_CONV_TRANS_2D_VXA2"),
-    absent(0x584, "KERNEL_CONV_TRANS_2D_VXA3"),
-    absent(0x585, "KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0", execute_conv_trans_sme2_op<true>),
-    absent(0x586, "KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0", execute_conv_trans_sme2_op<false>),
     kernel<conv_transpose_expand_params>(KERNEL_CONV_TRANS_EXPAND_INPUT, "KERNEL_CONV_TRANS_EXPAND_INPUT", 1, 1,
                                          execute_conv_manipulate_input_op,
                                          deduce_conv_manipulate_input_shape<conv_transpose_expand_params>),

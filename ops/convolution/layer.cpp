@@ -1,5 +1,6 @@
 #include "ops/convolution/layer.h"
 
+#include "foundation/checked.h"
 #include "foundation/layout.h"
 
 #include <algorithm>
@@ -112,6 +113,20 @@ void turn_column(conv_layer_parameters& layer) {
   std::swap(layer.pad[1], layer.pad[3]);
 }
 
+void flatten_pointwise(conv_layer_parameters& layer) {
+  VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
+  const auto pads = pads_of(layer);
+  if (layer.w_desc.size[0] != 1 || layer.w_desc.size[1] != 1 || layer.x_stride != 1 || layer.y_stride != 1 ||
+      in.stride[1] != in.size[0] || out.size[0] != in.size[0] || out.stride[1] != out.size[0] ||
+      std::ranges::any_of(pads, [](uint64_t pad) { return pad != 0; }))
+    return;
+  for (VELTNDArrayDescriptor* d : {&in, &out}) {
+    d->size[0] *= d->size[1];
+    d->size[1] = 1;
+    d->stride[1] = d->stride[2];
+  }
+}
+
 namespace {
 
 window_axis axis_of(const conv_layer_parameters& layer, size_t k, uint64_t stride, uint64_t dilation, uint64_t before) {
@@ -127,6 +142,18 @@ window_axis columns_of(const conv_layer_parameters& layer) {
 }
 window_axis rows_of(const conv_layer_parameters& layer) {
   return axis_of(layer, 1, layer.y_stride, layer.y_dilation, pads_of(layer)[2]);
+}
+
+uint64_t count_elements(const VELTNDArrayDescriptor& image) {
+  const bool is_open = std::any_of(image.size, image.size + 3, [](size_t n) { return static_cast<int64_t>(n) < 0; });
+  return is_open ? 0 : capped_product({image.size[0], image.size[1], image.size[2]});
+}
+
+uint64_t capped_product(std::initializer_list<uint64_t> factors) {
+  if (std::ranges::find(factors, uint64_t{0}) != factors.end()) return 0;
+  std::optional<uint64_t> product = 1;
+  for (const uint64_t factor : factors) product = product ? checked_mul(*product, factor) : product;
+  return product.value_or(~uint64_t{0});
 }
 
 }  // namespace velt

@@ -8,6 +8,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 
 namespace velt {
 
@@ -42,7 +43,16 @@ std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer);
 // A column of one-column images, its kernel one column too, becomes a row: the same elements in the same order.
 void turn_column(conv_layer_parameters& layer);
 
+// A layer of 1 x 1 windows over whole rows sees one long row.
+void flatten_pointwise(conv_layer_parameters& layer);
+
 window_axis columns_of(const conv_layer_parameters& layer);
 window_axis rows_of(const conv_layer_parameters& layer);
+
+// 0 while a size is unknown.
+uint64_t count_elements(const VELTNDArrayDescriptor& image);
+
+// The largest number where the product does not fit.
+uint64_t capped_product(std::initializer_list<uint64_t> factors);
 
 }  // namespace velt

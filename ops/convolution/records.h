@@ -8,12 +8,19 @@ namespace velt {
 
 enum ConvolutionKernel : uint32_t {
   KERNEL_CONV_VERSION_2 = 0x502,
+  KERNEL_CONV_VXA_SPECIAL = 0x504,
+  KERNEL_CONV_VXA = 0x505,
   KERNEL_CONV_WINOGRAD = 0x506,
   KERNEL_CONV_SPECIAL = 0x507,
   KERNEL_CONV_VERSION_2_DYNAMIC = 0x509,
   KERNEL_CONV_SPARSE_NEON_DYNAMIC = 0x50a,
   KERNEL_CONV_SPARSE_VXA2_DYNAMIC = 0x50b,
+  KERNEL_CONV_VXA_DYNAMIC = 0x50c,
+  KERNEL_CONV_SME2 = 0x50d,
+  KERNEL_CONV_SME2_DYNAMIC = 0x50e,
   KERNEL_CONV_CREATE_APPLY_BACKWARD = 0x580,
+  KERNEL_CONV_TRANS_1D_SME2 = 0x585,
+  KERNEL_CONV_TRANS_2D_SME2 = 0x586,
   KERNEL_CONV_3D = 0x5f0,
   KERNEL_CONV_TRANS_3D_INTEL = 0x5f9,
   KERNEL_CONV_3D_SME2_0 = 0x5fa,
@@ -69,6 +76,20 @@ struct conv_sparse_params {                // the weights are a block
 };
 static_assert(sizeof(conv_sparse_params) == 144);
 
+struct conv_sme2_params {                  // the pads are those of the model
+  uint8_t has_bias, single_thread;
+  conv_pad_type pad_type;
+  uint8_t reserved0;
+  VELTDataType compute_type;
+  uint32_t repack_format;                // of weights that the graph stores
+  uint32_t activation;
+  float alpha, beta;
+  uint64_t kernel[2], stride[2], dilation[2];      // x, y
+  uint64_t pad[4];                       // left, right, top, bottom
+  uint64_t groups;
+};
+static_assert(sizeof(conv_sme2_params) == 112);
+
 struct conv_gradient_params {
   compact_conv_layer_parameters layer;             // sizes and strides of images are those of the operands
   uint8_t reserved0, single_thread;
@@ -111,6 +132,7 @@ bool verify(const conv_version_2_params& record, const Operands& operands);
 bool verify(const compact_convolution_params& record, const Operands& operands);
 bool verify(const conv_dynamic_params& record, const Operands& operands);
 bool verify(const conv_sparse_params& record, const Operands& operands);
+bool verify(const conv_sme2_params& record, const Operands& operands);
 bool verify(const conv_gradient_params& record, const Operands& operands);
 bool verify(const conv_transpose_vector_params& record, const Operands& operands);
 bool verify(const conv_transpose_expand_params& record, const Operands& operands);

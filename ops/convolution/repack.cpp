@@ -4,6 +4,8 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/conv_op.h"
+#include "ops/convolution/matrix_extension.h"
+#include "ops/convolution/matrix_unit.h"
 #include "ops/convolution/pool.h"
 #include "ops/quantization/affine_dequantize_op.h"
 
@@ -15,26 +17,24 @@ namespace {
 // Which weights become what.
 struct weight_recipe : GeneratorRecord {
   weight_format format;
+  size_t groups;                         // that are packed one by one
   std::array<size_t, 4> size;            // output and input channels, rows, columns
 
-  weight_recipe(weight_format format, const Tensor& weights) : format(format), size{1, 1, 1, 1} {
+  weight_recipe(weight_format format, const Tensor& weights, int64_t groups)
+      : format(format), groups(packs_each_group(format) ? size_t(groups) : 1), size{1, 1, 1, 1} {
     // A row's kernel has no dimension for its height.
     std::copy_n(weights.shape.begin(), 2, size.begin());
     std::copy_backward(weights.shape.begin() + 2, weights.shape.end(), size.end());
   }
   bool equals(const GeneratorRecord& other) const override {
     const auto& o = static_cast<const weight_recipe&>(other);
-    return format == o.format && size == o.size;
+    return format == o.format && groups == o.groups && size == o.size;
   }
 
   const weight_order& order() const { return *find_weight_order(format); }
-  // A single output channel has no neighbours.
-  size_t width() const {
-    const bool has_neighbours = size[0] > 1 || order().is_paired || format == weight_format::uint4_block64;
-    return has_neighbours ? order().width : 1;
-  }
+  size_t width() const { return width_of_blocks(order(), size[0] / groups); }
   size_t inputs() const { return size[1] * size[2] * size[3]; }
-  size_t elements() const { return panel_elements(size[0], inputs(), width()); }
+  size_t elements() const { return repacked_weight_count(format, size[0], groups, inputs()); }
 };
 
 view view_of_kernels(const ConstantDescriptor& from, const weight_recipe& recipe) {
@@ -56,10 +56,18 @@ bool generate_weights(const ConstantDescriptor& output, std::span<const Constant
   const auto& recipe = static_cast<const weight_recipe&>(*record);
   const view weights = view_of_kernels(inputs[0], recipe);
   const size_t width = recipe.width(), n = recipe.elements();
-  if (recipe.order().type == VELTDataTypeFloat32)
-    return pack_panels(weights, width, reinterpret_cast<float*>(output.data)), true;
+  const auto pack_groups = [&](float* panels) {
+    view group = weights;
+    group.size[0] /= recipe.groups;
+    for (size_t g = 0; g < recipe.groups; ++g) {
+      group.data = static_cast<std::byte*>(weights.data) +
+                   g * group.size[0] * size_t(weights.stride[0]) * element_bytes(weights.data_type);
+      pack_panels(group, width, panels + g * (n / recipe.groups));
+    }
+  };
+  if (recipe.order().type == VELTDataTypeFloat32) return pack_groups(reinterpret_cast<float*>(output.data)), true;
   std::vector<float> panels(n);
-  pack_panels(weights, width, panels.data());
+  pack_groups(panels.data());
   if (recipe.order().is_paired)
     for (auto block = panels.begin(); block != panels.end(); block += ptrdiff_t(width)) {
       std::vector<float> pairs(width);
@@ -110,38 +118,59 @@ weight_format conv::format_of_weights() const {
       return groups > 1                                                              ? weight_format::none
              : conv_version_2_half_path(target_of(*this), layer, &parameters) ? weight_format::fp16_block32
                                                                                      : weight_format::fp32_block32;
+    case KERNEL_CONV_VXA_SPECIAL: return conv_special_weight_format(layer);
+    case KERNEL_CONV_VXA:
+    case KERNEL_CONV_VXA_DYNAMIC: return conv_a1_weight_repack_format(layer);
+    case KERNEL_CONV_SME2:
+    case KERNEL_CONV_SME2_DYNAMIC: return conv2d_params_repack_format(layer);
     case KERNEL_CONV_SPECIAL:
       return layer.w_desc.data_type == VELTDataTypeFloat32 ? weight_format::none : weight_format::fp32_dense;
     default: return weight_format::none;
   }
 }
 
-int conv::repack_data(TargetUnit unit) {
-  if (unit != TargetUnit::VXA && encode_pruned_weights()) return 0;
+static const char* complaint_about(weight_format format, bool are_bytes) {
+  const weight_order* const order = find_weight_order(format);
+  if (format == weight_format::vxa_special)
+    return "VELT Convolution: Repacking to CONV_WEIGHT_REPACK_VXA1 on this hardware is not yet supported\n";
+  if (!order || (!order->is_general && !(are_bytes && order->is_paired))) return nullptr;
+  return are_bytes ? "VELT Convolution: Unrecognized repack format"
+                   : "VELT Convolution: Repacking to CONV_WEIGHT_REPACK_VXA_GENERAL_* on this hardware is not yet "
+                     "supported\n";
+}
+
+int conv::repack_weights() {
   Tensor& weights = *input("weights");
   const weight_format format = format_of_weights();
-  if (unit == TargetUnit::VXA)
-    for (const char* name : {"weights", "bias", "custom_lut"})
-      if (Tensor* tensor = find_input(name)) tensor->alignment_hint = 1;
   if (format == weight_format::none || (!weights.is_constant() && !restores_weights_)) return 0;
-  const auto recipe = std::make_shared<weight_recipe>(format, weights);
-  const weight_order& order = recipe->order();
-  weights_layout_ = order.layout;
-  are_weights_repacked_ = true;
+  if (const char* const complaint = complaint_about(format, restores_weights_))
+    return invalid(*this, error, complaint), -1;
+  const auto recipe = std::make_shared<weight_recipe>(format, weights, groups);
+  const VELTDataType type = recipe->order().type;
+  weights_layout_ = layout_of_weights(format);
+  repack_format_ = format;
   if (!weights.is_constant()) {
     auto& restoring = static_cast<affine_dequantize_weights_repack&>(*owner->sole_producer_of(&weights));
     restoring.repack_for_convolution(static_cast<uint32_t>(format), int64_t(recipe->elements() / recipe->inputs()),
-                                     order.type, generate_bytes, recipe);
+                                     type, generate_bytes, recipe);
     return 0;
   }
   auto packed = std::make_unique<TensorConstant>(
       Tensor("repacked(" + weights.name() + ", for=" + output("output")->name() + ")"));
-  packed->data_type = order.type;
+  packed->data_type = type;
   packed->set_shape({int64_t(recipe->elements())});
   packed->set_generator(format == weight_format::uint4_block64 ? generate_indices : generate_weights,
                         {static_cast<const TensorConstant&>(weights).source}, recipe);
   set_input("weights", owner->add_tensor(std::move(packed)));
   return 0;
+}
+
+int conv::repack_data(TargetUnit unit) {
+  if (unit != TargetUnit::VXA) return encode_pruned_weights() ? 0 : repack_weights();
+  const int status = repack_weights();
+  for (const char* name : {"weights", "bias", "custom_lut"})
+    if (Tensor* tensor = find_input(name)) tensor->alignment_hint = 1;
+  return status;
 }
 
 }  // namespace velt::graph_compiler::op

@@ -88,21 +88,6 @@ void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) 
   plan.parts = parts;
 }
 
-// One long row, where rows and windows allow it.
-void flatten_pointwise(conv_layer_parameters& layer) {
-  VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
-  const auto pads = pads_of(layer);
-  if (layer.w_desc.size[0] != 1 || layer.w_desc.size[1] != 1 || layer.x_stride != 1 || layer.y_stride != 1 ||
-      in.stride[1] != in.size[0] || out.size[0] != in.size[0] || out.stride[1] != out.size[0] ||
-      std::ranges::any_of(pads, [](uint64_t pad) { return pad != 0; }))
-    return;
-  for (VELTNDArrayDescriptor* d : {&in, &out}) {
-    d->size[0] *= d->size[1];
-    d->size[1] = 1;
-    d->stride[1] = d->stride[2];
-  }
-}
-
 }  // namespace
 
 conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& given,

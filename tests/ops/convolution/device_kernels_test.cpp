@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 namespace velt::test {
 namespace {
 
@@ -59,10 +61,10 @@ TEST(DeviceConvolution, ReadsWeightsAsModelsStoreThem) {
                               ", lut: fp16[1, 1, 1, 16, 1]" + numbers(16, 16) + ")" + layer,
                     bytes = head + "w = constexpr_affine_dequantize() with (quantized_data: int8[64, 16, 1]" +
                             numbers(1024, 100) + ", zero_point: int8[64]{1}, scale: fp16[64]{0.5}, axis: 0)" + layer;
-  // The weight of output channel 5 and input channel 3 lies in a block of 64 or 32 output channels.
+  // The weight of output channel 5 and input channel 3 lies in a block of 64 output channels.
   constexpr size_t weight = 5 * 16 + 3, operand = 1;
   const auto nibble = [](const void* data) { return static_cast<const uint8_t*>(data)[(3 * 64 + 5) / 2] >> 4; };
-  const auto byte = [](const void* data) { return int{static_cast<const int8_t*>(data)[3 * 32 + 5]}; };
+  const auto byte = [](const void* data) { return int{static_cast<const int8_t*>(data)[3 * 64 + 5]}; };
   const auto real = [](const void* data) { return int(2 * to_float(static_cast<const half*>(data)[3 * 64 + 5])); };
   const struct {
     const std::string& text;
@@ -74,7 +76,8 @@ TEST(DeviceConvolution, ReadsWeightsAsModelsStoreThem) {
   } cases[] = {
       {palette, 1, "CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP16_4BIT_PALETTIZED", operand, nibble,
        weight * 7 % 16},
-      {bytes, 1, "AFFINE_DEQUANTIZE_CONV_REPACK CONV_VERSION_2", 0, byte, weight * 7 % 100},
+      {bytes, 1, "AFFINE_DEQUANTIZE_CONV_REPACK CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP16", 0, byte,
+       weight * 7 % 100},
       {bytes, 0, "CONV_KERNELPOOL_HERON_VXA2_12x1x64OC_x_12x1x8IC_FP16", operand, real, weight * 7 % 100 - 1}};
   for (const auto& c : cases) {
     settings.optimization_preference = c.preference;
@@ -86,6 +89,103 @@ TEST(DeviceConvolution, ReadsWeightsAsModelsStoreThem) {
     const IR::SerializedOperationV3& op = graph.operations[0];
     EXPECT_EQ(c.read(get_tensor_data(graph, get_op_tensor(graph, op, op.output_count + c.operand))), c.value);
   }
+}
+
+// What a device's graph says of one layer.
+struct device_layer {
+  int32_t target;
+  const char* sizes;                     // of the input, 64 channels wide in its models
+  const char* type;
+  const char* weights;
+  const char* how;                       // strides, padding, groups
+  const char* kernels;                   // none: the model doesn't compile
+  uint32_t packed_elements;              // of the weights
+  int64_t scratch;                       // 0: none
+};
+
+TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
+  const char *plain = "strides: [1, 1], dilations: [1, 1], pad_type: \"valid\", groups: 1)",
+             *strided = "strides: [2, 2], dilations: [1, 1], pad_type: \"valid\", groups: 1)",
+             *wide = "strides: [3, 3], dilations: [1, 1], pad_type: \"valid\", groups: 1)",
+             *grouped = "strides: [1, 1], dilations: [1, 1], pad_type: \"valid\", groups: 2)",
+             *exact = "strides: [1, 1], dilations: [1, 1], pad_type: \"custom\", pad: [1, 1, 1, 1], groups: 1) with "
+                      "(minimum_compute_type: \"fp32\")",
+             *exact_strided = "strides: [2, 2], dilations: [1, 1], pad_type: \"valid\", groups: 1) with "
+                              "(minimum_compute_type: \"fp32\")";
+  constexpr size_t all = 48 * 8 * 9;
+  const device_layer layers[] = {
+      // Matrix units: known sizes, open ones, groups, a single channel for each group.
+      {2000, "1, 8, 20, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VXA", all / 48 * 64, 0},
+      {2000, "1, 8, ?, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VXA_DYNAMIC", all / 48 * 64, 0},
+      {2000, "1, 8, 20, 20", "fp16", "48, 4, 3, 3", grouped, "CONV_VXA", all / 2 / 48 * 64, 0},
+      {2000, "1, 8, ?, 20", "fp16", "48, 4, 3, 3", grouped, "CONV_VERSION_2_DYNAMIC", all / 2, 0},
+      {2000, "1, 2, 20, 20", "fp16", "2, 1, 3, 3", grouped, "CONV_VERSION_2", 18, 0},
+      {1006, "1, 8, 20, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VERSION_2", all / 48 * 64, 0},
+      // Strides lay the input out anew: 2 x 2 phases of 10 x 10.
+      {2000, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", strided, "CONV_VXA", all / 48 * 64, 4 * 100 * 8 * 4},
+      // Sums in fp32: small images and rows of more than 48 results have kernels of their own.
+      {2000, "1, 8, 12, 12", "fp16", "48, 8, 3, 3", exact, "CONV_VXA_SPECIAL", all, 0},
+      {2000, "1, 8, 121, 121", "fp32", "48, 8, 3, 3", exact_strided, nullptr, 0, 0},
+      // The matrix extension adds in fp32 only. Wide steps want their phases, 3 x 3 of
+      // 6 x 6, once for each cluster of processors.
+      {2013, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", plain, "CONV_SME2", all / 48 * 64, 0},
+      {2013, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", wide, "CONV_SME2", all / 48 * 64, 2 * 9 * 36 * 8 * 4},
+      {2013, "1, 8, ?, 20", "fp32", "48, 8, 3, 3", plain, "CONV_SME2_DYNAMIC", all / 48 * 64, 1},
+      {2013, "1, 8, 20, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VXA", all / 48 * 64, 0},
+      // One channel from a large image: its weights have an order that is known to devices only.
+      {2000, "1, 64, 20, 20", "fp16", "1, 64, 1, 1", plain, nullptr, 0, 0}};
+  for (const device_layer& layer : layers) {
+    size_t count = 1;
+    for (std::istringstream sizes(layer.weights); sizes; sizes.ignore(1))
+      if (size_t size = 0; sizes >> size) count *= size;
+    model_settings settings;
+    settings.target = layer.target;
+    const std::string what = std::to_string(layer.target) + " " + layer.type + " " + layer.sizes + " " + layer.how;
+    const text_model model("function main(x: " + std::string(layer.type) + "[" + layer.sizes + "]) opset tza18 { " +
+                               "const w = " + layer.type + "[" + layer.weights + "]" + numbers(count, 16) +
+                               " y = conv(x: x, weight: w, " + layer.how + " return y }",
+                           settings);
+    EXPECT_EQ(bool(model.graph().data), layer.kernels != nullptr) << what << model.error;
+    if (!model.graph().data || !layer.kernels) continue;
+    EXPECT_EQ(model.kernels(), layer.kernels) << what;
+    GraphInternal graph;
+    init_graph_view(graph, model.graph().data, model.graph().size);
+    const IR::SerializedOperationV3& op = graph.operations[0];
+    const IR::SerializedTensor& weights = get_op_tensor(graph, op, op.output_count + 1);
+    EXPECT_EQ(get_tensor_byte_size(graph, weights) / (layer.type[2] == '1' ? 2 : 4), layer.packed_elements) << what;
+    EXPECT_EQ(op.output_count > 1 ? get_tensor_byte_size(graph, get_op_tensor(graph, op, 1)) : 0, layer.scratch)
+        << what;
+  }
+}
+
+// A matrix unit that others need takes over what would run on the extension.
+TEST(DeviceConvolution, FollowsTheSchedule) {
+  const std::string how = "strides: [1], dilations: [1], pad_type: \"valid\", groups: 1) ",
+                    text =
+                        "function main(x: fp32[1, 8, 20], h: fp16[1, 8, 20]) opset tza18 { const w = fp32[48, 8, 3]" +
+                        numbers(1152, 16) + " const v = fp16[48, 8, 3]" + numbers(1152, 16) +
+                        " y = conv(x: x, weight: w, " + how + "z = conv(x: h, weight: v, " + how + "return y, z }";
+  model_settings settings;
+  settings.target = 2013;
+  const text_model model(text, settings);
+  ASSERT_TRUE(model.graph().data) << model.error;
+  EXPECT_EQ(model.kernels(), "CONV_VXA CONV_VXA");
+}
+
+// Sizes are worked out here, too; then the operation refuses to run.
+TEST(DeviceConvolution, MeasuresItsMemoryAndRefuses) {
+  model_settings settings;
+  settings.target = 2013, settings.runs_anyway = true;
+  text_model model(
+      "function main(x: fp32[1, 2, ?]) opset tza18 { const w = fp32[4, 2, 3]" + numbers(24, 9) +
+          " y = conv(x: x, weight: w, strides: [3], dilations: [1], pad_type: \"valid\", groups: 1) return y }",
+      settings);
+  ASSERT_TRUE(model.ready()) << model.error;
+  EXPECT_TRUE(model.run({{"x", {{1, 2, 2}, {1, 2, 3, 4}}}}).empty());
+  EXPECT_NE(model.error.find("smaller than padded input"), std::string::npos) << model.error;
+  model.error.clear();
+  EXPECT_TRUE(model.run({{"x", {{1, 2, 12}, std::vector<float>(24)}}}).empty());
+  EXPECT_EQ(model.error, "VELT: Model was compiled for hardware not available on this device\n");
 }
 
 // Bytes that are restored at every run, in blocks of 32 output channels of which the last is cut.
@@ -115,7 +215,7 @@ TEST(DeviceConvolution, RestoresBytesInTheOrderOfItsKernels) {
     };
     const fp32_tensor here = run(10, "AFFINE_DEQUANTIZE");
     EXPECT_FALSE(here.values.empty());
-    EXPECT_EQ(run(2000, "AFFINE_DEQUANTIZE_CONV_REPACK"), here) << sizes;
+    EXPECT_EQ(run(1006, "AFFINE_DEQUANTIZE_CONV_REPACK"), here) << sizes;
   }
 }
 
