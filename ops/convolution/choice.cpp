@@ -106,4 +106,45 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
   return verdict == version_2_verdict::accepted ? uint32_t{KERNEL_CONV_VERSION_2} : 0;
 }
 
+// --- Transposed layers -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// Rows with wide kernels, when steps are wide too or results few: most products of an ordinary convolution would be
+// with zeros.
+bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, const conv_choice& given) {
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
+  const VELTDataType type = in.data_type;
+  const bool is_half = type == VELTDataTypeFloat16 && !get_target_hardware(given.target).host &&
+                       given.parameters().flags & 0x300000;
+  if ((type != VELTDataTypeFloat32 && !is_half) || out.data_type != type || w.data_type != type ||
+      (given.has_bias && layer.bias.data_type != type) || out.size[1] != in.size[1] || (out.size[1] != 1 && !is_half))
+    return false;
+  const uint64_t wide = in.size[2] >= 128 && out.size[2] >= 128 ? 32 : 8;
+  const auto pads = pads_of(layer);
+  return (layer.x_stride >= wide || out.size[2] / std::max<uint64_t>(1, layer.groups) <= 4) && w.size[0] >= 8 &&
+         w.size[1] <= 1 && pads[0] < w.size[0] && pads[2] == 0 && layer.x_dilation < 2;
+}
+
+// Matrix units of devices multiply first and put the results together afterwards, which pays where steps are wide.
+bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, const conv_choice& given) {
+  const uint64_t *window = layer.w_desc.size, area = capped_product({layer.x_stride, layer.y_stride});
+  return !get_target_hardware(given.target).host && area >= 16 &&
+         capped_product({window[0], window[1]}) <= capped_product({area, layer.i_desc.size[2]}) &&
+         (!given.has_bias || layer.bias.data_type == layer.o_desc.data_type) && ndarray_packed_count(layer.i_desc) &&
+         ndarray_packed_count(layer.o_desc);
+}
+
+}  // namespace
+
+uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, const conv_choice& given, bool is_row) {
+  const target_hardware hardware = get_target_hardware(given.target);
+  if (given.units == graph_compiler::SupportedUnits::SME && hardware.matrix_extension == 0x20000000 &&
+      layer.o_desc.data_type == VELTDataTypeFloat32)
+    return is_row ? KERNEL_CONV_TRANS_1D_SME2 : KERNEL_CONV_TRANS_2D_SME2;
+  if (transposed_conv_vector_path_eligible(layer, given)) return KERNEL_CONV_TRANS_VECTOR;
+  if (!transposed_conv_matrix_kernel_eligible(layer, given)) return 0;
+  return KERNEL_CONV_TRANS_2D_NEON + static_cast<uint32_t>(std::min(hardware.matrix_unit_generation, 3));
+}
+
 }  // namespace velt

@@ -21,6 +21,9 @@ struct conv_choice {
 // 0 when no kernel takes the layer.
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_choice& given);
 
+// The same for transposed layers, of which only a few have kernels; the others become ordinary ones.
+uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, const conv_choice& given, bool is_row);
+
 // 3 x 3 layers whose 64 products per 6 x 6 outputs are worth the transforms.
 bool winograd_applicable(int32_t target, const conv_layer_parameters& layer);
 // One channel to one, 3 x 3 or 5 x 5.

@@ -68,8 +68,18 @@ conv_sme2_params conv::make_sme2_params() const {
 
 conv_transpose_vector_params conv::make_transpose_vector_params() const {
   auto record = begin_record<conv_transpose_vector_params>(choice());
-  record.layer = pack_conv_layer_parameters(describe_layer(*input("input"), *output("output")));
+  record.layer = pack_conv_layer_parameters(describe_own_layer());
   record.layer.w_desc.layout = 0x40003;                // begins with the input channels
+  return record;
+}
+
+conv_transpose_matrix_params conv::make_transpose_matrix_params() const {
+  const conv_layer_parameters layer = describe_own_layer();
+  auto record = begin_record<conv_transpose_matrix_params>(choice());
+  set_windows(record, *this);
+  std::ranges::copy(pads_of(layer), record.pad);
+  record.groups = layer.groups;
+  if (!record.compute_type) record.compute_type = layer.o_desc.data_type;
   return record;
 }
 
@@ -111,8 +121,14 @@ int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
     case KERNEL_CONV_VERSION_2_DYNAMIC:
     case KERNEL_CONV_VXA_DYNAMIC: call.set_parameters(make_dynamic_params()); break;
     case KERNEL_CONV_SME2:
-    case KERNEL_CONV_SME2_DYNAMIC: call.set_parameters(make_sme2_params()); break;
+    case KERNEL_CONV_SME2_DYNAMIC:
+    case KERNEL_CONV_TRANS_1D_SME2:
+    case KERNEL_CONV_TRANS_2D_SME2: call.set_parameters(make_sme2_params()); break;
     case KERNEL_CONV_TRANS_VECTOR: call.set_parameters(make_transpose_vector_params()); break;
+    case KERNEL_CONV_TRANS_2D_NEON:
+    case KERNEL_CONV_TRANS_2D_VXA1:
+    case KERNEL_CONV_TRANS_2D_VXA2:
+    case KERNEL_CONV_TRANS_2D_VXA3: call.set_parameters(make_transpose_matrix_params()); break;
     case KERNEL_CONV_VERSION_2:
       call.set_parameters(make_version_2_params());
       call.parameter_alignment = 64;

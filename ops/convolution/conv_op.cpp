@@ -1,15 +1,8 @@
 #include "ops/convolution/conv_op.h"
 
-#include "foundation/checked.h"
-#include "foundation/element.h"
-#include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
-#include "ops/convolution/matrix_extension.h"
-#include "ops/convolution/matrix_unit.h"
-#include "ops/convolution/pool.h"
-#include "ops/matmul/back_end.h"
 
 #include <algorithm>
 
@@ -81,87 +74,20 @@ conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor
   return layer;
 }
 
-conv_layer_parameters conv::make_layer_parameters() const {
+conv_layer_parameters conv::describe_own_layer() const {
   conv_layer_parameters layer = describe_layer(*input("input"), *output("output"));
-  layer.w_desc.layout = weights_layout_;
   const Tensor* bias = find_input("bias");
   if (bias) layer.bias.data_type = bias->data_type;
   else layer.bias.size[0] = 0;
-  if (activation) layer.activation = activation->fused();
-  turn_column(layer);
   return layer;
 }
 
-conv_choice conv::choice() const {
-  return {.target = target_of(*this),
-          .has_bias = find_input("bias") != nullptr,
-          .single_thread = is_single_threaded(*this),
-          .compute_type = compute_type,
-          .constant_weights = input("weights")->is_constant() || restores_weights_,
-          .restores_weights = restores_weights_};
-}
-
-// --- Kernel and memory -----------------------------------------------------------------------------------------------
-
-static SupportedUnits units_of(uint32_t kernel) {
-  switch (kernel) {
-    case KERNEL_CONV_VXA_SPECIAL:
-    case KERNEL_CONV_VXA:
-    case KERNEL_CONV_VXA_DYNAMIC: return {SupportedUnits::VXA, true};
-    case KERNEL_CONV_SME2:
-    case KERNEL_CONV_SME2_DYNAMIC: return {SupportedUnits::VXA | SupportedUnits::SME, true};
-    default: return runs_on_matrix_unit(kernel) ? SupportedUnits{SupportedUnits::VXA, true} : SupportedUnits{};
-  }
-}
-
-SupportedUnits conv::supported_target_units() const {
-  return transposed ? SupportedUnits{} : units_of(choose_conv_kernel_id(make_layer_parameters(), choice()));
-}
-
-// The kernel that the scheduler counted on; only those of the matrix extension have others in their place.
-uint32_t conv::choose_kernel(TargetUnit unit) const {
-  if (transposed) return KERNEL_CONV_TRANS_VECTOR;
-  conv_choice given = choice();
-  const conv_layer_parameters layer = make_layer_parameters();
-  const uint32_t kernel = choose_conv_kernel_id(layer, given);
-  if (unit == TargetUnit::SME || !(units_of(kernel).mask & SupportedUnits::SME)) return kernel;
-  given.units = unit == TargetUnit::VXA ? SupportedUnits::VXA : SupportedUnits::Default;
-  return choose_conv_kernel_id(layer, given);
-}
-
-int conv::finalize_kernel(TargetUnit unit) {
-  kernel_id_ = choose_kernel(unit);
-  const auto bytes = get_own_scratch_size();
-  if (!bytes || *bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large"), -1;
-  return bind_scratch(*this, int64_t(*bytes)), 0;
-}
-
-// What the kernel keeps in a tensor of its own. Every cluster of processors has a part.
-std::optional<uint64_t> conv::get_own_scratch_size() const {
-  if (transposed || pad_type != conv_pad_type::given) return 0;
-  if (kernel_id_ == KERNEL_CONV_SME2_DYNAMIC) return 1;            // until its sizes are known
-  if (kernel_id_ != KERNEL_CONV_VXA && kernel_id_ != KERNEL_CONV_SME2) return 0;
-  const conv_layer_parameters layer = make_layer_parameters();
-  const conv_choice given = choice();
-  std::optional<uint64_t> each;
-  if (kernel_id_ == KERNEL_CONV_VXA) {
-    each = conv_a1_scratch_size(given.target, layer, given.parameters(), given.constant_weights);
-  } else {
-    const uint64_t* const window = layer.w_desc.size;
-    const uint64_t weights = given.constant_weights
-                                 ? 0
-                                 : repacked_weight_count(conv2d_params_repack_format(layer), window[3], layer.groups,
-                                                         capped_product({window[0], window[1], window[2]}));
-    each = checked_add(conv2d_params_scratch_size(layer), weights * element_bytes(layer.w_desc.data_type));
-  }
-  const uint64_t clusters = given.single_thread ? 1 : get_target_hardware(given.target).performance_clusters;
-  return each ? checked_mul(*each, std::max<uint64_t>(1, clusters)) : each;
-}
-
-uint64_t conv::get_scratch_size(TargetUnit) const {
-  if (pad_type != conv_pad_type::given) return 0;
-  if (is_pool_kernel(kernel_id_)) return pool_scratch_bytes(kernel_id_);
-  return kernel_id_ == KERNEL_CONV_VERSION_2_DYNAMIC ? 1 : 0;
+conv_layer_parameters conv::make_layer_parameters() const {
+  conv_layer_parameters layer = describe_own_layer();
+  layer.w_desc.layout = weights_layout_;
+  if (activation) layer.activation = activation->fused();
+  turn_column(layer);
+  return layer;
 }
 
 void conv::set_precision(VELTDataType type) {

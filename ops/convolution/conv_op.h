@@ -46,7 +46,7 @@ class conv : public conv_base {
   // between its elements, and pads become those of the kernels.
   void lower();
 
-  conv_layer_parameters make_layer_parameters() const;
+  conv_layer_parameters make_layer_parameters() const;      // columns of one-column images are rows there
 
  private:
   // Local rewrites, in the order in which they are tried: each answers whether it applies here, and changes the graph
@@ -64,12 +64,14 @@ class conv : public conv_base {
   void replace_by_matvec();
   void replace_by_matvecs();           // one for each group
   void lower_transposed();
-  bool spreads_rows() const;             // a transposed one that has a kernel of its own
-  conv_choice choice() const;
+  conv_choice choice(TargetUnit unit = TargetUnit::None) const;      // None: any
   uint32_t choose_kernel(TargetUnit unit) const;
+  uint32_t choose_transposed_kernel(TargetUnit unit) const;      // 0: there is none
   std::optional<uint64_t> get_own_scratch_size() const;      // nothing when it can't be counted
+  std::optional<uint64_t> get_transposed_scratch_size() const;
   weight_format format_of_weights() const;
   int repack_weights();
+  conv_layer_parameters describe_own_layer() const;
   conv_layer_parameters describe_sparse_layer() const;
   bool encode_pruned_weights();
 
@@ -77,6 +79,7 @@ class conv : public conv_base {
   conv_dynamic_params make_dynamic_params() const;
   conv_sme2_params make_sme2_params() const;
   conv_transpose_vector_params make_transpose_vector_params() const;
+  conv_transpose_matrix_params make_transpose_matrix_params() const;
   conv_version_2_params make_version_2_params() const;
   compact_convolution_params make_compact_params() const;
 

@@ -25,7 +25,8 @@ bool has_operands(const Operands& operands, bool has_bias, const compact_descrip
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(type_of(operands, tensor));
   };
-  if (operands.outputs() != 1 || operands.inputs() < (has_bias ? 3u : 2u) || !is_image(operands.output()) ||
+  const size_t results = operands.outputs();             // graphs from elsewhere may bring scratch memory
+  if (results < 1 || results > 2 || operands.inputs() < (has_bias ? 3u : 2u) || !is_image(operands.output()) ||
       !is_image(operands.input()) || operands.input().rank != operands.output().rank)
     return false;
   std::optional<uint64_t> each = 1;

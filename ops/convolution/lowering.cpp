@@ -42,24 +42,7 @@ Tensor* turn_weights(conv& of, Tensor* weights) {
 
 void conv::lower() {
   if (!transposed) make_pads_symmetric();
-  else if (!spreads_rows()) lower_transposed();
-}
-
-// Rows with wide kernels, when steps are wide too or results few: most products of an ordinary convolution would be
-// with zeros.
-bool conv::spreads_rows() const {
-  const Tensor &x = *input("input"), &w = *input("weights"), &y = *output("output");
-  const Tensor* bias = find_input("bias");
-  const auto is_known = [](const Tensor& tensor) {
-    return std::all_of(tensor.shape.begin() + 1, tensor.shape.end(), [](int64_t size) { return size >= 0; });
-  };
-  const auto is_fp32 = [](const Tensor* tensor) { return !tensor || tensor->data_type == VELTDataTypeFloat32; };
-  const bool is_row = x.rank() == 3 || (x.shape[2] == 1 && y.shape[2] == 1);
-  if (!is_known(x) || !is_known(y) || !is_row || !is_fp32(&x) || !is_fp32(&w) || !is_fp32(&y) || !is_fp32(bias))
-    return false;
-  const int64_t wide = x.shape[1] >= 128 && y.shape[1] >= 128 ? 32 : 8;
-  return (strides[1] >= wide || y.shape[1] / groups <= 4) && kernel[1] >= 8 && kernel[0] <= 1 && pads[0] == 0 &&
-         pads[1] == 0 && pads[2] < kernel[1] && dilations[1] == 1;
+  else if (!choose_transposed_kernel(TargetUnit::Default)) lower_transposed();
 }
 
 void conv::lower_transposed() {

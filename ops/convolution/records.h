@@ -19,6 +19,10 @@ enum ConvolutionKernel : uint32_t {
   KERNEL_CONV_SME2 = 0x50d,
   KERNEL_CONV_SME2_DYNAMIC = 0x50e,
   KERNEL_CONV_CREATE_APPLY_BACKWARD = 0x580,
+  KERNEL_CONV_TRANS_2D_NEON = 0x581,
+  KERNEL_CONV_TRANS_2D_VXA1 = 0x582,
+  KERNEL_CONV_TRANS_2D_VXA2 = 0x583,
+  KERNEL_CONV_TRANS_2D_VXA3 = 0x584,
   KERNEL_CONV_TRANS_1D_SME2 = 0x585,
   KERNEL_CONV_TRANS_2D_SME2 = 0x586,
   KERNEL_CONV_3D = 0x5f0,
@@ -109,6 +113,19 @@ struct conv_transpose_vector_params {
   uint64_t reserved1;
 };
 static_assert(sizeof(conv_transpose_vector_params) == 680);
+
+struct conv_transpose_matrix_params {      // for matrix units
+  uint64_t kernel[2], stride[2], dilation[2];      // x, y
+  uint64_t pad[4];                       // left, right, top, bottom
+  uint64_t groups;
+  uint8_t has_bias, single_thread;
+  uint16_t reserved0;
+  VELTDataType compute_type;
+  uint32_t activation;
+  float alpha, beta;
+  uint32_t reserved1;
+};
+static_assert(sizeof(conv_transpose_matrix_params) == 112);
 
 template <size_t N> struct conv_expand_params {
   uint8_t single_thread, reserved[7];

@@ -11,11 +11,8 @@ namespace velt::graph_compiler::op {
 
 // As the kernel for sparse weights sees it, with the pads of the model.
 conv_layer_parameters conv::describe_sparse_layer() const {
-  conv_layer_parameters layer = describe_layer(*input("input"), *output("output"));
-  if (const Tensor* const bias = find_input("bias")) {
-    layer.bias.data_type = bias->data_type;
-    layer.bias.data = &layer;                          // only its type counts
-  }
+  conv_layer_parameters layer = describe_own_layer();
+  if (find_input("bias")) layer.bias.data = &layer;    // only its type counts
   layer.x_padding = layer.y_padding = 0;
   const int64_t around[] = {pads[2] - end_excess[2], pads[3] - end_excess[3], pads[0] - end_excess[0],
                             pads[1] - end_excess[1]};

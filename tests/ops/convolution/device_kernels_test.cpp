@@ -15,6 +15,13 @@ std::string numbers(size_t n, size_t below) {
   return "{" + text + "}";
 }
 
+size_t count(const char* sizes) {
+  size_t elements = 1;
+  for (std::istringstream text(sizes); text; text.ignore(1))
+    if (size_t size = 0; text >> size) elements *= size;
+  return elements;
+}
+
 TEST(DeviceConvolution, ChoosesTheKernelOfALayer) {
   const auto points = [](uint64_t width, uint64_t inputs, uint64_t outputs, VELTDataType type) {
     conv_layer_parameters layer{};
@@ -135,15 +142,13 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
       // One channel from a large image: its weights have an order that is known to devices only.
       {2000, "1, 64, 20, 20", "fp16", "1, 64, 1, 1", plain, nullptr, 0, 0}};
   for (const device_layer& layer : layers) {
-    size_t count = 1;
-    for (std::istringstream sizes(layer.weights); sizes; sizes.ignore(1))
-      if (size_t size = 0; sizes >> size) count *= size;
     model_settings settings;
     settings.target = layer.target;
     const std::string what = std::to_string(layer.target) + " " + layer.type + " " + layer.sizes + " " + layer.how;
     const text_model model("function main(x: " + std::string(layer.type) + "[" + layer.sizes + "]) opset tza18 { " +
-                               "const w = " + layer.type + "[" + layer.weights + "]" + numbers(count, 16) +
-                               " y = conv(x: x, weight: w, " + layer.how + " return y }",
+                               "const w = " + layer.type + "[" + layer.weights + "]" +
+                               numbers(count(layer.weights), 16) + " y = conv(x: x, weight: w, " + layer.how +
+                               " return y }",
                            settings);
     EXPECT_EQ(bool(model.graph().data), layer.kernels != nullptr) << what << model.error;
     if (!model.graph().data || !layer.kernels) continue;
@@ -156,6 +161,58 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
     EXPECT_EQ(op.output_count > 1 ? get_tensor_byte_size(graph, get_op_tensor(graph, op, 1)) : 0, layer.scratch)
         << what;
   }
+}
+
+TEST(DeviceConvolution, KeepsTransposedLayersThatHaveKernels) {
+  const struct { int32_t target; const char *type, *sizes, *weights, *stride, *kernels; int64_t scratch; } cases[] = {
+      // Steps of 4 x 4 pay: 5 x 5 x 2 positions times 3 x 4 x 4 results, and what the product wants.
+      {2000, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "4, 4", "CONV_TRANS_2D_VXA2", 25 * 48 * 4},
+      {1006, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "4, 4", "CONV_TRANS_2D_NEON", 25 * 48 * 4},
+      {2013, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "4, 4", "CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0", 1024},
+      {2013, "fp32", "1, 2, 9", "2, 3, 8", "3", "CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0", 1024},
+      {2000, "fp32", "1, 2, 9", "2, 3, 8", "3", "CONV_TRANS_VECTOR", 0},
+      {2000, "fp16", "1, 2, 9, 9", "2, 3, 1, 8", "1, 3", "CONV_TRANS_VECTOR", 0},
+      {2000, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "3, 3", "CONV_TRANS_EXPAND_INPUT CONV_VXA", 0},
+      {10, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "4, 4", "CONV_TRANS_EXPAND_INPUT CONV_VERSION_2", 0}};
+  for (const auto& c : cases) {
+    model_settings settings;
+    settings.target = c.target;
+    const std::string type = c.type, strides = "[" + std::string(c.stride) + "]",
+                      ones = strides.size() > 3 ? "[1, 1]" : "[1]";
+    const text_model model("function main(x: " + type + "[" + c.sizes + "]) opset tza18 { const w = " + type + "[" +
+                               c.weights + "]" + numbers(count(c.weights), 16) +
+                               " y = conv_transpose(x: x, weight: w, strides: " + strides + ", dilations: " + ones +
+                               ", pad_type: \"valid\", groups: 1) return y }",
+                           settings);
+    ASSERT_TRUE(model.graph().data) << model.error;
+    EXPECT_EQ(model.kernels(), c.kernels) << c.target;
+    GraphInternal graph;
+    init_graph_view(graph, model.graph().data, model.graph().size);
+    const IR::SerializedOperationV3& op = graph.operations[0];
+    if (c.scratch) EXPECT_GE(get_tensor_byte_size(graph, get_op_tensor(graph, op, 1)), c.scratch) << c.kernels;
+    else EXPECT_EQ(op.output_count, 1u) << c.kernels;
+  }
+}
+
+// In half precision rows may lie above each other.
+TEST(DeviceConvolution, SpreadsEachRow) {
+  const std::string text = "function main(x: fp32[2, 3, 4, 5]) opset tza18 { h: fp16[2, 3, 4, 5] = cast(x: x) "
+                           "const w = fp16[3, 2, 1, 8]" + numbers(48, 5) + " const b = fp16[2]{1, 2} "
+                           "k = conv_transpose(x: h, weight: w, bias: b, strides: [1, 3], dilations: [1, 1], "
+                           "pad_type: \"custom\", pad: [0, 0, 2, 1], groups: 1) y: fp32[2, 2, 4, 17] = cast(x: k) "
+                           "return y }";
+  const auto run = [&](int32_t target, const char* kernel) {
+    model_settings settings;
+    settings.target = target, settings.runs_anyway = true;
+    text_model model(text, settings);
+    EXPECT_NE(model.kernels().find(kernel), std::string::npos) << model.kernels() << model.error;
+    fp32_tensor x{{2, 3, 4, 5}, {}};
+    for (int i = 0; i < 120; ++i) x.values.push_back(float(i * 7 % 11 - 5));
+    return model.ready() ? model.run({{"x", x}})["y"] : fp32_tensor{};
+  };
+  const fp32_tensor expected = run(10, "CONV_VERSION_2");
+  EXPECT_EQ(expected.values.size(), 272u);
+  EXPECT_EQ(run(2000, "CONV_TRANS_VECTOR"), expected);
 }
 
 // A matrix unit that others need takes over what would run on the extension.
