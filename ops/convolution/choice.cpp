@@ -1,5 +1,6 @@
 #include "ops/convolution/choice.h"
 
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/target.h"
@@ -34,6 +35,30 @@ bool winograd_applicable(int32_t target, const conv_layer_parameters& layer) {
   if (get_target_hardware(target).features & 8 && area < 1936) return false;
   const uint64_t tiles = (width + 5) / 6 * ((height + 5) / 6);
   return tiles > 5 || (tiles >= 4 && outputs <= 48 && inputs >= 64);
+}
+
+uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& layer) {
+  const target_hardware hardware = get_target_hardware(target);
+  const uint64_t tasks = hardware.performance_cores ? hardware.performance_cores
+                                                    : std::max<uint64_t>(1, hardware.efficiency_cores),
+                 inputs = layer.i_desc.size[2], across = (layer.o_desc.size[0] + 5) / 6,
+                 down = (layer.o_desc.size[1] + 5) / 6, blocks = (inputs + 7) / 8;
+  const auto sum = [](std::initializer_list<uint64_t> parts) {
+    uint64_t total = 0;
+    for (const uint64_t part : parts) total = checked_add(total, part).value_or(~uint64_t{0});
+    return total;
+  };
+  const uint64_t tiles = capped_product({(capped_product({across, down}) + 2) / 3, 3}),
+                 staging =
+                     capped_product({6 * down + 2 * layer.y_padding + 2, 16 * (layer.x_padding + 3 * across + 1)}),
+                 results = capped_product({512, tiles});
+  const auto area = [&](std::initializer_list<uint64_t> parts) {              // in whole pages of floats
+    return capped_product({sum({sum(parts), 4095}) / 4096, 4096});
+  };
+  const uint64_t of_a_task = std::max(
+      area({results, staging}), area({capped_product({584, 8, blocks}), capped_product({288, across, down}), results}));
+  return capped_product({4, sum({capped_product({512, blocks, tiles}), capped_product({tasks, of_a_task}),
+                                 capped_product({tasks, 72, inputs})})});
 }
 
 bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {

@@ -26,6 +26,8 @@ uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, con
 
 // 3 x 3 layers whose 64 products per 6 x 6 outputs are worth the transforms.
 bool winograd_applicable(int32_t target, const conv_layer_parameters& layer);
+// Bytes beside the operands that devices keep for such a layer; the largest number for a size that can't be counted.
+uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& layer);
 // One channel to one, 3 x 3 or 5 x 5.
 bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer);
 

@@ -85,10 +85,14 @@ int conv::finalize_kernel(TargetUnit unit) {
 
 // --- Memory ----------------------------------------------------------------------------------------------------------
 
+// The kernels of this library find their memory themselves; those of devices are given what they ask for.
+bool conv::runs_here() const { return get_target_hardware(target_of(*this)).host; }
+
 // What the kernel keeps in a tensor of its own. Every cluster of processors has a part.
 std::optional<uint64_t> conv::get_own_scratch_size() const {
   if (pad_type != conv_pad_type::given) return 0;
   if (kernel_id_ == KERNEL_CONV_SME2_DYNAMIC) return 1;            // until its sizes are known
+  if (kernel_id_ == KERNEL_CONV_VERSION_2 && !runs_here()) return make_version_2_params().scratch_bytes;
   if (kernel_id_ != KERNEL_CONV_VXA && kernel_id_ != KERNEL_CONV_SME2) return 0;
   const conv_layer_parameters layer = make_layer_parameters();
   const conv_choice given = choice();
@@ -148,6 +152,8 @@ uint64_t conv::get_scratch_size(TargetUnit) const {
     return matrix_register_bytes(output("output")->data_type);
   if (pad_type != conv_pad_type::given) return 0;
   if (is_pool_kernel(kernel_id_)) return pool_scratch_bytes(kernel_id_);
+  if (kernel_id_ == KERNEL_CONV_WINOGRAD && !runs_here())
+    return winograd_scratch_size(target_of(*this), make_layer_parameters());
   return kernel_id_ == KERNEL_CONV_VERSION_2_DYNAMIC ? 1 : 0;
 }
 

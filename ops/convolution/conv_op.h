@@ -67,6 +67,7 @@ class conv : public conv_base {
   conv_choice choice(TargetUnit unit = TargetUnit::None) const;      // None: any
   uint32_t choose_kernel(TargetUnit unit) const;
   uint32_t choose_transposed_kernel(TargetUnit unit) const;      // 0: there is none
+  bool runs_here() const;
   std::optional<uint64_t> get_own_scratch_size() const;      // nothing when it can't be counted
   std::optional<uint64_t> get_transposed_scratch_size() const;
   weight_format format_of_weights() const;

@@ -107,7 +107,7 @@ struct device_layer {
   const char* how;                       // strides, padding, groups
   const char* kernels;                   // none: the model doesn't compile
   uint32_t packed_elements;              // of the weights
-  int64_t scratch;                       // 0: none
+  int64_t scratch;                       // bytes, in a tensor of its own or for the operation
 };
 
 TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
@@ -115,6 +115,7 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
              *strided = "strides: [2, 2], dilations: [1, 1], pad_type: \"valid\", groups: 1)",
              *wide = "strides: [3, 3], dilations: [1, 1], pad_type: \"valid\", groups: 1)",
              *grouped = "strides: [1, 1], dilations: [1, 1], pad_type: \"valid\", groups: 2)",
+             *same = "strides: [1, 1], dilations: [1, 1], pad_type: \"same\", groups: 1)",
              *exact = "strides: [1, 1], dilations: [1, 1], pad_type: \"custom\", pad: [1, 1, 1, 1], groups: 1) with "
                       "(minimum_compute_type: \"fp32\")",
              *exact_strided = "strides: [2, 2], dilations: [1, 1], pad_type: \"valid\", groups: 1) with "
@@ -125,9 +126,10 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
       {2000, "1, 8, 20, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VXA", all / 48 * 64, 0},
       {2000, "1, 8, ?, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VXA_DYNAMIC", all / 48 * 64, 0},
       {2000, "1, 8, 20, 20", "fp16", "48, 4, 3, 3", grouped, "CONV_VXA", all / 2 / 48 * 64, 0},
-      {2000, "1, 8, ?, 20", "fp16", "48, 4, 3, 3", grouped, "CONV_VERSION_2_DYNAMIC", all / 2, 0},
-      {2000, "1, 2, 20, 20", "fp16", "2, 1, 3, 3", grouped, "CONV_VERSION_2", 18, 0},
-      {1006, "1, 8, 20, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VERSION_2", all / 48 * 64, 0},
+      {2000, "1, 8, ?, 20", "fp16", "48, 4, 3, 3", grouped, "CONV_VERSION_2_DYNAMIC", all / 2, 1},
+      {2000, "1, 2, 20, 20", "fp16", "2, 1, 3, 3", grouped, "CONV_VERSION_2", 18, 1664},
+      {1006, "1, 8, 20, 20", "fp16", "48, 8, 3, 3", plain, "CONV_VERSION_2", all / 48 * 64, 6400 + 9216},
+      {1006, "1, 64, 56, 56", "fp32", "64, 64, 3, 3", same, "CONV_WINOGRAD", 64 * 64 * 9, 2658304},
       // Strides lay the input out anew: 2 x 2 phases of 10 x 10.
       {2000, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", strided, "CONV_VXA", all / 48 * 64, 4 * 100 * 8 * 4},
       // Sums in fp32: small images and rows of more than 48 results have kernels of their own.
@@ -158,7 +160,8 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
     const IR::SerializedOperationV3& op = graph.operations[0];
     const IR::SerializedTensor& weights = get_op_tensor(graph, op, op.output_count + 1);
     EXPECT_EQ(get_tensor_byte_size(graph, weights) / (layer.type[2] == '1' ? 2 : 4), layer.packed_elements) << what;
-    EXPECT_EQ(op.output_count > 1 ? get_tensor_byte_size(graph, get_op_tensor(graph, op, 1)) : 0, layer.scratch)
+    EXPECT_EQ(op.output_count > 1 ? get_tensor_byte_size(graph, get_op_tensor(graph, op, 1)) : int64_t(op.scratch_size),
+              layer.scratch)
         << what;
   }
 }
