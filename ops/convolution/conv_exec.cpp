@@ -1,9 +1,12 @@
 #include "ops/convolution/conv_exec.h"
 
+#include "foundation/config.h"
 #include "foundation/element.h"
+#include "foundation/filter_text.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/convolution.h"
 #include "kernels/convolution/weights.h"
+#include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/records.h"
 #include "ops/data_movement/arrange.h"
 
@@ -14,6 +17,25 @@
 #include <new>
 
 namespace velt {
+
+void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread) {
+  if (!get_global_config().parameter_dumps) return;
+  const auto title_of = [](uint32_t kernel) {
+    switch (kernel) {
+      case KERNEL_CONV_VERSION_2:
+      case KERNEL_CONV_VERSION_2_DYNAMIC: return "VELT CONVOLUTION VERS2: ";
+      case KERNEL_CONV_WINOGRAD: return "VELT WINOGRAD CONVOLUTION PARAMETERS: ";
+      case KERNEL_CONV_TRANS_VECTOR: return "VELT VECTOR TRANSPOSED CONVOLUTION: ";
+      default: return "VELT CONVOLUTION PARAMETERS: ";
+    }
+  };
+  const view from = make_tensor_view(call.context, call.input()), to = make_tensor_view(call.context, call.output());
+  const filter_call described{from.size[0], from.data, size_t(from.stride[0]), to.data, size_t(to.stride[0])};
+  filter_parameters parameters{};
+  parameters.thread_count = single_thread;
+  dump_convolution(title_of(call.op.kernel_id), layer, describe_call(described).c_str(), parameters);
+}
+
 namespace {
 
 // [N, C, W] is an image of one row.
@@ -103,6 +125,7 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
                  .is_small = kernels.is_small,
                  .winograd = kernels.winograd,
                  .threads = single_thread};
+  dump_run(call, layer, single_thread);
   follow(of, kernels.dedicated);
   if (lies_on_its_side(from, to, record)) {
     std::swap(of.input.row, of.input.column);
@@ -130,24 +153,14 @@ int execute_conv_special_op(const OpCall& call) {
   return run_static(call, record.layer, record.has_bias, record.single_thread, {.is_small = true});
 }
 
-// A single thread may have kernels for exactly the sizes of this run.
-static dedicated_kernels dedicated_kernels_for(const convolution& of, const conv_dynamic_params& record) {
-  if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return dedicated_kernels::none;
+namespace {
+
+// The layer of a run whose sizes are known by now.
+conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of,
+                                   const conv_dynamic_params& record) {
   conv_layer_parameters layer{};
-  const auto describe = [](const image_planes& planes, const window_axis& rows, const window_axis& columns,
-                           int64_t window_axis::*size, size_t channels) {
-    const auto u = [](int64_t x) { return static_cast<size_t>(x); };
-    VELTNDArrayDescriptor d{};
-    d.layout = VELTDataLayoutImageCHW;
-    d.data_type = planes.type;
-    const size_t sizes[] = {u(columns.*size), u(rows.*size), channels},
-                 strides[] = {u(planes.column), planes.row ? u(planes.row) : sizes[0], u(planes.channel)};
-    std::copy_n(sizes, 3, d.size);
-    std::copy_n(strides, 3, d.stride);
-    return d;
-  };
-  layer.i_desc = describe(of.input, of.rows, of.columns, &window_axis::in, record.inputs);
-  layer.o_desc = describe(of.output, of.rows, of.columns, &window_axis::out, record.outputs);
+  layer.i_desc = describe_image(from);
+  layer.o_desc = describe_image(to);
   layer.w_desc.layout = record.weights_layout;
   layer.w_desc.data_type = record.weights_type;
   const size_t sizes[] = {record.kernel[0], record.kernel[1], of.inputs, record.outputs};
@@ -162,9 +175,17 @@ static dedicated_kernels dedicated_kernels_for(const convolution& of, const conv
   else std::copy_n(pads, 4, layer.pad);
   layer.groups = record.groups;
   fill_default_strides(layer);
+  return layer;
+}
+
+// A single thread may have kernels for exactly these sizes.
+dedicated_kernels dedicated_kernels_for(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
+  if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return dedicated_kernels::none;
   return conv_version_2_kernel_family(
       choose_conv_version_2_kernel(VELTTargetSystemLocal, layer_of_one_group(layer), 1));
 }
+
+}  // namespace
 
 int execute_conv_version_2_dynamic_op(const OpCall& call) {
   const auto& record = op_params<conv_dynamic_params>(call);
@@ -191,7 +212,11 @@ int execute_conv_version_2_dynamic_op(const OpCall& call) {
                  .input = planes_of(from),
                  .output = planes_of(to),
                  .threads = record.single_thread};
-  if (record.single_thread) follow(of, dedicated_kernels_for(of, record));
+  if (record.single_thread || get_global_config().parameter_dumps) {
+    const conv_layer_parameters layer = describe_run(from, to, of, record);
+    dump_run(call, layer, record.single_thread);
+    if (record.single_thread) follow(of, dedicated_kernels_for(layer, record));
+  }
   return run(of, {record.weights_layout, record.weights_type, weights}, bias, record.bias_type);
 }
 

@@ -46,6 +46,9 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t ou
 }
 int deduce_conv_dynamic_shape(const ShapeCall& call);
 
+// A line about the operation, where the parameters of layers are logged.
+void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread);
+
 int execute_conv_version_2_op(const OpCall& call);
 int execute_conv_winograd_op(const OpCall& call);
 int execute_conv_special_op(const OpCall& call);

@@ -62,7 +62,10 @@ uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
 }
 
 SupportedUnits conv::supported_target_units() const {
-  if (!transposed) return units_of(choose_kernel(TargetUnit::SME));
+  if (!transposed) {
+    const SupportedUnits units = units_of(choose_kernel(TargetUnit::SME));
+    return units.prefers_accelerator && !encode_pruned_weights().empty() ? SupportedUnits{} : units;
+  }
   const target_hardware hardware = get_target_hardware(target_of(*this));
   const VELTDataType type = output("output")->data_type;
   const int64_t lanes = 64 / int64_t(element_bytes(compute_type ? compute_type : type));
@@ -77,6 +80,7 @@ SupportedUnits conv::supported_target_units() const {
 }
 
 int conv::finalize_kernel(TargetUnit unit) {
+  if (take_pruned_weights()) return 0;
   kernel_id_ = transposed ? choose_transposed_kernel(unit) : choose_kernel(unit);
   const auto bytes = transposed ? get_transposed_scratch_size() : get_own_scratch_size();
   if (!bytes || *bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large"), -1;

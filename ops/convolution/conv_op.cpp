@@ -7,26 +7,6 @@
 #include <algorithm>
 
 namespace velt::graph_compiler::op {
-namespace {
-
-// An image tensor as layers describe it: width, height, channels. A row is an image of height 1.
-VELTNDArrayDescriptor describe_image(const Tensor& tensor) {
-  const size_t last = tensor.rank() - 1;
-  const bool has_rows = tensor.rank() == 4;
-  VELTNDArrayDescriptor d{};
-  d.layout = VELTDataLayoutImageCHW;
-  const auto size = [&](size_t k) { return static_cast<size_t>(tensor.shape[k]); };
-  const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.strides[k]); };
-  const size_t sizes[] = {size(last), has_rows ? size(2) : 1, size(1)},
-               strides[] = {stride(last), has_rows ? stride(2) : stride(last) * size(last), stride(1)};
-  std::copy_n(sizes, 3, d.size);
-  std::copy_n(strides, 3, d.stride);
-  d.data_type = tensor.data_type;
-  return d;
-}
-
-}  // namespace
-
 std::string list_numbers(std::span<const int64_t> numbers) {
   std::string text;
   for (const int64_t n : numbers) text += (text.empty() ? "" : ",") + std::to_string(static_cast<uint64_t>(n));
@@ -43,8 +23,8 @@ int conv::validate() {
 conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor& to) const {
   const auto u = [](int64_t x) { return static_cast<uint64_t>(x); };
   conv_layer_parameters layer{};
-  layer.i_desc = describe_image(from);
-  layer.o_desc = describe_image(to);
+  layer.i_desc = describe_image(view_of(from));
+  layer.o_desc = describe_image(view_of(to));
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
   const uint64_t sizes[] = {u(kernel[1]), u(kernel[0]), u(from.shape[1]) / u(groups), u(to.shape[1])};
   for (size_t k = 0, packed = 1; k < 4; packed *= sizes[k++]) {

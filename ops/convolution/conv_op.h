@@ -74,7 +74,8 @@ class conv : public conv_base {
   int repack_weights();
   conv_layer_parameters describe_own_layer() const;
   conv_layer_parameters describe_sparse_layer() const;
-  bool encode_pruned_weights();
+  std::vector<std::byte> encode_pruned_weights() const;
+  bool take_pruned_weights();
 
   conv_sparse_params make_sparse_params() const;
   conv_dynamic_params make_dynamic_params() const;

@@ -27,7 +27,9 @@ int execute_conv_trans_vector_op(const OpCall& call) {
       (rank == 4 && (y.size[2] != rows || w.size[2] != 1)) || (record.has_bias && element_count(b) != outputs) ||
       std::max({taps, length, x.size[rank - 1]}) >= size_t{1} << 31)
     return -1;
-  const auto pads = pads_of(unpack_conv_layer_parameters(record.layer));
+  const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+  const auto pads = pads_of(layer);
+  dump_run(call, layer, record.single_thread);
   const size_t threads =
       record.single_thread ? 1 : x.size[0] * rows * outputs * inputs / groups * taps * x.size[rank - 1] >> 16;
   std::atomic<bool> failed = false;

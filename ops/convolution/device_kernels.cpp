@@ -33,17 +33,7 @@ int execute_conv_vxa_special_op(const OpCall& call) {
 // The layer of a run, as far as memory depends on it.
 conv_layer_parameters read_layer(const ShapeCall& call, const conv_sme2_params& record) {
   const auto describe = [&](const IR::SerializedTensor& tensor) {
-    const view image = make_tensor_shape_view(call.context, tensor);
-    const size_t last = image.rank - 1, rows = image.rank == 4 ? image.size[2] : 1;
-    VELTNDArrayDescriptor d{};
-    d.layout = VELTDataLayoutImageCHW;
-    d.data_type = image.data_type;
-    const size_t sizes[] = {image.size[last], rows, image.size[1]};
-    const ptrdiff_t strides[] = {image.stride[last], image.rank == 4 ? image.stride[2] : ptrdiff_t(image.size[last]),
-                                 image.stride[1]};
-    std::ranges::copy(sizes, d.size);
-    std::ranges::copy(strides, d.stride);
-    return d;
+    return describe_image(make_tensor_shape_view(call.context, tensor));
   };
   conv_layer_parameters layer{};
   layer.i_desc = describe(call.input());

@@ -71,6 +71,20 @@ conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_para
   return layer;
 }
 
+VELTNDArrayDescriptor describe_image(const view& tensor) {
+  const size_t last = tensor.rank - 1;
+  const bool has_rows = tensor.rank == 4;
+  const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.stride[k]); };
+  VELTNDArrayDescriptor d{};
+  d.layout = VELTDataLayoutImageCHW;
+  const size_t sizes[] = {tensor.size[last], has_rows ? tensor.size[2] : 1, tensor.size[1]},
+               strides[] = {stride(last), has_rows ? stride(2) : stride(last) * tensor.size[last], stride(1)};
+  std::ranges::copy(sizes, d.size);
+  std::ranges::copy(strides, d.stride);
+  d.data_type = tensor.data_type;
+  return d;
+}
+
 void fill_default_strides(conv_layer_parameters& layer) {
   for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.w_desc, &layer.o_desc, &layer.bias})
     ndarray_fill_default_strides(*d);

@@ -1,6 +1,7 @@
 // Descriptions of convolution layers: what compiler, stored records and classic layers have in common.
 #pragma once
 
+#include "foundation/view.h"
 #include "foundation/window.h"
 
 #include <velt/convolution.h>
@@ -33,6 +34,9 @@ static_assert(sizeof(compact_conv_layer_parameters) == 664);
 
 compact_conv_layer_parameters pack_conv_layer_parameters(const conv_layer_parameters& layer);
 conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& record);
+
+// An image tensor [N, C, (H,) W] as layers describe it: width, height, channels. A row is an image of height 1.
+VELTNDArrayDescriptor describe_image(const view& tensor);
 
 void fill_default_strides(conv_layer_parameters& layer);
 conv_layer_parameters layer_of_one_group(conv_layer_parameters layer);

@@ -166,8 +166,8 @@ int conv::repack_weights() {
 }
 
 int conv::repack_data(TargetUnit unit) {
-  if (unit != TargetUnit::VXA) return encode_pruned_weights() ? 0 : repack_weights();
   const int status = repack_weights();
+  if (unit != TargetUnit::VXA) return status;
   for (const char* name : {"weights", "bias", "custom_lut"})
     if (Tensor* tensor = find_input(name)) tensor->alignment_hint = 1;
   return status;

@@ -20,29 +20,36 @@ conv_layer_parameters conv::describe_sparse_layer() const {
   return layer;
 }
 
-// Weights that only carry the mark, and are as dense as others, stay as they are.
-bool conv::encode_pruned_weights() {
-  Tensor* const weights = input("weights");
+// The block, or nothing: weights that only carry the mark, and are as dense as others, stay as they are.
+std::vector<std::byte> conv::encode_pruned_weights() const {
+  const Tensor* const weights = input("weights");
   conv_layer_parameters layer = describe_sparse_layer();
   if (transposed || groups > 1 || layer.x_stride > 1 || layer.y_stride > 1 || !weights->is_constant() ||
       !weights->is_contiguous() || !are_pruned(*weights))
-    return false;
+    return {};
   const auto& dense = static_cast<const TensorConstant&>(*weights);
   std::vector<std::byte> values = dense.source->materialize();
-  if (values.empty()) return false;
+  if (values.empty()) return {};
   layer.w_desc.data = values.data();
   const uint8_t has_open_sizes = pad_type != conv_pad_type::given || input("input")->has_dynamic_shape() ||
                                  output("output")->has_dynamic_shape();
   const filter_parameters parameters = choice().parameters();
   VELTNDArrayDescriptor out{};
   if (convolution_sparsify(&layer, {.out = &out, .options = &has_open_sizes, .parameters = &parameters}) != 0)
-    return false;
+    return {};
   const auto* const block = static_cast<const std::byte*>(out.data);
-  const std::string name =
-      "velt_conv_sparse_opaque(" + weights->name() + ", for=" + output("output")->name() + ")";
-  auto encoded = make_encoded_constant(dense, name, {block, block + out.stride[0]});
+  const std::vector<std::byte> result(block, block + out.stride[0]);
   std::free(out.data);
-  set_input("weights", owner->add_tensor(std::move(encoded)));
+  return result;
+}
+
+bool conv::take_pruned_weights() {
+  std::vector<std::byte> block = encode_pruned_weights();
+  if (block.empty()) return false;
+  const auto& dense = static_cast<const TensorConstant&>(*input("weights"));
+  const std::string name =
+      "velt_conv_sparse_opaque(" + dense.name() + ", for=" + output("output")->name() + ")";
+  set_input("weights", owner->add_tensor(make_encoded_constant(dense, name, std::move(block))));
   kernel_id_ = KERNEL_CONV_SPARSE_NEON_DYNAMIC;
   return true;
 }

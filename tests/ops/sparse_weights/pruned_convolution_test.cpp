@@ -50,10 +50,15 @@ TEST(PrunedConvolution, RunsSparseWithTheSameResults) {
              mark + " c = conv(x: x, weight: w, " + each.terms + "groups: 1) y = " +
              (each.behind.empty() ? "abs(x: c)" : each.behind) + " return y }";
     };
-    text_model pruned(model(" with (m2a_attr: list(\"VELT_pruned\"))")), dense(model(""));
+    const std::string marked = model(" with (m2a_attr: list(\"VELT_pruned\"))");
+    text_model pruned(marked), dense(model(""));
     ASSERT_TRUE(pruned.ready() && dense.ready()) << model("") << pruned.error << dense.error;
     EXPECT_EQ(pruned.kernels().find(each.kernels), 0) << pruned.kernels() << " " << each.terms;
     EXPECT_EQ(dense.kernels().find("SPARSE"), std::string::npos);
+    model_settings device;                     // whose matrix unit would take dense weights
+    device.target = 2000;
+    EXPECT_EQ(text_model(marked, device).kernels().starts_with("CONV_SPARSE"),
+              pruned.kernels().starts_with("CONV_SPARSE")) << each.terms;
     const auto y = pruned.run({{"x", counted(each.image)}}), expected = dense.run({{"x", counted(each.image)}});
     ASSERT_TRUE(y.contains("y") && expected.contains("y")) << each.terms << pruned.error << dense.error;
     EXPECT_EQ(y.at("y"), expected.at("y")) << each.terms;
