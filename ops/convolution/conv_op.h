@@ -64,6 +64,7 @@ class conv : public conv_base {
   void replace_by_matvec();
   void replace_by_matvecs();           // one for each group
   void lower_transposed();
+  void settle_pads();
   conv_choice choice(TargetUnit unit = TargetUnit::None) const;      // None: any
   uint32_t choose_kernel(TargetUnit unit) const;
   uint32_t choose_transposed_kernel(TargetUnit unit) const;      // 0: there is none

@@ -3,6 +3,7 @@
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_op.h"
 #include "ops/convolution/neighbours.h"
+#include "ops/data_movement/pad/pad_op.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
 
@@ -41,8 +42,26 @@ Tensor* turn_weights(conv& of, Tensor* weights) {
 }  // namespace
 
 void conv::lower() {
-  if (!transposed) make_pads_symmetric();
+  if (!transposed) settle_pads();
   else if (!choose_transposed_kernel(TargetUnit::Default)) lower_transposed();
+}
+
+// Devices have no kernels for pads that are larger behind the input: there the zeros become a part of it.
+void conv::settle_pads() {
+  make_pads_symmetric();
+  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != conv_pad_type::given || runs_here()) return;
+  Tensor* const x = input("input");
+  const size_t rank = x->rank();
+  size_list shape = x->shape;
+  std::vector<int64_t> around(4, 0);
+  around.insert(around.end(), pads.end() - ptrdiff_t(2 * (rank - 2)), pads.end());
+  for (size_t k = 2; k < rank; ++k)
+    if (shape[k] >= 0) shape[k] += around[2 * k] + around[2 * k + 1];
+  set_input("input", Neighbours(*this).add<pad>("pad", x, std::move(shape), "pad(of:" + x->name() + ")", [&](pad& op) {
+    op.type = "velt_internal.pad";
+    op.pads = std::move(around);
+  }));
+  pads = {};
 }
 
 void conv::lower_transposed() {
@@ -94,7 +113,7 @@ void conv::lower_transposed() {
   ordinary->set_input("input", x);
   ordinary->set_input("weights", turn_weights(*this, input("weights")));
   if (Tensor* bias = find_input("bias")) ordinary->set_input("bias", bias);
-  static_cast<conv*>(replace(std::move(ordinary), "output", y))->make_pads_symmetric();      // this one is gone now
+  static_cast<conv*>(replace(std::move(ordinary), "output", y))->settle_pads();      // this one is gone now
 }
 
 // --- Zeros between elements ------------------------------------------------------------------------------------------

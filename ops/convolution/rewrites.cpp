@@ -204,7 +204,7 @@ bool conv::take_slice(bool apply) {
   strides = steps;
   pads = new_pads;
   end_excess = {};
-  make_pads_symmetric();
+  settle_pads();
   owner->drop_operation(next);
   owner->take_over_output(part, this, "output");
   return true;

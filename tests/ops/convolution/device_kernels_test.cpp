@@ -113,6 +113,8 @@ struct device_layer {
 TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
   const char *plain = "strides: [1, 1], dilations: [1, 1], pad_type: \"valid\", groups: 1)",
              *strided = "strides: [2, 2], dilations: [1, 1], pad_type: \"valid\", groups: 1)",
+             *behind = "strides: [2, 2], dilations: [1, 1], pad_type: \"same\", groups: 1)",
+             *before = "strides: [2, 2], dilations: [1, 1], pad_type: \"same_lower\", groups: 1)",
              *wide = "strides: [3, 3], dilations: [1, 1], pad_type: \"valid\", groups: 1)",
              *grouped = "strides: [1, 1], dilations: [1, 1], pad_type: \"valid\", groups: 2)",
              *same = "strides: [1, 1], dilations: [1, 1], pad_type: \"same\", groups: 1)",
@@ -132,6 +134,9 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
       {1006, "1, 64, 56, 56", "fp32", "64, 64, 3, 3", same, "CONV_WINOGRAD", 64 * 64 * 9, 2658304},
       // Strides lay the input out anew: 2 x 2 phases of 10 x 10.
       {2000, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", strided, "CONV_VXA", all / 48 * 64, 4 * 100 * 8 * 4},
+      // Zeros behind the input only are put there first; those before it serve for both sides.
+      {1006, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", behind, "PAD_GENERIC CONV_VERSION_2", 0, 0},
+      {1006, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", before, "CONV_VERSION_2", all / 48 * 64, 15488 + 18432},
       // Sums in fp32: small images and rows of more than 48 results have kernels of their own.
       {2000, "1, 8, 12, 12", "fp16", "48, 8, 3, 3", exact, "CONV_VXA_SPECIAL", all, 0},
       {2000, "1, 8, 121, 121", "fp32", "48, 8, 3, 3", exact_strided, nullptr, 0, 0},
@@ -155,6 +160,7 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
     EXPECT_EQ(bool(model.graph().data), layer.kernels != nullptr) << what << model.error;
     if (!model.graph().data || !layer.kernels) continue;
     EXPECT_EQ(model.kernels(), layer.kernels) << what;
+    if (!layer.packed_elements) continue;
     GraphInternal graph;
     init_graph_view(graph, model.graph().data, model.graph().size);
     const IR::SerializedOperationV3& op = graph.operations[0];
