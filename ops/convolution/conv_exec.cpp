@@ -47,13 +47,6 @@ image_planes planes_of(const view& tensor) {
 int64_t height_of(const view& tensor) { return tensor.rank == 4 ? static_cast<int64_t>(tensor.size[2]) : 1; }
 int64_t width_of(const view& tensor) { return static_cast<int64_t>(tensor.size[tensor.rank - 1]); }
 
-// What a record says of the weights.
-struct stored_weights {
-  VELTDataLayout layout;
-  VELTDataType type;
-  const void* data;
-};
-
 // The order in which a layer's terms are added.
 void follow(convolution& layer, dedicated_kernels kernels) {
   if (kernels == dedicated_kernels::none) return;
@@ -64,28 +57,30 @@ void follow(convolution& layer, dedicated_kernels kernels) {
   layer.start = sum_start::bias_by_channel;
 }
 
-// fp32 copies of operands of other types, for the time of a call.
-struct float_copies {
-  std::unique_ptr<float[]> weights, bias;
-};
-
-const float* as_floats(const void* data, VELTDataType type, size_t n, std::unique_ptr<float[]>& copy) {
+// `n` elements of an input as floats, in a copy where they have another type. Null when it has others: sizes may have
+// come with the run.
+const float* read_floats(const OpCall& call, size_t input, size_t n, std::unique_ptr<float[]>& copy) {
+  const IR::SerializedTensor& tensor = call.input(input);
+  const VELTDataType type = get_tensor_data_type(call.context, tensor);
+  const void* const data = get_tensor_data(call.context, tensor);
+  const int64_t bytes = get_tensor_byte_size(call.context, tensor);
+  if (!data || bytes < 0 || static_cast<uint64_t>(bytes) != n * element_bytes(type)) return nullptr;
   if (type == VELTDataTypeFloat32) return static_cast<const float*>(data);
   copy.reset(new (std::nothrow) float[n]);
   if (copy) convert_elements(n, type, data, VELTDataTypeFloat32, copy.get());
   return copy.get();
 }
 
-int run(convolution& layer, const stored_weights& weights, const void* bias, VELTDataType bias_type) {
+int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) {
   const size_t outputs = layer.groups * layer.outputs;
   const size_t each = layer.inputs * static_cast<size_t>(layer.rows.window * layer.columns.window);
-  float_copies copies;
+  std::unique_ptr<float[]> weights_copy, bias_copy;
   // A single output channel has its weights in plain order, whatever they are called.
-  layer.are_panels = weights.layout == 0x40010 && layer.outputs > 1;
+  layer.are_panels = weights == 0x40010 && layer.outputs > 1;
   const size_t count = layer.are_panels ? panel_elements(outputs, each, 32) : outputs * each;
-  layer.weights = as_floats(weights.data, weights.type, count, copies.weights);
-  if (bias) layer.bias = as_floats(bias, bias_type, outputs, copies.bias);
-  return !layer.weights || (bias && !layer.bias) ? -1 : convolve(layer);
+  layer.weights = read_floats(call, 1, count, weights_copy);
+  if (has_bias) layer.bias = read_floats(call, 2, outputs, bias_copy);
+  return !layer.weights || (has_bias && !layer.bias) ? -1 : convolve(layer);
 }
 
 // Swaps rows and columns where the record describes a column as a row.
@@ -107,9 +102,7 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
                layer_kernels kernels) {
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0) return 0;
-  const void* const weights = get_tensor_data(call.context, call.input(1));
-  const void* const bias = has_bias ? get_tensor_data(call.context, call.input(2)) : nullptr;
-  if (!to.data || !from.data || !weights || (has_bias && !bias) || to.size[0] != from.size[0]) return -1;
+  if (!to.data || !from.data || to.size[0] != from.size[0]) return -1;
 
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record);
   const size_t groups = std::max<size_t>(1, layer.groups);
@@ -131,7 +124,7 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
     std::swap(of.input.row, of.input.column);
     std::swap(of.output.row, of.output.column);
   }
-  return run(of, {layer.w_desc.layout, layer.w_desc.data_type, weights}, bias, layer.bias.data_type);
+  return run(call, of, layer.w_desc.layout, has_bias);
 }
 
 }  // namespace
@@ -191,11 +184,9 @@ int execute_conv_version_2_dynamic_op(const OpCall& call) {
   const auto& record = op_params<conv_dynamic_params>(call);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0 || record.inputs == 0 || record.outputs == 0) return 0;
-  const void* const weights = get_tensor_data(call.context, call.input(1));
-  const void* const bias = record.has_bias ? get_tensor_data(call.context, call.input(2)) : nullptr;
   const size_t groups = std::max<size_t>(1, record.groups);
-  if (!to.data || (!from.data && element_count(from)) || !weights || (record.has_bias && !bias) ||
-      to.size[0] != from.size[0] || from.size[1] != record.inputs || to.size[1] != record.outputs)
+  if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] ||
+       from.size[1] != record.inputs || to.size[1] != record.outputs)
     return -1;
   const auto axis = [&](size_t k, int64_t in, int64_t out) {
     const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
@@ -217,7 +208,7 @@ int execute_conv_version_2_dynamic_op(const OpCall& call) {
     dump_run(call, layer, record.single_thread);
     if (record.single_thread) follow(of, dedicated_kernels_for(layer, record));
   }
-  return run(of, {record.weights_layout, record.weights_type, weights}, bias, record.bias_type);
+  return run(call, of, record.weights_layout, record.has_bias);
 }
 
 template <class Record> static int spread_apart(const OpCall& call) {

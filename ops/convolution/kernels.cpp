@@ -37,7 +37,8 @@ bool has_operands(const Operands& operands, bool has_bias, const compact_descrip
   const uint64_t lanes = are_panels ? (outputs + 31) / 32 * 32 : outputs;
   const auto bytes = each ? checked_mul(*each, lanes * element_bytes(weights.data_type)) : std::nullopt;
   const auto holds = [&](const IR::SerializedTensor& tensor, uint64_t needed, VELTDataType type) {
-    return type_of(operands, tensor) == type && operands.is_static(tensor) && operands.extent_bytes(tensor) >= needed;
+    return type_of(operands, tensor) == type &&
+           (!operands.is_static(tensor) || operands.extent_bytes(tensor) == needed);      // else the run compares
   };
   return bytes && is_floating(weights.data_type) && holds(operands.input(1), *bytes, weights.data_type) &&
          (!has_bias || (is_floating(bias_type) &&

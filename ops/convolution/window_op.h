@@ -4,6 +4,7 @@
 #include "graph/compiler/operation.h"
 #include "ops/convolution/records.h"
 
+#include <algorithm>
 #include <array>
 
 namespace velt::graph_compiler::op {
@@ -23,6 +24,15 @@ template <size_t N> class window_op : public Operation {
     std::array<int64_t, N> result;
     result.fill(1);
     return result;
+  }
+
+  // Runs may bring images of any size, but not other channels or windows. 0; 1 after a message.
+  int check_windows() const {
+    const auto is_open = [](int64_t size) { return size < 0; };
+    return is_open(input("input")->shape[1]) || is_open(output("output")->shape[1]) ||
+                   std::ranges::any_of(kernel, is_open)
+               ? invalid(*this, 2, "convolutions need known channels and kernel sizes")
+               : 0;
   }
 
   std::string list_windows() const {

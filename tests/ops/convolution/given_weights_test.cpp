@@ -1,0 +1,39 @@
+// Weights that come with the run.
+#include "tests/support/text_model.h"
+
+#include <gtest/gtest.h>
+
+namespace velt::test {
+namespace {
+
+const std::string how = "strides: [1, 1], dilations: [1, 1], pad_type: \"valid\", groups: 1) return y }";
+
+TEST(GivenWeights, MustFillTheirLayer) {
+  const fp32_tensor x{{1, 1, 2, 4}, {1, 2, 3, 4, 5, 6, 7, 8}}, deep{{2, 2, 2, 3}, std::vector<float>(24, 1)};
+  fp32_tensor w{{2, 1, 2, 3}, std::vector<float>(12, 1)};
+  w.values[6] = 11;
+  for (const char* width : {"4", "?"}) {
+    text_model model(std::string("function main(x: fp32[1, 1, 2, ") + width +
+                     "], w: fp32[2, ?, 2, 3]) opset tza18 { y = conv(x: x, weight: w, " + how);
+    ASSERT_TRUE(model.ready()) << model.error;
+    EXPECT_EQ(model.run({{"x", x}, {"w", w}})["y"], (fp32_tensor{{1, 2, 1, 2}, {24, 30, 34, 50}}));
+    EXPECT_TRUE(model.run({{"x", x}, {"w", deep}}).empty());
+  }
+  const text_model open("function main(x: fp32[1, 1, 2, 4], w: fp32[1, 1, ?, 3]) opset tza18 { y = conv(x: x, "
+                        "weight: w, " + how);
+  EXPECT_EQ(open.error, "convolutions need known channels and kernel sizes\n");
+}
+
+TEST(GivenWeights, MayBeAPartOfATensor) {
+  text_model model(
+      "function main(x: fp32[1, 1, 2, 4], w: fp32[2, 1, 2, 4]) opset tza18 { "
+      "part = slice_by_index(x: w, begin: [0, 0, 0, 1], end: [2, 1, 2, 4]) y = conv(x: x, weight: part, " +
+      how);
+  ASSERT_TRUE(model.ready()) << model.error;
+  fp32_tensor x{{1, 1, 2, 4}, {1, 2, 3, 4, 5, 6, 7, 8}}, w{{2, 1, 2, 4}, std::vector<float>(16, 1)};
+  w.values[0] = w.values[4] = w.values[8] = 100;
+  EXPECT_EQ(model.run({{"x", x}, {"w", w}})["y"], (fp32_tensor{{1, 2, 1, 2}, {24, 30, 24, 30}})) << model.kernels();
+}
+
+}  // namespace
+}  // namespace velt::test
