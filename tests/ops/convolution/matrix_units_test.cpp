@@ -1,0 +1,94 @@
+// What the engines of devices take, how they read weights, and the memory that they want.
+#include "ops/convolution/matrix_extension.h"
+#include "ops/convolution/matrix_unit.h"
+
+#include <gtest/gtest.h>
+
+namespace velt::test {
+namespace {
+
+constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16;
+constexpr filter_parameters exact{},
+    narrow{.flags = 0x300000, .thread_count = 0, .allocate = nullptr, .release = nullptr};
+
+struct shape {
+  size_t in[3];                          // width, height, channels
+  size_t window[2], outputs;
+  size_t stride = 1, dilation = 1, groups = 1, pad = 0;
+};
+
+conv_layer_parameters layer_of(const shape& s, VELTDataType type) {
+  conv_layer_parameters layer{};
+  layer.i_desc.layout = layer.o_desc.layout = VELTDataLayoutImageCHW;
+  layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
+  layer.i_desc.data_type = layer.o_desc.data_type = layer.w_desc.data_type = type;
+  const size_t weights[] = {s.window[0], s.window[1], s.in[2] / s.groups, s.outputs};
+  for (size_t k = 0; k < 2; ++k)
+    layer.o_desc.size[k] = (s.in[k] + 2 * s.pad - (s.window[k] - 1) * s.dilation - 1) / s.stride + 1;
+  layer.o_desc.size[2] = s.outputs;
+  std::copy_n(s.in, 3, layer.i_desc.size);
+  std::copy_n(weights, 4, layer.w_desc.size);
+  layer.x_stride = layer.y_stride = s.stride;
+  layer.x_dilation = layer.y_dilation = s.dilation;
+  layer.x_padding = layer.y_padding = s.pad;
+  layer.groups = s.groups;
+  fill_default_strides(layer);
+  return layer;
+}
+
+TEST(MatrixUnit, TakesLayersByTypeAndWindow) {
+  const struct { shape s; VELTDataType type; int32_t target; filter_parameters parameters; bool taken; } cases[] = {
+      {{{40, 40, 8}, {9, 9}, 8, 2, 2}, fp16, 2000, exact, false},        // reaches over 17 elements
+      {{{40, 40, 8}, {9, 9}, 8, 1, 2}, fp16, 2000, exact, true},
+      {{{40, 40, 8}, {9, 9}, 8, 2, 2}, fp16, 2000, narrow, true},
+      {{{40, 40, 8}, {3, 3}, 8, 3}, fp32, 2000, exact, true},            // any step where fp32 has kernels
+      {{{40, 40, 8}, {3, 3}, 8, 3}, fp32, 1009, exact, false},
+      {{{40, 40, 8}, {3, 3}, 8, 2, 2}, fp32, 1009, exact, false},        // gaps or steps
+      {{{40, 40, 8}, {3, 3}, 8, 2, 2}, bf16, 2004, exact, true},
+      {{{18, 100, 10}, {1, 1}, 1}, fp16, 2000, narrow, true},            // one result from 18000 elements
+      {{{17, 100, 10}, {1, 1}, 1}, fp16, 2000, narrow, false},
+      {{{17, 100, 10}, {1, 1}, 1}, fp16, 2004, exact, true},
+      {{{40, 40, 8}, {1, 1}, 8, 1, 1, 8}, fp16, 2000, narrow, false}};
+  for (const auto& c : cases)
+    EXPECT_EQ(convolution_a1_check(c.target, layer_of(c.s, c.type), c.parameters), c.taken)
+        << c.type << " " << c.target << " " << c.s.stride << " " << c.s.dilation;
+}
+
+TEST(MatrixUnit, ReadsWeightsInBlocksThatFit) {
+  const struct { shape s; VELTDataType type; uint32_t format; } cases[] = {
+      {{{18, 18, 8}, {3, 3}, 64}, fp32, 11},         {{{19, 19, 8}, {3, 3}, 64}, fp32, 2},
+      {{{34, 34, 8}, {3, 3}, 64}, fp16, 7},          {{{34, 34, 8}, {3, 3}, 63}, fp16, 1},
+      {{{18, 18, 8}, {3, 3}, 1}, fp32, 6},           {{{18, 18, 8}, {3, 3}, 64, 1, 1, 2}, fp16, 263},
+      {{{128, 128, 64}, {3, 3}, 64}, fp16, 5},       {{{128, 128, 32}, {3, 3}, 64}, fp16, 1},
+      {{{514, 513, 8}, {3, 3}, 64, 2}, fp32, 6}};    // so large that it is taken in halves
+  for (const auto& c : cases)
+    EXPECT_EQ(static_cast<uint32_t>(conv_a1_weight_repack_format(layer_of(c.s, c.type))), c.format)
+        << c.s.in[0] << " " << c.s.outputs;
+}
+
+TEST(MatrixUnit, WantsMemoryForWhatItArranges) {
+  const struct { shape s; VELTDataType type; int32_t target; filter_parameters parameters; uint64_t bytes;
+  } cases[] = {{{{40, 40, 8}, {3, 3}, 8}, fp16, 2000, narrow, 0},
+               {{{30, 40, 8}, {3, 3}, 8, 1, 1, 1, 1}, fp16, 2000, narrow, 32 * 42 * 8 * 2},  // narrow images with pads
+               {{{40, 40, 8}, {3, 3}, 8, 1, 1, 1, 1}, fp32, 2000, exact, 42 * 42 * 8 * 4},
+               {{{128, 128, 64}, {3, 3}, 8}, fp16, 2000, narrow, 64 * 128 * 3 * 2}};  // channels that collide
+  for (const auto& c : cases)
+    EXPECT_EQ(conv_a1_scratch_size(c.target, layer_of(c.s, c.type), c.parameters, true), c.bytes) << c.s.in[0];
+}
+
+TEST(MatrixExtension, TurnsLayersAndCountsTheirPhases) {
+  const shape points{{7, 7, 8}, {1, 1}, 64}, thirds{{30, 30, 8}, {3, 3}, 8, 3}, column{{1, 70, 8}, {1, 3}, 64},
+      deep{{128, 128, 64}, {1, 1}, 64};
+  EXPECT_EQ(conv2d_params_scratch_size(layer_of(thirds, fp16)), 9 * 10 * 10 * 8 * 2u);
+  EXPECT_EQ(conv2d_params_scratch_size(layer_of(deep, fp16)), 64 * 64u);
+  // A whole image of 49 points, or a column of 68, is one row: too wide for blocks of 64.
+  EXPECT_EQ(conv2d_params_repack_format(layer_of(points, fp16)), weight_format::fp16_block32);
+  EXPECT_EQ(conv2d_params_repack_format(layer_of(column, fp16)), weight_format::fp16_block32);
+  EXPECT_EQ(conv2d_params_repack_format(layer_of(deep, fp16)), weight_format::vxa_general_fp16);
+  EXPECT_TRUE(conv_sme2_applicable(2013, layer_of(points, fp16), exact));
+  EXPECT_FALSE(conv_sme2_applicable(2013, layer_of(points, fp16), narrow));
+  EXPECT_FALSE(conv_sme2_applicable(2011, layer_of(points, fp32), exact));
+}
+
+}  // namespace
+}  // namespace velt::test
