@@ -34,6 +34,12 @@ TEST(ConvolutionRewrite, TakesOverWhatItCan) {
   };
   const struct { std::string text, kernels;
   } cases[] = {
+      // One activation of those that the kernels know, also from behind a copy.
+      {c + "y = relu(x: c)", "CONV_VERSION_2"},
+      {c + "y = elu(x: c, alpha: 1.0)", "CONV_VERSION_2 ELEMENTWISE_ACTIVATION"},
+      {c + "r = relu6(x: c) y = relu(x: r)", "CONV_VERSION_2 ELEMENTWISE_ACTIVATION"},
+      {c + "f = expand_dims(x: c, axes: [0]) y = relu(x: f)", "CONV_VERSION_2"},
+      {c + "r = relu(x: c) y = add(x: c, y: r)", "CONV_VERSION_2 ELEMENTWISE_ACTIVATION ARITHMETIC_BINARY"},
       // Zeros round the input; not in front only, no other number.
       {w + "p = pad(x: x, pad: [1, 1, 2, 2], mode: \"constant\", constant_val: 0.0)" + padded, "CONV_VERSION_2"},
       {w + "p = pad(x: x, pad: [1, 0, 2, 2], mode: \"constant\", constant_val: 0.0)" + padded,
@@ -63,6 +69,22 @@ TEST(ConvolutionRewrite, TakesOverWhatItCan) {
                       expected = plain.run({{"x", counted({2, 2, 9, 6})}}).at("y");
     EXPECT_EQ(y, expected) << text;
   }
+}
+
+// Where a small graph is wanted, kernels widen weights themselves.
+TEST(ConvolutionRewrite, ReadsHalfWeights) {
+  const std::string text =
+      "function main(x: fp32[1, 2, 5], w: fp32[3, 2, 2]) opset tza18 { h: fp16[3, 2, 2] = cast(x: w) "
+      "f: fp32[3, 2, 2] = cast(x: h) y = conv(x: x, weight: f, strides: [1], dilations: [1], "
+      "pad_type: \"valid\", groups: 1) return y }";
+  model_settings small;
+  small.optimization_preference = 1;
+  text_model usual(text), halves(text, small);
+  ASSERT_TRUE(usual.ready() && halves.ready()) << usual.error << halves.error;
+  EXPECT_EQ(usual.kernels(), "CAST_GENERIC CAST_GENERIC CONV_VERSION_2");
+  EXPECT_EQ(halves.kernels(), "CAST_GENERIC CONV_VERSION_2");
+  const text_model::arguments given = {{"x", counted({1, 2, 5})}, {"w", counted({3, 2, 2})}};
+  EXPECT_EQ(halves.run(given).at("y"), usual.run(given).at("y"));
 }
 
 }  // namespace
