@@ -45,11 +45,11 @@ conv_choice conv::choice(TargetUnit unit) const {
 
 // The one that the scheduler counted on; only those of the matrix extension have others in their place.
 uint32_t conv::choose_kernel(TargetUnit unit) const {
-  const conv_layer_parameters layer = make_layer_parameters();
   if (input("weights")->has_dynamic_shape())
     return input("input")->has_dynamic_shape() || output("output")->has_dynamic_shape()
                ? KERNEL_CONV_VERSION_2_DYNAMIC
                : KERNEL_CONV_VERSION_2;
+  const conv_layer_parameters layer = make_layer_parameters();
   const uint32_t kernel = choose_conv_kernel_id(layer, choice());
   return unit == TargetUnit::SME || !(units_of(kernel).mask & SupportedUnits::SME)
              ? kernel
