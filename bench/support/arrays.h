@@ -8,15 +8,22 @@
 
 #include <cstring>
 #include <memory>
+#include <new>
 #include <random>
 
 namespace velt::bench {
 
 constexpr size_t in_cache = 4096, in_memory = size_t{1} << 24;
 
+// At a multiple of 64 bytes, as the tensors of a graph are.
 template <class T> struct array {
+  static constexpr std::align_val_t line{64};
+  struct release {
+    void operator()(T* elements) const { ::operator delete(elements, line); }
+  };
+
   size_t n;
-  std::unique_ptr<T[]> data{new T[n]};
+  std::unique_ptr<T[], release> data{static_cast<T*>(::operator new(n * sizeof(T), line))};
   array(size_t count, float from, float to) : n(count) {
     std::mt19937 random(1);
     for (size_t i = 0; i < n; ++i)

@@ -24,7 +24,8 @@ void bands::run(size_t terms, void (*compute)(const void*, const band&), const v
   // Positions are cut first. Where they are few, channels are: then each piece stages the strip for itself.
   const size_t wanted = threads == 1 ? 1 : pieces_of(4 * threads, bands);
   const size_t parts =
-      std::clamp<size_t>(wanted, 1, std::max<size_t>(1, std::min(panels, products / least_products)));
+      plan_.parts ? plan_.parts
+                  : std::clamp<size_t>(wanted, 1, std::max<size_t>(1, std::min(panels, products / least_products)));
   const size_t limit = bands * products < 2 * least_products ? 1 : threads;
   parallel_apply(bands * parts, limit, [&](size_t i, size_t) {
     const auto take = [&](size_t count) { return std::exchange(i, i / count) % count; };
@@ -82,19 +83,33 @@ void bands::stage_slices(size_t image, size_t channel, size_t y, size_t x, size_
   }
 }
 
-// Sums become results while they are in the cache: bias and activation, then the output's type.
 void bands::finish(const band& b, size_t panel, const float* sums, float* lines) const {
-  const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
-  const size_t positions = b.positions();
+  const size_t channels = std::min(panel_width, of_.outputs - panel * panel_width), positions = b.positions();
   transpose_2d(sizeof(float), channels, positions, sums, panel_width, lines, positions);
+  write_lines(b, panel, lines, positions);
+}
+
+void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch) const {
+  const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
+  // Rows that follow each other are one.
+  const bool has_whole_rows = of_.output.row == static_cast<ptrdiff_t>(b.width()) && of_.output.column == 1;
+  const size_t rows = has_whole_rows ? b.height() : 1, length = rows * b.width();
   for (size_t c = 0; c < channels; ++c) {
     const size_t channel = b.group * of_.outputs + first + c;
-    float* line = lines + c * positions;
-    apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, positions,
-                              last_value(of_, channel));
+    const float bias = last_value(of_, channel);
+    float* line = lines + c * pitch;
+    // Long runs of floats go straight to their place.
+    const bool is_direct = of_.output.type == VELTDataTypeFloat32 && of_.output.column == 1 && length >= 32 &&
+                           (of_.activation.function != VELTActivationFunctionIdentity || bias != 0);
+    if (!is_direct)
+      apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, b.positions(), bias);
     for (size_t i = b.images.begin; i < b.images.end; ++i)
-      for (size_t y = b.rows.begin; y < b.rows.end; ++y, line += b.width())
-        write_row(line, b.width(), i, channel, y, b.columns.begin);
+      for (size_t y = b.rows.begin; y < b.rows.end; y += rows, line += length)
+        if (is_direct)
+          apply_bias_and_activation(VELTDataTypeFloat32, output_at(of_, i, channel, y, b.columns.begin), line,
+                                    of_.activation, length, bias);
+        else
+          write_row(line, length, i, channel, y, b.columns.begin);
   }
 }
 

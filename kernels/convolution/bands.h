@@ -16,6 +16,8 @@ struct band_plan {
   size_t images = 1, rows = 1, columns = 1;            // of output
   size_t strip_rows = 0, strip_columns = 0, pitch = 0; // pitch: floats from one position of the strip to the next
 
+  size_t parts = 0;                                    // of the output channels; 0: as many as keep all threads busy
+
   size_t strip() const { return images * strip_rows * strip_columns * pitch; }
   size_t positions() const { return images * rows * columns; }
 };
@@ -49,6 +51,8 @@ class bands {
   // Sums [position][32] of a panel become results: bias and activation, then the output's type. `lines` is memory for
   // as many floats.
   void finish(const band& b, size_t panel, const float* sums, float* lines) const;
+  // The same for sums [32][position], whose lines are `pitch` floats apart; they don't survive it.
+  void write_lines(const band& b, size_t panel, float* lines, size_t pitch) const;
 
  protected:
   const convolution& of_;

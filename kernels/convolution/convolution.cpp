@@ -101,11 +101,9 @@ int convolve(const convolution& given) {
     if (of.skips_outside && differs_outside(of)) return convolve_inside(of), 0;
     // A panel holds 32 output channels: for a few, positions fill the lanes better.
     if (of.outputs < 8 && !of.winograd) return convolve_by_planes(of), 0;
-    // Positions come in whole tiles, so a small rest would cost as much as a tile.
-    const auto positions = static_cast<size_t>(of.rows.out * of.columns.out);
-    const bool by_points = is_pointwise(of) && !has_volumes(of) &&
-                           20 * positions >= 19 * panel_width * pieces_of(positions, panel_width);
-    const auto convolve_packed = of.winograd ? convolve_by_winograd : by_points ? convolve_points : convolve_by_panels;
+    const auto convolve_packed = of.winograd        ? convolve_by_winograd
+                                 : is_pointwise(of) ? convolve_points
+                                                    : convolve_by_panels;
     if (of.are_panels) convolve_packed(of);
     else convolve_packed(with_panels(of).layer);
     return 0;

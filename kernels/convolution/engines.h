@@ -17,12 +17,12 @@ void convolve_points(const convolution& of);        // panels; see is_pointwise
 void convolve_listed(const convolution& of);         // of.listed
 void convolve_inside(const convolution& of);         // term by term, without those outside of the input
 
-// Whether each result is a sum over the channels of its own position, in images that are one line each.
+// Whether each result is a sum over the channels of a single position.
 constexpr bool is_pointwise(const convolution& of) {
-  const auto is_line = [&](const image_planes& planes) { return planes.column == 1 && planes.row == of.columns.out; };
-  return of.rows.window == 1 && of.columns.window == 1 && of.rows.in == of.rows.out &&
-         of.columns.in == of.columns.out && of.rows.step == 1 && of.columns.step == 1 && of.rows.before == 0 &&
-         of.columns.before == 0 && of.start == sum_start::zero && is_line(of.input) && is_line(of.output);
+  const auto is_point = [](const window_axis& axis) {
+    return axis.window == 1 && axis.before == 0 && padding_after(axis) == 0;
+  };
+  return is_point(of.slices) && is_point(of.rows) && is_point(of.columns) && of.start == sum_start::zero;
 }
 
 constexpr bool has_volumes(const convolution& of) {

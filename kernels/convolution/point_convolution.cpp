@@ -1,42 +1,101 @@
-// Kernels of one element, over images without gaps: positions in the lanes. Results go straight to their planes.
-#include "kernels/activation/activation.h"
+// Kernels of one element: products of two matrices, which are read where they lie. Output channels are in the lanes, or
+// positions, whichever leaves less of them empty.
+#include "foundation/config.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/point_kernels.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace velt {
 namespace {
 
-constexpr size_t most_positions = 512;               // of a band: activations are fast over long lines
+bool is_line(const image_planes& planes, int64_t width) { return planes.column == 1 && planes.row == width; }
 
-// An image is a single line here.
+// Images whose rows follow each other are a single line each.
 convolution as_lines(const convolution& of) {
+  if (of.rows.step != 1 || of.columns.step != 1 || !is_line(of.input, of.columns.out) ||
+      !is_line(of.output, of.columns.out))
+    return of;
   convolution line = of;
   line.columns.in = line.columns.out = of.rows.out * of.columns.out;
   line.rows = {};
   return line;
 }
 
-band_plan plan_lines(const convolution& of) {
-  band_plan plan;
-  const size_t fitting = most_strip / 2 / of.inputs / panel_width * panel_width;
-  plan.columns = std::min(static_cast<size_t>(of.columns.out), std::clamp(fitting, panel_width, most_positions));
-  return plan;
+bool reads_in_place(const convolution& of) {
+  return of.input.type == VELTDataTypeFloat32 && of.input.column == 1 && of.columns.step == 1 && of.rows.out == 1;
 }
+
+struct point_plan {
+  band_plan bands;
+  bool has_positions_in_lanes = false;
+};
+
+// The plan whose slowest thread has the least to do.
+class point_planner {
+ public:
+  explicit point_planner(const convolution& of)
+      : of_(of), height_(static_cast<size_t>(of.rows.out)), width_(static_cast<size_t>(of.columns.out)),
+        panels_(pieces_of(of.outputs, panel_width)), threads_(thread_count_for(of.threads)) {
+    const size_t most = std::clamp(most_strip / of.inputs / panel_width * panel_width, panel_width, most_positions);
+    const size_t pieces =
+        height_ == 1 ? pieces_of(width_, most) : pieces_of(height_, std::max<size_t>(1, most / width_));
+    for (const bool positions_in_lanes : {true, false}) {
+      consider(positions_in_lanes, pieces, most);
+      if (threads_ > 1) consider(positions_in_lanes, round_up(pieces, threads_), most);
+    }
+  }
+  const point_plan& best() const { return best_; }
+
+ private:
+  static constexpr size_t most_positions = 448;
+
+  void consider(bool positions_in_lanes, size_t pieces, size_t most) {
+    point_plan plan{.bands = {}, .has_positions_in_lanes = positions_in_lanes};
+    band_plan& bands = plan.bands;
+    if (height_ == 1) {
+      bands.columns = std::min(width_, round_up(pieces_of(width_, pieces), positions_in_lanes ? panel_width : 1));
+    } else {
+      bands.columns = std::min(width_, most);
+      bands.rows = pieces_of(height_, pieces);
+    }
+    if (bands.positions() == height_ * width_ && !reads_in_place(of_))
+      bands.images = std::clamp<size_t>(most / bands.positions(), 1, of_.images);
+    const size_t all = pieces_of(of_.images, bands.images) * pieces_of(height_, bands.rows) *
+                       pieces_of(width_, bands.columns) * of_.groups;
+    for (size_t parts = 1; parts <= panels_ && (parts == 1 || threads_ > 1); parts *= 2) {
+      const size_t work = pieces_of(all * parts, threads_) * work_of(plan, pieces_of(panels_, parts));
+      if (work >= least_) continue;
+      least_ = work;
+      best_ = plan;
+      best_.bands.parts = parts;
+    }
+  }
+
+  // Products of a piece, with those in empty lanes.
+  size_t work_of(const point_plan& plan, size_t panels) const {
+    constexpr size_t turning = 16, staging = 16;     // take as long as so many input channels, and output channels
+    const size_t positions = plan.bands.positions(), outputs = panels * panel_width;
+    const size_t products = plan.has_positions_in_lanes
+                                ? round_up(positions, panel_width) * std::min(outputs, of_.outputs) * of_.inputs
+                                : positions * outputs * (of_.inputs + turning);
+    return products + (reads_in_place(of_) ? 0 : positions * staging * of_.inputs);
+  }
+
+  const convolution& of_;
+  const size_t height_, width_, panels_, threads_;
+  point_plan best_;
+  size_t least_ = SIZE_MAX;
+};
 
 class point_convolution : bands {
  public:
-  explicit point_convolution(const convolution& of) : bands(of, plan_lines(of)) {
-    for (size_t c = 0; c < of.inputs; ++c) {
-      const auto at = static_cast<int32_t>(c * panel_width);
-      terms_.push_back({at, at});
-    }
-    terms_.insert(terms_.end(), terms_read_ahead, terms_.back());
-  }
+  point_convolution(const convolution& of, const point_plan& plan)
+      : bands(of, plan.bands), reads_in_place_(reads_in_place(of)),
+        has_positions_in_lanes_(plan.has_positions_in_lanes) {}
 
   void run() const {
     for_each(of_.inputs, [this](const band& b) { compute(b); });
@@ -44,58 +103,76 @@ class point_convolution : bands {
 
  private:
   void compute(const band& b) const {
-    const size_t tiles = pieces_of(b.width(), panel_width), line = tiles * panel_width;
-    float* const strip = static_cast<float*>(thread_memory((of_.inputs + panel_width) * line * sizeof(float)));
-    // Whole tiles of floats are summed where the results belong.
-    const bool in_place = line == b.width() && of_.output.type == VELTDataTypeFloat32;
-    stage_tiles(b, tiles, strip);
+    const size_t positions = b.positions(), line = round_up(positions, panel_width) + 16,
+                 results = line * panel_width;
+    const bool in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
+    float* const sums = static_cast<float*>(
+        thread_memory((2 * results + (in_place ? 0 : of_.inputs * line)) * sizeof(float)));
+    float *const lines = sums + results, *const strip = lines + results;
+    if (!in_place) stage(b, strip, line);
+    const float* const input =
+        in_place ? static_cast<const float*>(
+                       input_at(of_, b.images.begin, b.group * of_.inputs, b.rows.begin, b.columns.begin))
+                 : strip;
+    const ptrdiff_t plane = in_place ? of_.input.channel : static_cast<ptrdiff_t>(line);
     const size_t panels = pieces_of(of_.outputs, panel_width);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
       const float* const weights = of_.weights + (b.group * panels + panel) * of_.inputs * panel_width;
-      const float* one[panel_width];
-      for (size_t k = 0; k < panel_width; ++k) one[k] = weights + k;
-      const size_t channels = std::min(panel_width, of_.outputs - panel * panel_width),
-                   first = b.group * of_.outputs + panel * panel_width;
-      const auto result = [&](size_t k) { return output_at(of_, b.images.begin, first + k, 0, b.columns.begin); };
-      float* const sums = in_place ? static_cast<float*>(result(0)) : strip + of_.inputs * line;
-      const size_t column = in_place ? static_cast<size_t>(of_.output.channel) : line;
-      for (size_t t = 0; t < tiles; ++t)
-        kernels_.add_terms({.wide = strip + t * of_.inputs * panel_width,
-                            .one = one,
-                            .columns = channels,
-                            .terms = terms_.data(),
-                            .count = of_.inputs,
-                            .sums = sums + t * panel_width,
-                            .column = column});
-      for (size_t k = 0; k < channels; ++k) {
-        float* const results = sums + k * column;
-        apply_bias_and_activation(VELTDataTypeFloat32, results, results, of_.activation, b.width(),
-                                  last_value(of_, first + k));
-        if (!in_place) narrow_.run(b.width(), results, result(k));
+      if (!has_positions_in_lanes_) {
+        add_({.wide = weights,
+              .wide_step = panel_width,
+              .one = input,
+              .one_step = plane,
+              .columns = positions,
+              .count = of_.inputs,
+              .sums = sums,
+              .column = panel_width});
+        finish(b, panel, sums, lines);
+        continue;
       }
+      // The last tile begins earlier, so that it is whole.
+      const size_t end = std::max(positions, panel_width);
+      for (size_t x = 0; x < end; x += panel_width) {
+        const size_t first = std::min(x, end - panel_width);
+        add_({.wide = input + first,
+              .wide_step = plane,
+              .one = weights,
+              .one_step = panel_width,
+              .columns = std::min(panel_width, of_.outputs - panel * panel_width),
+              .count = of_.inputs,
+              .sums = lines + first,
+              .column = line});
+      }
+      write_lines(b, panel, lines, line);
     }
   }
 
-  // [tile][input channel][position]; what is missing in the last tile is 0.
-  void stage_tiles(const band& b, size_t tiles, float* strip) const {
-    const size_t tile = of_.inputs * panel_width;
-    for (size_t c = 0; c < of_.inputs; ++c) {
-      const void* const line = input_at(of_, b.images.begin, b.group * of_.inputs + c, 0, b.columns.begin);
-      for (size_t t = 0; t < tiles; ++t) {
-        float* const to = strip + t * tile + c * panel_width;
-        const size_t first = t * panel_width, n = std::min(panel_width, b.width() - first);
-        widen_.run(n, static_cast<const std::byte*>(line) + first * widen_.source_size(), to);
-        std::fill(to + n, to + panel_width, 0.0f);
-      }
+  // [input channel][position]
+  void stage(const band& b, float* strip, size_t line) const {
+    const auto step = of_.columns.step * of_.input.column;
+    for (size_t c = 0; c < of_.inputs; ++c, strip += line) {
+      float* to = strip;
+      for (size_t i = b.images.begin; i < b.images.end; ++i)
+        for (size_t y = b.rows.begin; y < b.rows.end; ++y, to += b.width()) {
+          const void* const from =
+              input_at(of_, i, b.group * of_.inputs + c, y * static_cast<size_t>(of_.rows.step),
+                       b.columns.begin * static_cast<size_t>(of_.columns.step));
+          if (step == 1) widen_.run(b.width(), from, to);
+          else widen_.tile(1, b.width(), from, static_cast<size_t>(step), to, b.width());
+        }
+      std::fill(to, strip + line, 0.0f);
     }
   }
 
-  const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  std::vector<term> terms_;
+  const point_kernel add_ = for_this_processor(add_points);
+  const bool reads_in_place_, has_positions_in_lanes_;
 };
 
 }  // namespace
 
-void convolve_points(const convolution& of) { point_convolution(as_lines(of)).run(); }
+void convolve_points(const convolution& of) {
+  const convolution lines = as_lines(of);
+  point_convolution(lines, point_planner(lines).best()).run();
+}
 
 }  // namespace velt

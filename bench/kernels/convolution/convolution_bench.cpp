@@ -5,7 +5,6 @@
 #include "kernels/convolution/weights.h"
 
 #include <string>
-#include <vector>
 
 namespace velt::bench {
 namespace {
@@ -25,6 +24,10 @@ constexpr shape shapes[] = {
     {"3x3 s2 56 128-128", 56, 128, 128, 3, 2, 1},  {"7x7 s2 224 3-64", 224, 3, 64, 7, 2, 1},
     {"1x1 56 64-256", 56, 64, 256, 1, 1, 1},       {"1x1 28 512-128", 28, 512, 128, 1, 1, 1},
     {"1x1 14 1024-256", 14, 1024, 256, 1, 1, 1},   {"1x1 7 2048-512", 7, 2048, 512, 1, 1, 1},
+    {"1x1 112 32-16", 112, 32, 16, 1, 1, 1},       {"1x1 56 24-144", 56, 24, 144, 1, 1, 1},
+    {"1x1 56 144-24", 56, 144, 24, 1, 1, 1},       {"1x1 28 192-32", 28, 192, 32, 1, 1, 1},
+    {"1x1 14 384-96", 14, 384, 96, 1, 1, 1},       {"1x1 7 320-1280", 7, 320, 1280, 1, 1, 1},
+    {"1x1 s2 56 256-512", 56, 256, 512, 1, 2, 1},
     {"3x3 dw 112 32", 112, 32, 32, 3, 1, 32},      {"3x3 dw 56 128", 56, 128, 128, 3, 1, 128},
     {"3x3 dw s2 56 128", 56, 128, 128, 3, 2, 128}, {"3x3 dw 14 512", 14, 512, 512, 3, 1, 512},
     {"3x3 dw 7 1024", 7, 1024, 1024, 3, 1, 1024},
@@ -40,7 +43,7 @@ void ours(benchmark::State& state, const shape& s, size_t images, size_t threads
   const array<float> x(images * s.inputs * in, -1, 1), y(images * s.outputs * out, 0, 0), w(s.outputs * each, -1, 1),
       bias(s.outputs, -1, 1);
   const size_t outputs = s.outputs / s.groups;
-  std::vector<float> panels(s.groups * panel_elements(outputs, each, 32));
+  const array<float> panels(s.groups * panel_elements(outputs, each, 32), 0, 0);
   for (size_t g = 0; g < s.groups; ++g) {
     view v;
     v.rank = 4;
@@ -48,7 +51,7 @@ void ours(benchmark::State& state, const shape& s, size_t images, size_t threads
     for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k]) v.size[k] = sizes[k], v.stride[k] = ptrdiff_t(stride);
     v.data_type = VELTDataTypeFloat32;
     v.data = w.data.get() + g * outputs * each;
-    pack_panels(v, 32, panels.data() + g * panel_elements(outputs, each, 32));
+    pack_panels(v, 32, panels.data.get() + g * panel_elements(outputs, each, 32));
   }
   convolution of;
   of.images = images;
@@ -59,7 +62,7 @@ void ours(benchmark::State& state, const shape& s, size_t images, size_t threads
   of.input = {x.data.get(), VELTDataTypeFloat32, ptrdiff_t(in * s.inputs), ptrdiff_t(in), ptrdiff_t(s.size), 1};
   of.output = {y.data.get(), VELTDataTypeFloat32, ptrdiff_t(out * s.outputs), ptrdiff_t(out), ptrdiff_t(s.out()), 1};
   of.are_panels = s.groups == 1;
-  of.weights = of.are_panels ? panels.data() : w.data.get();
+  of.weights = of.are_panels ? panels.data.get() : w.data.get();
   of.bias = bias.data.get();
   of.activation.function = VELTActivationFunctionReLU;
   of.threads = threads;

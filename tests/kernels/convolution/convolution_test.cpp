@@ -277,6 +277,28 @@ TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
   }
 }
 
+// Positions or output channels fill the lanes; the last positions of a line are fewer than these; images are read where
+// they lie, or gathered.
+template <class T> void check_points() {
+  const auto line = [](int64_t in, int64_t step = 1) { return window_axis{in, (in - 1) / step + 1, 1, step, 1, 0}; };
+  layer<T> layers[] = {{1, 5, 40, line(1), line(460), 2},      {2, 70, 64, line(1), line(49), 3},
+                       {1, 9, 33, line(7, 2), line(9, 3), 20}, {1, 40, 10, line(90), line(17, 2), 1},
+                       {2, 3, 36, line(3), line(5), 2, line(5, 2)}};
+  for (layer<T>& each : layers)
+    for (const size_t threads : {1, 5}) {
+      SCOPED_TRACE(testing::Message() << each.of.columns.in << " columns, " << threads << " threads");
+      each.of.threads = threads;
+      std::ranges::fill(each.y, T{});
+      ASSERT_EQ(convolve(each.of), 0);
+      ASSERT_NO_FATAL_FAILURE(each.check());
+    }
+}
+
+TEST(Convolution, KernelsOfOneElement) {
+  ASSERT_NO_FATAL_FAILURE(check_points<float>());
+  ASSERT_NO_FATAL_FAILURE(check_points<half>());
+}
+
 // Fewer products, rounded at other places: 6e-6 of what the terms add up to without their signs.
 TEST(Convolution, WinogradIsAsExact) {
   const auto padded = [](int64_t in, int64_t before) { return window_axis{in, in + 2 * before - 2, 3, 1, 1, before}; };

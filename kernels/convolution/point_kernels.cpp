@@ -1,0 +1,36 @@
+#include "kernels/convolution/point_kernels.h"
+
+#include "kernels/convolution/term_kernels.h"
+#include "kernels/simd/each_block.h"
+#include "kernels/simd/register_tile.h"
+
+namespace velt::VELT_ISA {
+namespace {
+
+struct factors_in_steps {
+  const float *wide, *columns;
+  ptrdiff_t wide_step, one_step;
+
+  tile_rows rows() const { return tile_rows::load(wide); }
+  float one(size_t n) const { return columns[n]; }
+  void next() { wide += wide_step, columns += one_step; }
+};
+
+template <size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t first) {
+  tile_rows sums[Columns];
+  for (tile_rows& sum : sums) sum = tile_rows(0.0f);
+  add_products(sums, g.count, factors_in_steps{g.wide + lane, g.one + first, g.wide_step, g.one_step});
+  float* const out = g.sums + first * g.column + lane;
+  for (size_t n = 0; n < Columns; ++n) sums[n].store(out + n * g.column);
+}
+
+void add(const point_sums& g) {
+  for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>)
+    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<count>(g, lane, first); });
+}
+
+}  // namespace
+
+constinit const point_kernel add_points = add;
+
+}  // namespace velt::VELT_ISA
