@@ -98,9 +98,11 @@ void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch)
     const size_t channel = b.group * of_.outputs + first + c;
     const float bias = last_value(of_, channel);
     float* line = lines + c * pitch;
-    // Long runs of floats go straight to their place.
-    const bool is_direct = of_.output.type == VELTDataTypeFloat32 && of_.output.column == 1 && length >= 32 &&
-                           (of_.activation.function != VELTActivationFunctionIdentity || bias != 0);
+    // Long runs of floats go straight to their place, if the function writes any.
+    const VELTActivationFunction function = of_.activation.function;
+    const bool is_direct =
+        of_.output.type == VELTDataTypeFloat32 && of_.output.column == 1 && length >= 32 &&
+        (is_graph_activation(function) || (function == VELTActivationFunctionIdentity && bias != 0));
     if (!is_direct)
       apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, b.positions(), bias);
     for (size_t i = b.images.begin; i < b.images.end; ++i)
