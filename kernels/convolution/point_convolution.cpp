@@ -1,6 +1,7 @@
 // Kernels of one element: products of two matrices, which are read where they lie. Output channels are in the lanes, or
 // positions, whichever leaves less of them empty.
 #include "foundation/config.h"
+#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/point_kernels.h"
@@ -107,17 +108,25 @@ class point_convolution : bands {
                  results = line * panel_width;
     const bool in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
     float* const sums = static_cast<float*>(
-        thread_memory((2 * results + (in_place ? 0 : of_.inputs * line)) * sizeof(float)));
-    float *const lines = sums + results, *const strip = lines + results;
+        thread_memory((2 * results + line + (in_place ? 0 : of_.inputs * line)) * sizeof(float)));
+    float *const lines = sums + results, *const ones = lines + results, *const strip = ones + line;
+    std::fill_n(ones, line, 1.0f);
     if (!in_place) stage(b, strip, line);
     const float* const input =
         in_place ? static_cast<const float*>(
                        input_at(of_, b.images.begin, b.group * of_.inputs, b.rows.begin, b.columns.begin))
                  : strip;
     const ptrdiff_t plane = in_place ? of_.input.channel : static_cast<ptrdiff_t>(line);
+    float* const result = results_of(b);
     const size_t panels = pieces_of(of_.outputs, panel_width);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
       const float* const weights = of_.weights + (b.group * panels + panel) * of_.inputs * panel_width;
+      const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
+      float biases[panel_width] = {};
+      if (result && of_.bias) std::copy_n(of_.bias + b.group * of_.outputs + first, channels, biases);
+      float* const planes = result ? result + first * static_cast<size_t>(of_.output.channel) : lines;
+      const size_t plane_step = result ? static_cast<size_t>(of_.output.channel) : line;
+      const VELTActivationFunction function = result ? of_.activation.function : VELTActivationFunctionIdentity;
       if (!has_positions_in_lanes_) {
         add_({.wide = weights,
               .wide_step = panel_width,
@@ -125,46 +134,79 @@ class point_convolution : bands {
               .one_step = plane,
               .columns = positions,
               .count = of_.inputs,
+              .last_wide = biases,
+              .last_one = ones,
               .sums = sums,
-              .column = panel_width});
-        finish(b, panel, sums, lines);
-        continue;
+              .column = panel_width,
+              .function = function});
+        transpose_2d(sizeof(float), channels, positions, sums, panel_width, planes, plane_step);
+      } else {
+        // The last tile begins earlier, so that it is whole.
+        const size_t end = std::max(positions, panel_width);
+        for (size_t x = 0; x < end; x += panel_width) {
+          const size_t at = std::min(x, end - panel_width);
+          add_({.wide = input + at,
+                .wide_step = plane,
+                .one = weights,
+                .one_step = panel_width,
+                .columns = channels,
+                .count = of_.inputs,
+                .last_wide = ones,
+                .last_one = biases,
+                .sums = planes + at,
+                .column = plane_step,
+                .function = function});
+        }
       }
-      // The last tile begins earlier, so that it is whole.
-      const size_t end = std::max(positions, panel_width);
-      for (size_t x = 0; x < end; x += panel_width) {
-        const size_t first = std::min(x, end - panel_width);
-        add_({.wide = input + first,
-              .wide_step = plane,
-              .one = weights,
-              .one_step = panel_width,
-              .columns = std::min(panel_width, of_.outputs - panel * panel_width),
-              .count = of_.inputs,
-              .sums = lines + first,
-              .column = line});
-      }
-      write_lines(b, panel, lines, line);
+      if (!result) write_lines(b, panel, lines, line);
     }
+  }
+
+  // Where the band's results can go at once, from the group's first channel on; or null.
+  float* results_of(const band& b) const {
+    const VELTActivationFunction function = of_.activation.function;
+    const bool is_simple = function == VELTActivationFunctionIdentity || function == VELTActivationFunctionReLU ||
+                           function == VELTActivationFunctionReLU6;
+    const bool is_run = b.images.end - b.images.begin == 1 && of_.output.column == 1 &&
+                        (b.height() == 1 || of_.output.row == static_cast<ptrdiff_t>(b.width()));
+    if (!is_run || of_.output.type != VELTDataTypeFloat32 || of_.output.channel < 0 || !is_simple ||
+        (has_positions_in_lanes_ && b.positions() < panel_width))
+      return nullptr;
+    return static_cast<float*>(
+        output_at(of_, b.images.begin, b.group * of_.outputs, b.rows.begin, b.columns.begin));
   }
 
   // [input channel][position]
   void stage(const band& b, float* strip, size_t line) const {
-    const auto step = of_.columns.step * of_.input.column;
-    for (size_t c = 0; c < of_.inputs; ++c, strip += line) {
-      float* to = strip;
-      for (size_t i = b.images.begin; i < b.images.end; ++i)
-        for (size_t y = b.rows.begin; y < b.rows.end; ++y, to += b.width()) {
-          const void* const from =
-              input_at(of_, i, b.group * of_.inputs + c, y * static_cast<size_t>(of_.rows.step),
-                       b.columns.begin * static_cast<size_t>(of_.columns.step));
-          if (step == 1) widen_.run(b.width(), from, to);
-          else widen_.tile(1, b.width(), from, static_cast<size_t>(step), to, b.width());
+    const size_t n = b.width(), x = b.columns.begin * static_cast<size_t>(of_.columns.step);
+    const ptrdiff_t step = of_.columns.step * of_.input.column;
+    float* to = strip;
+    for (size_t i = b.images.begin; i < b.images.end; ++i)
+      for (size_t y = b.rows.begin; y < b.rows.end; ++y, to += n) {
+        const void* const from =
+            input_at(of_, i, b.group * of_.inputs, y * static_cast<size_t>(of_.rows.step), x);
+        if (of_.input.type == VELTDataTypeFloat32) {
+          copy_rows_({.from = static_cast<const float*>(from),
+                      .row = of_.input.channel,
+                      .column = step,
+                      .rows = of_.inputs,
+                      .length = n,
+                      .to = to,
+                      .to_row = line});
+          continue;
         }
-      std::fill(to, strip + line, 0.0f);
-    }
+        for (size_t c = 0; c < of_.inputs; ++c) {
+          const void* const row = static_cast<const std::byte*>(from) +
+                                  static_cast<ptrdiff_t>(c * widen_.source_size()) * of_.input.channel;
+          if (step == 1) widen_.run(n, row, to + c * line);
+          else widen_.tile(1, n, row, static_cast<size_t>(step), to + c * line, n);
+        }
+      }
+    for (size_t c = 0; c < of_.inputs; ++c, strip += line) std::fill(strip + b.positions(), strip + line, 0.0f);
   }
 
   const point_kernel add_ = for_this_processor(add_points);
+  void (*const copy_rows_)(const row_copies&) = for_this_processor(convolution_table).copy_rows;
   const bool reads_in_place_, has_positions_in_lanes_;
 };
 

@@ -20,8 +20,18 @@ template <size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t
   tile_rows sums[Columns];
   for (tile_rows& sum : sums) sum = tile_rows(0.0f);
   add_products(sums, g.count, factors_in_steps{g.wide + lane, g.one + first, g.wide_step, g.one_step});
+  const tile_rows wide = tile_rows::load(g.last_wide + lane), zero(0.0f), six(6.0f);
+  const float* const one = g.last_one + first;
   float* const out = g.sums + first * g.column + lane;
-  for (size_t n = 0; n < Columns; ++n) sums[n].store(out + n * g.column);
+  const auto store = [&](auto function) {
+#pragma GCC unroll 12
+    for (size_t n = 0; n < Columns; ++n) function(sums[n] + wide * tile_rows(one[n])).store(out + n * g.column);
+  };
+  switch (g.function) {
+    case VELTActivationFunctionReLU: return store([&](tile_rows x) { return max(x, zero); });
+    case VELTActivationFunctionReLU6: return store([&](tile_rows x) { return min(max(x, zero), six); });
+    default: return store([](tile_rows x) { return x; });
+  }
 }
 
 void add(const point_sums& g) {

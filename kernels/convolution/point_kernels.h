@@ -3,6 +3,8 @@
 
 #include "foundation/kernel_builds.h"
 
+#include <velt/functions.h>
+
 #include <cstddef>
 
 namespace velt {
@@ -14,8 +16,10 @@ struct point_sums {
   ptrdiff_t one_step;
   size_t columns;
   size_t count;                 // of input channels, at least 1
+  const float *last_wide, *last_one;   // one more term of every sum: as biases times 1 they lie on either side
   float* sums;                  // [columns][panel_width], `column` floats from one column to the next
   size_t column;
+  VELTActivationFunction function = VELTActivationFunctionIdentity;    // or ReLU or ReLU6, of the sums
 };                              // sums[i] = the sum of wide * one[i] in the order of channels, rounded apart
 
 using point_kernel = void (*)(const point_sums&);
