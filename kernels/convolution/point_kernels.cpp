@@ -11,7 +11,11 @@ struct factors_in_steps {
   const float *wide, *columns;
   ptrdiff_t wide_step, one_step;
 
-  tile_rows rows() const { return tile_rows::load(wide); }
+  tile_rows rows() const {
+    // The next neighbours: planes lie too far apart for the processor to foresee them.
+    for (size_t line = 0; line < lanes_of<tile_rows>; line += 16) __builtin_prefetch(wide + panel_width + line);
+    return tile_rows::load(wide);
+  }
   float one(size_t n) const { return columns[n]; }
   void next() { wide += wide_step, columns += one_step; }
 };
