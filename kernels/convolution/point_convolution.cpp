@@ -119,7 +119,11 @@ class point_convolution : bands {
     const ptrdiff_t plane = in_place ? of_.input.channel : static_cast<ptrdiff_t>(line);
     float* const result = results_of(b);
     const size_t panels = pieces_of(of_.outputs, panel_width);
-    for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
+    // Neighbouring bands share cache lines of the output: they begin with different panels.
+    const size_t count = b.panels.end - b.panels.begin,
+                 turn = b.rows.begin / plan_.rows + b.columns.begin / plan_.columns;
+    for (size_t i = 0; i < count; ++i) {
+      const size_t panel = b.panels.begin + (i + turn) % count;
       const float* const weights = of_.weights + (b.group * panels + panel) * of_.inputs * panel_width;
       const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
       float biases[panel_width] = {};
