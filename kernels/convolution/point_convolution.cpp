@@ -67,7 +67,8 @@ class point_planner {
       bands.images = std::clamp<size_t>(most / bands.positions(), 1, of_.images);
     const size_t all = pieces_of(of_.images, bands.images) * pieces_of(height_, bands.rows) *
                        pieces_of(width_, bands.columns) * of_.groups;
-    for (size_t parts = 1; parts <= panels_ && (parts == 1 || threads_ > 1); parts *= 2) {
+    for (size_t parts = 1, last = 0; parts > last;
+         last = parts, parts = threads_ > 1 ? std::min(2 * parts, panels_) : 1) {
       const size_t work = pieces_of(all * parts, threads_) * work_of(plan, pieces_of(panels_, parts));
       if (work >= least_) continue;
       least_ = work;
@@ -83,7 +84,12 @@ class point_planner {
     const size_t products = plan.has_positions_in_lanes
                                 ? round_up(positions, panel_width) * std::min(outputs, of_.outputs) * of_.inputs
                                 : positions * outputs * (of_.inputs + turning);
-    return products + (reads_in_place(of_) ? 0 : positions * staging * of_.inputs);
+    // Where bands end within a cache line of the output, two threads write it.
+    constexpr size_t sharing = 3000;                 // such a line takes as long as so many products
+    const bool ends_in_lines = threads_ > 1 && positions < height_ * width_ &&
+                               (positions % 16 != 0 || of_.output.channel % 16 != 0);
+    return products + (reads_in_place(of_) ? 0 : positions * staging * of_.inputs) +
+           (ends_in_lines ? outputs * sharing : 0);
   }
 
   const convolution& of_;
@@ -112,57 +118,46 @@ class point_convolution : bands {
     float *const lines = sums + results, *const ones = lines + results, *const strip = ones + line;
     std::fill_n(ones, line, 1.0f);
     if (!in_place) stage(b, strip, line);
-    const float* const input =
+    const point_factors image = {
         in_place ? static_cast<const float*>(
                        input_at(of_, b.images.begin, b.group * of_.inputs, b.rows.begin, b.columns.begin))
-                 : strip;
-    const ptrdiff_t plane = in_place ? of_.input.channel : static_cast<ptrdiff_t>(line);
+                 : strip,
+        in_place ? of_.input.channel : static_cast<ptrdiff_t>(line), ones};
     float* const result = results_of(b);
-    const size_t panels = pieces_of(of_.outputs, panel_width);
     // Neighbouring bands share cache lines of the output: they begin with different panels.
     const size_t count = b.panels.end - b.panels.begin,
                  turn = b.rows.begin / plan_.rows + b.columns.begin / plan_.columns;
     for (size_t i = 0; i < count; ++i) {
       const size_t panel = b.panels.begin + (i + turn) % count;
-      const float* const weights = of_.weights + (b.group * panels + panel) * of_.inputs * panel_width;
-      const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
-      float biases[panel_width] = {};
-      if (result && of_.bias) std::copy_n(of_.bias + b.group * of_.outputs + first, channels, biases);
-      float* const planes = result ? result + first * static_cast<size_t>(of_.output.channel) : lines;
-      const size_t plane_step = result ? static_cast<size_t>(of_.output.channel) : line;
-      const VELTActivationFunction function = result ? of_.activation.function : VELTActivationFunctionIdentity;
-      if (!has_positions_in_lanes_) {
-        add_({.wide = weights,
-              .wide_step = panel_width,
-              .one = input,
-              .one_step = plane,
-              .columns = positions,
-              .count = of_.inputs,
-              .last_wide = biases,
-              .last_one = ones,
-              .sums = sums,
-              .column = panel_width,
-              .function = function});
-        transpose_2d(sizeof(float), channels, positions, sums, panel_width, planes, plane_step);
+      if (result) {
+        const auto plane = static_cast<size_t>(of_.output.channel);
+        add_panel(b, panel, image, of_.bias, of_.activation.function, sums, result + panel * panel_width * plane,
+                  plane);
       } else {
-        // The last tile begins earlier, so that it is whole.
-        const size_t end = std::max(positions, panel_width);
-        for (size_t x = 0; x < end; x += panel_width) {
-          const size_t at = std::min(x, end - panel_width);
-          add_({.wide = input + at,
-                .wide_step = plane,
-                .one = weights,
-                .one_step = panel_width,
-                .columns = channels,
-                .count = of_.inputs,
-                .last_wide = ones,
-                .last_one = biases,
-                .sums = planes + at,
-                .column = plane_step,
-                .function = function});
-        }
+        add_panel(b, panel, image, nullptr, VELTActivationFunctionIdentity, sums, lines, line);
+        write_lines(b, panel, lines, line);
       }
-      if (!result) write_lines(b, panel, lines, line);
+    }
+  }
+
+  // Results [output channel][position] of a panel, `plane` floats from one channel to the next.
+  void add_panel(const band& b, size_t panel, const point_factors& image, const float* bias,
+                 VELTActivationFunction function, float* sums, float* results, size_t plane) const {
+    const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first),
+                 positions = b.positions(), panels = pieces_of(of_.outputs, panel_width);
+    float biases[panel_width] = {};
+    if (bias) std::copy_n(bias + b.group * of_.outputs + first, channels, biases);
+    const point_factors weights = {of_.weights + (b.group * panels + panel) * of_.inputs * panel_width, panel_width,
+                                   biases};
+    if (!has_positions_in_lanes_) {
+      add_({weights, image, positions, of_.inputs, sums, panel_width, function});
+      return transpose_2d(sizeof(float), channels, positions, sums, panel_width, results, plane);
+    }
+    // The last tile begins earlier, so that it is whole.
+    const size_t end = std::max(positions, panel_width);
+    for (size_t x = 0; x < end; x += panel_width) {
+      const size_t at = std::min(x, end - panel_width);
+      add_({{image.data + at, image.step, image.last}, weights, channels, of_.inputs, results + at, plane, function});
     }
   }
 

@@ -9,7 +9,7 @@ namespace {
 
 struct factors_in_steps {
   const float *wide, *columns;
-  ptrdiff_t wide_step, one_step;
+  ptrdiff_t wide_step, column_step;
 
   tile_rows rows() const {
     // The next neighbours: planes lie too far apart for the processor to foresee them.
@@ -17,15 +17,15 @@ struct factors_in_steps {
     return tile_rows::load(wide);
   }
   float one(size_t n) const { return columns[n]; }
-  void next() { wide += wide_step, columns += one_step; }
+  void next() { wide += wide_step, columns += column_step; }
 };
 
 template <size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t first) {
   tile_rows sums[Columns];
   for (tile_rows& sum : sums) sum = tile_rows(0.0f);
-  add_products(sums, g.count, factors_in_steps{g.wide + lane, g.one + first, g.wide_step, g.one_step});
-  const tile_rows wide = tile_rows::load(g.last_wide + lane), zero(0.0f), six(6.0f);
-  const float* const one = g.last_one + first;
+  add_products(sums, g.count, factors_in_steps{g.wide.data + lane, g.one.data + first, g.wide.step, g.one.step});
+  const tile_rows wide = tile_rows::load(g.wide.last + lane), zero(0.0f), six(6.0f);
+  const float* const one = g.one.last + first;
   float* const out = g.sums + first * g.column + lane;
   const auto store = [&](auto function) {
 #pragma GCC unroll 12

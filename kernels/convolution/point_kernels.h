@@ -9,17 +9,21 @@
 
 namespace velt {
 
+// One side of the product: neighbours from `data` on, those of the next input channel `step` floats further. `last` has
+// one more term of every sum: biases on one side, ones on the other.
+struct point_factors {
+  const float* data;
+  ptrdiff_t step;
+  const float* last;
+};
+
 struct point_sums {
-  const float* wide;            // panel_width neighbours, for every input channel `wide_step` floats further
-  ptrdiff_t wide_step;
-  const float* one;             // a value for every column, side by side, for every input channel `one_step` further
-  ptrdiff_t one_step;
+  point_factors wide, one;      // panel_width neighbours, and a value for every column
   size_t columns;
   size_t count;                 // of input channels, at least 1
-  const float *last_wide, *last_one;   // one more term of every sum: as biases times 1 they lie on either side
   float* sums;                  // [columns][panel_width], `column` floats from one column to the next
   size_t column;
-  VELTActivationFunction function = VELTActivationFunctionIdentity;    // or ReLU or ReLU6, of the sums
+  VELTActivationFunction function;     // of the sums: identity, ReLU or ReLU6
 };                              // sums[i] = the sum of wide * one[i] in the order of channels, rounded apart
 
 using point_kernel = void (*)(const point_sums&);
