@@ -15,7 +15,8 @@ void* map_memory(size_t size, bool all_of_it);
 void unmap_memory(void* memory, size_t size);
 
 // What a call fills with floats and gives up when it ends. The heap keeps some megabytes for the next call; what it
-// would return to the system each time comes in large pages instead. Not zeroed; throws std::bad_alloc.
+// would return to the system each time comes in large pages instead. At a multiple of 64 bytes, so that no register is
+// read from two lines of the cache; not zeroed. Throws std::bad_alloc.
 struct floats_release {
   size_t mapped = 0;                           // bytes; 0 when they are the heap's
   void operator()(float* memory) const;

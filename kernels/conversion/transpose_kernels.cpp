@@ -54,9 +54,15 @@ void turn(size_t width, size_t height, const std::byte* from, size_t from_stride
           F before = {}) {
   constexpr size_t N = 16 / Size;
   if (width < N || height < N) {
-    for (size_t x = 0; x < width; ++x)
+    const auto move = [&](size_t x, size_t y) {
+      std::memcpy(to + x * to_stride + y * Size, from + y * from_stride + x * Size, Size);
+    };
+    if (width < height)                                    // the long side in the inner loop
+      for (size_t x = 0; x < width; ++x)
+        for (size_t y = 0; y < height; ++y) move(x, y);
+    else
       for (size_t y = 0; y < height; ++y)
-        std::memcpy(to + x * to_stride + y * Size, from + y * from_stride + x * Size, Size);
+        for (size_t x = 0; x < width; ++x) move(x, y);
     return;
   }
   for (size_t j = 0; j < height; j += N) {

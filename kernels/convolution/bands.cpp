@@ -12,6 +12,8 @@
 
 namespace velt {
 
+constexpr size_t channels_at_once = 64;          // whose rows are staged: they stay in the first cache
+
 bands::bands(const convolution& of, const band_plan& plan)
     : of_(of), plan_(plan), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {}
 
@@ -62,9 +64,12 @@ void bands::stage(const band& b, size_t image, float* strip) const {
 
 void bands::stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const {
   if (has_volumes(of_)) return stage_slices(image, channel, y, x, n, to);
-  if (of_.input.column == 1)
-    return widen_.tile(n, of_.inputs, of_.input.at(image, channel, y, x), static_cast<size_t>(of_.input.channel), to,
-                       plan_.pitch);
+  if (of_.input.column == 1) {
+    for (size_t c = 0; c < of_.inputs; c += channels_at_once)
+      widen_.tile(n, std::min(channels_at_once, of_.inputs - c), of_.input.at(image, channel + c, y, x),
+                  static_cast<size_t>(of_.input.channel), to + c, plan_.pitch);
+    return;
+  }
   for (size_t i = 0; i < n; ++i)
     for (size_t c = 0; c < of_.inputs; ++c)
       widen_.run(1, of_.input.at(image, channel + c, y, x + i), to + i * plan_.pitch + c);

@@ -6,12 +6,12 @@
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
+#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <memory>
 #include <new>
 
 namespace velt {
@@ -47,7 +47,7 @@ bool has_listable_terms(const convolution& of) {
 }
 
 struct packed_layer {
-  std::unique_ptr<float[]> panels;
+  platform::call_floats panels;
   convolution layer;
 };
 
@@ -63,7 +63,7 @@ packed_layer with_panels(const convolution& of) {
   }
   group.data_type = VELTDataTypeFloat32;
   const size_t each = panel_elements(of.outputs, elements / of.outputs, panel_width);
-  packed_layer packed{std::unique_ptr<float[]>(new float[of.groups * each]), of};
+  packed_layer packed{platform::allocate_floats(of.groups * each), of};
   parallel_apply(of.groups, of.threads, [&](size_t g, size_t) {
     view weights = group;
     weights.data = const_cast<float*>(of.weights) + g * elements;

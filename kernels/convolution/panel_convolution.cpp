@@ -1,4 +1,5 @@
 // Output channels in the lanes: 32 of them times a few positions are summed at once. The input is staged channels last.
+#include "foundation/config.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/places.h"
@@ -6,100 +7,222 @@
 #include "kernels/gemm/matrix.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
 #include <vector>
 
 namespace velt {
 namespace {
 
-constexpr size_t usual_positions = 96;     // of a band: the rows between two bands are staged twice
+constexpr size_t most_positions = 128;     // summed at once, so that sums stay in the first caches
 
 size_t input_span(const window_axis& axis, size_t outputs) {
   return (outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis));
 }
 
+band_plan plan_band(const convolution& of, size_t images, size_t rows, size_t columns) {
+  return {.images = images,
+          .rows = rows,
+          .columns = columns,
+          .strip_rows = input_span(of.rows, rows),
+          .strip_columns = input_span(of.columns, columns),
+          // Positions that are a power of two apart would share their places in the cache.
+          .pitch = of.inputs % 256 ? of.inputs : of.inputs + 16};
+}
+
+size_t terms_of(const convolution& of) { return of.inputs * static_cast<size_t>(of.rows.window * of.columns.window); }
+
+// About the time that a thread needs for a band, where 32 products take 1: staging, sums and writing. Weights that are
+// read for the first time hold up as much as three positions, and each plane of results that is shared with the threads
+// of other rows costs as much as 400 products.
+size_t cost_of(const convolution& of, const band_plan& plan, size_t panels) {
+  const bool shares_planes = plan.rows < static_cast<size_t>(of.rows.out);
+  return plan.strip() / 3 + shares_planes * panels * panel_width * 400 +
+         panels * ((plan.positions() + 3) * terms_of(of) + 16 * plan.positions());
+}
+
+// Cut so that all threads end together, and stage little twice.
 band_plan plan_bands(const convolution& of) {
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
-  band_plan plan;
-  // Positions that are a power of two apart would share their places in the cache.
-  plan.pitch = of.inputs % 256 ? of.inputs : of.inputs + 16;
-  const auto fit = [&](size_t rows, size_t columns) {
-    plan.rows = rows;
-    plan.columns = columns;
-    plan.strip_rows = input_span(of.rows, rows);
-    plan.strip_columns = input_span(of.columns, columns);
-    return plan.strip() <= most_strip;
+  const size_t panels = pieces_of(of.outputs, panel_width),
+               products = of.images * height * width * of.groups * of.outputs * terms_of(of),
+               threads = products < 2 * least_products ? 1 : thread_count_for(of.threads);
+  size_t columns = width <= most_positions ? width : pieces_of(width, pieces_of(width, most_positions));
+  while (plan_band(of, 1, 1, columns).strip() > most_strip && columns > 12) columns = (columns + 1) / 2;
+  const size_t together = pieces_of(most_positions / 2, height * width), across = pieces_of(width, columns);
+  band_plan best;
+  size_t least = SIZE_MAX;
+  const auto consider = [&](size_t images, size_t rows) {
+    band_plan plan = plan_band(of, images, rows, columns);
+    if (plan.strip() > most_strip && (images > 1 || rows > 1)) return;
+    const size_t bands = pieces_of(of.images, images) * pieces_of(height, rows) * across * of.groups;
+    for (size_t parts = 1; parts <= std::min(panels, threads); ++parts) {
+      const size_t cost = pieces_of(bands * parts, threads) * cost_of(of, plan, pieces_of(panels, parts));
+      if (cost >= least) continue;
+      least = cost;
+      best = plan;
+      best.parts = parts;
+    }
   };
-  const size_t columns = width <= 2 * usual_positions ? width : pieces_of(width, pieces_of(width, usual_positions));
-  size_t rows = std::min(height, pieces_of(usual_positions, columns));
-  while (!fit(rows, columns) && rows > 1) rows = (rows + 1) / 2;
-  for (size_t c = columns; !fit(rows, c) && c > 12;) c = (c + 1) / 2;
-  if (plan.rows == height && plan.columns == width)
-    while (plan.images < of.images && plan.positions() < usual_positions &&
-           plan.strip() / plan.images * (plan.images + 1) <= most_strip)
-      ++plan.images;
-  return plan;
+  for (size_t images = std::min(of.images, together); images > 1; --images) consider(images, height);
+  // More bands than keep all threads busy only stage more rows twice.
+  for (size_t n = 1, rows = 0; n <= height && (n <= 4 * threads || least == SIZE_MAX); ++n)
+    if (std::exchange(rows, pieces_of(height, n)) != pieces_of(height, n)) consider(1, rows);
+  return best;
 }
 
 // The steps of a sum in its order, from the first weight of a panel and from the window's first element in the strip.
-std::vector<term> list_terms(const convolution& of, term_order order, const band_plan& plan) {
-  const size_t height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
-  std::vector<term> terms;
-  terms.reserve(of.inputs * height * width + terms_read_ahead);
-  for_each_term(of, order, [&](size_t c, size_t y, size_t x) {
-    const size_t row = y * static_cast<size_t>(of.rows.dilation), column = x * static_cast<size_t>(of.columns.dilation);
-    terms.push_back({static_cast<int32_t>(((c * height + y) * width + x) * panel_width),
-                     static_cast<int32_t>((row * plan.strip_columns + column) * plan.pitch + c)});
-  });
-  terms.insert(terms.end(), terms_read_ahead, terms.back());
-  return terms;
+void list_terms(const convolution& of, term_order order, const band_plan& plan, term* next) {
+  struct loop { size_t count, wide, one; };              // floats from one round to the next
+  const size_t height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window),
+               column = static_cast<size_t>(of.columns.dilation) * plan.pitch,
+               row = static_cast<size_t>(of.rows.dilation) * plan.strip_columns * plan.pitch;
+  const loop rows{height, width * panel_width, row}, columns{width, panel_width, column},
+      channels{of.inputs, height * width * panel_width, 1};
+  const bool begins_with_channels = order == term_order::channel_row_column,
+             ends_with_channels = order == term_order::row_column_channel;
+  const loop outer = begins_with_channels ? channels : rows,
+             middle = begins_with_channels ? rows : ends_with_channels ? columns : channels,
+             inner = ends_with_channels ? channels : columns;
+  for (size_t i = 0; i < outer.count; ++i)
+    for (size_t j = 0; j < middle.count; ++j, next += inner.count) {
+      const size_t wide = i * outer.wide + j * middle.wide, one = i * outer.one + j * middle.one;
+      for (size_t k = 0; k < inner.count; ++k)
+        next[k] = {static_cast<int32_t>(wide + k * inner.wide), static_cast<int32_t>(one + k * inner.one)};
+    }
+  std::fill_n(next, terms_read_ahead, next[-1]);
 }
+
+// Whether so many terms lie outside of the input that adding up row by row of the kernel pays: each row costs about as
+// much as 32 terms.
+bool is_worth_leaving_out(const convolution& of) {
+  if (of.order != term_order::row_column_channel || of.start != sum_start::zero) return false;
+  const auto count_inside = [](const window_axis& axis) {
+    const auto missing = [&](int64_t out) { return axis.window - taps_inside(axis, out).count; };
+    int64_t first = 0, last = axis.out, inside = axis.out * axis.window;
+    for (; first < last && missing(first) > 0; ++first) inside -= missing(first);
+    for (; first < last && missing(last - 1) > 0; --last) inside -= missing(last - 1);
+    return inside;
+  };
+  const int64_t positions = of.rows.out * of.columns.out, taps = of.rows.window * of.columns.window,
+                outside = positions * taps - count_inside(of.rows) * count_inside(of.columns);
+  return outside * static_cast<int64_t>(of.inputs) > 32 * of.rows.window * positions;
+}
+
+// The memory of a thread that computes a band.
+struct band_memory {
+  float *strip, *sums, *lines;           // the input, and two times the sums of some positions
+  term *terms, *by_channel;              // the second list is for orders that depend on the place
+  const float** starts;                  // of the positions' windows in the strip
+};
 
 class panel_convolution : bands {
  public:
-  explicit panel_convolution(const convolution& of)
-      : bands(of, plan_bands(of)), terms_(list_terms(of, of.order, plan_)) {
-    if (of.order == term_order::by_place) by_channel_ = list_terms(of, term_order::channel_row_column, plan_);
-  }
+  explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)) {}
 
   void run() const {
-    for_each(terms_.size() - terms_read_ahead, [this](const band& b) { compute(b); });
+    for_each(count_, [this](const band& b) { compute(b); });
   }
 
  private:
   void compute(const band& b) const {
-    const size_t strip_size = round_up(plan_.strip(), 16), results = b.positions() * panel_width;
-    float* const strip = static_cast<float*>(
-        thread_memory((strip_size + 2 * results) * sizeof(float) + b.positions() * sizeof(float*)));
-    float *const sums = strip + strip_size, *const lines = sums + results;
-    const float** const starts = reinterpret_cast<const float**>(lines + results);
-    place_windows(b, strip, starts);
-    const size_t count = terms_.size() - terms_read_ahead, panels = pieces_of(of_.outputs, panel_width);
-    for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
-      if (!by_channel_.empty()) {
-        add_by_place(b, panel, starts, sums, lines);
-        finish(b, panel, sums, lines);
-        continue;
+    const size_t fitting = std::max<size_t>(1, most_positions / b.width()),
+                 rows = b.positions() <= most_positions ? b.height()
+                                                        : pieces_of(b.height(), pieces_of(b.height(), fitting));
+    const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
+    list_terms(of_, of_.order, plan_, m.terms);
+    if (by_place_) list_terms(of_, term_order::channel_row_column, plan_, m.by_channel);
+    place_windows(b, m.strip, m.starts);
+    for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel)
+      for (size_t y = b.rows.begin; y < b.rows.end; y += rows) {
+        band part = b;
+        part.rows = {y, std::min(y + rows, b.rows.end)};
+        add_up(part, panel, m.starts + (y - b.rows.begin) * b.width(), m);
+        finish(part, panel, m.sums, m.lines);
       }
-      const bool has_start = of_.start != sum_start::zero;
-      if (has_start) begin_sums(b, panel, sums);
-      for_each_chain(of_, count, [&](size_t first, size_t length) {
-        kernels_.add_terms({.wide = of_.weights + (b.group * panels + panel) * count * panel_width,
-                            .one = starts,
-                            .columns = b.positions(),
-                            .terms = terms_.data() + first,
-                            .count = length,
-                            .sums = first ? lines : sums,
-                            .keep = !first && has_start});
-        for (size_t i = 0; first && i < results; ++i) sums[i] += lines[i];
-      });
-      finish(b, panel, sums, lines);
+  }
+
+  band_memory arrange_memory(const band& b, size_t positions) const {
+    const size_t strip = round_up(plan_.strip(), 16), results = positions * panel_width,
+                 terms = count_ + terms_read_ahead, lists = by_place_ ? 2 : 1;
+    auto* const start = static_cast<float*>(thread_memory((strip + 2 * results) * sizeof(float) +
+                                                          lists * terms * sizeof(term) +
+                                                          b.positions() * sizeof(float*)));
+    auto* const list = reinterpret_cast<term*>(start + strip + 2 * results);
+    return {start, start + strip, start + strip + results, list, list + terms,
+            reinterpret_cast<const float**>(list + lists * terms)};
+  }
+
+  // `starts` are those of m, from the band's first position on.
+  void add_up(const band& b, size_t panel, const float* const* starts, const band_memory& m) const {
+    if (by_place_) return add_by_place(b, panel, starts, m);
+    if (leaves_out_ && add_inside(b, panel, starts, m)) return;
+    const size_t results = b.positions() * panel_width;
+    const bool has_start = of_.start != sum_start::zero;
+    if (has_start) begin_sums(b, panel, m.sums);
+    for_each_chain(of_, count_, [&](size_t first, size_t length) {
+      kernels_.add_terms({.wide = weights_of(b, panel),
+                          .one = starts,
+                          .columns = b.positions(),
+                          .terms = m.terms + first,
+                          .count = length,
+                          .sums = first ? m.lines : m.sums,
+                          .keep = !first && has_start});
+      for (size_t i = 0; first && i < results; ++i) m.sums[i] += m.lines[i];
+    });
+  }
+
+  // Leaves out what lies outside of the input: a row of the kernel at a time, for neighbouring columns that see the
+  // same part of it. Zeros there change no sum, unless a weight is infinite or no number; then the sum of a whole
+  // window isn't finite, and the answer is false.
+  bool add_inside(const band& b, size_t panel, const float* const* starts, const band_memory& m) const {
+    std::fill_n(m.sums, b.positions() * panel_width, 0.0f);
+    const float* whole = nullptr;
+    for (size_t x = b.columns.begin, end; x < b.columns.end; x = end) {
+      const auto seen = taps_inside(of_.columns, static_cast<int64_t>(x));
+      const auto sees_the_same = [&](size_t other) {
+        const auto taps = taps_inside(of_.columns, static_cast<int64_t>(other));
+        return taps.first == seen.first && taps.count == seen.count;
+      };
+      for (end = x + 1; end < b.columns.end && sees_the_same(end); ++end) {}
+      if (seen.count == 0) continue;
+      for (int64_t row = 0; row < of_.rows.window; ++row) {
+        std::array<const float*, 2 * most_positions> one;
+        std::array<float*, 2 * most_positions> apart;
+        size_t n = 0, line = 0;
+        for (size_t image = b.images.begin; image < b.images.end; ++image)
+          for (size_t y = b.rows.begin; y < b.rows.end; ++y, line += b.width()) {
+            const auto rows = taps_inside(of_.rows, static_cast<int64_t>(y));
+            if (row < rows.first || row >= rows.first + rows.count) continue;
+            for (size_t i = line + x - b.columns.begin; i < line + end - b.columns.begin; ++i, ++n) {
+              one[n] = starts[i];
+              apart[n] = m.sums + i * panel_width;
+            }
+            if (rows.count == of_.rows.window && seen.count == of_.columns.window) whole = apart[n - 1];
+          }
+        if (n == 0) continue;
+        const auto first = static_cast<size_t>(row * of_.columns.window + seen.first) * of_.inputs;
+        kernels_.add_terms({.wide = weights_of(b, panel),
+                            .one = one.data(),
+                            .columns = n,
+                            .terms = m.terms + first,
+                            .count = static_cast<size_t>(seen.count) * of_.inputs,
+                            .sums = nullptr,
+                            .keep = true,
+                            .apart = apart.data()});
+      }
     }
+    return whole && std::all_of(whole, whole + panel_width, [](float sum) { return std::isfinite(sum); });
+  }
+
+  const float* weights_of(const band& b, size_t panel) const {
+    return of_.weights + (b.group * pieces_of(of_.outputs, panel_width) + panel) * count_ * panel_width;
   }
 
   // Sums of some positions in one order, then of the others in the other one; a panel may need both for one position.
-  void add_by_place(const band& b, size_t panel, const float* const* starts, float* sums, float* lines) const {
+  void add_by_place(const band& b, size_t panel, const float* const* starts, const band_memory& m) const {
     const place_order places(of_);
-    const size_t count = terms_.size() - terms_read_ahead, panels = pieces_of(of_.outputs, panel_width);
     std::vector<const float*> chosen(b.positions());
     std::vector<range> lanes(b.positions());
     for (const bool by_channel : {true, false}) {
@@ -112,16 +235,16 @@ class panel_convolution : bands {
         ++position;
       });
       if (n == 0) continue;
-      kernels_.add_terms({.wide = of_.weights + (b.group * panels + panel) * count * panel_width,
+      kernels_.add_terms({.wide = weights_of(b, panel),
                           .one = chosen.data(),
                           .columns = n,
-                          .terms = (by_channel ? by_channel_ : terms_).data(),
-                          .count = count,
-                          .sums = lines});
-      const float* from = lines;
+                          .terms = by_channel ? m.by_channel : m.terms,
+                          .count = count_,
+                          .sums = m.lines});
+      const float* from = m.lines;
       for (size_t i = 0; i < position; ++i) {
         const auto [begin, end] = lanes[i];
-        if (begin < end) std::copy(from + begin, from + end, sums + i * panel_width + begin), from += panel_width;
+        if (begin < end) std::copy(from + begin, from + end, m.sums + i * panel_width + begin), from += panel_width;
       }
     }
   }
@@ -151,8 +274,8 @@ class panel_convolution : bands {
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  const std::vector<term> terms_;
-  std::vector<term> by_channel_;         // for orders that depend on the place
+  const size_t count_ = terms_of(of_);
+  const bool by_place_ = of_.order == term_order::by_place, leaves_out_ = is_worth_leaving_out(of_);
 };
 
 }  // namespace

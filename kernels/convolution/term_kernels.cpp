@@ -3,6 +3,7 @@
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/register_tile.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -23,23 +24,35 @@ template <class Rows, size_t Columns> struct listed_factors {
   void next() { ++at; }
 };
 
-template <size_t Columns> void add_tile(const term_sums& g, size_t lane, size_t first) {
-  float* const out = g.sums + first * g.column + lane;
-  tile_rows sums[Columns];
+// Sums lie where `to` says, and begin with what `from` says. Without a branch before the loop, they go straight into
+// their registers.
+template <size_t Columns>
+[[gnu::noinline]] void add_tile(const term_sums& g, size_t lane, size_t first, const float* const* from,
+                                float* const* to) {
   listed_factors<tile_rows, Columns> factors;
   factors.wide = g.wide + lane;
   factors.at = g.terms;
+  tile_rows sums[Columns];
+#pragma GCC unroll 16
   for (size_t n = 0; n < Columns; ++n) {
     factors.columns[n] = g.one[first + n];
-    sums[n] = g.keep ? tile_rows::load(out + n * g.column) : tile_rows(0.0f);
+    sums[n] = tile_rows::load(from[n] + lane);
   }
   add_products(sums, g.count, factors);
-  for (size_t n = 0; n < Columns; ++n) sums[n].store(out + n * g.column);
+#pragma GCC unroll 16
+  for (size_t n = 0; n < Columns; ++n) sums[n].store(to[n] + lane);
 }
 
 void add_terms(const term_sums& g) {
-  for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>)
-    by_tiles(g.columns, [&](auto count, size_t first) { add_tile<count>(g, lane, first); });
+  alignas(64) static constexpr float zeros[panel_width] = {};
+  const float* nothing[tile_columns];
+  std::fill_n(nothing, tile_columns, zeros);
+  by_tiles(g.columns, [&](auto count, size_t first) {
+    float* to[tile_columns];
+    for (size_t n = 0; n < count; ++n) to[n] = g.apart ? g.apart[first + n] : g.sums + (first + n) * g.column;
+    for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>)
+      add_tile<count>(g, lane, first, g.keep ? to : nothing, to);
+  });
 }
 
 // As many neighbours side by side as the registers hold beside a factor.

@@ -23,6 +23,7 @@ struct term_sums {
   float* sums;                  // [columns][panel_width], unless `column` says more
   bool keep = false;            // go on from what is there; else begin with 0
   size_t column = panel_width;  // floats from the sums of one column to those of the next
+  float* const* apart = nullptr;  // instead of `sums`: where those of each column are
 };                              // sums[i] = sums[i] + wide * one[i] for each term in order, rounded apart
 
 // The other way round: `count` neighbours in a line of the input, all times one weight.
