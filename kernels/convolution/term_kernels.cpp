@@ -16,8 +16,10 @@ template <class Rows, size_t Columns> struct listed_factors {
   const term* at;
 
   Rows rows() const {
-    for (size_t line = 0; line < lanes_of<Rows>; line += 16)
-      __builtin_prefetch(wide + at[terms_read_ahead].wide + line);     // panels wait in the second cache
+    // Panels wait in the second cache. A caller's may begin in the middle of a line: then there is one more.
+    const float* const ahead = wide + at[terms_read_ahead].wide;
+    for (size_t line = 0; line < lanes_of<Rows>; line += 16) __builtin_prefetch(ahead + line);
+    __builtin_prefetch(ahead + lanes_of<Rows> - 1);
     return Rows::load(wide + at->wide);
   }
   float one(size_t n) const { return columns[n][at->one]; }
