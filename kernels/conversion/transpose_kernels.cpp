@@ -54,15 +54,9 @@ void turn(size_t width, size_t height, const std::byte* from, size_t from_stride
           F before = {}) {
   constexpr size_t N = 16 / Size;
   if (width < N || height < N) {
-    const auto move = [&](size_t x, size_t y) {
-      std::memcpy(to + x * to_stride + y * Size, from + y * from_stride + x * Size, Size);
-    };
-    if (width < height)                                    // the long side in the inner loop
-      for (size_t x = 0; x < width; ++x)
-        for (size_t y = 0; y < height; ++y) move(x, y);
-    else
+    for (size_t x = 0; x < width; ++x)
       for (size_t y = 0; y < height; ++y)
-        for (size_t x = 0; x < width; ++x) move(x, y);
+        std::memcpy(to + x * to_stride + y * Size, from + y * from_stride + x * Size, Size);
     return;
   }
   for (size_t j = 0; j < height; j += N) {
@@ -193,10 +187,11 @@ template <size_t Size> void transpose(size_t width, size_t height, const std::by
                                       std::byte* destination, size_t destination_stride, bool streaming) {
   source_stride *= Size;
   destination_stride *= Size;
-  if constexpr (Size <= 2) {
-    if (width >= 2 && width <= 4 && source_stride == width * Size && height >= 16 / Size)
+  if constexpr (Size <= 4) {
+    constexpr size_t most = Size == 4 ? 3 : 4;           // four floats are a square
+    if (width >= 2 && width <= most && source_stride == width * Size && height >= 16 / Size)
       return turn_channels<Size, false>(width, height, source, destination, destination_stride);
-    if (height >= 2 && height <= 4 && destination_stride == height * Size && width >= 16 / Size)
+    if (height >= 2 && height <= most && destination_stride == height * Size && width >= 16 / Size)
       return turn_channels<Size, true>(height, width, source, destination, source_stride);
   }
   if (streaming) transpose_blocks<Size, true>(width, height, source, source_stride, destination, destination_stride);
