@@ -1,4 +1,5 @@
 #include "kernels/conversion/conversion_table.h"
+#include "kernels/simd/shuffle.h"
 #include "kernels/simd/stream_line.h"
 
 #include <algorithm>
@@ -45,14 +46,25 @@ template <size_t Size> void turn_square(const std::byte* from, size_t from_strid
   for (size_t i = 0; i < N; ++i) _mm_storeu_si128(reinterpret_cast<__m128i*>(to + i * to_stride), row[i]);
 }
 
-struct nothing { void operator()(size_t) const {} };
+// 8 x 8 elements of 4 bytes.
+void turn_eight(const std::byte* from, size_t from_stride, std::byte* to, size_t to_stride) {
+  lanes row[8];
+#pragma GCC unroll 8
+  for (size_t i = 0; i < 8; ++i) row[i] = lanes::load(reinterpret_cast<const float*>(from + i * from_stride));
+  transpose(row);
+#pragma GCC unroll 8
+  for (size_t i = 0; i < 8; ++i) row[i].store(reinterpret_cast<float*>(to + i * to_stride));
+}
 
-// Any size; `before(y)` is called for each row of squares. The last squares of a row and of a column overlap their
-// neighbours and write the same elements again.
-template <size_t Size, class F = nothing>
+struct nothing { void operator()(size_t, size_t) const {} };
+
+// Any size, in squares of N elements; `before(y, N)` is called for each row of squares. The last squares of a row and
+// of a column overlap their neighbours and write the same elements again.
+template <size_t Size, size_t N = 16 / Size, class F = nothing>
 void turn(size_t width, size_t height, const std::byte* from, size_t from_stride, std::byte* to, size_t to_stride,
           F before = {}) {
-  constexpr size_t N = 16 / Size;
+  if constexpr (Size == 4 && N == 4)
+    if (width >= 8 && height >= 8) return turn<4, 8>(width, height, from, from_stride, to, to_stride, before);
   if (width < N || height < N) {
     for (size_t x = 0; x < width; ++x)
       for (size_t y = 0; y < height; ++y)
@@ -61,7 +73,7 @@ void turn(size_t width, size_t height, const std::byte* from, size_t from_stride
   }
   for (size_t j = 0; j < height; j += N) {
     const size_t y = std::min(j, height - N);
-    before(y);
+    before(y, N);
     const std::byte* rows = from + y * from_stride;
     size_t stride = from_stride;
     // Sixteen lines whose distance is a power of two don't fit into the first cache together: read each one once.
@@ -73,7 +85,8 @@ void turn(size_t width, size_t height, const std::byte* from, size_t from_stride
     }
     for (size_t i = 0; i < width; i += N) {
       const size_t x = std::min(i, width - N);
-      turn_square<Size>(rows + x * Size, stride, to + x * to_stride + y * Size, to_stride);
+      if constexpr (Size * N == 32) turn_eight(rows + x * Size, stride, to + x * to_stride + y * Size, to_stride);
+      else turn_square<Size>(rows + x * Size, stride, to + x * to_stride + y * Size, to_stride);
     }
   }
 }
@@ -115,13 +128,15 @@ void transpose_blocks(size_t width, size_t height, const std::byte* source, size
         const size_t w = std::min(block_width, width - x), h = std::min(block_height, height - y);
         const std::byte* const from = source + y * source_stride + x * Size;
         // Inlined by force: this compiler drops calls to functions that do nothing but prefetch.
-        turn<Size>(w, h, from, source_stride, turned, turned_stride, [&](size_t row) __attribute__((always_inline)) {
-          // Of a block's lines that begin in the middle of one, the block before has read the first half.
-          const std::byte* ahead = from + (row + distance) * source_stride + line - 1;
-          if (row + distance >= h) ahead += line - h * source_stride;
-          for (size_t i = 0; i < 16 / Size; ++i)
-            _mm_prefetch(reinterpret_cast<const char*>(ahead + i * source_stride), _MM_HINT_T1);
-        });
+        turn<Size>(
+            w, h, from, source_stride, turned,
+            turned_stride, [&](size_t row, size_t rows) __attribute__((always_inline)) {
+              // Of a block's lines that begin in the middle of one, the block before has read the first half.
+              const std::byte* ahead = from + (row + distance) * source_stride + line - 1;
+              if (row + distance >= h) ahead += line - h * source_stride;
+              for (size_t i = 0; i < rows; ++i)
+                _mm_prefetch(reinterpret_cast<const char*>(ahead + i * source_stride), _MM_HINT_T1);
+            });
         std::byte* to = destination + x * destination_stride + y * Size;
         for (size_t i = 0; i < w; ++i, to += destination_stride) {
           const std::byte* const row = turned + i * turned_stride;
