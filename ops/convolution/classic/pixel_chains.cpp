@@ -1,153 +1,123 @@
 #include "ops/convolution/classic/pixel_chains.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace velt {
 namespace {
 
-pixel at(size_t image, size_t row, size_t column) {
-  return {static_cast<uint32_t>(image), static_cast<uint32_t>(row), static_cast<uint32_t>(column)};
-}
+// The eight columns of a block, added by fours, then by twos: 0 4, 2 6, 1 5, 3 7.
+constexpr size_t by_fours[] = {0, 4, 2, 6, 1, 5, 3, 7};
+// The same by fours, twos and ones: 0 4, 1 5, 2 6, 3 7.
+constexpr size_t side_by_side[] = {0, 2, 4, 6, 1, 3, 5, 7};
 
 class sharing {
  public:
-  sharing(gradient_order order, const met_pixels& met)
-      : met_(met), width_(met.columns.end - met.columns.begin), chains_(chains_of(order)) {}
+  sharing(gradient_order order, const pixel_counts& met) : met_(met), chains_(chains_of(order)) {
+    for (std::vector<pixel>& chain : chains_) chain.reserve(met.images * met.rows * met.columns / 8 + 1);
+  }
 
-  // Eights over all rows, then the last four, then what is left.
-  void blocks() {
-    const size_t eights = width_ / 8 * 8, fours = width_ / 4 * 4;
-    add(0, eights, [](size_t x) { return x % 8; });
-    add(eights, fours, [&](size_t x) { return x - eights; });
-    add(fours, width_, [&](size_t x) { return 8 + x - fours; });
+  // Eights and what is left over all rows, then the last four.
+  void blocks(size_t pass) {
+    const size_t eights = met_.columns / 8 * 8, fours = met_.columns / 4 * 4;
+    if (pass == 1) return add(eights, fours, [&](size_t x) { return by_fours[x - eights]; });
+    add(0, eights, [](size_t x) { return by_fours[x % 8]; });
+    add(fours, met_.columns, [&](size_t x) { return 8 + x - fours; });
   }
   void rows_of_blocks() {
-    const size_t fours = width_ / 4 * 4;
-    add(0, width_, [&](size_t x) { return x < fours ? x % 8 : 8; });
+    const size_t fours = met_.columns / 4 * 4;
+    add(0, met_.columns, [&](size_t x) { return x < fours ? by_fours[x % 8] : 8; });
   }
 
   // Columns in blocks of these widths, as many as fit, each width over all rows of an image.
-  void interleave(std::initializer_list<size_t> widths) {
-    for (size_t image = met_.images.begin; image < met_.images.end; ++image) {
+  void interleave(gradient_order order, std::initializer_list<size_t> widths) {
+    for (size_t image = 0; image < met_.images; ++image) {
       size_t first = 0;
       for (const size_t each : widths) {
-        const size_t end = first + (width_ - first) / each * each;
-        for (size_t row = met_.rows.begin; row < met_.rows.end; ++row)
-          for (size_t x = first; x < end; ++x)
-            chains_[(x - first) % each % chains_.size()].push_back(at(image, row, met_.columns.begin + x));
+        const size_t end = first + (met_.columns - first) / each * each;
+        for (size_t row = 0; row < met_.rows; ++row)
+          for (size_t x = first; x < end; ++x) put(interleaved_chain(order, (x - first) % each), image, row, x);
         first = end;
       }
     }
   }
 
-  // Whole blocks of 8 x 8, the last columns, the last rows, and the corner.
+  // Whole blocks of 8 x 8, the last columns, the corner and the last rows.
   void large() {
-    const size_t height = met_.rows.end - met_.rows.begin, low = height / 8 * 8, left = width_ / 8 * 8;
-    for (size_t y = 0; y < height; ++y)
-      for (size_t x = 0; x < width_; ++x) {
-        const size_t chain = y < low ? (x < left ? y % 8 * 8 + x % 8 : 64 + y % 8) : x < left ? 72 + x % 8 : 80;
-        chains_[chain].push_back(at(met_.images.begin, met_.rows.begin + y, met_.columns.begin + x));
-      }
+    const size_t low = met_.rows / 8 * 8, left = met_.columns / 8 * 8;
+    for (size_t y = 0; y < met_.rows; ++y)
+      for (size_t x = 0; x < met_.columns; ++x)
+        put(y < low ? (x < left ? by_fours[x % 8] * 8 + y % 8 : 64 + y % 8) : x < left ? 73 + by_fours[x % 8] : corner,
+            0, y, x);
   }
 
-  // Columns from `first` to `end`, row by row, of all images in turn.
-  template <class F> void add(size_t first, size_t end, F&& chain_of) {
-    for (size_t row = met_.rows.begin; row < met_.rows.end; ++row)
-      for (size_t x = first; x < end; ++x)
-        for (size_t image = met_.images.begin; image < met_.images.end; ++image)
-          chains_[chain_of(x)].push_back(at(image, row, met_.columns.begin + x));
+  // An image is one row: blocks of 8 for a single channel, then of 4 for all, then point by point.
+  void points(gradient_order order, bool in_fours) {
+    const size_t points = met_.rows * met_.columns, fours = points / 4 * 4, eights = points / 8 * 8,
+                 first = order == gradient_order::interleaved_8 ? eights : 0;
+    const bool has_blocks = order == gradient_order::blocks || order == gradient_order::blocks_of_single;
+    const auto chain_of = [&](size_t point) {
+      if (has_blocks) return point < (in_fours ? eights : fours) ? by_fours[point % 8] : 8;
+      return interleaved_chain(order, point < first ? point % 8 : point < fours ? (point - first) % 4 : 0);
+    };
+    for (size_t image = 0; image < met_.images; ++image)
+      for (size_t row = 0, point = 0; row < met_.rows; ++row)
+        for (size_t x = 0; x < met_.columns; ++x, ++point) put(chain_of(point), image, row, x);
   }
 
   std::vector<std::vector<pixel>> take() { return std::move(chains_); }
 
  private:
-  const met_pixels& met_;
-  const size_t width_;
+  static size_t interleaved_chain(gradient_order order, size_t turn) {
+    if (order == gradient_order::interleaved_2) return turn % 2;
+    return order == gradient_order::interleaved_4 ? (4 - turn % 4) % 4 : side_by_side[turn];
+  }
+  void put(size_t chain, size_t image, size_t row, size_t column) {
+    chains_[chain].push_back(
+        {static_cast<uint32_t>(image), static_cast<uint32_t>(row), static_cast<uint32_t>(column)});
+  }
+  // Columns from `first` to `end`, row by row, of all images in turn.
+  template <class F> void add(size_t first, size_t end, F&& chain_of) {
+    for (size_t row = 0; row < met_.rows; ++row)
+      for (size_t x = first; x < end; ++x)
+        for (size_t image = 0; image < met_.images; ++image) put(chain_of(x), image, row, x);
+  }
+
+  const pixel_counts& met_;
   std::vector<std::vector<pixel>> chains_;
 };
 
 }  // namespace
 
-std::vector<std::vector<pixel>> share_out(gradient_order order, const met_pixels& met) {
+std::vector<std::vector<pixel>> share_out(gradient_order order, const pixel_counts& met, size_t pass) {
   sharing pixels(order, met);
   switch (order) {
-    case gradient_order::blocks: pixels.blocks(); break;
+    case gradient_order::blocks: pixels.blocks(pass); break;
     case gradient_order::blocks_of_single: pixels.rows_of_blocks(); break;
-    case gradient_order::interleaved_2: pixels.interleave({2, 1}); break;
-    case gradient_order::interleaved_4: pixels.interleave({4, 2, 1}); break;
-    case gradient_order::interleaved_8: pixels.interleave({8, 4, 2, 1}); break;
+    case gradient_order::interleaved_2: pixels.interleave(order, {2, 1}); break;
+    case gradient_order::interleaved_4: pixels.interleave(order, {4, 2, 1}); break;
+    case gradient_order::interleaved_8: pixels.interleave(order, {8, 4, 2, 1}); break;
     case gradient_order::large: pixels.large(); break;
   }
   return pixels.take();
 }
 
-std::vector<std::vector<pixel>> share_out_points(gradient_order order, const met_pixels& met, bool in_fours) {
-  const size_t width = met.columns.end, points = met.rows.end * width, eights = points / 8 * 8,
-               fours = in_fours ? eights : points / 4 * 4, chains = chains_of(order);
-  std::vector<std::vector<pixel>> result(chains);
-  // A block of 8 for a single channel, then of 4 for all, then point by point.
-  const auto turn = [&](size_t point) {
-    const size_t first = order == gradient_order::interleaved_8 ? eights : 0;
-    if (point < first) return point % 8;
-    return point < points / 4 * 4 ? (point - first) % 4 % chains : 0;
-  };
-  for (size_t image = met.images.begin; image < met.images.end; ++image)
-    for (size_t point = 0; point < points; ++point) {
-      const bool has_blocks = order == gradient_order::blocks || order == gradient_order::blocks_of_single;
-      const size_t chain = !has_blocks ? turn(point) : point < fours ? point % 8 : 8;
-      result[chain].push_back(at(image, point / width, point % width));
-    }
-  return result;
+std::vector<std::vector<pixel>> share_out_points(gradient_order order, const pixel_counts& met, bool in_fours) {
+  sharing pixels(order, met);
+  pixels.points(order, in_fours);
+  return pixels.take();
 }
 
-// --- Joining ---------------------------------------------------------------------------------------------------------
-
-namespace {
-
-// The eight chains from `c` on: by fours, then by twos.
-float add_eight(const float* c, size_t n) {
-  const auto pair = [&](size_t i) { return c[i * n] + c[(i + 4) * n]; };
-  return (pair(0) + pair(2)) + (pair(1) + pair(3));
-}
-
-template <gradient_order Order> float join(const float* c, size_t n) {
-  const auto chain = [&](size_t i) { return c[i * n]; };
-  if constexpr (Order == gradient_order::interleaved_2) return chain(1) + chain(0);
-  else if constexpr (Order == gradient_order::interleaved_4) return chain(0) + (chain(3) + (chain(2) + chain(1)));
-  else if constexpr (Order == gradient_order::interleaved_8)
-    return ((chain(7) + chain(3)) + (chain(6) + chain(2))) + ((chain(5) + chain(1)) + (chain(4) + chain(0)));
-  else if constexpr (Order == gradient_order::large) return chain(80) + add_eight(c + 72 * n, n);
-  else return add_eight(c, n) + (chain(8) + (chain(9) + chain(10)));
-}
-
-template <gradient_order Order> void join_all(float* sums, size_t n) {
-  for (size_t i = 0; i < n; ++i) sums[i] = join<Order>(sums + i, n);
-}
-
-}  // namespace
-
-void join_chains(gradient_order order, float* sums, size_t n) {
+size_t joined_with(gradient_order order, size_t chain) {
+  const auto in_pairs = [](size_t i) { return static_cast<size_t>(std::countr_one(i)); };
   switch (order) {
-    case gradient_order::interleaved_2: return join_all<gradient_order::interleaved_2>(sums, n);
-    case gradient_order::interleaved_4: return join_all<gradient_order::interleaved_4>(sums, n);
-    case gradient_order::interleaved_8: return join_all<gradient_order::interleaved_8>(sums, n);
-    case gradient_order::large: return join_all<gradient_order::large>(sums, n);
-    default: return join_all<gradient_order::blocks>(sums, n);
-  }
-}
-
-void begin_corner(float* sums, size_t n) {
-#pragma GCC ivdep                              // what is written lies behind all that is read
-  for (size_t i = 0; i < n; ++i) {
-    const auto chain = [&](size_t k) { return sums[k * n + i]; };
-    const auto column = [&](size_t x) {
-      return ((chain(48 + x) + chain(56 + x)) + (chain(32 + x) + chain(40 + x))) +
-             ((chain(16 + x) + chain(24 + x)) + (chain(x) + chain(8 + x)));
-    };
-    const auto pair = [&](size_t x) { return column(x) + column(x + 4); };
-    const float last = ((chain(70) + chain(71)) + (chain(69) + chain(68))) +
-                       ((chain(67) + chain(66)) + (chain(65) + chain(64)));
-    sums[80 * n + i] = ((pair(0) + pair(2)) + (pair(1) + pair(3))) + last;
+    case gradient_order::interleaved_4: return chain == 3 ? 3 : 0;
+    case gradient_order::blocks:
+    case gradient_order::blocks_of_single: return chain < 8 ? in_pairs(chain) : chain == 10 ? 3 : 0;
+    case gradient_order::large:
+      if (chain == corner) return 0;
+      return chain < 64 ? in_pairs(chain) : in_pairs((chain - 64) % 9) + (chain == 71 || chain == 80);
+    default: return in_pairs(chain);
   }
 }
 

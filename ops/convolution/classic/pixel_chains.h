@@ -9,7 +9,7 @@
 
 namespace velt {
 
-struct pixel { uint32_t image, row, column; };                      // of the output
+struct pixel { uint32_t image, row, column; };         // of the output, counted from the first that meets the tap
 
 enum class gradient_order : uint8_t {
   blocks,              // columns in eights and a last four; the last columns apart
@@ -30,17 +30,24 @@ constexpr size_t chains_of(gradient_order order) {
     default: return 11;
   }
 }
-// The pixels that meet a tap: `rows` and `columns` of the output, in `images`.
-struct met_pixels { range images, rows, columns; };
 
-std::vector<std::vector<pixel>> share_out(gradient_order order, const met_pixels& met);
+// Chains go on from image to image; those of blocks from row to row, through all images at once, and `blocks` does so
+// twice.
+constexpr bool walks_rows(gradient_order order) {
+  return order == gradient_order::blocks || order == gradient_order::blocks_of_single;
+}
+constexpr size_t passes_of(gradient_order order) { return order == gradient_order::blocks ? 2 : 1; }
+
+// The pixels that meet a tap, or those of some images or rows.
+struct pixel_counts { size_t images, rows, columns; };
+std::vector<std::vector<pixel>> share_out(gradient_order order, const pixel_counts& met, size_t pass);
 // For kernels of one element that see the whole input: an image is one row. `in_fours`: for output channels in fours.
-std::vector<std::vector<pixel>> share_out_points(gradient_order order, const met_pixels& met, bool in_fours);
+std::vector<std::vector<pixel>> share_out_points(gradient_order order, const pixel_counts& met, bool in_fours);
 
-// Adds up what chains have summed: `n` results each, chain after chain, into the place of the first one. The last chain
-// of `large` goes on from the sum of the first 72, which `begin_corner` puts into its place.
-void join_chains(gradient_order order, float* sums, size_t n);
-void begin_corner(float* sums, size_t n);
+// Chains are numbered as they are joined: a sum takes so many of those before it that are left, the nearest first.
+size_t joined_with(gradient_order order, size_t chain);
+inline constexpr size_t corner = 72;                   // of `large`: this chain goes on from the sum before it
+inline constexpr size_t most_waiting = 8;              // sums that are left at any time, with one from before
 
 // Which order the weights between some output and some input channels have.
 struct gradient_part {

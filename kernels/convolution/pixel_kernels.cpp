@@ -1,0 +1,51 @@
+#include "kernels/convolution/pixel_kernels.h"
+
+#include "kernels/simd/each_block.h"
+#include "kernels/simd/register_tile.h"
+
+namespace velt::VELT_ISA {
+namespace {
+
+struct pixel_factors {
+  const float *inputs, *slopes;
+  const term* at;
+
+  tile_rows rows() const {
+    const term& ahead = at[terms_read_ahead];
+    for (size_t line = 0; line < lanes_of<tile_rows>; line += 16) __builtin_prefetch(inputs + ahead.wide + line);
+    __builtin_prefetch(slopes + ahead.one);
+    return tile_rows::load(inputs + at->wide);
+  }
+  float one(size_t n) const { return slopes[at->one + static_cast<ptrdiff_t>(n)]; }
+  void next() { ++at; }
+};
+
+// Columns are numbered at compile time throughout: so no sum leaves its register, however short the chain is.
+template <size_t... N> void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequence<N...>) {
+  const size_t place = first * panel_width + lane;
+  const auto load = [](const float* from, size_t n) { return tile_rows::load(from + n * panel_width); };
+  tile_rows sums[] = {g.start ? load(g.start + place, N) : tile_rows(0.0f)...};
+  pixel_factors at{g.inputs + lane, g.slopes + first, g.terms};
+#pragma GCC unroll 2
+  for (size_t p = 0; p < g.count; ++p, at.next()) {
+    const tile_rows rows = at.rows();
+    ((sums[N] = sums[N] + together(rows * tile_rows(at.one(N)))), ...);
+  }
+  float* to = g.sums + place;
+  for (size_t i = 0; i < g.joined; ++i) {
+    to -= g.columns * panel_width;
+    ((sums[N] = load(to, N) + sums[N]), ...);
+  }
+  (sums[N].store(to + N * panel_width), ...);
+}
+
+void add(const pixel_sums& g) {
+  for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>)
+    by_tiles(g.columns, [&](auto count, size_t first) { add_tile(g, lane, first, std::make_index_sequence<count>{}); });
+}
+
+}  // namespace
+
+constinit const pixel_kernels pixel_table = {add};
+
+}  // namespace velt::VELT_ISA
