@@ -15,6 +15,7 @@ struct work_split {
   size_t rows = 0;
   size_t rows_per_piece = 0;
   size_t run_per_piece = 0;
+  bool single_thread = false;            // the caller wants no other one
   friend constexpr bool operator==(const work_split&, const work_split&) = default;
 };
 
@@ -23,6 +24,7 @@ constexpr work_split undivided(size_t rows, size_t run) { return {false, rows, r
 // Elementwise functions in graphs: pieces of about 2^20 elements, 2^16 for transcendental functions.
 constexpr work_split split_elementwise(size_t rows, size_t run, bool transcendental, bool single_thread) {
   work_split split = undivided(rows, run);
+  split.single_thread = single_thread;
   if (single_thread) return split;
   const unsigned shift = transcendental ? 16 : 20;
   const size_t threshold = size_t{1} << shift;
@@ -118,6 +120,19 @@ constexpr tile_split split_tiles(size_t batches, size_t rows, size_t cols, bool 
   return split;
 }
 
+// How a split of independent elements is executed. Several threads share them from 2^15 elements on, whatever the split
+// says: what comes from other cores is read by several at once, and stays with those that read it next. There are 16
+// pieces at least, though none below 2^12 elements. No result depends on where rows are parted, nor on `cut_run`.
+constexpr work_split refined(work_split split, size_t run) {
+  const size_t elements = split.rows * run;
+  if (split.single_thread || elements == 0 || (!split.parallel && elements < 0x8000)) return split;
+  const size_t wanted = std::max<size_t>(0x1000, elements / 16);
+  split.rows_per_piece = std::min(split.rows_per_piece, std::max<size_t>(1, wanted / run));
+  split.run_per_piece = std::min(split.run_per_piece, cut_run(run, (run - 1) / wanted + 1));
+  split.parallel = split.rows_per_piece < split.rows || split.run_per_piece < run;
+  return split;
+}
+
 // A nest, the inputs that supply one element per run, and its split: all that an elementwise record says.
 template <size_t N> struct run_plan {
   loop_nest<N> nest;
@@ -125,18 +140,8 @@ template <size_t N> struct run_plan {
   work_split split;
 
   size_t elements() const { return nest.rows() * nest.run; }
-  bool is_parallel() const { return split.parallel; }
+  bool is_parallel() const { return refined(split, nest.run).parallel; }
 };
-
-// How a split of independent elements is executed: into 16 pieces at least, so that medium sizes occupy all threads
-// too, though none below 2^12 elements. No result depends on where rows are parted, nor on `cut_run`.
-constexpr work_split refined(work_split split, size_t run) {
-  if (!split.parallel || run == 0) return split;
-  const size_t wanted = std::max<size_t>(0x1000, split.rows * run / 16);
-  split.rows_per_piece = std::min(split.rows_per_piece, std::max<size_t>(1, wanted / run));
-  split.run_per_piece = std::min(split.run_per_piece, cut_run(run, (run - 1) / wanted + 1));
-  return split;
-}
 
 // Calls f(rows, column, count) for every piece of a split: elements [column, column + count) of these runs. It
 // uses as many threads as the split allows, and at most `threads` unless that is 0.

@@ -2,8 +2,8 @@
 //   of_layers   the run's time, divided by the sum of what its operations take when each runs alone, again and again
 //   planned_MB  memory planned for what lies between the operations, and alive_MB the most that is in use at once
 //   compile_s   a compilation in memory
-// With VELT_BENCH_OPERATIONS=1 in the environment it also prints the time of every operation, and what it took when it
-// ran first.
+// With VELT_BENCH_OPERATIONS=1 in the environment it also prints the least time of every operation among the others,
+// and when it runs alone.
 #include "graph/ir/access.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
@@ -19,6 +19,7 @@
 #include <chrono>
 #include <functional>
 #include <map>
+#include <numeric>
 
 namespace velt {
 namespace {
@@ -50,32 +51,20 @@ class network {
   }
   double planned_bytes() const { return static_cast<double>(VELTGraphContextGetWorkspaceSize_v2(context_, "main")); }
 
-  // The least time of every operation, run several times in its place among the others.
+  // The sum of the least times of every operation, run several times before the next one begins.
   double layers_seconds() {
-    double sum = 0;
-    with_context(context_, "networks", [&](GraphInternal& held) {
-      const IR::SerializedFunction& main = *find_function(held, "main");
-      if (const int result = set_args(held, arguments_, main)) return result;
-      std::span<std::byte> scratch;
-      find_scratch(held, main, scratch);
-      task_runner runner(held.runner_kind);
-      const auto alone = [&](const IR::SerializedOperationV3& op) {
-        double first = 0, least = 1e9;
-        for (int i = 0; i < 5; ++i) {
-          const double time =
-              seconds([&] { execute_op(held, op, runner, scratch, get_workspace_binding(held, main).address); });
-          if (i == 0) first = time;
-          least = std::min(least, time);
-        }
-        sum += least;
-        if (std::getenv("VELT_BENCH_OPERATIONS"))
-          std::printf("%8.1f us, %8.1f at first: %s\n", least * 1e6, first * 1e6, get_kernel_name(op.kernel_id));
-      };
-      const int result = run_operations(held, runner, main.top_subgraph, every_operation<decltype(alone)>{alone});
-      held.bound_arguments = {};
-      return result;
-    });
-    return sum;
+    std::vector<double> alone, among_others;
+    for (int i = 0; i < 10; ++i) measure_operations(1, among_others);
+    measure_operations(5, alone);
+    if (std::getenv("VELT_BENCH_OPERATIONS"))
+      with_context(context_, "networks", [&](GraphInternal& held) {
+        const auto [begin, end] = held.subgraphs[find_function(held, "main")->top_subgraph].operations();
+        for (size_t i = 0; i < end - begin; ++i)
+          std::printf("%4zu %8.1f us, %8.1f alone: %s\n", i, among_others[i] * 1e6, alone[i] * 1e6,
+                      get_kernel_name(held.operations[begin + i].kernel_id));
+        return 0;
+      });
+    return std::accumulate(alone.begin(), alone.end(), 0.0);
   }
 
   double alive_bytes() {
@@ -105,14 +94,50 @@ class network {
   double compile_seconds = 0;
 
  private:
-  template <class F> struct every_operation {
+  // Runs an operation several times in its place and keeps its least time.
+  struct stop_watch {
     static constexpr bool wants_every_operation = true;
-    const F& f;
     void begin(const IR::SerializedOperationV3&) {}
-    void run(const IR::SerializedOperationV3& op) { f(op); }
-    void skip(const IR::SerializedOperationV3&) {}
-    void end(const IR::SerializedOperationV3&) {}
+    void run(const IR::SerializedOperationV3& op) {
+      for (int i = 1; i < times; ++i) {
+        start();
+        execute_op(held, op, runner, scratch, get_workspace_binding(held, main).address);
+        stop();
+      }
+      start();
+    }
+    void skip(const IR::SerializedOperationV3&) { start(); }
+    void end(const IR::SerializedOperationV3&) { stop(), ++position; }
+
+    void start() { begun = std::chrono::steady_clock::now(); }
+    void stop() {
+      const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begun;
+      if (position == least.size()) least.push_back(time.count());
+      least[position] = std::min(least[position], time.count());
+    }
+
+    GraphInternal& held;
+    const IR::SerializedFunction& main;
+    task_runner& runner;
+    int times;
+    std::vector<double>& least;
+    std::span<std::byte> scratch = {};
+    size_t position = 0;
+    std::chrono::steady_clock::time_point begun = {};
   };
+
+  void measure_operations(int times, std::vector<double>& least) {
+    with_context(context_, "networks", [&](GraphInternal& held) {
+      const IR::SerializedFunction& main = *find_function(held, "main");
+      if (const int result = set_args(held, arguments_, main)) return result;
+      task_runner runner(held.runner_kind);
+      stop_watch watch{held, main, runner, times, least};
+      find_scratch(held, main, watch.scratch);
+      const int result = run_operations(held, runner, main.top_subgraph, watch);
+      held.bound_arguments = {};
+      return result;
+    });
+  }
 
   int make_arguments(GraphInternal& held) {
     const IR::SerializedFunction& main = *find_function(held, "main");

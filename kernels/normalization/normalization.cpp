@@ -170,9 +170,8 @@ void normalize_by(const normalization& given, const normalization_tensors& t, co
   loop_nest<7> nest = plan_axes<7>({t.x, t.out, t.gamma, t.beta, t.addend, mean, inverse}, 0, fastest::last).groups;
   const std::array<bool, 7> fixed = take_run(nest);
   if (nest.rows() == 0) return;
-  // What comes from other threads is read by several, too, from 2^14 elements on.
   work_split split = undivided(nest.rows(), nest.run);
-  split.parallel = !how.single_thread && nest.rows() * nest.run >= 1 << 14;
+  split.single_thread = how.single_thread;
   const run_plan<7> plan{nest, fixed, split};
   const size_t size = element_bytes(how.type);
   run_elements(plan, [&](const auto& at, size_t n) {

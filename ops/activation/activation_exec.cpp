@@ -49,7 +49,8 @@ run_plan<3> load_channels(const elementwise_runs<2>& runs) {
   add(channels, channel_step);
   add(batch, 0);
   plan.fixed = {false, false, true};
-  plan.split = {runs.use_dispatch != 0, nest.rows(), runs.regions_per_block, runs.elements_per_block};
+  plan.split = {runs.use_dispatch != 0, nest.rows(), runs.regions_per_block, runs.elements_per_block,
+                runs.single_thread != 0};
   return plan;
 }
 

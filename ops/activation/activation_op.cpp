@@ -126,6 +126,7 @@ int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
     };
     run_plan<2> plan = plan_elementwise<2>(std::array{spatial(to), spatial(from)}, run_rule::longest);
     plan.split = split_activation(plan.nest.rows(), plan.nest.run, function, single_thread);
+    plan.split.single_thread = is_single_threaded(*this);
     record.runs = store_runs(plan);
     for (size_t d = 0; d < 2; ++d) {
       const size_t entry = record.runs.non_contig_rank + d;

@@ -20,7 +20,9 @@ float element_as_float(const void* data, VELTDataType type, size_t i) {
 
 work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread) {
   const activation_function* row = find_activation_function(function);
-  return split_elementwise(rows, run, true, single_thread || !row || row->cheap);
+  work_split split = split_elementwise(rows, run, true, single_thread || !row || row->cheap);
+  split.single_thread = single_thread;
+  return split;
 }
 
 // In blocks, which are fp32 while they are computed.

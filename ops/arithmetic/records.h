@@ -36,7 +36,7 @@ template <size_t N> struct elementwise_runs {
   uint64_t non_contig_rank;
   uint64_t non_contig_size[8];           // fastest dimension first
   uint64_t non_contig_stride[N][8];
-  uint8_t use_dispatch, reserved[7];
+  uint8_t use_dispatch, single_thread, reserved[6];      // 0 and 0: small, so the executor may choose
   uint64_t num_contiguous_regions, regions_per_block, elements_per_block;
 };
 static_assert(sizeof(elementwise_runs<2>) == 240 && sizeof(elementwise_runs<3>) == 304 &&
@@ -49,6 +49,7 @@ template <size_t N> elementwise_runs<N> store_runs(const run_plan<N>& plan) {
   std::copy_n(plan.nest.size.begin(), plan.nest.rank, runs.non_contig_size);
   for (size_t i = 0; i < N; ++i) std::copy_n(plan.nest.stride[i].begin(), plan.nest.rank, runs.non_contig_stride[i]);
   runs.use_dispatch = plan.split.parallel;
+  runs.single_thread = plan.split.single_thread;
   runs.num_contiguous_regions = plan.nest.run ? plan.split.rows : 1;
   runs.regions_per_block = plan.nest.run ? plan.split.rows_per_piece : 1;
   runs.elements_per_block = plan.split.run_per_piece;
@@ -61,7 +62,11 @@ template <size_t N> struct stored_plan {
   std::array<bool, N> fixed{};
 
   size_t elements() const { return runs.contig_size * runs.num_contiguous_regions; }
-  bool is_single_run() const { return runs.non_contig_rank == 0 && !runs.use_dispatch; }
+  bool is_single_run() const { return runs.non_contig_rank == 0 && !refined(split(), runs.contig_size).parallel; }
+  work_split split() const {
+    return {runs.use_dispatch != 0, runs.num_contiguous_regions, runs.regions_per_block, runs.elements_per_block,
+            runs.single_thread != 0};
+  }
   run_plan<N> load() const {
     run_plan<N> plan;
     plan.nest.run = runs.contig_size;
@@ -69,7 +74,7 @@ template <size_t N> struct stored_plan {
     std::copy_n(runs.non_contig_size, plan.nest.rank, plan.nest.size.begin());
     for (size_t i = 0; i < N; ++i) std::copy_n(runs.non_contig_stride[i], plan.nest.rank, plan.nest.stride[i].begin());
     plan.fixed = fixed;
-    plan.split = {runs.use_dispatch != 0, runs.num_contiguous_regions, runs.regions_per_block, runs.elements_per_block};
+    plan.split = split();
     return plan;
   }
 };

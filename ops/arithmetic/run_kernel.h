@@ -40,7 +40,7 @@ template <size_t N> unsigned form_of(const std::array<bool, N>& fixed) {
 template <size_t N>
 void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const kernel_operands<N>& operands,
                 size_t threads = 0) {
-  if (plan.nest.rank == 0 && !plan.split.parallel &&
+  if (plan.nest.rank == 0 && !plan.is_parallel() &&
       !leaves_caches(plan.nest.run * element_bytes(operands.type[0]), 1))
     return kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], plan.nest.run);
   const auto at = [&](const auto& offset, auto&& f) {
@@ -74,6 +74,7 @@ void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const 
   rows.nest.remove(0);
   rows.split = undivided(rows.nest.rows(), 1);
   rows.split.parallel = plan.split.parallel;
+  rows.split.single_thread = plan.split.single_thread;
   rows.split.rows_per_piece = plan.split.parallel ? (plan.split.rows_per_piece - 1) / n + 1 : rows.split.rows;
   run_elements(rows, [&](const auto& offset, size_t) {
     at(offset, [&](void* out, const void* const* in) { kernel.singles(out, in, n, strides); });

@@ -45,7 +45,7 @@ int reshape(const OpCall& call, bool single_thread) {
 
 int execute_copy_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_copy_params>(call);
-  return run_record(call, copy_nest(record), !record.use_dispatch, record.dest_type ? record.dest_type : record.type,
+  return run_record(call, copy_nest(record), record.single_thread, record.dest_type ? record.dest_type : record.type,
                     record.type);
 }
 
@@ -61,7 +61,7 @@ int execute_transpose2d_op(const OpCall& call) {
   loop_nest<2> nest = copy_nest(record);
   drop_units(nest);                    // a matrix with one row or column is a plain copy
   take_run(nest, false);
-  return run_record(call, nest, !record.use_dispatch, record.data_type, record.data_type);
+  return run_record(call, nest, record.single_thread, record.data_type, record.data_type);
 }
 
 int execute_permute_dynamic_op(const OpCall& call) {

@@ -205,9 +205,10 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
   const size_t shared = shared_rows(nest), from_size = conversion.source_size(),
                to_size = conversion.destination_size();
   work_split split = split_runs(rows, nest.run, threads == 1);
+  split.single_thread = threads == 1 || to == from;      // a conversion in place must not change the order
+  split = refined(split, nest.run);
   keep_together(split.rows_per_piece, shared);
   constexpr size_t short_run = 64;               // bytes
-  // A conversion in place must not change the order.
   if (shared > 1 || nest.rank == 0 || nest.run * std::max(from_size, to_size) > short_run || to == from) {
     constexpr size_t least_streamed = size_t{1} << 16;  // bytes: the ends of shorter runs cost more than it saves
     const bool streams = leaves_caches(rows * nest.run * to_size, split.parallel ? threads : 1) && to != from &&

@@ -29,6 +29,7 @@ velt_graph_copy_params make_params(const loop_nest<2>& nest, VELTDataType type, 
 void split(velt_graph_copy_params& record, bool single_thread) {
   const work_split work = split_runs(record.num_contiguous_regions, record.contig_size, single_thread);
   record.use_dispatch = work.parallel;
+  record.single_thread = single_thread;
   record.regions_per_block = work.rows_per_piece;
   record.elements_per_block = work.run_per_piece;
 }
@@ -125,6 +126,7 @@ void split_transpose_work(velt_graph_transpose_params& r, bool single_thread) {
   for (uint64_t k = 0; k < r.batch_rank; ++k) r.batch_count *= r.batch_sizes[k];
   const tile_split work = split_tiles(r.batch_count, r.rows, r.cols, single_thread);
   r.use_dispatch = work.parallel;
+  r.single_thread = single_thread;
   r.batches_per_block = work.batches_per_block;
   r.tile_rows = work.tile_rows;
   r.tile_cols = work.tile_cols;

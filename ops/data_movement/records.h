@@ -68,7 +68,7 @@ enum DataMovementKernel : uint32_t {
 // A copy, or a cast when it has a destination type: runs of `contig_size` elements at the positions of up to 8
 // dimensions, the fastest first. Strides count elements of their own side.
 struct velt_graph_copy_params {
-  uint8_t use_dispatch, padding[7];              // 0: the function is single-threaded, or the copy is small
+  uint8_t use_dispatch, single_thread, padding[6];       // 0 and 0: small, so the executor may choose
   uint64_t num_contiguous_regions;
   uint64_t regions_per_block, elements_per_block;
   VELTDataType type, dest_type;
@@ -89,7 +89,7 @@ void dump_copy_params(const std::byte* record, std::FILE* out);
 
 // Matrices of `rows` elements in the source's fastest direction and `cols` in the destination's, turned one by one.
 struct velt_graph_transpose_params {
-  uint8_t use_dispatch, padding[7];
+  uint8_t use_dispatch, single_thread, padding[6];
   uint64_t batch_count, batches_per_block;
   uint64_t tile_rows, tile_cols;
   VELTDataType data_type;

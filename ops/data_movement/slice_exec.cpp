@@ -61,7 +61,7 @@ int run_record(const OpCall& call, const velt_graph_copy_params& record, void* t
   const loop_nest<2> nest = copy_nest(record);
   if (nest.rows() == 0) return 0;
   const void* data = get_tensor_data(call.context, resolve_version(call.context, from));
-  return data ? run_copy(nest, !record.use_dispatch, to, record.type, data, record.type) : -1;
+  return data ? run_copy(nest, record.single_thread, to, record.type, data, record.type) : -1;
 }
 
 }  // namespace

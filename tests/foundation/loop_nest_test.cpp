@@ -67,7 +67,10 @@ TEST(WorkSplit, StoredValues) {
   EXPECT_EQ(split_elementwise(3, 500000, false, false), (work_split{true, 3, 2, 500000}));
   EXPECT_EQ(refined(split_elementwise(1, 100000, true, false), 100000), (work_split{true, 1, 1, 6256}));
   EXPECT_EQ(refined(split_elementwise(300, 5000, false, false), 5000), (work_split{true, 300, 18, 5000}));
-  EXPECT_EQ(refined(undivided(1, 100000), 100000), undivided(1, 100000));
+  EXPECT_EQ(refined(undivided(1, 100000), 100000), (work_split{true, 1, 1, 6256}));
+  EXPECT_EQ(refined(undivided(1, 0x7fff), 0x7fff), undivided(1, 0x7fff));
+  const work_split alone = split_elementwise(1, 1 << 22, false, true);
+  EXPECT_EQ(refined(alone, 1 << 22), alone);
   EXPECT_EQ(split_groups(100, 1, 5000, false), (work_split{true, 100, 14, 1}));
   EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 336}));
   EXPECT_EQ(split_groups(1, 1, 1 << 20, false), undivided(1, 1));
