@@ -189,7 +189,7 @@ const bool registered = [] {
       benchmark::RegisterBenchmark((std::string(name) + (single_thread ? "/one thread" : "/all threads")).c_str(),
                                    [=](benchmark::State& state) { run_network(state, make, single_thread); })
           ->UseManualTime()
-          ->Iterations(10)
+          ->Iterations(50)
           ->Unit(benchmark::kMillisecond);
   return true;
 }();
