@@ -120,12 +120,15 @@ constexpr tile_split split_tiles(size_t batches, size_t rows, size_t cols, bool 
   return split;
 }
 
-// How a split of independent elements is executed. Several threads share them from 2^15 elements on, whatever the split
-// says: what comes from other cores is read by several at once, and stays with those that read it next. There are 16
+// From here on several threads share elements that cost little each.
+inline constexpr size_t least_shared_elements = size_t{1} << 15;
+
+// How a split of independent elements is executed. Several threads share enough of them whatever the split says: what
+// comes from other cores is read by several at once, and stays with those that read it next. There are 16
 // pieces at least, though none below 2^12 elements. No result depends on where rows are parted, nor on `cut_run`.
 constexpr work_split refined(work_split split, size_t run) {
   const size_t elements = split.rows * run;
-  if (split.single_thread || elements == 0 || (!split.parallel && elements < 0x8000)) return split;
+  if (split.single_thread || elements == 0 || (!split.parallel && elements < least_shared_elements)) return split;
   const size_t wanted = std::max<size_t>(0x1000, elements / 16);
   split.rows_per_piece = std::min(split.rows_per_piece, std::max<size_t>(1, wanted / run));
   split.run_per_piece = std::min(split.run_per_piece, cut_run(run, (run - 1) / wanted + 1));

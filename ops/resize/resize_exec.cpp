@@ -44,9 +44,9 @@ int execute_resize_op(const OpCall& call) {
   loop_nest<2> planes;
   for (size_t k = row; k-- > 0;) planes.add(in.size[k], {out.stride[k], in.stride[k]});
   const size_t height = out.size[row];
-  work_split split = split_groups(planes.rows() * height, 1, out.size[column], record.single_thread);
-  // Medium images occupy all threads too.
-  if (split.parallel) split.rows_per_piece = std::min(split.rows_per_piece, (split.rows - 1) / 16 + 1);
+  work_split split = undivided(planes.rows() * height, 1);
+  split.parallel = !record.single_thread && split.rows * out.size[column] >= least_shared_elements;
+  if (split.parallel) split.rows_per_piece = (split.rows - 1) / 16 + 1;
   for_each_piece(split, 1, 0, [&](range part, size_t, size_t) {
     std::vector<float> work(resize.work_size());
     size_t plane = part.begin / height;
