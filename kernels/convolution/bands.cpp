@@ -121,8 +121,9 @@ void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch)
 }
 
 void bands::write_row(const float* line, size_t n, size_t image, size_t channel, size_t y, size_t x) const {
-  if (of_.output.column == 1) return narrow_.run(n, line, output_at(of_, image, channel, y, x));
-  for (size_t i = 0; i < n; ++i) narrow_.run(1, line + i, output_at(of_, image, channel, y, x + i));
+  void* const to = output_at(of_, image, channel, y, x);
+  if (of_.output.column == 1) narrow_.run(n, line, to);
+  else narrow_.tile(n, 1, line, n, to, static_cast<size_t>(of_.output.column));
 }
 
 }  // namespace velt

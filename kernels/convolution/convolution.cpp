@@ -2,6 +2,8 @@
 
 #include "foundation/checked.h"
 #include "foundation/element.h"
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
@@ -84,6 +86,24 @@ bool differs_outside(const convolution& of) {
   return !std::all_of(of.weights, of.weights + count, [](float weight) { return std::isfinite(weight); });
 }
 
+// The results of sums without terms.
+void write_biases(const convolution& of) {
+  const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
+  const size_t channels = of.groups * of.outputs;
+  const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
+  parallel_apply(of.images * channels, of.threads, [&](size_t i, size_t) {
+    const size_t image = i / channels, channel = i % channels;
+    auto* const line = static_cast<float*>(thread_memory(width * sizeof(float)));
+    std::fill_n(line, width, first_value(of, channel));
+    apply_bias_and_activation(VELTDataTypeFloat32, line, line, of.activation, width, last_value(of, channel));
+    for (size_t y = 0; y < height; ++y) {
+      void* const to = output_at(of, image, channel, y, 0);
+      if (of.output.column == 1) narrow.run(width, line, to);
+      else narrow.tile(width, 1, line, width, to, static_cast<size_t>(of.output.column));
+    }
+  });
+}
+
 }  // namespace
 
 int convolve(const convolution& given) {
@@ -96,7 +116,7 @@ int convolve(const convolution& given) {
   if (!has_listable_terms(of)) return -1;
   const bool has_terms = of.inputs > 0 && of.rows.window > 0 && of.columns.window > 0;
   try {
-    if (!has_terms) return convolve_inside(of), 0;             // results are the bias
+    if (!has_terms) return write_biases(of), 0;
     if (of.listed) return convolve_listed(of), 0;
     if (of.skips_outside && differs_outside(of)) return convolve_inside(of), 0;
     // A panel holds 32 output channels: for a few, positions fill the lanes better.

@@ -44,6 +44,8 @@ struct listed_weights {
   bool has_narrow_sums = false;          // which are rounded to half precision after every term
 };
 
+class place_order;
+
 struct convolution {
   size_t images = 1, groups = 1;
   size_t inputs = 1, outputs = 1;        // channels of a group
@@ -56,6 +58,7 @@ struct convolution {
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements
   term_order order = term_order::row_column_channel;
+  const place_order* places = nullptr;   // for `by_place`, where the output is a part of a larger one
   sum_start start = sum_start::zero;     // `by_place` begins with 0; `bias_by_channel` needs the second order
   bool is_small = false;                 // one channel to one, 3 x 3 or 5 x 5, stride 1 or 2: see small_sums.h
   bool winograd = false;                 // 3 x 3 at stride and dilation 1: fewer products, other last bits

@@ -222,7 +222,7 @@ class panel_convolution : bands {
 
   // Sums of some positions in one order, then of the others in the other one; a panel may need both for one position.
   void add_by_place(const band& b, size_t panel, const float* const* starts, const band_memory& m) const {
-    const place_order places(of_);
+    const place_order places = places_of(of_);
     std::vector<const float*> chosen(b.positions());
     std::vector<range> lanes(b.positions());
     for (const bool by_channel : {true, false}) {

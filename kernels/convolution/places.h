@@ -20,15 +20,27 @@ class place_order {
     height_ = 1;
   }
 
+  // The same for every `row_step`th row and `column_step`th column of the output, seen as an output of their own.
+  constexpr place_order part(size_t first_row, size_t row_step, size_t first_column, size_t column_step) const {
+    place_order result = *this;
+    result.first_row_ = first_row, result.row_step_ = row_step;
+    result.first_column_ = first_column, result.column_step_ = column_step;
+    return result;
+  }
+
   // So many output channels, from the first one on, add input channel by input channel, the others kernel row by kernel
   // row.
   constexpr size_t channels_at(size_t y, size_t x) const {
+    y = first_row_ + y * row_step_, x = first_column_ + x * column_step_;
     if (x + y * row_ >= width_ % 16) return outputs_ % 4;
     return row_ || y < height_ % 6 ? outputs_ : outputs_ % 16;
   }
 
  private:
   size_t outputs_, width_, height_, row_ = 0;
+  size_t first_row_ = 0, row_step_ = 1, first_column_ = 0, column_step_ = 1;
 };
+
+constexpr place_order places_of(const convolution& of) { return of.places ? *of.places : place_order(of); }
 
 }  // namespace velt

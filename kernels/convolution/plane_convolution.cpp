@@ -108,7 +108,7 @@ class plane_convolution {
   // In one order, and in the other one where the place asks for it.
   void add_by_place(const float* staged, const float* weights, size_t channel, size_t first_row, size_t rows,
                     size_t length, float* sums, float* others) const {
-    const place_order places(of_);
+    const place_order places = places_of(of_);
     const auto add = [&](const std::vector<term>& terms, float* to) {
       kernels_.add_lines({staged, weights, terms.data(), terms.size(), to, length});
     };
@@ -168,7 +168,7 @@ class plane_convolution {
                                  static_cast<size_t>(out.row)});
     for (size_t r = 0; r < rows; ++r, lines += columns_.length) {
       if (out.column == 1) narrow_.run(n, lines, output_at(of_, image, channel, y + r, 0));
-      else for (size_t i = 0; i < n; ++i) narrow_.run(1, lines + i, output_at(of_, image, channel, y + r, i));
+      else narrow_.tile(n, 1, lines, n, output_at(of_, image, channel, y + r, 0), static_cast<size_t>(out.column));
     }
   }
 

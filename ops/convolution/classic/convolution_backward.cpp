@@ -5,9 +5,12 @@
 #include "kernels/conversion/conversion.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/classic/turned.h"
+#include "kernels/reduction/reduction.h"
 #include "ops/convolution/layer.h"
+#include "platform/parallel.h"
 
 #include <algorithm>
+#include <memory>
 #include <vector>
 
 namespace velt {
@@ -20,98 +23,96 @@ class gradients_of {
         is_transposed_(filter.kind == convolution_kind::transposed), channels_(filter.layer.o_desc.size[2]),
         positions_(filter.layer.o_desc.size[0] * filter.layer.o_desc.size[1]) {}
 
-  // The gradient before the activation, packed: [image][channel][row][column].
+  // The gradient before the activation.
   void load(const VELTNDArrayDescriptor& out_delta, size_t stride) {
-    slopes_.resize(call_.batch_size * channels_ * positions_);
-    read_images(out_delta, out_delta.data, stride, call_.batch_size, slopes_.data());
+    slopes_ = pack_images(out_delta, out_delta.data, stride, call_.batch_size, shape_.threads);
     if (layer_.activation.function == VELTActivationFunctionIdentity) return;
-    std::vector<float> results(slopes_.size());
-    read_images(layer_.o_desc, call_.out, call_.out_stride, call_.batch_size, results.data());
-    activation_backward_operands operands;
-    operands.out = results.data();
-    operands.out_delta = operands.in_delta = slopes_.data();
-    apply_activation_backward(layer_.activation, operands, slopes_.size());
+    packed_data results = pack_images(layer_.o_desc, call_.out, call_.out_stride, call_.batch_size, shape_.threads);
+    if (!slopes_.copy) slopes_.copy = platform::allocate_floats(call_.batch_size * channels_ * positions_);
+    parallel_apply(call_.batch_size * channels_, shape_.threads, [&](size_t i, size_t) {
+      activation_backward_operands operands;
+      operands.out = results.data + i * positions_;
+      operands.out_delta = slopes_.data + i * positions_;
+      operands.in_delta = slopes_.copy.get() + i * positions_;
+      apply_activation_backward(layer_.activation, operands, positions_);
+    });
+    slopes_.data = slopes_.copy.get();
   }
 
-  int input(const VELTNDArrayDescriptor& in_delta, size_t stride) const {
-    std::vector<float> weights(weight_count(filter_)), result(input_size());
-    read_weights(filter_, weights.data());
-    const image_planes to = packed_planes(result.data(), layer_.i_desc.size[2],
-                                          static_cast<int64_t>(layer_.i_desc.size[1]),
-                                          static_cast<int64_t>(layer_.i_desc.size[0]));
+  int input(const VELTNDArrayDescriptor& delta, size_t stride) const {
+    const packed_data weights = pack_weights(filter_);
+    const size_t* const size = delta.size;
+    const size_t each = size[0] * size[1] * size[2], bytes = element_bytes(delta.data_type);
+    const bool adds = accumulates(&delta);
+    const std::unique_ptr<std::byte[]> sums(adds ? new std::byte[call_.batch_size * each * bytes] : nullptr);
+    const image_planes given = planes_of(delta, delta.data, stride);
+    image_planes to = given;
+    if (adds) {
+      to = packed_planes(nullptr, size[2], static_cast<int64_t>(size[1]), static_cast<int64_t>(size[0]));
+      to.data = sums.get(), to.type = delta.data_type;
+    }
     const int failure = is_transposed_ ? convolve({.images = shape_.images,
                                                    .groups = shape_.groups,
                                                    .inputs = shape_.inputs,
                                                    .outputs = shape_.outputs,
                                                    .rows = shape_.rows,
                                                    .columns = shape_.columns,
-                                                   .input = packed_planes(slopes_.data(), channels_, shape_.rows.in,
+                                                   .input = packed_planes(slopes_.data, channels_, shape_.rows.in,
                                                                           shape_.columns.in),
                                                    .output = to,
-                                                   .weights = weights.data(),
+                                                   .weights = weights.data,
                                                    .threads = shape_.threads})
-                                       : convolve_back(shape_, weights.data(), slopes_.data(), to);
+                                       : convolve_back(shape_, weights.data, slopes_.data, to);
     if (failure) return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
-    write(in_delta, stride, result);
+    if (!adds) return 0;
+    const element_conversion add(delta.data_type, delta.data_type, {.source = {}, .accumulate = true});
+    parallel_apply(call_.batch_size * size[2], shape_.threads, [&](size_t i, size_t) {
+      for (size_t y = 0; y < size[1]; ++y)
+        add.run(size[0], to.at(i / size[2], i % size[2], y, 0), given.at(i / size[2], i % size[2], y, 0));
+    });
     return 0;
   }
 
-  int weights(const VELTNDArrayDescriptor& weights_delta) const {
-    std::vector<float> images(input_size()), result(weight_count(filter_));
-    read_images(layer_.i_desc, call_.in, call_.in_stride, call_.batch_size, images.data());
-    const float *from = images.data(), *slopes = slopes_.data();
+  int weights(const VELTNDArrayDescriptor& delta) const {
+    const packed_data images = pack_images(layer_.i_desc, call_.in, call_.in_stride, call_.batch_size, shape_.threads);
+    const float *from = images.data, *slopes = slopes_.data;
     if (is_transposed_) std::swap(from, slopes);
-    if (gather_weight_gradient(shape_, from, slopes, result.data()))
+    const bool is_direct = delta.data_type == VELTDataTypeFloat32 && are_weights_in_order(filter_, delta);
+    const platform::call_floats copy = is_direct ? nullptr : platform::allocate_floats(weight_count(filter_));
+    float* const result = is_direct ? static_cast<float*>(delta.data) : copy.get();
+    if (gather_weight_gradient(shape_, from, slopes, result))
       return refuse_with_errno("VELT Convolution weight delta: malloc failed");
-    write_weights(filter_, result.data(), weights_delta);
+    if (!is_direct) write_weights(filter_, result, delta);
     return 0;
   }
 
-  void bias(const VELTNDArrayDescriptor& bias_delta) const {
+  void bias(const VELTNDArrayDescriptor& delta) const {
+    reduction sum;
+    sum.function = VELTReductionSum;
+    sum.covered = 0b101;
+    sum.threads = shape_.threads;
     std::vector<float> sums(channels_);
-    for (size_t b = 0; b < call_.batch_size; ++b)
-      for (size_t c = 0; c < channels_; ++c) {
-        const float* const plane = slopes_.data() + (b * channels_ + c) * positions_;
-        double sum = 0;
-        for (size_t i = 0; i < positions_; ++i) sum += plane[i];
-        sums[c] += static_cast<float>(sum);
-      }
-    convert_elements(channels_, VELTDataTypeFloat32, sums.data(), bias_delta.data_type, bias_delta.data);
+    const size_t sizes[] = {call_.batch_size, channels_, positions_};
+    sum.input.rank = sum.output.rank = 3;
+    sum.input.data_type = sum.output.data_type = VELTDataTypeFloat32;
+    for (size_t k = 3, stride = 1; k-- > 0; stride *= sizes[k]) {
+      sum.input.size[k] = sizes[k], sum.input.stride[k] = static_cast<ptrdiff_t>(stride);
+      sum.output.size[k] = k == 1 ? channels_ : 1, sum.output.stride[k] = k == 1;
+    }
+    sum.input.data = const_cast<float*>(slopes_.data), sum.output.data = sums.data();
+    reduce(sum);
+    const element_conversion narrow(VELTDataTypeFloat32, delta.data_type);
+    narrow.tile(channels_, 1, sums.data(), channels_, delta.data, std::max<size_t>(delta.stride[0], 1));
   }
 
  private:
-  size_t input_size() const {
-    const size_t* const size = layer_.i_desc.size;
-    return call_.batch_size * size[0] * size[1] * size[2];
-  }
-
-  void write(const VELTNDArrayDescriptor& delta, size_t stride, const std::vector<float>& from) const {
-    const element_conversion widen(delta.data_type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, delta.data_type);
-    const image_planes planes = planes_of(delta, delta.data, stride);
-    const size_t width = delta.size[0];
-    std::vector<float> line(width);
-    const float* next = from.data();
-    for (size_t b = 0; b < call_.batch_size; ++b)
-      for (size_t c = 0; c < delta.size[2]; ++c)
-        for (size_t y = 0; y < delta.size[1]; ++y, next += width) {
-          void* const to = planes.at(b, c, y, 0);
-          if (!accumulates(&delta)) {
-            narrow.run(width, next, to);
-            continue;
-          }
-          widen.run(width, to, line.data());
-          for (size_t x = 0; x < width; ++x) line[x] += next[x];
-          narrow.run(width, line.data(), to);
-        }
-  }
-
   const convolution_filter& filter_;
   const filter_call& call_;
   const conv_layer_parameters& layer_;
   const convolution_shape shape_;
   const bool is_transposed_;
   const size_t channels_, positions_;                  // of the output
-  std::vector<float> slopes_;
+  packed_data slopes_;                                 // [image][channel][position]
 };
 
 // A gradient with its strides, or null for one that doesn't lie as `like` does.

@@ -11,6 +11,7 @@
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/layer.h"
 #include "ops/convolution/version_2.h"
+#include "platform/parallel.h"
 
 #include <algorithm>
 #include <cstring>
@@ -255,9 +256,25 @@ static void for_each_kernel_row(const convolution_filter& filter, const VELTNDAr
     }
 }
 
+bool are_weights_in_order(const convolution_filter& filter, const VELTNDArrayDescriptor& w) {
+  const bool begins_with_output = filter.kind == convolution_kind::transposed  ? is_by_input(w.layout)
+                                  : filter.kind == convolution_kind::depthwise ? w.size[3] == 1
+                                                                               : true;
+  return begins_with_output && !is_turned(w.layout) && ndarray_packed_count(w);
+}
+
+packed_data pack_weights(const convolution_filter& filter) {
+  const VELTNDArrayDescriptor& w = filter.layer.w_desc;
+  if (w.data_type == VELTDataTypeFloat32 && are_weights_in_order(filter, w)) return {static_cast<const float*>(w.data)};
+  platform::call_floats copy = platform::allocate_floats(weight_count(filter));
+  read_weights(filter, copy.get());
+  return {copy.get(), std::move(copy)};
+}
+
 void read_weights(const convolution_filter& filter, float* weights) {
   const VELTNDArrayDescriptor& w = filter.layer.w_desc;
   const element_conversion widen = widening(w);
+  if (are_weights_in_order(filter, w)) return widen.run(weight_count(filter), w.data, weights);
   const size_t bytes = element_bytes(w.data_type), width = w.size[0];
   for_each_kernel_row(filter, w, [&](size_t at, size_t next) {
     const auto* const row = static_cast<const std::byte*>(w.data) + at * bytes;
@@ -278,15 +295,25 @@ void write_weights(const convolution_filter& filter, const float* weights, const
   });
 }
 
-void read_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images, float* to) {
+packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
+                        size_t threads) {
+  const size_t width = image.size[0], height = image.size[1], channels = image.size[2], plane = width * height;
+  if (image.data_type == VELTDataTypeFloat32 && ndarray_packed_count(image) &&
+      (images == 1 || batch_stride == channels * plane))
+    return {static_cast<const float*>(data)};
   const element_conversion widen = widening(image);
   const image_planes planes = planes_of(image, data, batch_stride);
-  for (size_t b = 0; b < images; ++b)
-    for (size_t c = 0; c < image.size[2]; ++c)
-      for (size_t y = 0; y < image.size[1]; ++y, to += image.size[0]) {
-        if (image.stride[0] == 1) widen.run(image.size[0], planes.at(b, c, y, 0), to);
-        else widen.tile(1, image.size[0], planes.at(b, c, y, 0), image.stride[0], to, image.size[0]);
-      }
+  platform::call_floats copy = platform::allocate_floats(images * channels * plane);
+  parallel_apply(images * channels, threads, [&](size_t i, size_t) {
+    float* to = copy.get() + i * plane;
+    const auto from = [&](size_t y) { return planes.at(i / channels, i % channels, y, 0); };
+    if (image.stride[0] == 1 && image.stride[1] == width) return widen.run(plane, from(0), to);
+    for (size_t y = 0; y < height; ++y, to += width) {
+      if (image.stride[0] == 1) widen.run(width, from(y), to);
+      else widen.tile(1, width, from(y), image.stride[0], to, width);
+    }
+  });
+  return {copy.get(), std::move(copy)};
 }
 
 }  // namespace velt

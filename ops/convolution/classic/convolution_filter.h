@@ -6,6 +6,7 @@
 #include "foundation/memory.h"
 #include "ops/convolution/classic/engine.h"
 #include "ops/convolution/classic/turned.h"
+#include "platform/large_pages.h"
 
 #include <velt/convolution.h>
 
@@ -54,8 +55,18 @@ size_t weight_count(const convolution_filter& filter);
 void read_weights(const convolution_filter& filter, float* weights);
 void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to);
 
+// Whether a tensor holds them just so.
+bool are_weights_in_order(const convolution_filter& filter, const VELTNDArrayDescriptor& weights);
+
+// Packed fp32: the caller's own where it is that already, else a copy.
+struct packed_data {
+  const float* data = nullptr;
+  platform::call_floats copy{};
+};
+packed_data pack_weights(const convolution_filter& filter);
+packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
+                        size_t threads);
+
 image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride);
-// A batch of images as packed fp32.
-void read_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images, float* to);
 
 }  // namespace velt

@@ -52,24 +52,6 @@ void prepare_panels(const convolution_filter& filter, float* to) {
   }
 }
 
-// A batch of images as the engines read it: integers become packed floats first.
-class float_images {
- public:
-  float_images(const VELTNDArrayDescriptor& image, const void* data, size_t stride, size_t images)
-      : planes_(planes_of(image, data, stride)) {
-    if (is_floating(image.data_type)) return;
-    const size_t* const size = image.size;
-    copy_.resize(images * size[0] * size[1] * size[2]);
-    read_images(image, data, stride, images, copy_.data());
-    planes_ = packed_planes(copy_.data(), size[2], static_cast<int64_t>(size[1]), static_cast<int64_t>(size[0]));
-  }
-  const image_planes& planes() const { return planes_; }
-
- private:
-  image_planes planes_;
-  std::vector<float> copy_;
-};
-
 // Where results are written: integers are floats first.
 class result_images {
  public:
@@ -141,7 +123,13 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
   conv_layer_parameters layer = filter.layer;
   turn_column(layer);                      // seen from the side, but in the same order
   const convolution_engine& engine = filter.engine;
-  const float_images input(layer.i_desc, call.in, call.in_stride, call.batch_size);
+  const VELTNDArrayDescriptor& in = layer.i_desc;
+  image_planes input = planes_of(in, call.in, call.in_stride);
+  packed_data floats;                      // for integers
+  if (!is_floating(in.data_type)) {
+    floats = pack_images(in, call.in, call.in_stride, call.batch_size, thread_count_of(filter.parameters));
+    input = packed_planes(floats.data, in.size[2], static_cast<int64_t>(in.size[1]), static_cast<int64_t>(in.size[0]));
+  }
   const result_images output(layer.o_desc, call);
   const convolution of{.images = call.batch_size,
                        .groups = layer.groups,
@@ -149,7 +137,7 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
                        .outputs = layer.o_desc.size[2] / layer.groups,
                        .rows = rows_of(layer),
                        .columns = columns_of(layer),
-                       .input = input.planes(),
+                       .input = input,
                        .output = output.planes(),
                        .weights = weights,
                        .are_panels = takes_panels(filter),
@@ -170,14 +158,13 @@ int apply_transposed(const convolution_filter& filter, const filter_call& call) 
   const conv_layer_parameters& layer = filter.layer;
   const convolution_shape shape = shape_of(filter, call.batch_size);
   const size_t outputs = layer.o_desc.size[2];
-  std::vector<float> weights(weight_count(filter)), bias(outputs),
-      images(call.batch_size * shape.groups * shape.outputs * shape.out_plane());
-  read_weights(filter, weights.data());
-  read_images(layer.i_desc, call.in, call.in_stride, call.batch_size, images.data());
+  const packed_data weights = pack_weights(filter),
+                    images = pack_images(layer.i_desc, call.in, call.in_stride, call.batch_size, shape.threads);
+  std::vector<float> bias(outputs);
   if (layer.bias.data)
     convert_elements(outputs, layer.bias.data_type, layer.bias.data, VELTDataTypeFloat32, bias.data());
   const bool has_bias = layer.bias.data && !is_softmax(layer.activation.function);
-  if (convolve_back(shape, weights.data(), images.data(), planes_of(layer.o_desc, call.out, call.out_stride),
+  if (convolve_back(shape, weights.data, images.data, planes_of(layer.o_desc, call.out, call.out_stride),
                     has_bias ? bias.data() : nullptr, is_late(layer.activation) ? VELTActivation{} : layer.activation))
     return refuse_with_errno(no_memory);
   return is_late(layer.activation) ? apply_late_activation(filter, call) : 0;

@@ -120,6 +120,48 @@ TEST(ConvolutionFilter, GradientsEqualDifferences) {
   }
 }
 
+// The gradient of a strided layer's input is what a layer makes of the slopes with zeros between them.
+TEST(ConvolutionFilter, GradientsOfInputsLeaveZerosOut) {
+  struct shape { size_t window, step, dilation, pad, rest, out, inputs, outputs; };        // rest: seen by no window
+  for (const shape& s : {shape{3, 2, 1, 1, 1, 9, 40, 5}, {3, 2, 1, 0, 0, 20, 5, 6}, {5, 3, 2, 2, 2, 6, 9, 20},
+                         {1, 2, 1, 0, 1, 7, 33, 8}, {4, 2, 2, 3, 0, 5, 17, 7}}) {
+    const size_t reach = (s.window - 1) * s.dilation + 1, in = (s.out - 1) * s.step + reach - 2 * s.pad + s.rest,
+                 wide = (s.out - 1) * s.step + 1, taps = s.window * s.window;
+    Layer layer({in, in, s.inputs}, {s.window, s.window, s.inputs, s.outputs}, {s.out, s.out, s.outputs},
+                VELTFilterCreateLayerConvolution, [&](conv_layer_parameters& p) {
+                  p.activation = {};
+                  p.x_stride = p.y_stride = s.step, p.x_dilation = p.y_dilation = s.dilation;
+                  p.x_padding = p.y_padding = s.pad;
+                });
+    ASSERT_TRUE(layer.filter);
+    std::vector<float> dx(layer.x.size());
+    VELTNDArrayDescriptor to_x = layer.p.i_desc, from_y = layer.p.o_desc;
+    to_x.data = dx.data(), from_y.data = layer.factors.data();
+    const size_t each = Layer::size(to_x), out = Layer::size(from_y);
+    ASSERT_EQ(VELTFilterApplyBackwardBatch(layer.filter.get(), layer.images, nullptr, 0, &to_x, each, nullptr, 0,
+                                           &from_y, out, nullptr, nullptr),
+              0);
+
+    Layer turned({wide, wide, s.outputs}, {s.window, s.window, s.outputs, s.inputs}, {in, in, s.inputs},
+                 VELTFilterCreateLayerConvolution, [&](conv_layer_parameters& p) {
+                   p.activation = {}, p.bias = {};
+                   p.x_dilation = p.y_dilation = s.dilation;
+                   p.pad[0] = p.pad[2] = reach - 1 - s.pad;
+                   p.pad[1] = p.pad[3] = p.pad[0] + s.rest;
+                 });
+    ASSERT_TRUE(turned.filter);
+    std::ranges::fill(turned.x, 0.0f);
+    for (size_t i = 0; i < layer.factors.size(); ++i)
+      turned.x[(i / s.out / s.out * wide + i / s.out % s.out * s.step) * wide + i % s.out * s.step] =
+          layer.factors[i];
+    for (size_t i = 0; i < turned.w.size(); ++i) {
+      const size_t input = i / taps / s.outputs, output = i / taps % s.outputs;
+      turned.w[i] = layer.w[(output * s.inputs + input) * taps + taps - 1 - i % taps];
+    }
+    EXPECT_EQ(dx, turned.run()) << s.window << " step " << s.step;
+  }
+}
+
 TEST(ConvolutionFilter, KernelsOfAChannelStandSideBySide) {
   std::vector<float> w = {1, 10, 100, 2, 20, 200}, x = {1, 2, 3}, y(6);
   conv_layer_parameters p{};
