@@ -40,7 +40,8 @@ VELTNDArrayDescriptor tensor(VELTDataLayout layout, std::initializer_list<size_t
 
 void ours(benchmark::State& state, const shape& s, size_t images, size_t threads) {
   const size_t in = s.size * s.size * s.inputs, out = s.out() * s.out() * s.outputs;
-  const array<float> dx(images * in, 0, 0), dy(images * out, -1, 1), w(s.inputs * s.outputs * s.window * s.window, -1, 1);
+  const array<float> dx(images * in, 0, 0), dy(images * out, -1, 1),
+      w(s.inputs * s.outputs * s.window * s.window, -1, 1);
   conv_layer_parameters layer{};
   layer.i_desc = tensor(VELTDataLayoutImageCHW, {s.size, s.size, s.inputs}, dx.data.get());
   layer.o_desc = tensor(VELTDataLayoutImageCHW, {s.out(), s.out(), s.outputs}, dy.data.get());
