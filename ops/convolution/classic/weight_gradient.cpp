@@ -61,17 +61,15 @@ class weight_gradient {
     arrange_all();
     const size_t taps = shape_.taps(), terms = shape_.images * shape_.out_plane() * kinds_.size();
     const size_t together = std::clamp<size_t>(most_terms / std::max<size_t>(terms, 1), 1, taps);
-    lists_.resize(together * kinds_.size());
     for (size_t first = 0; first < taps; first += together) {
       const size_t count = std::min(together, taps - first);
-      parallel_apply(count * kinds_.size(), shape_.threads, [&](size_t i, size_t) {
-        lists_[i] = list_passes(first + i / kinds_.size(), kinds_[i % kinds_.size()]);
-      });
+      list_chains({first, first + count});
       parallel_apply(pieces_of(count, taps_each_) * shape_.groups * pieces_.size(), shape_.threads,
                      [&](size_t i, size_t) {
                        const size_t group = i / pieces_.size() % shape_.groups,
                                     tap = i / pieces_.size() / shape_.groups * taps_each_;
-                       add_up(pieces_[i % pieces_.size()], group, first, {tap, std::min(count, tap + taps_each_)});
+                       add_up(pieces_[i % pieces_.size()], group,
+                              {first + tap, first + std::min(count, tap + taps_each_)});
                      });
     }
   }
@@ -177,11 +175,28 @@ class weight_gradient {
     return {of_rows, pieces_of(units, each), each};
   }
 
-  // Where the factors of a tap's chains lie in a strip, for each pass over the pixels: counted from the first ones.
-  std::vector<strip_terms> list_passes(size_t tap, const kind& k) const {
+  // Taps that meet as many pixels share a list.
+  struct chains {
+    size_t kind, rows, columns;
+    auto operator<=>(const chains&) const = default;
+  };
+  chains chains_at(size_t tap, size_t kind) const {
+    return {kind, length(rows_meeting(tap)), length(columns_meeting(tap))};
+  }
+  void list_chains(range taps) {
+    lists_.clear();
+    for (size_t tap = taps.begin; tap < taps.end; ++tap)
+      for (size_t kind = 0; kind < kinds_.size(); ++kind) lists_.try_emplace(chains_at(tap, kind));
+    std::vector<std::pair<const chains, std::vector<strip_terms>>*> all;
+    for (auto& each : lists_) all.push_back(&each);
+    parallel_apply(all.size(), shape_.threads, [&](size_t i, size_t) { all[i]->second = list_passes(all[i]->first); });
+  }
+
+  // Where the factors lie in a strip, for each pass over the pixels: counted from the first ones.
+  std::vector<strip_terms> list_passes(const chains& of) const {
+    const kind& k = kinds_[of.kind];
     const strips cut = strips_of(k.order);
-    const pixel_counts met{cut.of_rows ? shape_.images : cut.units,
-                           cut.of_rows ? cut.units : length(rows_meeting(tap)), length(columns_meeting(tap))};
+    const pixel_counts met{cut.of_rows ? shape_.images : cut.units, cut.of_rows ? cut.units : of.rows, of.columns};
     const auto row_in = static_cast<size_t>(shape_.rows.step * shape_.columns.in),
                column_in = static_cast<size_t>(shape_.columns.step), row_out = static_cast<size_t>(shape_.columns.out);
     std::vector<strip_terms> result(cut.of_rows ? passes_of(k.order) : 1);
@@ -205,8 +220,8 @@ class weight_gradient {
 
   // --- Adding up -----------------------------------------------------------------------------------------------------
 
-  // A piece of the weights in some taps of those that are listed, which begin with `first_tap`.
-  void add_up(const piece& p, size_t group, size_t first_tap, range taps) const {
+  // A piece of the weights in some taps.
+  void add_up(const piece& p, size_t group, range taps) const {
     const gradient_order order = p.part->order;
     const size_t chains = chains_of(order), n = length(p.outputs) * panel_width, waiting = most_waiting * n;
     const bool is_large = order == gradient_order::large;
@@ -216,19 +231,19 @@ class weight_gradient {
     if (!is_large) std::fill_n(sums, length(taps) * chains * n, 0.0f);
 
     const strips cut = strips_of(order);
-    const size_t passes = lists_[taps.begin * kinds_.size() + p.kind].size();
+    const size_t passes = lists_.find(chains_at(taps.begin, p.kind))->second.size();
     for (size_t pass = 0; pass < passes; ++pass)
       for (size_t strip = 0; strip < cut.count; ++strip)
         for (size_t t = taps.begin; t < taps.end; ++t) {
-          const strip_terms& listed = lists_[t * kinds_.size() + p.kind][pass];
+          const strip_terms& listed = lists_.find(chains_at(t, p.kind))->second[pass];
           const size_t own = t - taps.begin;
-          const factors at = factors_of(p, group, first_tap + t, cut, strip);
+          const factors at = factors_of(p, group, t, cut, strip);
           if (is_large) join(p, at, &listed, nullptr, strip > 0, totals + own * waiting);
           else if (at.units) add(p, at, listed, cut.units, sums + own * chains * n);
         }
     for (size_t t = 0; !is_large && t < length(taps); ++t)
       join(p, {}, nullptr, sums + t * chains * n, false, totals + t * waiting);
-    write(p, group, first_tap + taps.begin, length(taps), totals, waiting);
+    write(p, group, taps.begin, length(taps), totals, waiting);
   }
 
   // Where a tap's pixels in a strip begin, and how many images or rows of it there are.
@@ -302,7 +317,7 @@ class weight_gradient {
   platform::call_floats memory_;                       // of both:
   float* staged_ = nullptr;                            // [group][panel][pixel][32]
   float* slopes_ = nullptr;                            // [group][block][pixel][columns_]
-  std::vector<std::vector<strip_terms>> lists_;        // [tap][kind][pass]
+  std::map<chains, std::vector<strip_terms>> lists_;   // for each pass
 };
 
 }  // namespace
