@@ -10,11 +10,21 @@ namespace {
 
 struct shape {
   const char* name;
-  size_t size, channels, images;
-  double operations() const { return 18.0 * static_cast<double>(images * size * size * channels * channels); }
+  size_t size, inputs, outputs, window, step, images;                  // size: of the output
+  double operations() const {
+    return 2.0 * static_cast<double>(images * size * size * inputs * outputs * window * window);
+  }
 };
-constexpr shape shapes[] = {{"56 64", 56, 64, 8},    {"28 128", 28, 128, 1}, {"28 128", 28, 128, 32},
-                            {"14 256", 14, 256, 32}, {"7 512", 7, 512, 32}};
+constexpr shape shapes[] = {{"56 64", 56, 64, 64, 3, 1, 8},
+                            {"28 128", 28, 128, 128, 3, 1, 1},
+                            {"28 128", 28, 128, 128, 3, 1, 32},
+                            {"14 256", 14, 256, 256, 3, 1, 32},
+                            {"7 512", 7, 512, 512, 3, 1, 32},
+                            {"28 128 step 2", 28, 128, 128, 3, 2, 32},
+                            {"14 256 step 2", 14, 256, 256, 3, 2, 32},
+                            {"56 256 to 64 points", 56, 256, 64, 1, 1, 8},
+                            {"14 256 to 1024 points", 14, 256, 1024, 1, 1, 32},
+                            {"28 256 to 512 points step 2", 28, 256, 512, 1, 2, 8}};
 
 void report(benchmark::State& state, const shape& s) {
   state.counters["flop/s"] =
@@ -22,11 +32,13 @@ void report(benchmark::State& state, const shape& s) {
 }
 
 void ours(benchmark::State& state, const shape& s, size_t threads) {
-  const size_t elements = s.images * s.channels * s.size * s.size;
-  const array<float> x(elements, -1, 1), y(elements, -1, 1), w(s.channels * s.channels * 9, 0, 0);
-  const auto size = static_cast<int64_t>(s.size);
-  const window_axis axis{size, size, 3, 1, 1, 1};
-  const convolution_shape layer{s.images, 1, s.channels, s.channels, axis, axis, threads};
+  const size_t plane = s.images * s.size * s.size;
+  const array<float> x(plane * s.step * s.step * s.inputs, -1, 1), y(plane * s.outputs, -1, 1),
+      w(s.inputs * s.outputs * s.window * s.window, 0, 0);
+  const auto size = static_cast<int64_t>(s.size), step = static_cast<int64_t>(s.step),
+             window = static_cast<int64_t>(s.window);
+  const window_axis axis{size * step, size, window, step, 1, window / 2};
+  const convolution_shape layer{s.images, 1, s.inputs, s.outputs, axis, axis, threads};
   for (auto _ : state) gather_weight_gradient(layer, x.data.get(), y.data.get(), w.data.get());
   report(state, s);
 }
@@ -36,23 +48,27 @@ void theirs(benchmark::State& state, const shape& s, size_t threads) {
   using namespace dnnl;
   omp_set_num_threads(static_cast<int>(threads));
   const auto n = [](size_t x) { return static_cast<memory::dim>(x); };
-  const memory::dims images = {n(s.images), n(s.channels), n(s.size), n(s.size)},
-                     weights = {n(s.channels), n(s.channels), 3, 3}, one = {1, 1};
+  const memory::dims input = {n(s.images), n(s.inputs), n(s.size * s.step), n(s.size * s.step)},
+                     output = {n(s.images), n(s.outputs), n(s.size), n(s.size)},
+                     weights = {n(s.outputs), n(s.inputs), n(s.window), n(s.window)}, step = {n(s.step), n(s.step)},
+                     before = {n(s.window / 2), n(s.window / 2)},
+                     after = {before[0] + 1 - step[0], before[1] + 1 - step[1]};
   const auto any = [](const memory::dims& d) {
     return memory::desc(d, memory::data_type::f32, memory::format_tag::any);
   };
 #if DNNL_VERSION_MAJOR >= 3
   const convolution_forward::primitive_desc forward(dnnl_engine(), prop_kind::forward_training,
-                                                    algorithm::convolution_direct, any(images), any(weights),
-                                                    any(images), one, one, one);
-  const convolution_backward_weights::primitive_desc plan(dnnl_engine(), algorithm::convolution_direct, any(images),
-                                                          any(weights), any(images), one, one, one, forward);
+                                                    algorithm::convolution_direct, any(input), any(weights),
+                                                    any(output), step, before, after);
+  const convolution_backward_weights::primitive_desc plan(dnnl_engine(), algorithm::convolution_direct, any(input),
+                                                          any(weights), any(output), step, before, after, forward);
 #else
   const convolution_forward::primitive_desc forward({prop_kind::forward_training, algorithm::convolution_direct,
-                                                     any(images), any(weights), any(images), one, one, one},
+                                                     any(input), any(weights), any(output), step, before, after},
                                                     dnnl_engine());
   const convolution_backward_weights::primitive_desc plan(
-      {algorithm::convolution_direct, any(images), any(weights), any(images), one, one, one}, dnnl_engine(), forward);
+      {algorithm::convolution_direct, any(input), any(weights), any(output), step, before, after}, dnnl_engine(),
+      forward);
 #endif
   memory x(plan.src_desc(), dnnl_engine()), y(plan.diff_dst_desc(), dnnl_engine()),
       w(plan.diff_weights_desc(), dnnl_engine());

@@ -201,6 +201,10 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   }
   for (const int64_t window : {1, 3})
     check({2, 1, 2, 3, axis(53, window, 1, 1, 0), axis(62, window, 1, 1, window / 2), 0});
+  // So many pixels that they are taken in several strips, the last of them shorter.
+  for (const int64_t step : {1, 2})
+    check({5, 1, 11, 7, axis(30 * static_cast<size_t>(step), 3, step, 1, 1),
+           axis(39 * static_cast<size_t>(step), 3, step, 1, 1), 3});
 }
 
 }  // namespace
