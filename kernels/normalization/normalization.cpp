@@ -172,6 +172,8 @@ void normalize_by(const normalization& given, const normalization_tensors& t, co
   if (nest.rows() == 0) return;
   work_split split = undivided(nest.rows(), nest.run);
   split.single_thread = how.single_thread;
+  // Layers follow each other in small networks: half as many elements are worth sharing.
+  split.parallel = !how.single_thread && nest.rows() * nest.run >= least_shared_elements / 2;
   const run_plan<7> plan{nest, fixed, split};
   const size_t size = element_bytes(how.type);
   run_elements(plan, [&](const auto& at, size_t n) {
