@@ -46,7 +46,11 @@ class bands {
   }
 
   // The input that an image's part of the band sees.
-  void stage(const band& b, size_t image, float* strip) const;
+  void stage(const band& b, size_t image, float* strip) const {
+    stage(b, image, plan_.strip_rows, plan_.strip_columns, strip);
+  }
+  // The same for less than a whole strip.
+  void stage(const band& b, size_t image, size_t strip_rows, size_t strip_columns, float* strip) const;
 
   // Sums [position][32] of a panel become results: bias and activation, then the output's type. `lines` is memory for
   // as many floats.

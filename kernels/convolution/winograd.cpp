@@ -8,129 +8,126 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <memory>
 #include <vector>
 
 namespace velt {
 namespace {
 
-constexpr size_t least_tiles = 5, most_tiles = 20;  // of a band: the more, the less often the weights are read
-constexpr size_t channels_at_once = 32;             // whose transformed weights stay in the second cache
 constexpr size_t apart = 16;  // floats that keep places a power of two apart from sharing lines of the cache
 
-band_plan plan_tiles(const convolution& of) {
-  const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
-  const size_t across = pieces_of(width, winograd_tile), down = pieces_of(height, winograd_tile);
-  // Where a panel of weights is transformed for each band, there are as few bands as keep all threads busy.
-  const size_t panels = pieces_of(of.outputs, panel_width), threads = thread_count_for(of.threads);
-  const size_t wanted = std::clamp(pieces_of(of.images * across * down * panels, threads), least_tiles, most_tiles);
-  band_plan plan;
-  plan.pitch = round_up(of.inputs, 16) + (of.inputs % 256 ? 0 : 16);
-  const size_t columns = std::min(across, wanted);
-  const size_t rows = std::min(down, std::max<size_t>(1, wanted / columns));
-  plan.rows = std::min(height, rows * winograd_tile);
-  plan.columns = std::min(width, columns * winograd_tile);
-  plan.strip_rows = rows * winograd_tile + 2;
-  plan.strip_columns = columns * winograd_tile + 2;
-  return plan;
-}
+// How the tiles of a group, in the order of images, rows and columns, and its panels of 32 output channels are cut into
+// pieces of work. Each piece transforms the input and the weights that it needs: fetching them from another core takes
+// longer.
+struct tile_plan {
+  size_t across, down, tiles, panels;      // of an image, an image, a group, a group
+  size_t parts = 1, panel_parts = 1;
+
+  explicit tile_plan(const convolution& of)
+      : across(pieces_of(of.columns.out, winograd_tile)), down(pieces_of(of.rows.out, winograd_tile)),
+        tiles(of.images * across * down), panels(pieces_of(of.outputs, panel_width)) {
+    const size_t threads = std::min<size_t>(32, thread_count_for(of.threads)), channels = round_up(of.inputs, 16);
+    // The more tiles, the less often weights are transformed; but what is transformed should stay near.
+    const size_t most = std::max<size_t>(12, (size_t{3} << 17) / (winograd_places * (channels + panel_width)));
+    const size_t fewest = pieces_of(tiles, most);
+    size_t least = SIZE_MAX;
+    for (size_t q = 1; q <= std::min(panels, threads); ++q)
+      for (size_t p = fewest; p <= std::min(tiles, fewest + threads); ++p) {
+        const size_t rounds = pieces_of(p * q * of.groups, threads);
+        const size_t cost = rounds * time_of(pieces_of(tiles, p), pieces_of(panels, q), channels);
+        if (cost < least) least = cost, parts = p, panel_parts = q;
+      }
+  }
+
+ private:
+  // Measured, in units of what the products of a tile, a panel and an input channel take.
+  static size_t time_of(size_t tiles, size_t panels, size_t channels) {
+    const size_t products = tiles * panels * channels, weights = 5 * panels * channels, input = tiles * channels / 2,
+                 results = 30 * tiles * panels;
+    return products + weights + input + results;
+  }
+};
 
 class winograd_convolution : bands {
  public:
   explicit winograd_convolution(const convolution& of)
-      : bands(of, plan_tiles(of)), panels_(pieces_of(of.outputs, panel_width)),
-        channels_(round_up(of.inputs, 16)),
-        shares_weights_(of.images * pieces_of(of.rows.out, plan_.rows) * pieces_of(of.columns.out, plan_.columns) > 2),
-        weights_step_((shares_weights_ ? of.inputs : channels_at_once) * panel_width + apart) {
+      : bands(of, {.pitch = round_up(of.inputs, 16) + (of.inputs % 256 ? 0 : 16)}), tiles_(of) {
     for (size_t c = 0; c < of.inputs; ++c)
       terms_.push_back({static_cast<int32_t>(c * panel_width), static_cast<int32_t>(c)});
     terms_.insert(terms_.end(), terms_read_ahead, terms_.back());
-    if (shares_weights_) transform_all_weights();
   }
 
   void run() const {
-    for_each(2 * of_.inputs, [this](const band& b) { compute(b); });
-  }
-
- private:
-  float* weights_of(size_t panel) const { return weights_.get() + panel * winograd_places * weights_step_; }
-
-  // Those of some input channels.
-  void transform_weights(size_t panel, size_t first, size_t channels, float* to) const {
-    const float* taps = of_.weights + (panel * of_.inputs + first) * 9 * panel_width;
-    for (size_t c = 0; c < channels; ++c, taps += 9 * panel_width)
-      winograd_.transform_weights(taps, to + c * panel_width, weights_step_);
-  }
-
-  void transform_all_weights() {
-    const size_t panels = of_.groups * panels_, parts = pieces_of(of_.inputs, channels_at_once);
-    weights_.reset(new float[panels * winograd_places * weights_step_ + panel_width]);
-    parallel_apply(panels * parts, panels * of_.inputs < 64 ? 1 : of_.threads, [&](size_t i, size_t) {
-      const size_t first = i % parts * channels_at_once;
-      transform_weights(i / parts, first, std::min(channels_at_once, of_.inputs - first),
-                        weights_of(i / parts) + first * panel_width);
+    const size_t parts = tiles_.parts, panel_parts = tiles_.panel_parts;
+    const auto part = [](size_t all, size_t i, size_t n) { return range{all * i / n, all * (i + 1) / n}; };
+    parallel_apply(of_.groups * parts * panel_parts, of_.threads, [&](size_t i, size_t) {
+      compute(i / panel_parts / parts, part(tiles_.tiles, i / panel_parts % parts, parts),
+              part(tiles_.panels, i % panel_parts, panel_parts));
     });
   }
 
-  void compute(const band& b) const {
-    const size_t across = pieces_of(b.width(), winograd_tile), tiles = across * pieces_of(b.height(), winograd_tile);
-    // What is transformed should stay in the second cache: all channels only if several panels use them.
-    const size_t per_pass = shares_weights_ ? of_.inputs : channels_at_once;
-    const bool keeps_input = b.panels.end - b.panels.begin > 1;
-    const size_t kept = keeps_input ? channels_ : round_up(per_pass, 16);
-    const size_t strip_size = round_up(plan_.strip(), 16), place = tiles * kept + apart,
-                 sums_step = tiles * panel_width + apart, results = b.positions() * panel_width,
-                 own_weights = shares_weights_ ? 0 : winograd_places * weights_step_;
-    float* const strip = static_cast<float*>(
-        thread_memory((strip_size + winograd_places * (place + sums_step) + 2 * results + own_weights) * sizeof(float) +
-                      tiles * sizeof(float*)));
-    float *const places = strip + strip_size, *const sums = places + winograd_places * place,
-                 *const result = sums + winograd_places * sums_step, *const lines = result + results,
-                 *const weights = lines + results;
-    const float** const starts = reinterpret_cast<const float**>(weights + own_weights);
+ private:
+  // Calls f(band, first, count) for tiles that stand side by side.
+  template <class F> void for_each_row(size_t group, range tiles, F&& f) const {
+    for (size_t t = tiles.begin, count; t < tiles.end; t += count) {
+      const size_t x = t % tiles_.across, y = t / tiles_.across % tiles_.down, image = t / tiles_.across / tiles_.down;
+      count = std::min(tiles.end - t, tiles_.across - x);
+      band b;
+      b.group = group;
+      b.images = {image, image + 1};
+      b.rows = {y * winograd_tile, std::min<size_t>(of_.rows.out, (y + 1) * winograd_tile)};
+      b.columns = {x * winograd_tile, std::min<size_t>(of_.columns.out, (x + count) * winograd_tile)};
+      f(b, t - tiles.begin, count);
+    }
+  }
 
-    stage(b, b.images.begin, strip);
-    const size_t row = plan_.strip_columns * plan_.pitch;
-    const auto transform_input = [&](size_t first, size_t channels) {
-      for (size_t t = 0; t < tiles; ++t)
-        winograd_.transform_input(strip + winograd_tile * (t / across * row + t % across * plan_.pitch) + first, row,
-                                  plan_.pitch, channels, places + t * kept, place);
-    };
-    if (keeps_input) transform_input(0, channels_);
-    for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
-      for (size_t first = 0; first < of_.inputs; first += per_pass) {
-        const size_t channels = std::min(per_pass, of_.inputs - first);
-        if (!keeps_input) transform_input(first, round_up(channels, 16));
-        const float* const transformed = shares_weights_ ? weights_of(b.group * panels_ + panel) : weights;
-        if (!shares_weights_) transform_weights(b.group * panels_ + panel, first, channels, weights);
-        for (size_t p = 0; p < winograd_places; ++p) {
-          for (size_t t = 0; t < tiles; ++t) starts[t] = places + p * place + t * kept + (keeps_input ? first : 0);
-          kernels_.add_terms({.wide = transformed + p * weights_step_,
-                              .one = starts,
-                              .columns = tiles,
-                              .terms = terms_.data(),
-                              .count = channels,
-                              .sums = sums + p * sums_step,
-                              .keep = first > 0});
-        }
+  void compute(size_t group, range all, range panels) const {
+    const size_t tiles = all.end - all.begin, widest = std::min(tiles, tiles_.across) * winograd_tile,
+                 strip_size = (winograd_tile + 2) * (widest + 2) * plan_.pitch,
+                 place = round_up(tiles * plan_.pitch, 16) + apart, weights_step = of_.inputs * panel_width + apart,
+                 sums_step = tiles * panel_width + apart, results = winograd_tile * widest * panel_width;
+    float* const strip = static_cast<float*>(thread_memory(
+        (strip_size + winograd_places * (place + sums_step) + winograd_pair * weights_step + 2 * results) *
+            sizeof(float) +
+        tiles * sizeof(float*)));
+    float *const places = strip + strip_size, *const sums = places + winograd_places * place,
+                 *const weights = sums + winograd_places * sums_step,
+                 *const result = weights + winograd_pair * weights_step, *const lines = result + results;
+    const float** const starts = reinterpret_cast<const float**>(lines + results);
+
+    for_each_row(group, all, [&](const band& b, size_t first, size_t count) {
+      const size_t columns = count * winograd_tile + 2;
+      stage(b, b.images.begin, winograd_tile + 2, columns, strip);
+      for (size_t t = 0; t < count; ++t)
+        winograd_.transform_input(strip + t * winograd_tile * plan_.pitch, columns * plan_.pitch, plan_.pitch,
+                                  round_up(of_.inputs, 16), places + (first + t) * plan_.pitch, place);
+    });
+    for (size_t panel = panels.begin; panel < panels.end; ++panel) {
+      const float* const taps = of_.weights + (group * tiles_.panels + panel) * of_.inputs * 9 * panel_width;
+      for (size_t p = 0; p < winograd_places; ++p) {
+        if (p % winograd_pair == 0)
+          winograd_.transform_weights(taps, of_.inputs, p / winograd_pair, weights, weights_step);
+        for (size_t t = 0; t < tiles; ++t) starts[t] = places + p * place + t * plan_.pitch;
+        kernels_.add_terms({.wide = weights + p % winograd_pair * weights_step,
+                            .one = starts,
+                            .columns = tiles,
+                            .terms = terms_.data(),
+                            .count = of_.inputs,
+                            .sums = sums + p * sums_step});
       }
-      for (size_t t = 0; t < tiles; ++t) {
-        const size_t y = t / across * winograd_tile, x = t % across * winograd_tile;
-        winograd_.transform_output(sums + t * panel_width, sums_step, result + (y * b.width() + x) * panel_width,
-                                   b.width(), std::min(winograd_tile, b.height() - y),
-                                   std::min(winograd_tile, b.width() - x));
-      }
-      finish(b, panel, result, lines);
+      for_each_row(group, all, [&](const band& b, size_t first, size_t count) {
+        for (size_t t = 0; t < count; ++t)
+          winograd_.transform_output(sums + (first + t) * panel_width, sums_step,
+                                     result + t * winograd_tile * panel_width, b.width(), b.height(),
+                                     std::min(winograd_tile, b.width() - t * winograd_tile));
+        finish(b, panel, result, lines);
+      });
     }
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
   const winograd_kernels& winograd_ = for_this_processor(winograd_table);
-  const size_t panels_, channels_;                     // panels of a group; input channels in sixteens
-  const bool shares_weights_;                          // else who computes a panel transforms its weights, too
-  const size_t weights_step_;
+  const tile_plan tiles_;
   std::vector<term> terms_;
-  std::unique_ptr<float[]> weights_;                   // [panel][place][input channel][32]
 };
 
 }  // namespace

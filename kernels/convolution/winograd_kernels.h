@@ -7,14 +7,16 @@
 
 namespace velt {
 
-inline constexpr size_t winograd_places = 64, winograd_tile = 6;
+// Places are columns of 8. Two neighbouring columns share most of their steps.
+inline constexpr size_t winograd_places = 64, winograd_tile = 6, winograd_pair = 16;
 
 struct winograd_kernels {
   // An 8 x 8 window of positions `pixel` floats apart, its rows `row` apart, for channels in sixteens. Place p goes to
   // places + p * step.
   void (*transform_input)(const float* window, size_t row, size_t pixel, size_t channels, float* places, size_t step);
-  // Nine taps of 32 output channels.
-  void (*transform_weights)(const float* taps, float* places, size_t step);
+  // Of nine taps of 32 output channels for every input channel, the places of one pair of columns: place p of them and
+  // input channel c go to places + p * step + 32 * c.
+  void (*transform_weights)(const float* taps, size_t channels, size_t pair, float* places, size_t step);
   // 6 x 6 results of 32 output channels: row y, column x at results + (y * row + x) * 32, for `height` x `width` of
   // them.
   void (*transform_output)(const float* places, size_t step, float* results, size_t row, size_t height, size_t width);
