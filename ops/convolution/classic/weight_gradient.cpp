@@ -64,13 +64,12 @@ class weight_gradient {
     for (size_t first = 0; first < taps; first += together) {
       const size_t count = std::min(together, taps - first);
       list_chains({first, first + count});
-      parallel_apply(pieces_of(count, taps_each_) * shape_.groups * pieces_.size(), shape_.threads,
-                     [&](size_t i, size_t) {
-                       const size_t group = i / pieces_.size() % shape_.groups,
-                                    tap = i / pieces_.size() / shape_.groups * taps_each_;
-                       add_up(pieces_[i % pieces_.size()], group,
-                              {first + tap, first + std::min(count, tap + taps_each_)});
-                     });
+      const size_t sets = shape_.groups * sets_.size();
+      parallel_apply(pieces_of(count, taps_each_) * sets, shape_.threads, [&](size_t i, size_t) {
+        const size_t tap = i / sets * taps_each_;
+        add_up(sets_[i % sets_.size()], i % sets / sets_.size(),
+               {first + tap, first + std::min(count, tap + taps_each_)});
+      });
     }
   }
 
@@ -96,12 +95,19 @@ class weight_gradient {
       auto same = std::ranges::find_if(
           kinds_, [&](const kind& k) { return k.order == part.order && k.in_fours == part.in_fours; });
       if (same == kinds_.end()) same = kinds_.insert(same, {part.order, part.in_fours});
-      for (size_t k = part.outputs.begin; k < part.outputs.end; k += each) {
-        const range block{k, std::min(part.outputs.end, k + each)};
-        const size_t index = blocks_.try_emplace(block.begin, blocks_.size(), block.end).first->second.first;
-        for (size_t panel = part.inputs.begin / panel_width; panel * panel_width < part.inputs.end; ++panel)
+      const size_t first_piece = pieces_.size();
+      for (size_t panel = part.inputs.begin / panel_width; panel * panel_width < part.inputs.end; ++panel)
+        for (size_t k = part.outputs.begin; k < part.outputs.end; k += each) {
+          const range block{k, std::min(part.outputs.end, k + each)};
+          const size_t index = blocks_.try_emplace(block.begin, blocks_.size(), block.end).first->second.first;
           pieces_.push_back({&part, block, index, panel, static_cast<size_t>(same - kinds_.begin())});
-      }
+        }
+      // Where few taps share the input, several pieces do.
+      const size_t count = pieces_.size() - first_piece,
+                   for_each_thread = pieces_of(count * shape_.groups * pieces_of(taps, taps_each_), threads),
+                   together = pieces_of(for_each_thread, pieces_of(for_each_thread, most_taps / taps_each_));
+      for (size_t i = first_piece; i < pieces_.size(); i += together)
+        sets_.push_back({i, std::min(pieces_.size(), i + together)});
     }
   }
 
@@ -220,30 +226,37 @@ class weight_gradient {
 
   // --- Adding up -----------------------------------------------------------------------------------------------------
 
-  // A piece of the weights in some taps.
-  void add_up(const piece& p, size_t group, range taps) const {
-    const gradient_order order = p.part->order;
-    const size_t chains = chains_of(order), n = length(p.outputs) * panel_width, waiting = most_waiting * n;
+  // Some pieces of the weights, which have one order, in some taps.
+  void add_up(range pieces, size_t group, range taps) const {
+    const gradient_order order = pieces_[pieces.begin].part->order;
+    const size_t kind = pieces_[pieces.begin].kind, chains = chains_of(order), most = columns_ * panel_width;
     const bool is_large = order == gradient_order::large;
-    auto* const totals = static_cast<float*>(
-        thread_memory(length(taps) * (waiting + (is_large ? 0 : chains * n)) * sizeof(float)));
-    float* const sums = totals + length(taps) * waiting;
-    if (!is_large) std::fill_n(sums, length(taps) * chains * n, 0.0f);
+    // For each piece and tap: the sums that wait to be joined, and those of all chains.
+    const size_t own = (most_waiting + (is_large ? 0 : chains)) * most, all = length(pieces) * length(taps) * own;
+    auto* const memory = static_cast<float*>(thread_memory(all * sizeof(float)));
+    if (!is_large) std::fill_n(memory, all, 0.0f);
+    const auto for_each = [&](auto&& f) {
+      float* sums = memory;
+      for (size_t i = pieces.begin; i < pieces.end; ++i)
+        for (size_t tap = taps.begin; tap < taps.end; ++tap, sums += own) f(pieces_[i], tap, sums);
+    };
 
     const strips cut = strips_of(order);
-    const size_t passes = lists_.find(chains_at(taps.begin, p.kind))->second.size();
+    const size_t passes = lists_.find(chains_at(taps.begin, kind))->second.size();
     for (size_t pass = 0; pass < passes; ++pass)
       for (size_t strip = 0; strip < cut.count; ++strip)
-        for (size_t t = taps.begin; t < taps.end; ++t) {
-          const strip_terms& listed = lists_.find(chains_at(t, p.kind))->second[pass];
-          const size_t own = t - taps.begin;
-          const factors at = factors_of(p, group, t, cut, strip);
-          if (is_large) join(p, at, &listed, nullptr, strip > 0, totals + own * waiting);
-          else if (at.units) add(p, at, listed, cut.units, sums + own * chains * n);
-        }
-    for (size_t t = 0; !is_large && t < length(taps); ++t)
-      join(p, {}, nullptr, sums + t * chains * n, false, totals + t * waiting);
-    write(p, group, taps.begin, length(taps), totals, waiting);
+        for_each([&](const piece& p, size_t tap, float* sums) {
+          const strip_terms& listed = lists_.find(chains_at(tap, kind))->second[pass];
+          const factors at = factors_of(p, group, tap, cut, strip);
+          if (is_large) join(p, at, &listed, nullptr, strip > 0, sums);
+          else if (at.units) add(p, at, listed, cut.units, sums + most_waiting * most);
+        });
+    if (!is_large)
+      for_each([&](const piece& p, size_t, float* sums) {
+        join(p, {}, nullptr, sums + most_waiting * most, false, sums);
+      });
+    for (size_t i = pieces.begin; i < pieces.end; ++i)
+      write(pieces_[i], group, taps.begin, length(taps), memory + (i - pieces.begin) * length(taps) * own, own);
   }
 
   // Where a tap's pixels in a strip begin, and how many images or rows of it there are.
@@ -314,6 +327,7 @@ class weight_gradient {
   std::vector<kind> kinds_;
   std::map<size_t, std::pair<size_t, size_t>> blocks_; // output channels taken together: number and end, by the first
   std::vector<piece> pieces_;
+  std::vector<range> sets_;                            // pieces that a thread computes together
   platform::call_floats memory_;                       // of both:
   float* staged_ = nullptr;                            // [group][panel][pixel][32]
   float* slopes_ = nullptr;                            // [group][block][pixel][columns_]
