@@ -111,6 +111,9 @@ int convolve(const convolution& given) {
   constexpr int64_t most = std::numeric_limits<int32_t>::max();
   if (given.slices.window > most || given.inputs > size_t{most}) return -1;
   convolution of = given;
+  // A single position takes no step: one beyond the input stands for all longer ones.
+  for (window_axis* axis : {&of.rows, &of.columns})
+    if (axis->out == 1) axis->step = std::min(axis->step, axis->in + 1);
   of.images *= static_cast<size_t>(of.slices.out);
   of.inputs *= static_cast<size_t>(of.slices.window);
   if (!has_listable_terms(of)) return -1;
