@@ -139,6 +139,8 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
     return refuse_with_errno(
         "VELT Convolution Backward: VELTNDArrayFlagBackpropAccumulate has not yet been implemented "
         "for weights and bias");
+  if (weights_pack_width(&layer.w_desc) != 0)
+    return refuse_with_errno("VELT Convolution weight packing is not supported backward");
   if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
     return refuse_with_errno("VELT Convolution Backward: VELTFlagsUseClientPtr must be enabled during training");
   const bool has_activation = layer.activation.function != VELTActivationFunctionIdentity;

@@ -28,6 +28,9 @@ constexpr bool is_turned(VELTDataLayout layout) {
   return layout == VELTDataLayoutConvolutionWeightsOIHrWr || layout == turned_by_input;
 }
 
+// Weights that lie as `pack_panels` writes them.
+bool has_panels(const VELTNDArrayDescriptor& weights) { return weights.layout == 0x40010; }
+
 const convolution_filter& as_convolution(const filter_record& record) {
   return static_cast<const convolution_filter&>(record);
 }
@@ -76,7 +79,8 @@ bool check_layer(const conv_layer_parameters& layer, convolution_kind kind) {
     if (layer.groups > 1 && is_by_input(order))
       return complain("VELT Transposed Convolution Create: transposed convolution groups only supported with "
                       "VELTDataLayoutConvolutionWeightsOIHW or VELTDataLayoutConvolutionWeightsOIHrWr layouts");
-  } else if (order != VELTDataLayoutConvolutionWeightsOIHW) {
+  } else if (order != VELTDataLayoutConvolutionWeightsOIHW &&
+             (kind != convolution_kind::plain || layer.groups > 1 || !has_panels(layer.w_desc))) {
     return complain("VELT Create Layer Convolution: grouped convolution weight layout must be "
                     "VELTDataLayoutConvolutionWeightsOIHW");
   }

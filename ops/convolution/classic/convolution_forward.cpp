@@ -18,10 +18,16 @@ namespace {
 
 constexpr char no_memory[] = "VELT Convolution Apply: failed to allocate memory";
 
+// The caller's weights may be panels already; those of a single output channel are in plain order nevertheless.
+bool is_given_panels(const convolution_filter& filter) {
+  return weights_pack_width(&filter.layer.w_desc) != 0 && filter.layer.o_desc.size[2] > 1;
+}
+
 // A few output channels are summed along lines, and read their weights as they come.
 bool takes_panels(const convolution_filter& filter) {
-  return filter.kind == convolution_kind::plain && filter.engine.kind == convolution_engine::terms &&
-         filter.layer.o_desc.size[2] / filter.layer.groups >= 8;
+  return is_given_panels(filter) ||
+         (filter.kind == convolution_kind::plain && filter.engine.kind == convolution_engine::terms &&
+          filter.layer.o_desc.size[2] / filter.layer.groups >= 8);
 }
 
 size_t panels_of_group(const convolution_filter& filter) {
@@ -36,6 +42,10 @@ size_t prepared_weights(const convolution_filter& filter) {
 
 void prepare_panels(const convolution_filter& filter, float* to) {
   const VELTNDArrayDescriptor& w = filter.layer.w_desc;
+  if (is_given_panels(filter)) {
+    const element_conversion widen(w.data_type, VELTDataTypeFloat32, {.source = {w.data_scale, w.data_bias}});
+    return widen.run(panels_of_group(filter), w.data, to);
+  }
   view group;
   group.rank = 4;
   group.data_type = w.data_type;

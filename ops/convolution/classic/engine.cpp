@@ -77,10 +77,12 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
     return dedicated_engine(
         conv_version_2_kernel_family(choose_conv_version_2_kernel(target, one, parameters->thread_count)));
   const bool is_dilated = layer.x_dilation > 1 || layer.y_dilation > 1, has_winograd = winograd_applicable(target, one);
+  const bool has_panels = weights_pack_width(&layer.w_desc) != 0;
   if (verdict == version_2_verdict::needed)
-    return convolution_engine{.winograd = !is_dilated && layer.groups > 1 && has_winograd};
-  if (is_fully_connected(layer)) return convolution_engine{convolution_engine::fully_connected};
+    return convolution_engine{.winograd = !is_dilated && has_winograd && (layer.groups > 1 || has_panels)};
+  if (!has_panels && is_fully_connected(layer)) return convolution_engine{convolution_engine::fully_connected};
   const char* const refusal = is_dilated         ? "VELT Convolution Create: failed to create dilated convolution"
+                              : has_panels       ? "VELT Convolution Create: failed to create packed weights convolution"
                               : layer.groups > 1 ? "VELT Convolution Create: failed to create grouped convolution"
                                                  : nullptr;
   if (refusal) return refuse<std::optional<convolution_engine>>(refusal, std::nullopt);

@@ -229,6 +229,29 @@ TEST(ConvolutionFilter, AddsInTheOrderOfItsEngine) {
     }
 }
 
+// Weights in panels of 32 output channels answer as the same ones in plain order.
+TEST(ConvolutionFilter, TakesPackedWeights) {
+  for (const size_t outputs : {1, 5, 40})
+    for (const VELTFlags flags : {VELTFlags{0}, VELTFlags{VELTFlagsUseClientPtr}}) {
+      Layer layer({9, 7, 3}, {3, 2, 3, outputs}, {7, 6, outputs}, VELTFilterCreateLayerConvolution,
+                  [](conv_layer_parameters& p) { p.activation = {}; });
+      ASSERT_TRUE(layer.filter);
+      const std::vector<float> expected = layer.run();
+      std::vector<float> panels((outputs + 31) / 32 * 32 * 18);
+      for (size_t o = 0; o < outputs; ++o)
+        for (size_t i = 0; i < 18; ++i)
+          panels[outputs == 1 ? i : (o / 32 * 18 + i) * 32 + o % 32] = layer.w[o * 18 + i];
+      layer.p.w_desc.layout = 0x40010;
+      layer.p.w_desc.data = panels.data();
+      filter_parameters parameters{};
+      parameters.flags = flags;
+      layer.filter.reset(VELTFilterCreateLayerConvolution(&layer.p, &parameters));
+      ASSERT_TRUE(layer.filter) << outputs;
+      const std::vector<float> y = layer.run();
+      for (size_t i = 0; i < y.size(); ++i) ASSERT_NEAR(y[i], expected[i], 1e-5) << outputs << " " << i;
+    }
+}
+
 TEST(ConvolutionFilter, SumsBytesExactly) {
   std::vector<uint8_t> x(6 * 5 * 2), w(3 * 3 * 2), y(6 * 5);
   for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<uint8_t>(i * 37);
@@ -313,7 +336,9 @@ TEST(ConvolutionFilter, RefusesWhatDoesNotFit) {
       {[](layer& p) { p.o_desc.size[0] = 7; }, "failed to create forward convolution filter"},
       {[](layer& p) { p.x_padding = ~uint64_t{0}; }, "failed to create forward convolution filter"},
       {[](layer& p) { p.w_desc.size[2] = 2; }, "failed to create forward convolution filter"},
-      {[](layer& p) { p.i_desc.data_type = VELTDataTypeInt64; }, "failed to create forward convolution filter"}};
+      {[](layer& p) { p.i_desc.data_type = VELTDataTypeInt64; }, "failed to create forward convolution filter"},
+      {[](layer& p) { p.w_desc.layout = 0x40010, p.w_desc.data_type = VELTDataTypeBFloat16; },
+       "failed to create packed weights convolution"}};
   for (const auto& [change, says] : cases) {
     layer p = good;
     change(p);
