@@ -135,19 +135,35 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
   if (!g.in_delta && !g.weights_delta && !g.bias_delta)
     return refuse_with_errno(
         "Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
+  if (call.batch_size == 0) return 0;
+  if (g.weights_delta && !call.in) return refuse("invalid argument");
   if (accumulates(g.weights_delta) || accumulates(g.bias_delta))
     return refuse_with_errno(
-        "VELT Convolution Backward: VELTNDArrayFlagBackpropAccumulate has not yet been implemented "
-        "for weights and bias");
+        "VELT Convolution Backward: VELTNDArrayFlagBackpropAccumulate has not yet been implemented for weights_delta "
+        "or bias_delta.");
+  const auto differs = [](const VELTNDArrayDescriptor* delta, const VELTNDArrayDescriptor& from) {
+    return delta && delta->data_type != from.data_type;
+  };
+  if (!is_floating(g.out_delta->data_type) || differs(g.in_delta, *g.out_delta) ||
+      differs(g.weights_delta, *g.out_delta) || differs(g.bias_delta, *g.out_delta))
+    return refuse_with_errno(
+        "VELT Convolution Backward: [out delta/in delta/weight delta/bias delta] - data type check failed. "
+        "unsupported data type");
+  if (differs(g.out_delta, layer.o_desc))
+    return refuse_with_errno("VELT Convolution forward output data type does not match output delta data type");
+  if (differs(g.in_delta, layer.i_desc))
+    return refuse_with_errno("VELT Convolution forward input data type does not match input delta data type");
+  if (differs(g.weights_delta, layer.w_desc))
+    return refuse_with_errno("VELT Convolution forward weights data type does not match weights delta data type");
   if (weights_pack_width(&layer.w_desc) != 0)
     return refuse_with_errno("VELT Convolution weight packing is not supported backward");
   if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
     return refuse_with_errno("VELT Convolution Backward: VELTFlagsUseClientPtr must be enabled during training");
   const bool has_activation = layer.activation.function != VELTActivationFunctionIdentity;
-  if ((has_activation && !call.out) || (g.weights_delta && !call.in))
-    return refuse_with_errno("VELT Convolution Backward: invalid argument");
+  if (has_activation && !call.out) return refuse("VELT Convolution Backward: invalid argument");
   if (has_activation && activation_backward_needs_input(layer.activation, false))
-    return refuse_with_errno("VELT Convolution Backward: Fusion of compute with activation is not supported");
+    return refuse(
+        "VELT Convolution Backward: Fusion of compute with activation is unsupported for given activation function");
   VELTNDArrayDescriptor out_delta, in_delta, weights_delta;
   const auto is_wrong = [&](const VELTNDArrayDescriptor* given, const VELTNDArrayDescriptor& like,
                             VELTNDArrayDescriptor& filled) { return given && !fitted(*given, like, filled); };

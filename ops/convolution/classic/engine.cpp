@@ -81,8 +81,8 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   if (verdict == version_2_verdict::needed)
     return convolution_engine{.winograd = !is_dilated && has_winograd && (layer.groups > 1 || has_panels)};
   if (!has_panels && is_fully_connected(layer)) return convolution_engine{convolution_engine::fully_connected};
-  const char* const refusal = is_dilated         ? "VELT Convolution Create: failed to create dilated convolution"
-                              : has_panels       ? "VELT Convolution Create: failed to create packed weights convolution"
+  const char* const refusal = is_dilated   ? "VELT Convolution Create: failed to create dilated convolution"
+                              : has_panels ? "VELT Convolution Create: failed to create packed weights convolution"
                               : layer.groups > 1 ? "VELT Convolution Create: failed to create grouped convolution"
                                                  : nullptr;
   if (refusal) return refuse<std::optional<convolution_engine>>(refusal, std::nullopt);
