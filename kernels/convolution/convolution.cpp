@@ -122,6 +122,7 @@ int convolve(const convolution& given) {
     if (!has_terms) return write_biases(of), 0;
     if (of.listed) return convolve_listed(of), 0;
     if (of.skips_outside && differs_outside(of)) return convolve_inside(of), 0;
+    if (is_depthwise(of) && !of.winograd && convolve_channels(of)) return 0;
     // A panel holds 32 output channels: for a few, positions fill the lanes better.
     if (of.outputs < 8 && !of.winograd) return convolve_by_planes(of), 0;
     const auto convolve_packed = of.winograd        ? convolve_by_winograd

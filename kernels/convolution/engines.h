@@ -13,6 +13,7 @@ namespace velt {
 void convolve_by_panels(const convolution& of);      // of.weights are panels
 void convolve_by_winograd(const convolution& of);    // the same weights, 3 x 3 at stride and dilation 1
 void convolve_by_planes(const convolution& of);      // for few output channels: of.weights as they come
+bool convolve_channels(const convolution& of);       // the same; see is_depthwise. False: this processor has no kernel
 void convolve_points(const convolution& of);        // panels; see is_pointwise
 void convolve_listed(const convolution& of);         // of.listed
 void convolve_inside(const convolution& of);         // term by term, without those outside of the input
@@ -23,6 +24,17 @@ constexpr bool is_pointwise(const convolution& of) {
     return axis.window == 1 && axis.before == 0 && padding_after(axis) == 0;
   };
   return is_point(of.slices) && is_point(of.rows) && is_point(of.columns) && of.start == sum_start::zero;
+}
+
+// Whether each result is a sum over a small window of a single channel, whose lines have no gaps.
+constexpr bool is_depthwise(const convolution& of) {
+  const auto is_small = [&](const window_axis& axis) {
+    return axis.window == of.columns.window && axis.step == of.columns.step && axis.dilation == 1;
+  };
+  return of.inputs == 1 && (of.columns.window == 3 || of.columns.window == 5) && of.columns.step <= 2 &&
+         is_small(of.rows) && is_small(of.columns) && !of.is_small && !of.are_panels &&
+         of.input.type == VELTDataTypeFloat32 && of.output.type == VELTDataTypeFloat32 && of.input.column == 1 &&
+         of.output.column == 1 && of.slices.window == 1 && of.slices.in == 1 && of.slices.out == 1;
 }
 
 constexpr bool has_volumes(const convolution& of) {

@@ -317,6 +317,19 @@ TEST(Convolution, KernelsOfOneElement) {
   ASSERT_NO_FATAL_FAILURE(check_points<half>());
 }
 
+TEST(Convolution, ChannelsOnTheirOwn) {
+  for (const int64_t window : {3, 5})
+    for (const int64_t step : {1, 2})
+      for (const int64_t size : {1, 7, 8, 14, 17, 40, 75}) {
+        const window_axis axis{size, (size - 1) / step + 1, window, step, 1, window / 2};
+        layer<float> each(3, 1, 1 + below(2), axis, axis, 2);
+        each.use_panels(false);
+        each.of.start = static_cast<sum_start>(below(2));
+        ASSERT_EQ(convolve(each.of), 0);
+        ASSERT_NO_FATAL_FAILURE(each.check());
+      }
+}
+
 // Fewer products, rounded at other places: 6e-6 of what the terms add up to without their signs.
 TEST(Convolution, WinogradIsAsExact) {
   const auto padded = [](int64_t in, int64_t before) { return window_axis{in, in + 2 * before - 2, 3, 1, 1, before}; };

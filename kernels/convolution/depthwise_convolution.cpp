@@ -1,0 +1,71 @@
+// Small windows over single channels: lines of the input are read where they lie.
+#include "kernels/activation/activation.h"
+#include "kernels/convolution/depthwise_kernels.h"
+#include "kernels/convolution/engines.h"
+#include "kernels/convolution/term_kernels.h"
+#include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <limits>
+#include <vector>
+
+namespace velt {
+namespace {
+
+class depthwise_convolution {
+ public:
+  explicit depthwise_convolution(const convolution& of)
+      : of_(of), add_(for_this_processor(depthwise_table).add[of.columns.window == 5][of.columns.step - 1]),
+        zeros_(static_cast<size_t>(of.columns.in)) {}
+
+  bool run() const {
+    if (!add_) return false;
+    const size_t channels = of_.groups * of_.outputs, planes = of_.images * channels;
+    const size_t work = static_cast<size_t>(of_.rows.out * of_.columns.out * of_.rows.window * of_.columns.window);
+    // Neighbouring planes go to one thread, so that no piece is too small to hand over.
+    const size_t together = std::clamp<size_t>((size_t{1} << 16) / work, 1, planes);
+    parallel_apply(pieces_of(planes, together), planes * work < (size_t{1} << 18) ? 1 : of_.threads,
+                   [&](size_t i, size_t) {
+                     for (size_t k = i * together; k < std::min(planes, (i + 1) * together); ++k)
+                       add(k / channels, k % channels);
+                   });
+    return true;
+  }
+
+ private:
+  void add(size_t image, size_t channel) const {
+    const VELTActivationFunction function = of_.activation.function;
+    const bool is_relu = function == VELTActivationFunctionReLU, is_relu6 = function == VELTActivationFunctionReLU6;
+    auto* const out = static_cast<float*>(of_.output.at(image, channel, 0, 0));
+    add_({.in = static_cast<const float*>(of_.input.at(image, channel / of_.outputs, 0, 0)),
+          .outside = zeros_.data(),
+          .out = out,
+          .in_line = of_.input.row,
+          .out_line = of_.output.row,
+          .rows = of_.rows,
+          .columns = of_.columns,
+          .wanted = {0, static_cast<size_t>(of_.rows.out)},
+          .weights = of_.weights + channel * static_cast<size_t>(of_.rows.window * of_.columns.window),
+          .start = first_value(of_, channel),
+          .last = last_value(of_, channel),
+          .is_rectified = is_relu || is_relu6,
+          .most = is_relu6 ? 6 : std::numeric_limits<float>::infinity()});
+    if (is_relu || is_relu6) return;
+    for (size_t y = 0; y < static_cast<size_t>(of_.rows.out); ++y) {
+      float* const line = out + static_cast<ptrdiff_t>(y) * of_.output.row;
+      apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation,
+                                static_cast<size_t>(of_.columns.out), 0);
+    }
+  }
+
+  const convolution& of_;
+  void (*const add_)(const channel_sums&);
+  const std::vector<float> zeros_;
+};
+
+}  // namespace
+
+bool convolve_channels(const convolution& of) { return depthwise_convolution(of).run(); }
+
+}  // namespace velt
