@@ -18,7 +18,7 @@ std::string conv::to_string() const { return describe_convolution(); }
 int conv::validate() {
   constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
   const int failure = check_types(*this, types, "conv op only supports fp16 and fp32 operands");
-  return failure ? failure : check_windows();
+  return failure ? failure : check_windows({input("input"), output("output")});
 }
 
 conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor& to) const {

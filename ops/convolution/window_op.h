@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <initializer_list>
 
 namespace velt::graph_compiler::op {
 
@@ -26,11 +27,12 @@ template <size_t N> class window_op : public Operation {
     return result;
   }
 
-  // Runs may bring images of any size, but not other channels or windows. 0; 1 after a message.
-  int check_windows() const {
+  // Runs may bring images of any size, but not other windows, nor other channels than those of `images`. 0; 1 after a
+  // message.
+  int check_windows(std::initializer_list<const Tensor*> images) const {
     const auto is_open = [](int64_t size) { return size < 0; };
-    return is_open(input("input")->shape[1]) || is_open(output("output")->shape[1]) ||
-                   std::ranges::any_of(kernel, is_open)
+    return std::ranges::any_of(kernel, is_open) ||
+                   std::ranges::any_of(images, [&](const Tensor* image) { return is_open(image->shape[1]); })
                ? invalid(*this, 2, "convolutions need known channels and kernel sizes")
                : 0;
   }

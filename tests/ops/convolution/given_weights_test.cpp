@@ -19,9 +19,12 @@ TEST(GivenWeights, MustFillTheirLayer) {
     EXPECT_EQ(model.run({{"x", x}, {"w", w}})["y"], (fp32_tensor{{1, 2, 1, 2}, {24, 30, 34, 50}}));
     EXPECT_TRUE(model.run({{"x", x}, {"w", deep}}).empty());
   }
-  const text_model open("function main(x: fp32[1, 1, 2, 4], w: fp32[1, 1, ?, 3]) opset tza18 { y = conv(x: x, "
-                        "weight: w, " + how);
-  EXPECT_EQ(open.error, "convolutions need known channels and kernel sizes\n");
+  for (const char* op :
+       {"conv(", "conv_grad(dy: dy, has_input_grad: true, has_weight_grad: false, has_bias_grad: false, "}) {
+    const text_model open("function main(x: fp32[1, 1, 2, 4], w: fp32[1, 1, ?, 3], dy: fp32[1, 1, ?, 2]) opset tza18 "
+                          "{ y = " + std::string(op) + "x: x, weight: w, " + how);
+    EXPECT_EQ(open.error, "convolutions need known channels and kernel sizes\n") << op;
+  }
 }
 
 TEST(GivenWeights, MayBeAPartOfATensor) {
