@@ -4,7 +4,6 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/convolution.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/records.h"
@@ -24,6 +23,8 @@ void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool singl
     switch (kernel) {
       case KERNEL_CONV_VERSION_2:
       case KERNEL_CONV_VERSION_2_DYNAMIC: return "VELT CONVOLUTION VERS2: ";
+      case KERNEL_CONV_SPARSE_NEON_DYNAMIC:
+      case KERNEL_CONV_SPARSE_VXA2_DYNAMIC: return "VELT SPARSE CONVOLUTION: ";
       case KERNEL_CONV_WINOGRAD: return "VELT WINOGRAD CONVOLUTION PARAMETERS: ";
       case KERNEL_CONV_TRANS_VECTOR: return "VELT VECTOR TRANSPOSED CONVOLUTION: ";
       default: return "VELT CONVOLUTION PARAMETERS: ";
@@ -146,11 +147,8 @@ int execute_conv_special_op(const OpCall& call) {
   return run_static(call, record.layer, record.has_bias, record.single_thread, {.is_small = true});
 }
 
-namespace {
-
-// The layer of a run whose sizes are known by now.
-conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of,
-                                   const conv_dynamic_params& record) {
+template <class Record>
+conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of, const Record& record) {
   conv_layer_parameters layer{};
   layer.i_desc = describe_image(from);
   layer.o_desc = describe_image(to);
@@ -170,6 +168,9 @@ conv_layer_parameters describe_run(const view& from, const view& to, const convo
   fill_default_strides(layer);
   return layer;
 }
+template conv_layer_parameters describe_run(const view&, const view&, const convolution&, const conv_sparse_params&);
+
+namespace {
 
 // A single thread may have kernels for exactly these sizes.
 dedicated_kernels dedicated_kernels_for(const conv_layer_parameters& layer, const conv_dynamic_params& record) {

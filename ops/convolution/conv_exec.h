@@ -2,6 +2,7 @@
 
 #include "graph/runtime/op_call.h"
 #include "graph/runtime/shape_routines.h"
+#include "kernels/convolution/convolution.h"
 #include "ops/convolution/records.h"
 
 namespace velt {
@@ -45,6 +46,10 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t ou
   return write_sizes(call, {}, result);
 }
 int deduce_conv_dynamic_shape(const ShapeCall& call);
+
+// The layer of a run whose sizes are known by now; of dynamic and of sparse records.
+template <class Record>
+conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of, const Record& record);
 
 // A line about the operation, where the parameters of layers are logged.
 void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread);

@@ -75,17 +75,19 @@ int run(const OpCall& call, const conv_sparse_params& record, const view& from, 
   const listed_weights weights = kernels.weights.view();
   const VELTActivation activation{static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta,
                                   {}};
-  return convolve({.images = from.size[0],
-                   .inputs = record.inputs,
-                   .outputs = record.outputs,
-                   .rows = rows,
-                   .columns = columns,
-                   .input = planes_of(from),
-                   .output = planes_of(to),
-                   .listed = &weights,
-                   .bias = bias ? floats.data() : nullptr,
-                   .activation = activation,
-                   .threads = record.single_thread});
+  const convolution layer{.images = from.size[0],
+                          .inputs = record.inputs,
+                          .outputs = record.outputs,
+                          .rows = rows,
+                          .columns = columns,
+                          .input = planes_of(from),
+                          .output = planes_of(to),
+                          .listed = &weights,
+                          .bias = bias ? floats.data() : nullptr,
+                          .activation = activation,
+                          .threads = record.single_thread};
+  dump_run(call, describe_run(from, to, layer, record), record.single_thread);
+  return convolve(layer);
 }
 
 int execute_conv_sparse_dynamic_op(const OpCall& call) {
