@@ -41,13 +41,16 @@ bool fits(const window_axis& axis) {
          covered <= axis.in + axis.before + padding_after(axis);
 }
 
-// What output the layer's pads leave room for; a transposed layer's input is the output of its convolution.
+// Whether the layer's pads leave room for its output, which may be smaller. A transposed layer's input is the output of
+// its convolution, and takes all the room.
 bool has_its_output(conv_layer_parameters layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   const auto pads = pads_of(layer);
-  const auto holds = [](const window_axis& axis, uint64_t before, uint64_t after) {
+  const auto holds = [&](const window_axis& axis, uint64_t before, uint64_t after) {
     const int64_t room = axis.in + static_cast<int64_t>(before + after) - reach(axis);
-    return fits(axis) && room >= 0 && room / axis.step + 1 == axis.out;
+    if (!fits(axis) || room < 0) return false;
+    const int64_t most = room / axis.step + 1;
+    return kind == convolution_kind::transposed ? axis.out == most : axis.out <= most;
   };
   return holds(columns_of(layer), pads[0], pads[1]) && holds(rows_of(layer), pads[2], pads[3]);
 }

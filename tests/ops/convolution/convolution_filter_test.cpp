@@ -162,6 +162,24 @@ TEST(ConvolutionFilter, GradientsOfInputsLeaveZerosOut) {
   }
 }
 
+TEST(ConvolutionFilter, MayLeaveTheLastOutputsOut) {
+  const auto one = [](std::vector<size_t> out) {
+    return Layer({8, 9, 2}, {3, 3, 2, 9}, std::move(out), VELTFilterCreateLayerConvolution,
+                 [](conv_layer_parameters& p) { p.x_padding = 1; });
+  };
+  Layer whole = one({8, 7, 9}), part = one({5, 2, 9});
+  ASSERT_TRUE(whole.filter && part.filter);
+  const std::vector<float> all = whole.run(), some = part.run();
+  for (size_t i = 0; i < some.size(); ++i) ASSERT_NEAR(some[i], all[i / 10 * 56 + i / 5 % 2 * 8 + i % 5], 1e-5) << i;
+  std::vector<float> dx(part.x.size());
+  VELTNDArrayDescriptor to_x = part.p.i_desc, from_y = part.p.o_desc;
+  to_x.data = dx.data(), from_y.data = part.factors.data();
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(part.filter.get(), 2, nullptr, 0, &to_x, 144, some.data(), 90, &from_y, 90,
+                                         nullptr, nullptr),
+            0);
+  part.expect_slopes(part.x, dx);
+}
+
 TEST(ConvolutionFilter, KernelsOfAChannelStandSideBySide) {
   std::vector<float> w = {1, 10, 100, 2, 20, 200}, x = {1, 2, 3}, y(6);
   conv_layer_parameters p{};
