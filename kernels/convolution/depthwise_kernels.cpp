@@ -66,8 +66,13 @@ template <int K, int S, class V> void add_columns(const channel_sums& g, int64_t
   for (int i = 0; i < K * K; ++i) weights[i] = V(g.weights[i]);
 #pragma GCC unroll 8
   for (V& sum : sums) sum = start;
+  // This reads a line here and there, which the processor doesn't foresee. Most often the next plane lies right behind
+  // this one: it is fetched in the meantime, a part with every line.
+  const float* next = g.in + lines * in_line + first * (end - top) * S * S;
   int64_t line = top * S - g.rows.before;
   for (int64_t row = top; row < end + open - 1; ++row) {
+#pragma GCC unroll 4
+    for (int i = 0; i < S * S; ++i, next += lanes_of<V>) __builtin_prefetch(next, 0, 2);
 #pragma GCC unroll 2
     for (int j = 0; j < S; ++j, ++line) {
       V x[K];
