@@ -1,9 +1,9 @@
 #include "kernels/fully_connected/fully_connected_kernels.h"
 
 #include "kernels/simd/each_block.h"
-#include "kernels/simd/read_ahead.h"
 #include "kernels/simd/shuffle.h"
 
+#include <algorithm>
 #include <type_traits>
 
 namespace velt::VELT_ISA {
@@ -25,14 +25,28 @@ template <class Element> size_t weight_bytes(const thin_layer& g) {
 
 // --- The k of a neuron are neighbours ---------------------------------------------------------------
 
-// Some neurons, four or eight, with one register of parts for each and each row of input. Neurons that do not exist
-// repeat the last.
-template <class Element, size_t Rows, size_t Neurons, bool Ahead> void some_dots(const thin_layer& g, size_t neuron) {
-  const typename Element::type* w[Neurons];
-  for (size_t n = 0; n < Neurons; ++n) {
-    const size_t row = neuron + n < g.neurons ? neuron + n : g.neurons - 1;
-    w[n] = static_cast<const typename Element::type*>(g.w) + static_cast<ptrdiff_t>(row) * g.w_step;
+// Four neurons are read side by side, one of each quarter. So memory sees four long streams, which arrive as fast as in
+// a plain read; rows that lie next to each other would be many short ones.
+size_t quarter(const thin_layer& g) { return (g.neurons + 3) / 4; }
+
+template <class T> struct neurons_apart {
+  size_t at[4];                                      // those that do not exist repeat the last
+  const T* w[4];
+
+  neurons_apart(const thin_layer& g, size_t first) {
+    for (size_t n = 0; n < 4; ++n) {
+      at[n] = std::min(first + n * quarter(g), g.neurons - 1);
+      w[n] = static_cast<const T*>(g.w) + static_cast<ptrdiff_t>(at[n]) * g.w_step;
+    }
   }
+  // What a stream reads next: the processor's own guesses end with each page.
+  void fetch(size_t n, size_t k) const { __builtin_prefetch(w[n] + k + 2048 / sizeof(T)); }
+};
+
+// One register of parts for each neuron and each row of input.
+template <class Element, size_t Rows, bool Ahead> void four_dots(const thin_layer& g, size_t first_neuron) {
+  const neurons_apart<typename Element::type> neurons(g, first_neuron);
+  const auto& w = neurons.w;
   const float* x[Rows];
   for (size_t r = 0; r < Rows; ++r) x[r] = static_cast<const float*>(g.x) + static_cast<ptrdiff_t>(r) * g.x_step;
 
@@ -41,44 +55,37 @@ template <class Element, size_t Rows, size_t Neurons, bool Ahead> void some_dots
     return sum;
   };
   const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
-  lanes parts[Rows][Neurons / 4][4];
-  for (auto& row : parts)
-    for (auto& [a, b, c, d] : row) a = b = c = d = lanes(0.0f);        // in registers: a loop would fill memory
+  lanes parts[Rows][4];
+  for (auto& [a, b, c, d] : parts) a = b = c = d = lanes(0.0f);        // in registers: a loop would fill memory
   if (first > 0)
     for (size_t r = 0; r < Rows; ++r)
-      for (size_t n = 0; n < Neurons; ++n) {
+      for (size_t n = 0; n < 4; ++n) {
         const float begin[8] = {products(r, n, 0, first, 0)};
-        parts[r][n / 4][n % 4] = lanes::load(begin);
+        parts[r][n] = lanes::load(begin);
       }
-  const read_ahead ahead(g.k, Neurons, g.w_step);
   for (size_t k = first; k < end; k += 8) {
     lanes row[Rows];
     for (size_t r = 0; r < Rows; ++r) row[r] = lanes::load(x[r] + k);
-    for (size_t n = 0; n < Neurons; ++n) {
-      if constexpr (Ahead) ahead.fetch(w[n], k);
+    for (size_t n = 0; n < 4; ++n) {
+      if constexpr (Ahead) neurons.fetch(n, k);
       const lanes weights = Element::load(w[n] + k);
-      for (size_t r = 0; r < Rows; ++r) parts[r][n / 4][n % 4] = parts[r][n / 4][n % 4] + weights * row[r];
+      for (size_t r = 0; r < Rows; ++r) parts[r][n] = parts[r][n] + weights * row[r];
     }
   }
-  for (size_t r = 0; r < Rows; ++r)
-    for (size_t i = 0; i < Neurons / 4; ++i) {
-      const auto& [a, b, c, d] = parts[r][i];
-      const lanes halves = add_neighbours(add_neighbours(a, b), add_neighbours(c, d));
-      float sums[8];
-      (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
-      for (size_t n = 4 * i; n < 4 * i + 4; ++n)
-        g.out[r * g.out_step + neuron + n] = products(r, n, end, g.k, sums[n % 4]);
-    }
+  for (size_t r = 0; r < Rows; ++r) {
+    const auto& [a, b, c, d] = parts[r];
+    const lanes halves = add_neighbours(add_neighbours(a, b), add_neighbours(c, d));
+    float sums[8];
+    (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
+    for (size_t n = 0; n < 4; ++n) g.out[r * g.out_step + neurons.at[n]] = products(r, n, end, g.k, sums[n]);
+  }
 }
 
 template <class Element, bool Ahead> void dots_of_all(const thin_layer& g) {
-  size_t n = 0;
-  if (g.rows == 1)
-    for (; g.neurons - n >= 8; n += 8) some_dots<Element, 1, 8, Ahead>(g, n);
-  for (; n < g.neurons; n += 4)
-    if (g.rows == 1) some_dots<Element, 1, 4, Ahead>(g, n);
-    else if (g.rows == 2) some_dots<Element, 2, 4, Ahead>(g, n);
-    else some_dots<Element, 3, 4, Ahead>(g, n);
+  for (size_t n = 0; n < quarter(g); ++n)
+    if (g.rows == 1) four_dots<Element, 1, Ahead>(g, n);
+    else if (g.rows == 2) four_dots<Element, 2, Ahead>(g, n);
+    else four_dots<Element, 3, Ahead>(g, n);
 }
 
 template <class Element> void dots(const thin_layer& g) {
@@ -96,19 +103,15 @@ void dots_of_bytes(const thin_layer& g) {
   const auto sixteen = [](const int8_t* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); };
   for (size_t r = 0; r < g.rows; ++r) {
     const int8_t* x = static_cast<const int8_t*>(g.x) + static_cast<ptrdiff_t>(r) * g.x_step;
-    for (size_t first = 0; first < g.neurons; first += 4) {
-      const int8_t* w[4];
+    for (size_t first = 0; first < quarter(g); ++first) {
+      const neurons_apart<int8_t> neurons(g, first);
+      const auto& w = neurons.w;
       __m128i sums[4];
-      for (size_t n = 0; n < 4; ++n) {
-        const size_t row = first + n < g.neurons ? first + n : g.neurons - 1;
-        w[n] = static_cast<const int8_t*>(g.w) + static_cast<ptrdiff_t>(row) * g.w_step;
-        sums[n] = _mm_setzero_si128();
-      }
-      const read_ahead ahead(g.k, 4, g.w_step);
+      for (__m128i& sum : sums) sum = _mm_setzero_si128();
       size_t k = 0;
       for (; g.k - k >= 16; k += 16) {
         const __m128i row = sixteen(x + k);
-        for (size_t n = 0; n < 4; ++n) ahead.fetch(w[n], k);
+        for (size_t n = 0; n < 4; ++n) neurons.fetch(n, k);
         for (size_t n = 0; n < 4; ++n) sums[n] = _mm_add_epi32(sums[n], byte_products(sixteen(w[n] + k), row));
       }
       if (k < g.k) {
@@ -120,7 +123,9 @@ void dots_of_bytes(const thin_layer& g) {
         }
       }
       const __m128i all = _mm_hadd_epi32(_mm_hadd_epi32(sums[0], sums[1]), _mm_hadd_epi32(sums[2], sums[3]));
-      _mm_storeu_ps(g.out + r * g.out_step + first, _mm_cvtepi32_ps(all));
+      float values[4];
+      _mm_storeu_ps(values, _mm_cvtepi32_ps(all));
+      for (size_t n = 0; n < 4; ++n) g.out[r * g.out_step + neurons.at[n]] = values[n];
     }
   }
 }
