@@ -27,36 +27,42 @@ class depthwise_convolution {
     const size_t together = std::clamp<size_t>((size_t{1} << 16) / work, 1, planes);
     parallel_apply(pieces_of(planes, together), planes * work < (size_t{1} << 18) ? 1 : of_.threads,
                    [&](size_t i, size_t) {
-                     for (size_t k = i * together; k < std::min(planes, (i + 1) * together); ++k)
-                       add(k / channels, k % channels);
+                     const size_t end = std::min(planes, (i + 1) * together);
+                     for (size_t k = i * together, n; k < end; k += n) {
+                       n = of_.outputs > 1 ? 1 : std::min(end - k, channels - k % channels);
+                       add(k / channels, k % channels, n);
+                     }
                    });
     return true;
   }
 
  private:
-  void add(size_t image, size_t channel) const {
+  // Neighbouring channels; where several share an input, one at a time.
+  void add(size_t image, size_t channel, size_t count) const {
     const VELTActivationFunction function = of_.activation.function;
     const bool is_relu = function == VELTActivationFunctionReLU, is_relu6 = function == VELTActivationFunctionReLU6;
-    auto* const out = static_cast<float*>(of_.output.at(image, channel, 0, 0));
     add_({.in = static_cast<const float*>(of_.input.at(image, channel / of_.outputs, 0, 0)),
           .outside = zeros_.data(),
-          .out = out,
+          .out = static_cast<float*>(of_.output.at(image, channel, 0, 0)),
           .in_line = of_.input.row,
           .out_line = of_.output.row,
+          .in_channel = of_.input.channel,
+          .out_channel = of_.output.channel,
           .rows = of_.rows,
           .columns = of_.columns,
-          .wanted = {0, static_cast<size_t>(of_.rows.out)},
+          .channels = count,
           .weights = of_.weights + channel * static_cast<size_t>(of_.rows.window * of_.columns.window),
-          .start = first_value(of_, channel),
-          .last = last_value(of_, channel),
+          .bias = of_.bias ? of_.bias + channel : nullptr,
+          .begins_with_bias = of_.start != sum_start::zero,
           .is_rectified = is_relu || is_relu6,
           .most = is_relu6 ? 6 : std::numeric_limits<float>::infinity()});
     if (is_relu || is_relu6) return;
-    for (size_t y = 0; y < static_cast<size_t>(of_.rows.out); ++y) {
-      float* const line = out + static_cast<ptrdiff_t>(y) * of_.output.row;
-      apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation,
-                                static_cast<size_t>(of_.columns.out), 0);
-    }
+    for (size_t c = channel; c < channel + count; ++c)
+      for (size_t y = 0; y < static_cast<size_t>(of_.rows.out); ++y) {
+        void* const line = of_.output.at(image, c, y, 0);
+        apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation,
+                                  static_cast<size_t>(of_.columns.out), 0);
+      }
   }
 
   const convolution& of_;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "foundation/kernel_builds.h"
-#include "foundation/loop_nest.h"
 #include "foundation/window.h"
 
 #include <cstddef>
@@ -10,18 +9,22 @@
 
 namespace velt {
 
-// Some rows of the output. Zeros around the input take part in its sums; lines have no gaps on either side.
+// Neighbouring channels. Zeros around the input take part in the sums; lines have no gaps on either side.
 struct channel_sums {
   const float* in;
   const float* outside;                  // as many zeros as the input's lines have elements
   float* out;
-  ptrdiff_t in_line, out_line;
+  ptrdiff_t in_line, out_line, in_channel, out_channel;
   const window_axis &rows, &columns;
-  range wanted;                          // of the output's rows
-  const float* weights;                  // [row][column] of the window
-  float start, last;                     // sums begin with the one; the other is added to them
-  bool is_rectified = false;             // then results lie between 0, which replaces NaN, and `most`
+  size_t channels;
+  const float* weights;                  // [channel][row][column] of the window
+  const float* bias;                     // of each channel, or null
+  bool begins_with_bias;                 // else it is added to the sums
+  bool is_rectified;                     // then results lie between 0, which replaces NaN, and `most`
   float most = std::numeric_limits<float>::infinity();
+
+  float start(size_t channel) const { return bias && begins_with_bias ? bias[channel] : 0; }
+  float last(size_t channel) const { return begins_with_bias ? -0.0f : bias ? bias[channel] : 0; }
 };
 
 // Only for processors whose registers have masks: null in the other builds.

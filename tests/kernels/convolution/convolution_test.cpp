@@ -321,8 +321,8 @@ TEST(Convolution, ChannelsOnTheirOwn) {
   for (const int64_t window : {3, 5})
     for (const int64_t step : {1, 2})
       for (const int64_t size : {1, 7, 8, 14, 17, 40, 75}) {
-        const window_axis axis{size, (size - 1) / step + 1, window, step, 1, window / 2};
-        layer<float> each(3, 1, 1 + below(2), axis, axis, 2);
+        const auto axis = [&](int64_t in) { return window_axis{in, (in - 1) / step + 1, window, step, 1, window / 2}; };
+        layer<float> each(3, 1, 1 + below(2), axis(1 + static_cast<int64_t>(below(20))), axis(size), 2);
         each.use_panels(false);
         each.of.start = static_cast<sum_start>(below(2));
         ASSERT_EQ(convolve(each.of), 0);
