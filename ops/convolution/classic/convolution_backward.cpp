@@ -1,6 +1,7 @@
 // Gradients of a convolution, for tensors of any floating type.
 #include "foundation/element.h"
 #include "foundation/layout.h"
+#include "foundation/message.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/convolution/classic/convolution_filter.h"
@@ -10,7 +11,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <memory>
 #include <vector>
 
 namespace velt {
@@ -42,9 +42,9 @@ class gradients_of {
   int input(const VELTNDArrayDescriptor& delta, size_t stride) const {
     const packed_data weights = pack_weights(filter_);
     const size_t* const size = delta.size;
-    const size_t each = size[0] * size[1] * size[2], bytes = element_bytes(delta.data_type);
+    const size_t each = size[0] * size[1] * size[2];
     const bool adds = accumulates(&delta);
-    const std::unique_ptr<std::byte[]> sums(adds ? new std::byte[call_.batch_size * each * bytes] : nullptr);
+    const platform::call_floats sums = adds ? platform::allocate_floats(call_.batch_size * each) : nullptr;
     const image_planes given = planes_of(delta, delta.data, stride);
     image_planes to = given;
     if (adds) {
@@ -115,26 +115,55 @@ class gradients_of {
   packed_data slopes_;                                 // [image][channel][position]
 };
 
-// A gradient with its strides, or null for one that doesn't lie as `like` does.
-const VELTNDArrayDescriptor* fitted(const VELTNDArrayDescriptor& given, const VELTNDArrayDescriptor& like,
-                                    VELTNDArrayDescriptor& filled) {
-  filled = given;
-  ndarray_fill_default_strides(filled);
-  const size_t rank = descriptor_rank(like.layout);
-  return filled.data && filled.layout == like.layout && is_floating(filled.data_type) && filled.stride[0] == 1 &&
-                 std::equal(like.size, like.size + rank, filled.size)
-             ? &filled
-             : nullptr;
+// Fills in the strides of a gradient, and answers whether it lies as `like` does. Layers of columns also take rows.
+bool fit(VELTNDArrayDescriptor& delta, const VELTNDArrayDescriptor& like, bool are_columns) {
+  ndarray_fill_default_strides(delta);
+  if (are_columns && delta.size[1] == 1) {
+    std::swap(delta.size[0], delta.size[1]);
+    delta.stride[1] = delta.stride[0];
+  }
+  if (delta.size[0] == 1) delta.stride[0] = 1;
+  return delta.data && delta.layout == like.layout && is_floating(delta.data_type) && delta.stride[0] == 1 &&
+         std::equal(like.size, like.size + descriptor_rank(like.layout), delta.size);
+}
+
+bool has_columns(const convolution_filter& filter) {
+  conv_layer_parameters turned = filter.layer;
+  if (filter.kind == convolution_kind::plain) turn_column(turned);
+  return turned.o_desc.size[0] != filter.layer.o_desc.size[0];
+}
+
+// Layers with groups take images that lie one right behind the other.
+int check_groups(const convolution_filter& filter, const filter_call& call, const filter_gradients& g) {
+  const auto size_of = [](const VELTNDArrayDescriptor& delta) {
+    const VELTNDArrayDescriptor filled = ndarray_with_strides(delta);
+    return filled.size[2] * filled.stride[2];
+  };
+  const auto differs = [&](const char* name, size_t stride, const VELTNDArrayDescriptor& delta) {
+    return refuse(text<256>("VELT Convolution Backward: %s_stride [%zu] does not match %s descriptor memory size [%zu]",
+                            name, stride, name, size_of(delta))
+                      .c_str());
+  };
+  if (call.out_stride && call.out_stride != g.out_delta_stride)
+    return refuse("VELT Convolution Backward: out_stride and out_delta_stride do not match");
+  if (g.out_delta_stride != size_of(*g.out_delta)) return differs("out_delta", g.out_delta_stride, *g.out_delta);
+  if (g.in_delta && call.in_stride != g.in_delta_stride)
+    return refuse("VELT Convolution Backward: in_stride and in_delta_stride do not match");
+  if (g.in_delta && g.in_delta_stride != size_of(*g.in_delta))
+    return differs("in_delta", g.in_delta_stride, *g.in_delta);
+  if (filter.kind == convolution_kind::transposed)
+    return refuse("VELT gradient computation for Transposed Convolution with groups is not supported");
+  return 0;
 }
 
 }  // namespace
 
 int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& g) {
   const conv_layer_parameters& layer = filter.layer;
-  if (!g.out_delta) return refuse_with_errno("VELT Convolution Apply Backward: out_delta is NULL");
+  if (!g.out_delta) return refuse("VELT Convolution Apply Backward: out_delta is NULL");
   if (!g.in_delta && !g.weights_delta && !g.bias_delta)
-    return refuse_with_errno(
-        "Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
+    return refuse("Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
+  if (layer.groups > 1 && filter.kind != convolution_kind::depthwise && check_groups(filter, call, g)) return -1;
   if (call.batch_size == 0) return 0;
   if (g.weights_delta && !call.in) return refuse("invalid argument");
   if (accumulates(g.weights_delta) || accumulates(g.bias_delta))
@@ -157,6 +186,11 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
     return refuse_with_errno("VELT Convolution forward weights data type does not match weights delta data type");
   if (weights_pack_width(&layer.w_desc) != 0)
     return refuse_with_errno("VELT Convolution weight packing is not supported backward");
+  const size_t channels = layer.i_desc.size[2], plane = layer.i_desc.stride[2];
+  if (g.weights_delta && call.batch_size != 1 && call.in_stride < std::max(channels, plane * channels))
+    return refuse(text<256>("VELT Convolution Apply: input batch stride doesn't make sense (%zu < %zu x %zu)",
+                            call.in_stride, plane, channels)
+                      .c_str());
   if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
     return refuse_with_errno("VELT Convolution Backward: VELTFlagsUseClientPtr must be enabled during training");
   const bool has_activation = layer.activation.function != VELTActivationFunctionIdentity;
@@ -165,8 +199,11 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
     return refuse(
         "VELT Convolution Backward: Fusion of compute with activation is unsupported for given activation function");
   VELTNDArrayDescriptor out_delta, in_delta, weights_delta;
+  const bool are_columns = has_columns(filter);
   const auto is_wrong = [&](const VELTNDArrayDescriptor* given, const VELTNDArrayDescriptor& like,
-                            VELTNDArrayDescriptor& filled) { return given && !fitted(*given, like, filled); };
+                            VELTNDArrayDescriptor& filled) {
+    return given && !fit(filled = *given, like, are_columns);
+  };
   if (is_wrong(g.out_delta, layer.o_desc, out_delta) || is_wrong(g.in_delta, layer.i_desc, in_delta) ||
       is_wrong(g.weights_delta, layer.w_desc, weights_delta) ||
       (g.bias_delta && (!g.bias_delta->data || !is_floating(g.bias_delta->data_type) ||
