@@ -10,7 +10,6 @@
 #include "kernels/convolution/weights.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/layer.h"
-#include "ops/convolution/version_2.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -21,101 +20,12 @@
 namespace velt {
 namespace {
 
-// Weights of a transposed layer may begin with the input channels, or have their rows and columns backwards.
-constexpr VELTDataLayout turned_by_input = 0x40002, weights_by_input = 0x40003;
-constexpr bool is_by_input(VELTDataLayout layout) { return layout == turned_by_input || layout == weights_by_input; }
 constexpr bool is_turned(VELTDataLayout layout) {
   return layout == VELTDataLayoutConvolutionWeightsOIHrWr || layout == turned_by_input;
 }
 
-// Weights that lie as `pack_panels` writes them.
-bool has_panels(const VELTNDArrayDescriptor& weights) { return weights.layout == 0x40010; }
-
 const convolution_filter& as_convolution(const filter_record& record) {
   return static_cast<const convolution_filter&>(record);
-}
-
-bool fits(const window_axis& axis) {
-  const int64_t covered = (axis.out - 1) * axis.step + reach(axis);
-  return axis.in > 0 && axis.out > 0 && axis.window > 0 && axis.step > 0 && axis.dilation > 0 &&
-         covered <= axis.in + axis.before + padding_after(axis);
-}
-
-// Whether the layer's pads leave room for its output, which may be smaller. A transposed layer's input is the output of
-// its convolution, and takes all the room.
-bool has_its_output(conv_layer_parameters layer, convolution_kind kind) {
-  if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
-  const auto pads = pads_of(layer);
-  const auto holds = [&](const window_axis& axis, uint64_t before, uint64_t after) {
-    const int64_t room = axis.in + static_cast<int64_t>(before + after) - reach(axis);
-    if (!fits(axis) || room < 0) return false;
-    const int64_t most = room / axis.step + 1;
-    return kind == convolution_kind::transposed ? axis.out == most : axis.out <= most;
-  };
-  return holds(columns_of(layer), pads[0], pads[1]) && holds(rows_of(layer), pads[2], pads[3]);
-}
-
-bool is_image(const VELTNDArrayDescriptor& d) {
-  return d.layout == VELTDataLayoutImageCHW && validate_ndarray_descriptor(d) == 0;
-}
-
-// Other engines than that of plain layers take floats only.
-bool has_types(const conv_layer_parameters& layer, convolution_kind kind) {
-  const auto fits = [&](const VELTNDArrayDescriptor& d) {
-    return kind == convolution_kind::plain ? conv_version_2_type_supported(d.data_type) : is_floating(d.data_type);
-  };
-  return fits(layer.i_desc) && fits(layer.o_desc) && fits(layer.w_desc) && (!layer.bias.data || fits(layer.bias));
-}
-
-bool check_layer(const conv_layer_parameters& layer, convolution_kind kind) {
-  const auto refused = [&] {
-    return complain(kind == convolution_kind::plain
-                        ? "VELT Create Layer Convolution: failed to create forward convolution filter"
-                    : kind == convolution_kind::depthwise
-                        ? "VELT Create Layer Depthwise Convolution: failed to create convolution filter"
-                        : "VELT Transposed Convolution Create: failed to create forward path");
-  };
-  const VELTDataLayout order = layer.w_desc.layout;
-  if (kind == convolution_kind::transposed) {
-    if (order < VELTDataLayoutConvolutionWeightsOIHW || order > weights_by_input)
-      return complain("VELT Transposed Convolution Create: packed weights aren't supported\n");
-    if (layer.groups > 1 && is_by_input(order))
-      return complain("VELT Transposed Convolution Create: transposed convolution groups only supported with "
-                      "VELTDataLayoutConvolutionWeightsOIHW or VELTDataLayoutConvolutionWeightsOIHrWr layouts");
-  } else if (order != VELTDataLayoutConvolutionWeightsOIHW &&
-             (kind != convolution_kind::plain || layer.groups > 1 || !has_panels(layer.w_desc))) {
-    return complain("VELT Create Layer Convolution: grouped convolution weight layout must be "
-                    "VELTDataLayoutConvolutionWeightsOIHW");
-  }
-  constexpr uint64_t most = 1u << 24;                        // sizes whose products can be counted
-  for (const VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.w_desc, &layer.o_desc})
-    for (size_t k = 0; k < descriptor_rank(d->layout); ++k)
-      if (d->size[k] == 0 || d->size[k] > most) return refused();
-  for (const uint64_t each : {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
-                              layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]})
-    if (each > most) return refused();
-  if (!is_image(layer.i_desc) || !is_image(layer.o_desc) || !layer.w_desc.data || !has_types(layer, kind) ||
-      !has_its_output(layer, kind))
-    return refused();
-  return true;
-}
-
-bool check_groups(const conv_layer_parameters& layer, convolution_kind kind) {
-  const size_t groups = layer.groups, in = layer.i_desc.size[2], out = layer.o_desc.size[2];
-  if (in % groups) return complain("VELT Create Layer Convolution: input channels must be divisible by groups");
-  if (out % groups) return complain("VELT Create Layer Convolution: output channels must be divisible by groups");
-  if (layer.bias.data && layer.bias.size[0] != out)
-    return complain("VELT Create Layer Convolution: bias must match output channels");
-  const bool by_input = kind == convolution_kind::transposed && is_by_input(layer.w_desc.layout);
-  return (layer.w_desc.size[2] == (by_input ? out : in / groups) && layer.w_desc.size[3] == (by_input ? in : out)) ||
-         complain("VELT Create Layer Convolution: failed to create forward convolution filter");
-}
-
-bool check_multiplier(const conv_layer_parameters& layer) {
-  return (layer.w_desc.size[2] == layer.i_desc.size[2] &&
-          layer.w_desc.size[2] * layer.w_desc.size[3] == layer.o_desc.size[2] &&
-          (!layer.bias.data || layer.bias.size[0] == layer.o_desc.size[2])) ||
-         complain("VELT Create Layer Depthwise Convolution: channels of input, weights and output don't match");
 }
 
 // The layer's own weights and bias, so that the caller's may go. Transposed layers keep them as they are.
@@ -163,14 +73,6 @@ void dump_convolution(const char* title, const conv_layer_parameters& layer, con
   details_text details("-one_line %s", describe("-I", layer.i_desc).c_str());
   details.append("%s%s", describe("-W", layer.w_desc).c_str(), describe("-O", layer.o_desc).c_str());
   dump_line(title, details.c_str(), about, &parameters);
-}
-
-bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind kind) {
-  fill_default_strides(layer);
-  for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
-    *each = std::max<uint64_t>(*each, 1);
-  return check_layer(layer, kind) &&
-         (kind == convolution_kind::depthwise ? check_multiplier(layer) : check_groups(layer, kind));
 }
 
 convolution_filter* convolution_filter_create(const conv_layer_parameters* given, const filter_parameters* parameters,

@@ -14,6 +14,10 @@ namespace velt {
 
 enum class convolution_kind : uint8_t { plain, depthwise, transposed };
 
+// Weights of a transposed layer may begin with the input channels, or have their rows and columns backwards.
+constexpr VELTDataLayout turned_by_input = 0x40002, weights_by_input = 0x40003;
+constexpr bool is_by_input(VELTDataLayout layout) { return layout == turned_by_input || layout == weights_by_input; }
+
 // Calls change nothing here, so one filter may run on many threads.
 struct convolution_filter : filter_record {
   conv_layer_parameters layer;       // with strides and pads filled in; weights and bias are the caller's, or copies
@@ -33,7 +37,7 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
                                                   const legacy_convolution_parameters& old,
                                                   const filter_parameters* parameters);
 
-// 0; -1, with a message and nothing written.
+// 0; else not, with a message and nothing written: 1 from some layers for outputs that would overlap, or -1.
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients);
 

@@ -10,6 +10,7 @@
 #include "ops/convolution/classic/integer_convolution.h"
 
 #include <algorithm>
+#include <array>
 #include <new>
 #include <vector>
 
@@ -180,6 +181,33 @@ int apply_transposed(const convolution_filter& filter, const filter_call& call) 
   return is_late(layer.activation) ? apply_late_activation(filter, call) : 0;
 }
 
+// Whether images of a batch share elements. They may lie between each other's channels or rows.
+bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride) {
+  struct dimension { size_t stride, size; };
+  std::array<dimension, 4> all{{{batch_stride, images}}};
+  for (size_t k = 0; k < 3; ++k) all[k + 1] = {image.stride[k], image.size[k]};
+  std::ranges::sort(all, {}, &dimension::stride);
+  size_t covered = 1;
+  for (const auto& [stride, size] : all) {
+    if (size > 1 && stride < covered) return true;
+    covered += (size - 1) * stride;
+  }
+  return false;
+}
+
+int refuse_output_stride(const convolution_filter& filter, size_t batch_stride) {
+  const bool is_depthwise = filter.kind == convolution_kind::depthwise,
+             is_direct = filter.engine.kind == convolution_engine::integers ||
+                         filter.engine.order == term_order::by_place;
+  const VELTNDArrayDescriptor& out = filter.layer.o_desc;
+  const text<256> message("%s: output batch stride doesn't make sense (%zu < %zu x %zu)",
+                          is_depthwise ? "VELT DEPTHWISE CONV"
+                          : is_direct  ? "VELT Convolution Apply"
+                                       : "VELT CONVOLUTIONS VERSION2",
+                          batch_stride, out.stride[2], out.size[2]);
+  return refuse(message.c_str(), is_depthwise || is_direct ? 1 : -1);
+}
+
 }  // namespace
 
 size_t prepared_bytes(const convolution_filter& filter) {
@@ -206,6 +234,8 @@ void prepare_weights(const convolution_filter& filter, void* prepared) {
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call) {
   if (call.batch_size == 0) return 0;
   if (!call.in || !call.out) return refuse("invalid argument");
+  if (do_images_overlap(filter.layer.o_desc, call.batch_size, call.out_stride))
+    return refuse_output_stride(filter, call.out_stride);
   try {
     if (filter.kind == convolution_kind::transposed) return apply_transposed(filter, call);
     const call_memory memory(filter.parameters, filter.owned ? 0 : prepared_bytes(filter), 1);

@@ -197,20 +197,70 @@ TEST(ConvolutionFilter, RefusesWhatDoesNotFit) {
   good.i_desc = shaped(VELTDataLayoutImageCHW, {8, 8, 4}), good.o_desc = shaped(VELTDataLayoutImageCHW, {6, 6, 4});
   good.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {3, 3, 4, 4}, w.data());
   using layer = conv_layer_parameters;
-  const std::pair<void (*)(layer&), const char*> cases[] = {
-      {[](layer& p) { p.groups = 3; }, "input channels must be divisible by groups"},
-      {[](layer& p) { p.o_desc.size[0] = 7; }, "failed to create forward convolution filter"},
-      {[](layer& p) { p.x_padding = ~uint64_t{0}; }, "failed to create forward convolution filter"},
-      {[](layer& p) { p.w_desc.size[2] = 2; }, "failed to create forward convolution filter"},
-      {[](layer& p) { p.i_desc.data_type = VELTDataTypeInt64; }, "failed to create forward convolution filter"},
-      {[](layer& p) { p.w_desc.layout = 0x40010, p.w_desc.data_type = VELTDataTypeBFloat16; },
-       "failed to create packed weights convolution"}};
-  for (const auto& [change, says] : cases) {
+  convolution_creator *const plain = VELTFilterCreateLayerConvolution,
+                      *const depthwise = VELTFilterCreateLayerDepthwiseConvolution,
+                      *const transposed = VELTFilterCreateLayerTransposedConvolution;
+  const struct {
+    convolution_creator* create;
+    void (*change)(layer&);
+    const char* says;
+  } cases[] = {
+      {plain, [](layer& p) { p.groups = 3; }, "input channels must be divisible by groups"},
+      {plain, [](layer& p) { p.groups = 2, p.w_desc.layout = 0x40001; }, "grouped convolution weight layout must be"},
+      {plain, [](layer& p) { p.w_desc.layout = 0x40001; }, "unsupported weight format"},
+      {plain, [](layer& p) { p.w_desc.size[2] = 2; }, "incompatible numbers of channels"},
+      {plain, [](layer& p) { p.i_desc.layout = 0x30001; }, "input must be a 3D array"},
+      {plain, [](layer& p) { p.o_desc.stride[1] = 5; }, "output descriptor is illegal"},
+      {plain, [](layer& p) { p.w_desc.data = nullptr; }, "weights descriptor is illegal"},
+      {plain, [](layer& p) { p.o_desc.size[0] = 7; }, "output(7 x 6 x 4) is larger than input(8 x 8 x 4)"},
+      {plain, [](layer& p) { p.x_padding = ~uint64_t{0}; }, "wraparound input (8 x 8), output (6 x 6)"},
+      {plain, [](layer& p) { p.i_desc.data_type = VELTDataTypeInt64; }, "failed to create forward convolution filter"},
+      {plain, [](layer& p) { p.w_desc.layout = 0x40010, p.w_desc.data_type = VELTDataTypeBFloat16; },
+       "failed to create packed weights convolution"},
+      {depthwise, [](layer&) {}, "VELT Create Depthwise Convolution: incompatible numbers of channels"},
+      {depthwise, [](layer& p) { p.w_desc.size[3] = 1, p.o_desc.data_type = VELTDataTypeInt8; },
+       "only float32 is supported"},
+      {transposed, [](layer& p) { p.groups = 3; }, "output channels must divide by groups"},
+      {transposed, [](layer& p) { p.w_desc.layout = 0x40010; }, "packed weights aren't supported"},
+      {transposed, [](layer& p) { p.i_desc.data_type = VELTDataTypeInt64; }, "input data type isn't supported"},
+      {transposed, [](layer&) {}, "failed to create forward path"}};
+  for (const auto& [create, change, says] : cases) {
     layer p = good;
     change(p);
     LogCapture log;
-    EXPECT_FALSE(VELTFilterCreateLayerConvolution(&p, nullptr)) << says;
+    EXPECT_FALSE(create(&p, nullptr)) << says;
     EXPECT_THAT(log.take(), testing::HasSubstr(says));
+  }
+}
+
+// Images may lie between each other's channels, but not on them.
+TEST(ConvolutionFilter, KeepsTheResultsOfABatchApart) {
+  const struct {
+    convolution_creator* create;
+    std::vector<size_t> kernel;
+    int answer;
+    const char* says;
+  } cases[] = {
+      {VELTFilterCreateLayerConvolution, {2, 2, 2, 2}, 1, "VELT Convolution Apply: output batch stride doesn't"},
+      {VELTFilterCreateLayerConvolution, {2, 2, 1, 2}, -1, "VERSION2: output batch stride doesn't"},
+      {VELTFilterCreateLayerDepthwiseConvolution, {2, 2, 2, 1}, 1, "VELT DEPTHWISE CONV: output batch stride doesn't"}};
+  for (const auto& [create, kernel, answer, says] : cases) {
+    const size_t side = 5 - kernel[0], plane = side * side;
+    const Layer layer({4, 4, 2}, kernel, {side, side, 2}, create,
+                      [&](conv_layer_parameters& p) { p.groups = 2 / kernel[2], p.o_desc.stride[2] = 2 * plane; });
+    ASSERT_TRUE(layer.filter);
+    std::vector<float> y(4 * plane, 9), alone(4 * plane);
+    const auto run = [&](size_t stride) {
+      return VELTFilterApplyBatch(layer.filter.get(), 2, layer.x.data(), 32, y.data(), stride);
+    };
+    LogCapture log;
+    EXPECT_EQ(run(plane - 1), answer);
+    EXPECT_THAT(log.take(), testing::HasSubstr(says));
+    EXPECT_EQ(y, std::vector<float>(y.size(), 9));
+    EXPECT_EQ(run(plane), 0);
+    for (const size_t image : {0, 1})
+      EXPECT_EQ(VELTFilterApply(layer.filter.get(), &layer.x[image * 32], &alone[image * plane]), 0);
+    EXPECT_EQ(y, alone);
   }
 }
 

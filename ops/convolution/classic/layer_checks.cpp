@@ -1,0 +1,199 @@
+// What a classic convolution layer must be like, and what is said of one that isn't.
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "ops/convolution/classic/convolution_filter.h"
+#include "ops/convolution/layer.h"
+#include "ops/convolution/version_2.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+namespace velt {
+namespace {
+
+using layer_t = conv_layer_parameters;
+
+struct requirement {
+  bool (*holds)(const layer_t&);
+  const char* otherwise;
+  void (*send)(const char*) = platform::log;
+};
+
+// In the order of the list: later ones may rely on earlier ones.
+bool meets(const layer_t& layer, std::span<const requirement> all) {
+  const auto broken = std::ranges::find_if(all, [&](const requirement& each) { return !each.holds(layer); });
+  if (broken == all.end()) return true;
+  broken->send(broken->otherwise);
+  return false;
+}
+
+bool divides_inputs(const layer_t& layer) { return layer.i_desc.size[2] % layer.groups == 0; }
+bool divides_outputs(const layer_t& layer) { return layer.o_desc.size[2] % layer.groups == 0; }
+bool has_its_bias(const layer_t& layer) { return !layer.bias.data || layer.bias.size[0] == layer.o_desc.size[2]; }
+bool has_plain_weights(const layer_t& layer) { return layer.w_desc.layout == VELTDataLayoutConvolutionWeightsOIHW; }
+bool has_weights(const layer_t& layer) {
+  return layer.w_desc.data && std::ranges::count(layer.w_desc.size, layer.w_desc.size + 4, size_t{0}) == 0;
+}
+bool has_its_channels(const layer_t& layer) {
+  const size_t in = layer.i_desc.size[2], out = layer.o_desc.size[2];
+  const bool by_input = is_by_input(layer.w_desc.layout);
+  return layer.w_desc.size[2] == (by_input ? out : in / layer.groups) && layer.w_desc.size[3] == (by_input ? in : out);
+}
+bool has_input_image(const layer_t& layer) { return layer.i_desc.layout == VELTDataLayoutImageCHW; }
+bool has_output_image(const layer_t& layer) { return layer.o_desc.layout == VELTDataLayoutImageCHW; }
+bool has_legal_input(const layer_t& layer) { return validate_ndarray_descriptor(layer.i_desc) == 0; }
+bool has_legal_output(const layer_t& layer) { return validate_ndarray_descriptor(layer.o_desc) == 0; }
+
+constexpr requirement of_groups[] = {
+    {divides_inputs, "VELT Create Layer Convolution: input channels must be divisible by groups"},
+    {divides_outputs, "VELT Create Layer Convolution: output channels must be divisible by groups"},
+    {has_its_bias, "VELT Create Layer Convolution: bias must match output channels"},
+    {[](const layer_t& layer) { return layer.groups < 2 || has_plain_weights(layer); },
+     "VELT Create Layer Convolution: grouped convolution weight layout must be VELTDataLayoutConvolutionWeightsOIHW"}};
+
+// Weights may lie as `pack_panels` writes them.
+constexpr requirement of_order[] = {
+    {[](const layer_t& layer) { return has_plain_weights(layer) || layer.w_desc.layout == 0x40010; },
+     "VELT Convolution Create: unsupported weight format"}};
+
+constexpr requirement of_tensors[] = {
+    {has_its_channels,
+     "VELT Convolution Create: incompatible numbers of channels between images and convolution parameters"},
+    {has_input_image, "VELT Convolution Create: input must be a 3D array\n", log_with_errno},
+    {has_legal_input, "VELT Convolution Create: input descriptor is illegal", log_with_errno},
+    {has_output_image, "VELT Conv: output must be a 3D array\n", log_with_errno},
+    {has_legal_output, "VELT Convolution Create: output descriptor is illegal", log_with_errno},
+    {has_weights, "VELT Convolution Create:  weights descriptor is illegal", log_with_errno}};
+
+constexpr requirement of_types[] = {
+    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.i_desc.data_type); },
+     "VELT Convolution Create: input data type is not supported", log_when_dumping},
+    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.o_desc.data_type); },
+     "VELT Convolution Create: output data type is not supported", log_when_dumping},
+    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.w_desc.data_type); },
+     "VELT Convolution Create: weight data type is not supported", log_when_dumping},
+    {[](const layer_t& layer) { return !layer.bias.data || conv_version_2_type_supported(layer.bias.data_type); },
+     "VELT Convolution Create: bias data type is not supported", log_when_dumping}};
+
+constexpr requirement of_transposed_groups[] = {
+    {divides_outputs, "VELT Transposed Convolution Create: output channels must divide by groups\n"},
+    {divides_inputs, "VELT Transposed Convolution Create: input channels must divide by groups\n"},
+    {[](const layer_t& layer) {
+       return layer.w_desc.layout >= VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout <= weights_by_input;
+     },
+     "VELT Transposed Convolution Create: packed weights aren't supported\n"}};
+
+constexpr requirement of_transposed[] = {
+    {[](const layer_t& layer) { return is_floating(layer.i_desc.data_type); },
+     "VELT Transposed Convolution Create: input data type isn't supported"},
+    {[](const layer_t& layer) { return is_floating(layer.w_desc.data_type); },
+     "VELT Transposed Convolution Create: weight data isn't supported"},
+    {[](const layer_t& layer) { return is_floating(layer.o_desc.data_type); },
+     "VELT Transposed Convolution Create: output data type isn't supported"},
+    {[](const layer_t& layer) { return !layer.bias.data || is_floating(layer.bias.data_type); },
+     "VELT Transposed Convolution Create: bias data type isn't supported"},
+    {[](const layer_t& layer) { return layer.groups < 2 || !is_by_input(layer.w_desc.layout); },
+     "VELT Transposed Convolution Create: transposed convolution groups only supported with "
+     "VELTDataLayoutConvolutionWeightsOIHW or VELTDataLayoutConvolutionWeightsOIHrWr layouts"},
+    {has_its_bias, "VELT Create Layer Transposed Convolution: bias must match output channels"}};
+
+constexpr requirement of_depthwise[] = {
+    {has_plain_weights, "VELT Create Depthwise Convolution: unsupported weight format"},
+    {[](const layer_t& layer) {
+       const size_t* const size = layer.w_desc.size;
+       return size[2] == layer.i_desc.size[2] && size[2] * size[3] == layer.o_desc.size[2];
+     },
+     "VELT Create Depthwise Convolution: incompatible numbers of channels between images and convolution parameters"},
+    {has_input_image,
+     "VELT Create Depthwise Convolution: input must be VELTDataLayoutImageCHW layout \n", log_with_errno},
+    {has_legal_input, "VELT Create Depthwise Convolution: input descriptor is illegal", log_with_errno},
+    {has_output_image,
+     "VELT Create Depthwise Convolution: output must be VELTDataLayoutImageCHW layout \n", log_with_errno},
+    {has_legal_output, "VELT Create Depthwise Convolution: output descriptor is illegal", log_with_errno},
+    {has_weights, "VELT Depthwise Convolution Create: weights descriptor is illegal"}};
+
+// Half precision is as good.
+constexpr requirement of_depthwise_values[] = {
+    {[](const layer_t& layer) {
+       return is_floating(layer.i_desc.data_type) && is_floating(layer.o_desc.data_type) &&
+              is_floating(layer.w_desc.data_type) && (!layer.bias.data || is_floating(layer.bias.data_type));
+     },
+     "VELT Create Depthwise Convolution: only float32 is supported"},
+    {has_its_bias, "VELT Create Depthwise Convolution: bias must match output channels"}};
+
+// Whether products of the layer's sizes can be counted.
+bool is_countable(const layer_t& layer) {
+  constexpr uint64_t most = 1u << 24;
+  const auto is_small = [](uint64_t each) { return each <= most; };
+  const auto has_small_sizes = [&](const VELTNDArrayDescriptor& d) {
+    return std::all_of(d.size, d.size + descriptor_rank(d.layout), is_small);
+  };
+  return has_small_sizes(layer.i_desc) && has_small_sizes(layer.w_desc) && has_small_sizes(layer.o_desc) &&
+         std::ranges::all_of(layer.pad, is_small) &&
+         std::ranges::all_of(std::initializer_list<uint64_t>{layer.x_stride, layer.y_stride, layer.x_dilation,
+                                                             layer.y_dilation, layer.x_padding, layer.y_padding},
+                             is_small);
+}
+
+bool refuse_sizes(const layer_t& layer) {
+  const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size;
+  text<256> message("VELT Convolution Create: forward pass check (swapping input and output)  - input size computation "
+                    "wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), ",
+                    in[0], in[1], out[0], out[1], layer.x_stride, layer.y_stride);
+  const uint64_t* const pad = layer.pad;
+  if (!layer.x_padding && !layer.y_padding && (pad[0] || pad[1] || pad[2] || pad[3]))
+    message.append("asymmetric padding (%zu,%zu,%zu,%zu)", pad[0], pad[1], pad[2], pad[3]);
+  else message.append("padding (%zu x %zu)", layer.x_padding, layer.y_padding);
+  return refuse(message.c_str(), false);
+}
+
+// How many windows an axis has room for.
+int64_t most_outputs(const window_axis& axis, uint64_t before, uint64_t after) {
+  const int64_t room = axis.in + static_cast<int64_t>(before + after) - reach(axis);
+  return room < 0 ? 0 : room / axis.step + 1;
+}
+
+// Whether the layer's pads leave room for its output, which may be smaller. A transposed layer's input is the output of
+// its convolution, and takes all the room.
+bool has_its_output(layer_t layer, convolution_kind kind) {
+  if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
+  if (!is_countable(layer)) return refuse_sizes(layer);
+  const auto pads = pads_of(layer);
+  const window_axis columns = columns_of(layer), rows = rows_of(layer);
+  const int64_t width = most_outputs(columns, pads[0], pads[1]), height = most_outputs(rows, pads[2], pads[3]);
+  if (columns.out <= width && rows.out <= height)
+    return kind != convolution_kind::transposed || (columns.out == width && rows.out == height);
+  const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;
+  const text<256> message(
+      "VELT Convolution Create: forward pass check (swapping input and output) - output(%zu x %zu x %zu) is larger "
+      "than input(%zu x %zu x %zu) with padding(%zu x %zu).\n kernel (%zu x %zu) and stride (%zu x %zu)\n",
+      out[0], out[1], out[2], in[0], in[1], in[2], layer.x_padding, layer.y_padding, kernel[0], kernel[1],
+      layer.x_stride, layer.y_stride);
+  return refuse(message.c_str(), false);
+}
+
+}  // namespace
+
+bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind kind) {
+  fill_default_strides(layer);
+  for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
+    *each = std::max<uint64_t>(*each, 1);
+  switch (kind) {
+    case convolution_kind::plain:
+      return meets(layer, of_groups) &&
+             ((meets(layer, of_order) && meets(layer, of_tensors) && has_its_output(layer, kind) &&
+               meets(layer, of_types)) ||
+              refuse("VELT Create Layer Convolution: failed to create forward convolution filter", false));
+    case convolution_kind::depthwise:
+      return meets(layer, of_depthwise) && has_its_output(layer, kind) && meets(layer, of_depthwise_values);
+    case convolution_kind::transposed:
+      return meets(layer, of_transposed_groups) &&
+             ((meets(layer, of_transposed) && meets(layer, of_tensors) && has_its_output(layer, kind)) ||
+              refuse("VELT Transposed Convolution Create: failed to create forward path", false));
+  }
+  return false;
+}
+
+}  // namespace velt
