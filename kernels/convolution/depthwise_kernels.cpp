@@ -118,7 +118,7 @@ template <int K, int S> void add_short_lines(const channel_sums& g) {
   const uint64_t line_mask = first_bits(g.columns.in);
   const auto wanted = static_cast<__mmask8>(first_bits(g.columns.out));
   const int64_t lines = g.rows.in, end = g.rows.out, in_line = g.in_line, out_line = g.out_line;
-  const float* in = g.in;
+  const float *in = g.in, *const outside = g.outside;
   float* out = g.out;
   for (size_t channel = 0; channel < g.channels; ++channel, in += g.in_channel, out += g.out_channel) {
     const lane_pair start(g.start(channel)), last(g.last(channel));
@@ -132,15 +132,13 @@ template <int K, int S> void add_short_lines(const channel_sums& g) {
 #pragma GCC unroll 8
       for (lane_pair& sum : sums) sum = start;
       const int64_t first = top * S - g.rows.before;
-      const auto load_line = [&](int i) __attribute__((always_inline)) {
+#pragma GCC unroll 32
+      for (int i = 0; i < seen + S; ++i) {
         const bool is_inside = first + i >= 0 && first + i < lines;
-        x[i] = is_inside ? load(in + (first + i) * in_line, line_mask) : lane_pair(0.0f);
-      };
-#pragma GCC unroll 8
-      for (int i = 0; i < S; ++i) load_line(i);
+        x[i] = load(is_inside ? in + (first + i) * in_line : outside, line_mask);
+      }
 #pragma GCC unroll 32
       for (int i = 0; i < seen; ++i) {
-        load_line(i + S);
         if (i % down >= K) continue;                     // only second rows see it
 #pragma GCC unroll 8
         for (int k = 0; k < K; ++k) {
@@ -157,13 +155,14 @@ template <int K, int S> void add_short_lines(const channel_sums& g) {
         }
       }
 #pragma GCC unroll 8
+      for (lane_pair& sum : sums) sum = finished(g, sum, last);
+#pragma GCC unroll 8
       for (int pair = 0; pair < pairs; ++pair) {
         const int64_t y = top + 2 * pair;
         if (y >= end) break;
-        const lane_pair result = finished(g, sums[pair], last);
         float* const to = out + y * out_line;
-        _mm256_mask_storeu_ps(to, wanted, result.lower().v);
-        if (y + 1 < end) _mm256_mask_storeu_ps(to + out_line, wanted, result.upper().v);
+        _mm256_mask_storeu_ps(to, wanted, sums[pair].lower().v);
+        if (y + 1 < end) _mm256_mask_storeu_ps(to + out_line, wanted, sums[pair].upper().v);
       }
     }
   }
