@@ -2,6 +2,7 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/pixel_kernels.h"
 #include "kernels/gemm/matrix.h"
+#include "ops/convolution/classic/arranged_pixels.h"
 #include "ops/convolution/classic/pixel_chains.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
@@ -16,8 +17,8 @@ namespace {
 constexpr size_t most_columns = 12;                    // output channels at a time
 constexpr size_t most_taps = 9;                        // that share the input while it is near
 constexpr size_t near_pixels = 2048;                   // of 32 input channels, in the second cache
-constexpr size_t places_together = 32;                 // of all images, arranged while their pages are at hand
-constexpr size_t pixels_together = 128;                // turned at once, in the first cache
+constexpr size_t floats_together = size_t{1} << 19;    // that are arranged in a round,
+constexpr size_t tasks_for_each = 4;                   // unless that is too little to share among the threads
 constexpr size_t most_terms = size_t{1} << 22;         // that are listed at once, unless one tap has more
 
 // The outputs whose window has this place inside the input.
@@ -28,7 +29,23 @@ range outputs_meeting(const window_axis& axis, size_t place) {
   };
   return {below(0), std::max(below(0), below(axis.in))};
 }
-size_t length(range r) { return r.end - r.begin; }
+
+// The same outputs over those elements of the input alone that a window of one element meets.
+window_axis without_gaps(const window_axis& axis) {
+  if (axis.window != 1) return axis;
+  const range met = outputs_meeting(axis, 0);
+  return {static_cast<int64_t>(length(met)), axis.out, 1, 1, 1, static_cast<int64_t>(met.begin)};
+}
+read_places places_read(const convolution_shape& shape) {
+  const auto first = [](const window_axis& axis) {
+    return axis.window == 1 ? static_cast<int64_t>(outputs_meeting(axis, 0).begin) * axis.step - axis.before : 0;
+  };
+  const auto step = [](const window_axis& axis) { return axis.window == 1 ? axis.step : 1; };
+  const window_axis &rows = shape.rows, &columns = shape.columns;
+  return {static_cast<size_t>(first(rows) * columns.in + first(columns)), static_cast<size_t>(without_gaps(rows).in),
+          static_cast<size_t>(without_gaps(columns).in), static_cast<size_t>(step(rows) * columns.in),
+          static_cast<size_t>(step(columns))};
+}
 
 // Chains walk the pixels in strips: some images, or some rows of all images.
 struct strips {
@@ -45,31 +62,31 @@ struct strip_terms {
 class weight_gradient {
  public:
   weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result)
-      : shape_(shape), given_images_(images), given_slopes_(slopes), result_(result),
-        panels_(pieces_of(shape.inputs, panel_width)), parts_(plan_gradient(shape)), is_point_(is_pointwise(shape)),
-        images_inside_(shape.images > 1 && !is_point_ && parts_.front().order == gradient_order::blocks),
-        panel_size_(shape.images * shape.in_plane() * panel_width) {
-    constexpr auto most = static_cast<size_t>(std::numeric_limits<int32_t>::max());
-    if (panel_size_ > most || shape.images * shape.out_plane() * most_columns > most) throw std::bad_alloc();
+      : shape_(shape), result_(result), parts_(plan_gradient(shape)), is_point_(is_pointwise(shape)) {
+    const bool images_inside = shape.images > 1 && !is_point_ && parts_.front().order == gradient_order::blocks;
+    const auto rows = static_cast<size_t>(shape.rows.out), columns = static_cast<size_t>(shape.columns.out);
+    inputs_ = {images, shape.images, shape.groups, shape.inputs, shape.in_plane(), places_read(shape), images_inside};
+    slopes_ = {slopes, shape.images, shape.groups, shape.outputs, shape.out_plane(), {0, rows, columns, columns, 1},
+               images_inside};
+    shape_.rows = without_gaps(shape.rows), shape_.columns = without_gaps(shape.columns);
     plan_pieces();
-    const size_t staged = shape.groups * panels_ * panel_size_;
-    memory_ = platform::allocate_floats(staged + shape.groups * blocks_.size() * block_size());
-    staged_ = memory_.get(), slopes_ = staged_ + staged;
+    constexpr auto most = static_cast<size_t>(std::numeric_limits<int32_t>::max());
+    if (inputs_.set_size() > most || slopes_.set_size() > most) throw std::bad_alloc();
+    plan_rounds();
+    memory_ = platform::allocate_floats(inputs_.size() + slopes_.size());
+    inputs_.memory = memory_.get(), slopes_.memory = memory_.get() + inputs_.size();
   }
 
   void run() {
-    arrange_all();
     const size_t taps = shape_.taps(), terms = shape_.images * shape_.out_plane() * kinds_.size();
     const size_t together = std::clamp<size_t>(most_terms / std::max<size_t>(terms, 1), 1, taps);
-    for (size_t first = 0; first < taps; first += together) {
-      const size_t count = std::min(together, taps - first);
-      list_chains({first, first + count});
-      const size_t sets = shape_.groups * sets_.size();
-      parallel_apply(pieces_of(count, taps_each_) * sets, shape_.threads, [&](size_t i, size_t) {
-        const size_t tap = i / sets * taps_each_;
-        add_up(sets_[i % sets_.size()], i % sets / sets_.size(),
-               {first + tap, first + std::min(count, tap + taps_each_)});
-      });
+    for (size_t round = 0; round < rounds_.size(); ++round) {
+      arrange(round);
+      for (size_t first = 0; first < taps; first += together) {
+        const range some{first, std::min(taps, first + together)};
+        if (round == 0 || together < taps) list_chains(some);
+        add_up(rounds_[round], some);
+      }
     }
   }
 
@@ -80,6 +97,9 @@ class weight_gradient {
   // Output channels and taps are cut so that all threads have as much to do.
   void plan_pieces() {
     const size_t threads = thread_count_for(shape_.threads), taps = shape_.taps();
+    for (size_t first = 0; first < shape_.inputs; first += panel_width)
+      inputs_.sets.push_back({first, std::min(first + panel_width, shape_.inputs)});
+    inputs_.width = panel_width;
     size_t least = SIZE_MAX;
     for (size_t columns = most_columns; columns >= most_columns / 2; --columns)
       for (size_t each = std::min(taps, most_taps); each > 0; each = each > 1 ? (each + 1) / 2 : 0) {
@@ -88,78 +108,58 @@ class weight_gradient {
           pieces += pieces_of(length(part.outputs), columns) * pieces_of(length(part.inputs), panel_width);
         const size_t rounds = pieces_of(pieces * shape_.groups * pieces_of(taps, each), threads);
         if (const size_t time = rounds * (each * (columns + 1) + 2); time < least)
-          least = time, columns_ = columns, taps_each_ = each;
+          least = time, slopes_.width = columns, taps_each_ = each;
       }
+    std::map<size_t, size_t> blocks;                   // of output channels: their numbers, by the first channel
     for (const gradient_part& part : parts_) {
-      const size_t outputs = length(part.outputs), each = pieces_of(outputs, pieces_of(outputs, columns_));
+      const size_t outputs = length(part.outputs), each = pieces_of(outputs, pieces_of(outputs, slopes_.width));
       auto same = std::ranges::find_if(
           kinds_, [&](const kind& k) { return k.order == part.order && k.in_fours == part.in_fours; });
       if (same == kinds_.end()) same = kinds_.insert(same, {part.order, part.in_fours});
-      const size_t first_piece = pieces_.size();
       for (size_t panel = part.inputs.begin / panel_width; panel * panel_width < part.inputs.end; ++panel)
         for (size_t k = part.outputs.begin; k < part.outputs.end; k += each) {
           const range block{k, std::min(part.outputs.end, k + each)};
-          const size_t index = blocks_.try_emplace(block.begin, blocks_.size(), block.end).first->second.first;
-          pieces_.push_back({&part, block, index, panel, static_cast<size_t>(same - kinds_.begin())});
+          const auto [found, is_new] = blocks.try_emplace(k, slopes_.sets.size());
+          if (is_new) slopes_.sets.push_back(block);
+          pieces_.push_back({&part, block, found->second, panel, static_cast<size_t>(same - kinds_.begin())});
         }
-      // Where few taps share the input, several pieces do.
-      const size_t count = pieces_.size() - first_piece,
-                   for_each_thread = pieces_of(count * shape_.groups * pieces_of(taps, taps_each_), threads),
-                   together = pieces_of(for_each_thread, pieces_of(for_each_thread, most_taps / taps_each_));
-      for (size_t i = first_piece; i < pieces_.size(); i += together)
-        sets_.push_back({i, std::min(pieces_.size(), i + together)});
     }
   }
 
-  // --- Arranging -----------------------------------------------------------------------------------------------------
-
-  size_t block_size() const { return shape_.images * shape_.out_plane() * columns_; }
-
-  // Pixels lie as most chains walk them: image by image, or place by place with those of all images side by side.
-  size_t pixel_at(size_t image, size_t place, size_t plane) const {
-    return images_inside_ ? place * shape_.images + image : image * plane + place;
+  // The larger of both sides is arranged in rounds, each with enough for all threads.
+  void plan_rounds() {
+    inputs_.sets_each = inputs_.sets.size(), slopes_.sets_each = slopes_.sets.size();
+    arranged_pixels& cut = inputs_.size() > slopes_.size() ? inputs_ : slopes_;
+    const size_t threads = thread_count_for(shape_.threads), all = cut.sets.size(),
+                 tasks = (&cut == &inputs_ ? slopes_ : inputs_).sets.size() * shape_.groups *
+                         pieces_of(shape_.taps(), taps_each_);
+    const size_t fitting = floats_together / std::max<size_t>(shape_.groups * cut.set_size(), 1),
+                 for_threads = threads == 1 ? 1 : pieces_of(tasks_for_each * threads, tasks),
+                 rounds = std::max<size_t>(all / std::max(fitting, for_threads), 1);
+    cut.sets_each = pieces_of(all, rounds);
+    const auto round_of = [&](const piece& p) {
+      return std::max(p.panel / inputs_.sets_each, p.block / slopes_.sets_each);
+    };
+    std::ranges::stable_sort(pieces_, {}, round_of);
+    rounds_.resize(pieces_of(all, cut.sets_each));
+    for (size_t first = 0, end = 0; first < pieces_.size(); first = end) {
+      const piece& p = pieces_[first];
+      while (end < pieces_.size() && pieces_[end].part == p.part && round_of(pieces_[end]) == round_of(p)) ++end;
+      // Where few taps share the input, several pieces do.
+      const size_t for_each_thread = pieces_of((end - first) * shape_.groups * pieces_of(shape_.taps(), taps_each_),
+                                               threads),
+                   together = pieces_of(for_each_thread, pieces_of(for_each_thread, most_taps / taps_each_));
+      for (size_t i = first; i < end; i += together)
+        rounds_[round_of(p)].push_back({i, std::min(end, i + together)});
+    }
   }
 
-  // [pixel][32] of the input channels, and [pixel][columns_] of the slopes that are taken together.
-  void arrange_all() {
-    std::vector<std::pair<size_t, range>> blocks;
-    for (const auto& [first, block] : blocks_) blocks.push_back({block.first, {first, block.second}});
-    const size_t plane = std::max(shape_.in_plane(), shape_.out_plane()), panels = shape_.groups * panels_,
-                 parts = images_inside_ ? pieces_of(plane, places_together) : shape_.images;
-    parallel_apply((panels + shape_.groups * blocks.size()) * parts, shape_.threads, [&](size_t i, size_t) {
-      const size_t part = i % parts, set = i / parts;
-      if (set < panels) {
-        const size_t group = set / panels_, first = set % panels_ * panel_width;
-        arrange(given_images_, shape_.in_plane(), shape_.groups * shape_.inputs,
-                {group * shape_.inputs + first, group * shape_.inputs + std::min(first + panel_width, shape_.inputs)},
-                part, panel_width, staged_ + set * panel_size_);
-        return;
-      }
-      const size_t group = (set - panels) / blocks.size();
-      const auto& [index, outputs] = blocks[(set - panels) % blocks.size()];
-      arrange(given_slopes_, shape_.out_plane(), shape_.groups * shape_.outputs,
-              {group * shape_.outputs + outputs.begin, group * shape_.outputs + outputs.end}, part, columns_,
-              slopes_ + (group * blocks.size() + index) * block_size());
+  void arrange(size_t round) const {
+    const size_t inputs = inputs_.work(round), all = inputs + slopes_.work(round);
+    parallel_apply(all, shape_.threads, [&](size_t i, size_t) {
+      if (i < inputs) inputs_.arrange(round, i);
+      else slopes_.arrange(round, i - inputs);
     });
-  }
-
-  // An image, or some places of all images. Lanes without a channel are 0.
-  void arrange(const float* from, size_t plane, size_t all_channels, range channels, size_t part, size_t width,
-               float* to) const {
-    const size_t step = (images_inside_ ? shape_.images : 1) * width;
-    const range images = images_inside_ ? range{0, shape_.images} : range{part, part + 1},
-                places = images_inside_ ? range{std::min(plane, part * places_together),
-                                                std::min(plane, (part + 1) * places_together)}
-                                        : range{0, plane};
-    for (size_t image = images.begin; image < images.end; ++image)
-      for (size_t first = places.begin; first < places.end; first += pixels_together) {
-        const size_t count = std::min(pixels_together, places.end - first);
-        float* const pixels = to + pixel_at(image, first, plane) * width;
-        transpose_2d(sizeof(float), count, length(channels),
-                     from + (image * all_channels + channels.begin) * plane + first, plane, pixels, step);
-        for (size_t i = 0; length(channels) < width && i < count; ++i)
-          std::fill(pixels + i * step + length(channels), pixels + i * step + width, 0.0f);
-      }
   }
 
   // --- Listing -------------------------------------------------------------------------------------------------------
@@ -214,9 +214,9 @@ class weight_gradient {
                                                          : share_out(k.order, met, pass)) {
         lengths.push_back(chain.size());
         for (const pixel& p : chain) {
-          const size_t in = pixel_at(p.image, p.row * row_in + p.column * column_in, shape_.in_plane()),
-                       out = pixel_at(p.image, p.row * row_out + p.column, shape_.out_plane());
-          terms.push_back({static_cast<int32_t>(in * panel_width), static_cast<int32_t>(out * columns_)});
+          const size_t in = inputs_.pixel(p.image, p.row * row_in + p.column * column_in),
+                       out = slopes_.pixel(p.image, p.row * row_out + p.column);
+          terms.push_back({static_cast<int32_t>(in * panel_width), static_cast<int32_t>(out * slopes_.width)});
         }
       }
       if (!terms.empty()) terms.insert(terms.end(), terms_read_ahead, terms.back());
@@ -226,10 +226,19 @@ class weight_gradient {
 
   // --- Adding up -----------------------------------------------------------------------------------------------------
 
+  // Some taps of the weights between the channels that are arranged.
+  void add_up(const std::vector<range>& sets, range taps) const {
+    const size_t all = shape_.groups * sets.size();
+    parallel_apply(pieces_of(length(taps), taps_each_) * all, shape_.threads, [&](size_t i, size_t) {
+      const size_t first = taps.begin + i / all * taps_each_;
+      add_up(sets[i % sets.size()], i % all / sets.size(), {first, std::min(taps.end, first + taps_each_)});
+    });
+  }
+
   // Some pieces of the weights, which have one order, in some taps.
   void add_up(range pieces, size_t group, range taps) const {
     const gradient_order order = pieces_[pieces.begin].part->order;
-    const size_t kind = pieces_[pieces.begin].kind, chains = chains_of(order), most = columns_ * panel_width;
+    const size_t kind = pieces_[pieces.begin].kind, chains = chains_of(order), most = slopes_.width * panel_width;
     const bool is_large = order == gradient_order::large;
     // For each piece and tap: the sums that wait to be joined, and those of all chains.
     const size_t own = (most_waiting + (is_large ? 0 : chains)) * most, all = length(pieces) * length(taps) * own;
@@ -274,10 +283,8 @@ class weight_gradient {
     const auto in = static_cast<size_t>(place(shape_.rows, row, tap / window) * shape_.columns.in +
                                         place(shape_.columns, columns.begin, tap % window)),
                out = row * static_cast<size_t>(shape_.columns.out) + columns.begin;
-    return {staged_ + (group * panels_ + p.panel) * panel_size_ + pixel_at(image, in, shape_.in_plane()) * panel_width,
-            slopes_ + (group * blocks_.size() + p.block) * block_size() +
-                pixel_at(image, out, shape_.out_plane()) * columns_,
-            end - first};
+    return {inputs_.set(group, p.panel) + inputs_.pixel(image, in) * panel_width,
+            slopes_.set(group, p.block) + slopes_.pixel(image, out) * slopes_.width, end - first};
   }
 
   void add(const piece& p, const factors& at, const strip_terms& listed, size_t units, float* sums) const {
@@ -316,21 +323,16 @@ class weight_gradient {
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
-  const convolution_shape& shape_;
-  const float *const given_images_, *const given_slopes_;
+  convolution_shape shape_;                            // without what no tap meets
   float* const result_;
-  const size_t panels_;                                // of 32 input channels, for each group
   const std::vector<gradient_part> parts_;
-  const bool is_point_, images_inside_;
-  const size_t panel_size_;
-  size_t columns_ = 0, taps_each_ = 0;                 // output channels and taps that are taken together, at the most
+  const bool is_point_;
+  arranged_pixels inputs_, slopes_;                    // 32 input channels side by side; output channels taken together
+  platform::call_floats memory_;                       // of both
+  size_t taps_each_ = 0;                               // that are taken together, at the most
   std::vector<kind> kinds_;
-  std::map<size_t, std::pair<size_t, size_t>> blocks_; // output channels taken together: number and end, by the first
   std::vector<piece> pieces_;
-  std::vector<range> sets_;                            // pieces that a thread computes together
-  platform::call_floats memory_;                       // of both:
-  float* staged_ = nullptr;                            // [group][panel][pixel][32]
-  float* slopes_ = nullptr;                            // [group][block][pixel][columns_]
+  std::vector<std::vector<range>> rounds_;             // pieces that a thread computes together
   std::map<chains, std::vector<strip_terms>> lists_;   // for each pass
 };
 

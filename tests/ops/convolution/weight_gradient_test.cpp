@@ -205,6 +205,10 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   for (const int64_t step : {1, 2})
     check({5, 1, 11, 7, axis(30 * static_cast<size_t>(step), 3, step, 1, 1),
            axis(39 * static_cast<size_t>(step), 3, step, 1, 1), 3});
+  // So many pixels that the channels of one side are arranged in rounds; steps leave some of them out.
+  for (const int64_t step : {1, 2})
+    for (const auto& [inputs, outputs] : {std::pair<size_t, size_t>{70, 3}, {3, 64}})
+      check({2, 1, inputs, outputs, axis(130, 1, 1, 1, 0), axis(130 * static_cast<size_t>(step), 1, step, 1, 0), 1});
 }
 
 }  // namespace
