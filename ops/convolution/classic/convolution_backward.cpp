@@ -115,22 +115,63 @@ class gradients_of {
   packed_data slopes_;                                 // [image][channel][position]
 };
 
-// Fills in the strides of a gradient, and answers whether it lies as `like` does. Layers of columns also take rows.
-bool fit(VELTNDArrayDescriptor& delta, const VELTNDArrayDescriptor& like, bool are_columns) {
-  ndarray_fill_default_strides(delta);
-  if (are_columns && delta.size[1] == 1) {
-    std::swap(delta.size[0], delta.size[1]);
-    delta.stride[1] = delta.stride[0];
-  }
-  if (delta.size[0] == 1) delta.stride[0] = 1;
-  return delta.data && delta.layout == like.layout && is_floating(delta.data_type) && delta.stride[0] == 1 &&
-         std::equal(like.size, like.size + descriptor_rank(like.layout), delta.size);
-}
-
+// Whether a layer of columns is seen as one of rows, and may get its gradients so.
 bool has_columns(const convolution_filter& filter) {
   conv_layer_parameters turned = filter.layer;
   if (filter.kind == convolution_kind::plain) turn_column(turned);
   return turned.o_desc.size[0] != filter.layer.o_desc.size[0];
+}
+
+// Describes a gradient as the layer's own tensor is, if it has the same elements in another shape.
+void reshape(VELTNDArrayDescriptor& delta, const VELTNDArrayDescriptor& like, const convolution_filter& filter) {
+  ndarray_fill_default_strides(delta);
+  const size_t count = ndarray_packed_count(delta);
+  if (filter.engine.kind == convolution_engine::fully_connected && count && count == ndarray_packed_count(like)) {
+    delta.layout = like.layout;
+    std::ranges::copy(like.size, delta.size);
+    std::ranges::copy(like.stride, delta.stride);
+  } else if (delta.size[1] == 1 && has_columns(filter)) {
+    std::swap(delta.size[0], delta.size[1]);
+    delta.stride[1] = delta.stride[0];
+  }
+  if (delta.size[0] == 1) delta.stride[0] = 1;
+}
+
+// Rows, channels and kernels may have gaps behind them, but not share elements.
+bool is_in_order(const VELTNDArrayDescriptor& delta) {
+  size_t least = 1;
+  for (size_t k = 0; k < descriptor_rank(delta.layout); ++k) {
+    if (delta.size[k] == 1) continue;
+    if (delta.stride[k] < least) return false;
+    least = delta.size[k] * delta.stride[k];
+  }
+  return delta.stride[0] == 1;
+}
+
+// The gradients that a call gives, as tensors of the layer.
+struct layer_deltas { VELTNDArrayDescriptor out, in, weights; };
+
+int describe_deltas(const convolution_filter& filter, const filter_gradients& g, layer_deltas& to) {
+  const conv_layer_parameters& layer = filter.layer;
+  const auto describe = [&](const char* name, const VELTNDArrayDescriptor* given, const VELTNDArrayDescriptor& like,
+                            VELTNDArrayDescriptor& delta) {
+    if (!given) return 0;
+    delta = *given;
+    reshape(delta, like, filter);
+    if (!delta.data || delta.layout != like.layout ||
+        !std::equal(like.size, like.size + descriptor_rank(like.layout), delta.size))
+      return refuse_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
+    if (is_in_order(delta)) return 0;
+    return refuse(
+        text<256>("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name).c_str());
+  };
+  if (describe("out_delta", g.out_delta, layer.o_desc, to.out) ||
+      describe("in_delta", g.in_delta, layer.i_desc, to.in) ||
+      describe("weights_delta", g.weights_delta, layer.w_desc, to.weights))
+    return -1;
+  if (g.bias_delta && (!g.bias_delta->data || g.bias_delta->size[0] != layer.o_desc.size[2]))
+    return refuse_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
+  return 0;
 }
 
 // Layers with groups take images that lie one right behind the other.
@@ -198,22 +239,13 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
   if (has_activation && activation_backward_needs_input(layer.activation, false))
     return refuse(
         "VELT Convolution Backward: Fusion of compute with activation is unsupported for given activation function");
-  VELTNDArrayDescriptor out_delta, in_delta, weights_delta;
-  const bool are_columns = has_columns(filter);
-  const auto is_wrong = [&](const VELTNDArrayDescriptor* given, const VELTNDArrayDescriptor& like,
-                            VELTNDArrayDescriptor& filled) {
-    return given && !fit(filled = *given, like, are_columns);
-  };
-  if (is_wrong(g.out_delta, layer.o_desc, out_delta) || is_wrong(g.in_delta, layer.i_desc, in_delta) ||
-      is_wrong(g.weights_delta, layer.w_desc, weights_delta) ||
-      (g.bias_delta && (!g.bias_delta->data || !is_floating(g.bias_delta->data_type) ||
-                        g.bias_delta->size[0] != layer.o_desc.size[2])))
-    return refuse_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
+  layer_deltas deltas;
+  if (describe_deltas(filter, g, deltas)) return -1;
   try {
     gradients_of gradients(filter, call);
-    gradients.load(out_delta, g.out_delta_stride);
-    if (g.in_delta && gradients.input(in_delta, g.in_delta_stride)) return -1;
-    if (g.weights_delta && gradients.weights(weights_delta)) return -1;
+    gradients.load(deltas.out, g.out_delta_stride);
+    if (g.in_delta && gradients.input(deltas.in, g.in_delta_stride)) return -1;
+    if (g.weights_delta && gradients.weights(deltas.weights)) return -1;
     if (g.bias_delta) gradients.bias(*g.bias_delta);
     return 0;
   } catch (const std::bad_alloc&) {

@@ -267,21 +267,23 @@ TEST(ConvolutionFilter, KeepsTheResultsOfABatchApart) {
 TEST(ConvolutionFilter, RefusesGradientsThatDoNotFit) {
   Layer layer({5, 5, 2}, {3, 3, 2, 3}, {3, 3, 3}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters&) {});
   std::vector<float> y = layer.run(), dw(layer.w.size());
-  struct call { VELTNDArrayDescriptor out, weights; const float *x, *y; };
+  struct call { VELTNDArrayDescriptor out, weights; const float *x, *y; size_t stride = 50; };
   const std::pair<void (*)(call&), const char*> cases[] = {
       {[](call& c) { c.x = nullptr; }, "invalid argument"},
+      {[](call& c) { c.stride = 49; }, "input batch stride doesn't make sense (49 < 25 x 2)"},
       {[](call& c) { c.y = nullptr; }, "VELT Convolution Backward: invalid argument"},
       {[](call& c) { c.weights.flags = VELTNDArrayFlagBackpropAccumulate; }, "has not yet been implemented"},
       {[](call& c) { c.weights.data_type = VELTDataTypeFloat16; }, "data type check failed"},
       {[](call& c) { c.out.data_type = c.weights.data_type = VELTDataTypeFloat16; }, "forward output data type"},
-      {[](call& c) { c.weights.size[3] = 4; }, "does not match the layer"}};
+      {[](call& c) { c.weights.size[3] = 4; }, "does not match the layer"},
+      {[](call& c) { c.out.stride[1] = 2; }, "out_delta descriptor memory layout is not contiguous"}};
   for (const auto& [change, says] : cases) {
     call c{layer.p.o_desc, layer.p.w_desc, layer.x.data(), y.data()};
     c.out.data = layer.factors.data(), c.weights.data = dw.data();
     change(c);
     LogCapture log;
-    EXPECT_EQ(VELTFilterApplyBackwardBatch(layer.filter.get(), layer.images, c.x, 50, nullptr, 0, c.y, 27, &c.out, 27,
-                                           &c.weights, nullptr),
+    EXPECT_EQ(VELTFilterApplyBackwardBatch(layer.filter.get(), layer.images, c.x, c.stride, nullptr, 0, c.y, 27, &c.out,
+                                           27, &c.weights, nullptr),
               -1);
     EXPECT_THAT(log.take(), testing::HasSubstr(says));
   }

@@ -151,6 +151,19 @@ TEST(ConvolutionGradients, OfColumnsMayLieAsRows) {
   EXPECT_EQ(rows.dw, columns.dw);
 }
 
+// One output pixel: the layer is a product with a matrix.
+TEST(ConvolutionGradients, OfSinglePixelsMayLieAsVectors) {
+  Layer layer({1, 1, 9}, {1, 1, 9, 4}, {1, 1, 4}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters&) {});
+  ASSERT_TRUE(layer.filter);
+  Gradients pixels(layer), vectors(layer);
+  vectors.to_x = shaped(VELTDataLayoutVector, {9}, vectors.dx.data());
+  vectors.from_y = shaped(VELTDataLayoutVector, {4}, layer.factors.data());
+  ASSERT_EQ(pixels.compute(layer.x), 0);
+  ASSERT_EQ(vectors.compute(layer.x), 0);
+  layer.expect_slopes(layer.x, pixels.dx);
+  EXPECT_EQ(vectors.dx, pixels.dx);
+}
+
 TEST(ConvolutionGradients, OfGroupsFindTheirChannelsInImagesThatLieApart) {
   Layer layer({5, 4, 4}, {3, 3, 2, 6}, {3, 2, 6}, VELTFilterCreateLayerConvolution,
               [](conv_layer_parameters& p) { p.groups = 2; });
