@@ -1,3 +1,4 @@
+#include "foundation/layout.h"
 #include "graph/runtime/op_call.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/conv_exec.h"
@@ -48,6 +49,14 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
   if (is_missing(dy) || is_missing(x) || is_missing(w) || dy.size[0] != x.size[0] || dy.size[1] != w.size[0] ||
       x.size[1] != w.size[1])
     return -1;
+
+  if (x.size[0] == 0) {                    // sums over no images
+    for (size_t i = 0; i < call.output_count(); ++i) {
+      const view result = view_of(call.output(i));
+      if (result.data) canonical_zero_fill(result, result.data);
+    }
+    return 0;
+  }
 
   convolution_filter filter{};
   filter.type = filter_type::convolution;
