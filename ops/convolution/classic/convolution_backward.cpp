@@ -199,12 +199,17 @@ int check_groups(const convolution_filter& filter, const filter_call& call, cons
 
 }  // namespace
 
-int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& g) {
+int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& given) {
   const conv_layer_parameters& layer = filter.layer;
+  filter_gradients g = given;
   if (!g.out_delta) return refuse("VELT Convolution Apply Backward: out_delta is NULL");
   if (!g.in_delta && !g.weights_delta && !g.bias_delta)
     return refuse("Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
-  if (layer.groups > 1 && filter.kind != convolution_kind::depthwise && check_groups(filter, call, g)) return -1;
+  if (layer.groups > 1 && filter.kind != convolution_kind::depthwise) {
+    if (check_groups(filter, call, g)) return -1;
+    for (const VELTNDArrayDescriptor** each : {&g.in_delta, &g.weights_delta, &g.bias_delta})
+      if (*each && !(*each)->data) *each = nullptr;          // not wanted
+  }
   if (call.batch_size == 0) return 0;
   if (g.weights_delta && !call.in) return refuse("invalid argument");
   if (accumulates(g.weights_delta) || accumulates(g.bias_delta))

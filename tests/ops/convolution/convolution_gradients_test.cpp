@@ -176,6 +176,12 @@ TEST(ConvolutionGradients, OfGroupsFindTheirChannelsInImagesThatLieApart) {
   ASSERT_EQ(apart.compute(x, false), 0);
   EXPECT_EQ(apart.dw, packed.dw);
 
+  Gradients some(layer);
+  some.to_w.data = nullptr;                                  // not wanted
+  ASSERT_EQ(some.compute(layer.x), 0);
+  EXPECT_EQ(some.dx, packed.dx);
+  EXPECT_EQ(some.db, packed.db);
+
   const std::pair<void (*)(Gradients&), const char*> refused[] = {
       {[](Gradients& g) { g.dy_stride = 40; }, "out_stride and out_delta_stride do not match"},
       {[](Gradients& g) { g.from_y.size[2] = 5; },
