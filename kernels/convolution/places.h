@@ -4,6 +4,8 @@
 
 #include "kernels/convolution/convolution.h"
 
+#include <algorithm>
+
 namespace velt {
 
 class place_order {
@@ -20,9 +22,12 @@ class place_order {
     height_ = 1;
   }
 
-  // The same for every `row_step`th row and `column_step`th column of the output, seen as an output of their own.
-  constexpr place_order part(size_t first_row, size_t row_step, size_t first_column, size_t column_step) const {
+  // The same for every `row_step`th row and `column_step`th column of the output's channels from `first_channel` on,
+  // seen as an output of their own.
+  constexpr place_order part(size_t first_channel, size_t first_row, size_t row_step, size_t first_column,
+                             size_t column_step) const {
     place_order result = *this;
+    result.first_channel_ = first_channel;
     result.first_row_ = first_row, result.row_step_ = row_step;
     result.first_column_ = first_column, result.column_step_ = column_step;
     return result;
@@ -32,13 +37,17 @@ class place_order {
   // row.
   constexpr size_t channels_at(size_t y, size_t x) const {
     y = first_row_ + y * row_step_, x = first_column_ + x * column_step_;
-    if (x + y * row_ >= width_ % 16) return outputs_ % 4;
-    return row_ || y < height_ % 6 ? outputs_ : outputs_ % 16;
+    if (x + y * row_ >= width_ % 16) return channels_everywhere();
+    return from_first(row_ || y < height_ % 6 ? outputs_ : outputs_ % 16);
   }
+  // The least that `channels_at` answers for any place.
+  constexpr size_t channels_everywhere() const { return from_first(outputs_ % 4); }
 
  private:
+  constexpr size_t from_first(size_t channels) const { return channels - std::min(channels, first_channel_); }
+
   size_t outputs_, width_, height_, row_ = 0;
-  size_t first_row_ = 0, row_step_ = 1, first_column_ = 0, column_step_ = 1;
+  size_t first_channel_ = 0, first_row_ = 0, row_step_ = 1, first_column_ = 0, column_step_ = 1;
 };
 
 constexpr place_order places_of(const convolution& of) { return of.places ? *of.places : place_order(of); }

@@ -113,7 +113,7 @@ class plane_convolution {
       kernels_.add_lines({staged, weights, terms.data(), terms.size(), to, length});
     };
     add(by_channel_, sums);
-    if (channel < of_.outputs % 4) return;               // no place is different
+    if (channel < places.channels_everywhere()) return;  // no place is different
     add(terms_, others);
     for (size_t y = 0; y < rows; ++y)
       for (size_t x = 0; x < static_cast<size_t>(of_.columns.out); ++x)

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <span>
+
 namespace velt::test {
 namespace {
 
@@ -49,7 +51,8 @@ TEST(ConvolutionGradients, EqualDifferences) {
 TEST(ConvolutionGradients, OfInputsLeaveZerosOut) {
   struct shape { size_t window, step, dilation, pad, rest, out, inputs, outputs; };        // rest: seen by no window
   for (const shape& s : {shape{3, 2, 1, 1, 1, 9, 40, 5}, {3, 2, 1, 0, 0, 20, 5, 6}, {5, 3, 2, 2, 2, 6, 9, 20},
-                         {1, 2, 1, 0, 1, 7, 33, 8}, {4, 2, 2, 3, 0, 5, 17, 7}}) {
+                         {1, 2, 1, 0, 1, 7, 33, 8}, {4, 2, 2, 3, 0, 5, 17, 7}, {3, 2, 1, 1, 1, 15, 102, 21},
+                         {1, 2, 1, 0, 1, 21, 102, 40}}) {
     const size_t reach = (s.window - 1) * s.dilation + 1, in = (s.out - 1) * s.step + reach - 2 * s.pad + s.rest,
                  wide = (s.out - 1) * s.step + 1, taps = s.window * s.window;
     Layer layer({in, in, s.inputs}, {s.window, s.window, s.inputs, s.outputs}, {s.out, s.out, s.outputs},
@@ -57,15 +60,21 @@ TEST(ConvolutionGradients, OfInputsLeaveZerosOut) {
                   p.activation = {};
                   p.x_stride = p.y_stride = s.step, p.x_dilation = p.y_dilation = s.dilation;
                   p.x_padding = p.y_padding = s.pad;
-                });
+                }, 8);
     ASSERT_TRUE(layer.filter);
     std::vector<float> dx(layer.x.size());
     VELTNDArrayDescriptor to_x = layer.p.i_desc, from_y = layer.p.o_desc;
     to_x.data = dx.data(), from_y.data = layer.factors.data();
     const size_t each = Layer::size(to_x), out = Layer::size(from_y);
-    ASSERT_EQ(VELTFilterApplyBackwardBatch(layer.filter.get(), layer.images, nullptr, 0, &to_x, each, nullptr, 0,
-                                           &from_y, out, nullptr, nullptr),
-              0);
+    const auto run = [&](size_t images) {
+      return VELTFilterApplyBackwardBatch(layer.filter.get(), images, nullptr, 0, &to_x, each, nullptr, 0, &from_y, out,
+                                          nullptr, nullptr);
+    };
+    ASSERT_EQ(run(layer.images), 0);
+    std::vector<float> alone(each);                        // a single image is cut among threads in another way
+    to_x.data = alone.data();
+    ASSERT_EQ(run(1), 0);
+    EXPECT_TRUE(std::ranges::equal(alone, std::span(dx).first(each))) << s.window << " step " << s.step;
 
     Layer turned({wide, wide, s.outputs}, {s.window, s.window, s.outputs, s.inputs}, {in, in, s.inputs},
                  VELTFilterCreateLayerConvolution, [&](conv_layer_parameters& p) {

@@ -42,7 +42,7 @@ struct Layer {
   Filter filter;
 
   Layer(std::vector<size_t> in, std::vector<size_t> kernel, std::vector<size_t> out, convolution_creator* create,
-        auto change) {
+        auto change, size_t threads = 0) {
     w = numbers(kernel[0] * kernel[1] * kernel[2] * kernel[3], 1), b = numbers(out[2], 2);
     p.i_desc = shaped(VELTDataLayoutImageCHW, in), p.o_desc = shaped(VELTDataLayoutImageCHW, out);
     p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, kernel, w.data());
@@ -51,6 +51,7 @@ struct Layer {
     change(p);
     filter_parameters parameters{};
     parameters.flags = VELTFlagsUseClientPtr;
+    parameters.thread_count = threads;
     filter.reset(create(&p, &parameters));
     x = numbers(images * size(p.i_desc), 3), factors = numbers(images * size(p.o_desc), 4);
   }
