@@ -76,12 +76,16 @@ struct softmax_line {
     const auto axis_stride = [&](size_t i) { return static_cast<size_t>(axis[i]); };
     if (!rows && step == std::array<ptrdiff_t, 2>{1, 1})
       return softmax_columns(type, kind, out, in, length, sets, axis_stride(0), axis_stride(1));
-    const auto size = static_cast<ptrdiff_t>(element_bytes(type));
-    auto* to = static_cast<std::byte*>(out);
-    const auto* from = static_cast<const std::byte*>(in);
-    for (; sets > 0; --sets, to += step[0] * size, from += step[1] * size)
+    // A single set may have any step: then it only meets a 0.
+    const auto bytes_before = [&, size = static_cast<ptrdiff_t>(element_bytes(type))](size_t set, size_t i) {
+      return static_cast<ptrdiff_t>(set) * step[i] * size;
+    };
+    for (size_t set = 0; set < sets; ++set) {
+      auto* const to = static_cast<std::byte*>(out) + bytes_before(set, 0);
+      const auto* const from = static_cast<const std::byte*>(in) + bytes_before(set, 1);
       if (rows) softmax_rows(type, kind, to, from, 1, length, length);
       else softmax_columns(type, kind, to, from, length, 1, axis_stride(0), axis_stride(1));
+    }
   }
 };
 
