@@ -82,14 +82,17 @@ bool verify(const conv_version_2_params& record, const Operands& operands) {
 }
 bool verify(const compact_convolution_params& record, const Operands& operands) {
   if (!verify_layer(record.layer, record.has_bias, operands)) return false;
-  if (operands.op.kernel_id != KERNEL_CONV_SPECIAL) return true;
-  // The small kernels have orders for these sizes only.
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+  const window_axis columns = columns_of(layer), rows = rows_of(layer);
+  if (operands.op.kernel_id == KERNEL_CONV_WINOGRAD) {
+    const auto fits = [](const window_axis& axis) { return axis.window == 3 && axis.step == 1 && axis.dilation == 1; };
+    return fits(columns) && fits(rows);
+  }
+  // The small kernels have orders for these sizes only.
   const auto fits = [](const window_axis& axis) {
     return axis.in > (axis.out - 1) * axis.step && axis.in <= axis.out * axis.step;
   };
-  return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && fits(columns_of(layer)) &&
-         fits(rows_of(layer));
+  return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && fits(columns) && fits(rows);
 }
 
 bool verify(const conv_dynamic_params& record, const Operands& operands) {
