@@ -94,8 +94,11 @@ inline size_t thread_count_of(const filter_parameters& parameters) {
   return thread_count_for(parameters.thread_count);
 }
 
-// Whether sums of 16-bit elements are kept in 16 bits: only if both flags ask for it.
-inline bool keeps_narrow_sums(const filter_parameters& parameters) { return (parameters.flags >> 20 & 3) == 3; }
+// Sums of 16-bit elements are kept in 16 bits only if both of these flags ask for it.
+constexpr VELTFlags narrow_sums = 0x300000;
+inline bool keeps_narrow_sums(const filter_parameters& parameters) {
+  return (parameters.flags & narrow_sums) == narrow_sums;
+}
 
 // Each family fills in what its layers can do. What is missing is refused, or left out of traces.
 struct filter_family {

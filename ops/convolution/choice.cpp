@@ -2,6 +2,7 @@
 
 #include "foundation/checked.h"
 #include "foundation/element.h"
+#include "foundation/filter.h"
 #include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/operation.h"
@@ -16,7 +17,7 @@ namespace velt {
 
 filter_parameters conv_choice::parameters() const {
   filter_parameters p{};
-  if (compute_type == 0 || is_half(compute_type)) p.flags = 0x300000;      // sums may be narrow
+  if (compute_type == 0 || is_half(compute_type)) p.flags = narrow_sums;
   p.thread_count = single_thread;
   return p;
 }
@@ -141,7 +142,7 @@ bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, co
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
   const VELTDataType type = in.data_type;
   const bool is_half = type == VELTDataTypeFloat16 && !get_target_hardware(given.target).host &&
-                       given.parameters().flags & 0x300000;
+                       keeps_narrow_sums(given.parameters());
   if ((type != VELTDataTypeFloat32 && !is_half) || out.data_type != type || w.data_type != type ||
       (given.has_bias && layer.bias.data_type != type) || out.size[1] != in.size[1] || (out.size[1] != 1 && !is_half))
     return false;

@@ -2,6 +2,7 @@
 
 #include "foundation/checked.h"
 #include "foundation/element.h"
+#include "foundation/filter.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "foundation/target.h"
@@ -11,9 +12,6 @@
 
 namespace velt {
 namespace {
-
-constexpr VELTFlags narrow_sums = 0x300000;
-bool allows_narrow_sums(const filter_parameters& parameters) { return (parameters.flags & narrow_sums) == narrow_sums; }
 
 bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
   return std::ranges::find(types, type) != types.end();
@@ -68,7 +66,7 @@ bool fits_half_kernel(const conv_layer_parameters& layer) {
 bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filter_parameters& parameters,
                                  int32_t generation) {
   if (generation == 0 || layer.x_dilation > 1 || layer.y_dilation > 1 || layer.o_desc.size[2] == 1 ||
-      is_point(layer) || allows_narrow_sums(parameters))
+      is_point(layer) || keeps_narrow_sums(parameters))
     return false;
   if (fits_half_kernel(layer)) return true;
   const auto is_fp32 = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
@@ -95,7 +93,7 @@ a1_class classify(int32_t target, const conv_layer_parameters& layer, const filt
   const VELTDataType type = layer.i_desc.data_type;
   const bool is_alike = layer.w_desc.data_type == type && layer.o_desc.data_type == type,
              has_usual_bias = !layer.bias.data || is_one_of(layer.bias.data_type, {type, VELTDataTypeFloat32}),
-             is_narrow = allows_narrow_sums(parameters), is_late = hardware.matrix_unit_generation >= 3;
+             is_narrow = keeps_narrow_sums(parameters), is_late = hardware.matrix_unit_generation >= 3;
   if (is_alike && type == VELTDataTypeFloat16) {
     if (is_narrow) return has_usual_bias ? a1_class::narrow_fp16 : a1_class::general;
     return is_late && hardware.has_matrix_extension <= 0 ? a1_class::fp16 : a1_class::general;

@@ -1,4 +1,5 @@
 // Constant weights that were pruned become a block that holds only the others.
+#include "foundation/filter.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/matvec/matvec_op.h"
 #include "ops/sparse_weights/encoded_constant.h"
@@ -34,7 +35,7 @@ void matvec::encode_pruned_weights() {
     matrix.stride[i] = static_cast<size_t>(weights.strides[1 - i]);
   }
   filter_parameters parameters{};
-  if (compute_type == 0 || is_half(compute_type)) parameters.flags = 0x300000;      // fp16 weights stay fp16
+  if (compute_type == 0 || is_half(compute_type)) parameters.flags = narrow_sums;      // fp16 weights stay fp16
   const auto rows = static_cast<size_t>(foreseen_rows(weights, *output("output")));
   if (values.empty() || sparsify_weights(&matrix, &block, {.batch_size = rows, .parameters = &parameters}) != 0) return;
 

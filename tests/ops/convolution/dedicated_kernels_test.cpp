@@ -1,5 +1,7 @@
 // Layers of one thread with kernels of their own: their records name them, and they add in the order of their family.
 #include "ops/convolution/records.h"
+#include "tests/ops/convolution/layer.h"
+#include "tests/support/hand_made_graph.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -83,6 +85,29 @@ TEST(DedicatedKernels, AddInTheirOrder) {
       const IR::SerializedOperationV3& op = graph.operations[0];
       EXPECT_EQ(open ? l.number : op_params<conv_version_2_params>(graph, op).kernel_number, l.number);
     }
+}
+
+// A stored graph that asks for the kernel of 3 x 3 windows, whatever its weights hold.
+TEST(DedicatedKernels, RefuseOtherWindows) {
+  for (const uint64_t window : {3, 2}) {
+    const uint64_t out = 9 - window;
+    conv_layer_parameters layer{};
+    layer.i_desc = shaped(VELTDataLayoutImageCHW, {8, 8, 4});
+    layer.o_desc = shaped(VELTDataLayoutImageCHW, {out, out, 4});
+    layer.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {window, window, 4, 4});
+    layer.x_stride = layer.y_stride = layer.x_dilation = layer.y_dilation = layer.groups = 1;
+    HandMadeGraph graph;
+    const auto width = static_cast<int64_t>(window);
+    auto* y = graph.output("y", VELTDataTypeFloat32, {1, 4, 9 - width, 9 - width});
+    auto* x = graph.input("x", VELTDataTypeFloat32, {1, 4, 8, 8});
+    auto* w = graph.input("w", VELTDataTypeFloat32, {4, 4, width, width});
+    compact_convolution_params record{};
+    record.layer = pack_conv_layer_parameters(layer);
+    graph.call(KERNEL_CONV_WINOGRAD, record, {y}, {x, w});
+    GraphInternal view;
+    init_graph_view(view, graph.image().data, graph.image().size);
+    EXPECT_EQ(view.status, window == 3 ? ViewStatus::valid : ViewStatus::invalid) << window;
+  }
 }
 
 }  // namespace
