@@ -36,6 +36,8 @@ class pool_planes {
   pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out);
   // A channel of an image. Any thread may call it.
   void run(const void* in, void* out) const;
+  // Whether every window is visited on its own, which is slow.
+  bool is_scanned() const { return method_ == method::scan; }
 
  private:
   enum class method : uint8_t { scan, by_lines, joined_maxima, whole_plane };

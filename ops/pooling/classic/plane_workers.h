@@ -11,10 +11,11 @@ namespace velt {
 
 class plane_workers {
  public:
-  // `bytes` for each worker; layers that must not allocate claim at least `claimed` bytes for each from their arena.
+  // `bytes` for each worker; layers that must not allocate claim at least `claimed` bytes for each from their arena,
+  // and leave it alone if that is 0.
   plane_workers(const preallocated_filter_parameters& parameters, size_t bytes, std::optional<size_t> claimed)
       : parameters_(parameters), workers_(std::max<size_t>(1, thread_count_of(parameters))) {
-    const bool has_arena = parameters.flags & preallocated_memory && parameters.arena_count > 1;
+    const bool has_arena = parameters.flags & preallocated_memory && parameters.arena_count > 1 && claimed != size_t{0};
     const auto each = has_arena && claimed ? std::optional(std::max(bytes, *claimed)) : has_arena ? claimed : bytes;
     const auto all =
         each && *each < size_t{1} << 47 ? checked_mul(each_ = align_up(*each, size_t{16384}), workers_) : std::nullopt;

@@ -52,6 +52,15 @@ class forward_pass {
     return places_.data && !known ? refuse("VELT Pooling: case not implemented") : 0;
   }
 
+  // Only traces tell.
+  void report_slow_path() const {
+    const pooling_layer_parameters& l = f_.layer;
+    if (get_global_config().parameter_dumps && (!pool_ || pool_->is_scanned()))
+      log_when_dumping(text<160>("Pooling layer filter running slow path: stride=%zu,%zu kernel=%zu,%zu",
+                                 size_t(l.stride_x), size_t(l.stride_y), size_t(l.kernel_width),
+                                 size_t(l.kernel_height)).c_str());
+  }
+
   size_t bytes_per_worker() const { return writes_in_place() ? 0 : out_.size[0] * out_.size[1] * sizeof(float); }
   // What callers have measured for layers that don't allocate.
   std::optional<size_t> claim() const {
@@ -87,15 +96,14 @@ class forward_pass {
     return writes_in_place() ? strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
   }
 
-  // Wide windows divide by what they cover, small ones by factors that `finish` applies.
-  bool is_wide() const { return f_.columns.window > 16 || f_.rows.window > 16; }
+  // Averages that count padding are sums here, which `finish` divides.
   pooling describe() const {
     pooling pool;
     pool.rows = f_.rows, pool.columns = f_.columns;
     if (function_ == VELTPoolingFunctionMax) return pool;
     const bool excludes = function_ == VELTPoolingFunctionAvgE;
     pool.function = function_ == VELTPoolingFunctionL2 ? pool_function::l2 : pool_function::average;
-    pool.divisor = excludes || is_wide() ? pool_divisor::inside_or_one : pool_divisor::none;
+    pool.divisor = excludes ? pool_divisor::inside_or_one : pool_divisor::none;
     pool.order = excludes ? pool_order::lines : pool_order::columns;
     return pool;
   }
@@ -145,8 +153,8 @@ class forward_pass {
   void finish(float* row, int64_t y, size_t channel, std::byte* out) const {
     const size_t n = out_.size[0];
     const VELTActivation& activation = f_.layer.activation;
-    if (function_ == VELTPoolingFunctionAvgI && !is_wide())
-      for (size_t x = 0; x < n; ++x) row[x] *= f_.average_factor(y, int64_t(x));
+    if (function_ == VELTPoolingFunctionAvgI)
+      for (size_t x = 0; x < n; ++x) row[x] = f_.average(row[x], y, int64_t(x));
     if (is_softmax(activation.function)) {
       apply_activation_to_rows(VELTDataTypeFloat32, row, activation, n, 1, n, 0);
     } else if (f_.bias || activation.function != VELTActivationFunctionIdentity) {
@@ -185,6 +193,7 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
     return -1;
   const forward_pass pass(filter, call, places);
   if (const int status = pass.check()) return status;
+  pass.report_slow_path();
   const plane_workers workers(filter.parameters, pass.bytes_per_worker(), pass.claim());
   if (workers.only_measures()) return 0;
   if (workers.failed())

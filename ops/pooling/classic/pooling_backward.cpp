@@ -1,5 +1,4 @@
-// Gradients. Each plane of the input's gradient is summed in floats; in bf16 every sum is rounded, unless the layer
-// asks for wide ones.
+// Gradients. Those of the input are summed in place, where bf16 rounds every sum; layers may ask for sums in floats.
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
@@ -35,16 +34,15 @@ struct image_batch {
   size_t place(int64_t y, int64_t x) const { return size_t(y) * shape.stride[1] + size_t(x) * shape.stride[0]; }
 };
 
-// Adds to a packed plane of the input.
+// Where the gradient of a plane of the input is summed.
 struct delta_plane {
-  float* data;
-  int64_t width;
-  bool rounds;
-  void add(int64_t y, int64_t x, float more) const {
-    float& sum = data[y * width + x];
-    sum += more;
-    if (rounds) sum = to_float(to_bf16(sum));
-  }
+  VELTDataType type;
+  void* data;
+  size_t start, row, column;             // the first element; distances between neighbours
+  size_t place(int64_t y, int64_t x) const { return start + size_t(y) * row + size_t(x) * column; }
+  float get(int64_t y, int64_t x) const { return load(type, data, place(y, x)); }
+  void set(int64_t y, int64_t x, float value) const { store(type, data, place(y, x), value); }
+  void add(int64_t y, int64_t x, float more) const { set(y, x, get(y, x) + more); }
 };
 
 class backward_pass {
@@ -67,7 +65,9 @@ class backward_pass {
         if (function == VELTPoolingFunctionMax) give_to_maximum(item, channel, y, x, w, g, plane);
         else if (function == VELTPoolingFunctionL2) give_by_share(item, channel, w, g, plane);
         else if (w.rows.count > 0 && w.columns.count > 0)
-          each_element(w, [&](int64_t row, int64_t column) { plane.add(row, column, g * average(y, x, w)); });
+          each_element(w, [&, share = share_of(g, y, x, w)](int64_t row, int64_t column) {
+            plane.add(row, column, share);
+          });
       }
   }
 
@@ -80,12 +80,10 @@ class backward_pass {
         f(w.rows.place + i * f_.rows.dilation, w.columns.place + k * f_.columns.dilation);
   }
 
-  // What the forward pass has multiplied the sum by.
-  float average(int64_t y, int64_t x, const window& w) const {
+  // An element's part of an average.
+  float share_of(float g, int64_t y, int64_t x, const window& w) const {
     const bool excludes = f_.layer.pooling_function == VELTPoolingFunctionAvgE && f_.has_padding();
-    if (excludes || f_.columns.window > 16 || f_.rows.window > 16)
-      return 1.0f / static_cast<float>(w.rows.count * w.columns.count);
-    return f_.average_factor(y, x);
+    return excludes ? g * (1.0f / static_cast<float>(w.rows.count * w.columns.count)) : f_.average(g, y, x);
   }
 
   void give_to_maximum(size_t item, size_t channel, int64_t y, int64_t x, const window& w, float g,
@@ -172,35 +170,41 @@ int undo_activation(const pooling_filter& filter, const filter_call& call, const
 
 // --- The bias --------------------------------------------------------------------------------------------------------
 
-// The sum of a packed plane: eight sums of four neighbours side by side, whose order is part of the result.
-float add_plane(float sum, const float* x, size_t n) {
+// Adds the n elements x(i) of a packed plane: eight sums of four neighbours side by side, whose order is part of the
+// result.
+template <class F> float add_plane(float sum, size_t n, const F& x) {
   float p[8][4] = {}, a[4], b[4];
   size_t i = 0;
   for (; n - i >= 32; i += 32)
     for (size_t k = 0; k < 8; ++k)
-      for (size_t j = 0; j < 4; ++j) p[k][j] += x[i + 4 * k + j];
+      for (size_t j = 0; j < 4; ++j) p[k][j] += x(i + 4 * k + j);
   for (size_t j = 0; j < 4; ++j) {
     a[j] = ((p[2][j] + p[0][j]) + p[4][j]) + p[6][j];
     b[j] = ((p[3][j] + p[1][j]) + p[5][j]) + p[7][j];
   }
   for (; n - i >= 8; i += 8)
-    for (size_t j = 0; j < 4; ++j) a[j] += x[i + j], b[j] += x[i + 4 + j];
+    for (size_t j = 0; j < 4; ++j) a[j] += x(i + j), b[j] += x(i + 4 + j);
   sum += ((a[0] + b[0]) + (a[2] + b[2])) + ((a[1] + b[1]) + (a[3] + b[3]));
-  for (; i < n; ++i) sum += x[i];
+  for (; i < n; ++i) sum += x(i);
   return sum;
 }
 
-void sum_bias(const image_batch& delta, size_t batch_size, float* plane, VELTNDArrayDescriptor& bias) {
+void sum_bias(const image_batch& delta, size_t batch_size, VELTNDArrayDescriptor& bias) {
   const size_t width = delta.shape.size[0], height = delta.shape.size[1], channels = delta.shape.size[2];
+  const bool is_packed = delta.shape.stride[0] == 1 && delta.shape.stride[1] == width;
   const size_t step = std::max<size_t>(1, bias.stride[0]);
   for (size_t c = 0; c < channels; ++c) {
     float sum = 0;
     for (size_t item = 0; item < batch_size; ++item) {
+      const auto element = [&, start = delta.start(item, c)](size_t i) {
+        return load(delta.type, delta.data, start + i);
+      };
+      if (is_packed) {
+        sum = add_plane(sum, width * height, element);
+        continue;
+      }
       for (size_t y = 0; y < height; ++y)
-        for (size_t x = 0; x < width; ++x)
-          plane[y * width + x] =
-              load(delta.type, delta.data, delta.start(item, c) + delta.place(int64_t(y), int64_t(x)));
-      sum = add_plane(sum, plane, width * height);
+        for (size_t x = 0; x < width; ++x) sum += element(delta.place(int64_t(y), int64_t(x)));
     }
     store(bias.data_type, bias.data, c * step,
           accumulates(&bias) ? load(bias.data_type, bias.data, c * step) + sum : sum);
@@ -274,31 +278,34 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   }
   const image_batch before = has_activation ? image_batch{packed, VELTDataTypeFloat32, undone->data, item} : delta;
 
-  const size_t width = layer.i_desc.size[0], plane = width * layer.i_desc.size[1];
-  const size_t floats = std::max(plane, packed.stride[2]);
-  const plane_workers workers(filter.parameters, floats * sizeof(float), floats * sizeof(float));
-  if (workers.only_measures()) return 0;
-  if (workers.failed())
-    return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
   if (in_delta) {
+    const VELTNDArrayDescriptor& in = layer.i_desc;
+    const image_batch to{in, in_delta->data_type, in_delta->data, gradients.in_delta_stride};
+    // Here the flags ask for a plane of floats; maxima are added without it.
+    const bool has_plane = to.type == VELTDataTypeBFloat16 && keeps_narrow_sums(filter.parameters);
+    const bool sums_apart = has_plane && layer.pooling_function != VELTPoolingFunctionMax &&
+                            layer.pooling_function != VELTPoolingFunctionUnMax;
+    const size_t elements = in.size[0] * in.size[1], bytes = has_plane ? elements * sizeof(float) : 0;
+    const plane_workers workers(filter.parameters, bytes, bytes);
+    if (workers.only_measures()) return 0;
+    if (workers.failed())
+      return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
     const backward_pass pass(filter, call, before, places);
-    const image_batch to{layer.i_desc, in_delta->data_type, in_delta->data, gradients.in_delta_stride};
-    const bool rounds = to.type == VELTDataTypeBFloat16 && !keeps_narrow_sums(filter.parameters);
-    workers.run(call.batch_size * filter.channels(), plane, [&](size_t i, float* memory) {
-      const size_t image = i / filter.channels(), channel = i % filter.channels(), start = to.start(image, channel);
+    workers.run(call.batch_size * filter.channels(), elements, [&](size_t i, float* memory) {
+      const size_t image = i / filter.channels(), channel = i % filter.channels();
+      const delta_plane result{to.type, in_delta->data, to.start(image, channel), in.stride[1], in.stride[0]};
+      const delta_plane sums = sums_apart ? delta_plane{VELTDataTypeFloat32, memory, 0, in.size[0], 1} : result;
       const auto each = [&](auto&& f) {
         for (int64_t y = 0; y < filter.rows.in; ++y)
-          for (int64_t x = 0; x < filter.columns.in; ++x)
-            f(memory[size_t(y) * width + size_t(x)], start + to.place(y, x));
+          for (int64_t x = 0; x < filter.columns.in; ++x) f(y, x);
       };
       const bool adds = accumulates(in_delta);
-      each([&](float& sum, size_t place) { sum = adds ? load(to.type, to.data, place) : 0; });
-      pass.run(image, channel, {memory, int64_t(width), rounds});
-      each([&](float& sum, size_t place) { store(to.type, in_delta->data, place, sum); });
+      if (sums_apart || !adds) each([&](int64_t y, int64_t x) { sums.set(y, x, adds ? result.get(y, x) : 0); });
+      pass.run(image, channel, sums);
+      if (sums_apart) each([&](int64_t y, int64_t x) { result.set(y, x, sums.get(y, x)); });
     });
   }
-  if (bias_delta)
-    workers.run(1, 0, [&](size_t, float* memory) { sum_bias(before, call.batch_size, memory, *bias_delta); });
+  if (bias_delta) sum_bias(before, call.batch_size, *bias_delta);
   return 0;
 }
 

@@ -155,14 +155,18 @@ const filter_family pooling_family = {
     .dump = dump,
 };
 
-float pooling_filter::average_factor(int64_t row, int64_t column) const {
-  const auto edge = [](const window_axis& axis, uint64_t padded, int64_t o) {
+float pooling_filter::average(float sum, int64_t row, int64_t column) const {
+  const int64_t all = columns.window * rows.window;
+  if (is_wide()) {
+    const int64_t inside = taps_inside(rows, row).count * taps_inside(columns, column).count;
+    if (inside < all) return inside > 0 ? sum / static_cast<float>(inside) : 0;
+  }
+  const auto edge = [&](const window_axis& axis, uint64_t padded, int64_t o) {
     const int64_t covered = static_cast<int64_t>(padded) - o * axis.step;
-    const bool at_end = covered < axis.window && axis.out - 1 - o < 16;
+    const bool at_end = !is_wide() && covered < axis.window && axis.out - 1 - o < 16;
     return at_end ? static_cast<float>(axis.window) / static_cast<float>(covered) : 1.0f;
   };
-  return 1.0f / static_cast<float>(columns.window * rows.window) * edge(columns, padded_width, column) *
-         edge(rows, padded_height, row);
+  return sum * (1.0f / static_cast<float>(all)) * edge(columns, padded_width, column) * edge(rows, padded_height, row);
 }
 
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, const filter_parameters* caller) {

@@ -20,9 +20,11 @@ struct pooling_filter : filter_record {
   size_t channels() const { return layer.o_desc.size[2]; }
   size_t threads() const { return thread_count_of(parameters); }
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
-  // What sums of an average that counts padding are multiplied by. The last windows may reach behind the padding: they
-  // divide by what they cover.
-  float average_factor(int64_t row, int64_t column) const;
+  // Small windows have factors for averages, wide ones are divided by what they cover.
+  bool is_wide() const { return columns.window > 16 || rows.window > 16; }
+  // A window's sum as an average that counts padding. The last windows may reach behind the padding: they divide by
+  // what they cover.
+  float average(float sum, int64_t row, int64_t column) const;
 };
 
 extern const filter_family pooling_family;

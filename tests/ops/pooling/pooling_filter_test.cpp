@@ -1,5 +1,6 @@
 // Classic pools: places of maxima, layouts with gaps, and gradients.
 #include "foundation/element.h"
+#include "foundation/memory.h"
 #include "tests/support/messages.h"
 
 #include <gmock/gmock.h>
@@ -167,6 +168,42 @@ TEST(ClassicPooling, GradientsAreSlopes) {
       EXPECT_NEAR(delta[i], slope, 0.02 * (1 + std::abs(slope))) << "function " << function << " at " << i;
     }
     VELTFilterDestroy(filter);
+  }
+}
+
+// A layer in memory of the caller's claims some for gradients only when it sums bf16 in floats.
+TEST(ClassicPooling, GradientsWorkWithoutScratch) {
+  for (const VELTFlags wide_sums : {0u, 3u << 20}) {
+    const auto l = [] {
+      auto made = layer(VELTPoolingFunctionAvgI, 3, 3, 1, 3, 1, 1);
+      made.i_desc.data_type = made.o_desc.data_type = VELTDataTypeBFloat16;
+      return made;
+    }();
+    alignas(64) std::byte record[4096];
+    prealloc_arena arenas[2];
+    arenas[0].base = record, arenas[0].capacity = sizeof(record), arenas[1].measure_only = true;
+    preallocated_filter_parameters parameters;
+    parameters.flags = preallocated_memory | wide_sums, parameters.thread_count = 1;
+    parameters.arena_count = 2, parameters.arenas = arenas;
+    const VELTFilter filter = VELTFilterCreateLayerPooling(&l, &parameters);
+    ASSERT_NE(filter, nullptr);
+    std::vector<bf16> x(9), g(9, to_bf16(1)), delta(9, to_bf16(7));
+    const auto dx = with(l.i_desc, delta.data()), dy = with(l.o_desc, g.data());
+    const auto apply = [&] {
+      return VELTFilterApplyBackwardBatch(filter, 1, x.data(), 0, &dx, 0, nullptr, 0, &dy, 0, nullptr, nullptr);
+    };
+    ASSERT_EQ(apply(), 0);
+    EXPECT_EQ(arenas[1].used, wide_sums ? 16384 : 0);
+    if (!wide_sums) {
+      EXPECT_NEAR(to_float(delta[4]), 1, 0.02);
+      continue;
+    }
+    EXPECT_EQ(to_float(delta[4]), 7);
+    std::vector<std::byte> scratch(16384);
+    arenas[1].measure_only = false, arenas[1].used = 0;
+    arenas[1].base = scratch.data(), arenas[1].capacity = scratch.size();
+    ASSERT_EQ(apply(), 0);
+    EXPECT_EQ(to_float(delta[4]), 1);
   }
 }
 
