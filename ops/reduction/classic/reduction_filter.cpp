@@ -33,12 +33,15 @@ bool check_types(const reduction_layer_parameters& layer) {
          reject("VELT Reduction Create: weight data type does not match input\n");
 }
 
-bool check_ranks(const reduction_layer_parameters& layer, const reduction& work) {
-  constexpr const char* format =
-      "VELT Reduction Create: i_desc and %s must have the same number of dimensions (%zu vs %zu)";
-  if (layer.i_desc.layout != layer.o_desc.layout) return reject(format, "o_desc", work.input.rank, work.output.rank);
-  return !layer.w_desc.data || layer.i_desc.layout == layer.w_desc.layout ||
-         reject(format, "w_desc", work.input.rank, work.weights.rank);
+// Layers want one layout for all tensors, their direct form as many dimensions.
+bool check_ranks(const reduction_layer_parameters& layer, bool direct, const reduction& work) {
+  const auto fits = [&](const VELTNDArrayDescriptor& descriptor, const view& tensor, const char* name) {
+    return (direct ? tensor.rank == work.input.rank : descriptor.layout == layer.i_desc.layout) ||
+           reject("VELT Reduction Create: i_desc and %s must have the same number of dimensions (%zu vs %zu)", name,
+                  work.input.rank, tensor.rank);
+  };
+  return fits(layer.o_desc, work.output, "o_desc") &&
+         (!layer.w_desc.data || fits(layer.w_desc, work.weights, "w_desc"));
 }
 
 // Finds the reduced dimensions. Messages count dimensions from the fastest one where tensors are packed.
@@ -78,7 +81,7 @@ bool analyze(const reduction_layer_parameters& layer, size_t threads, bool direc
   work.threads = threads;
   if (ndarray_to_canonical(layer.i_desc, work.input) != 0 || ndarray_to_canonical(layer.o_desc, work.output) != 0 ||
       !check_types(layer) || (layer.w_desc.data && ndarray_to_canonical(layer.w_desc, work.weights) != 0) ||
-      !check_ranks(layer, work))
+      !check_ranks(layer, direct, work))
     return false;
   const view& in = work.input;
   work.innermost = in.rank != 0 && in.stride[0] > in.stride[in.rank - 1] ? fastest::last : fastest::first;

@@ -27,9 +27,10 @@ VELTNDArrayDescriptor descriptor(const sizes& size, const void* data = nullptr, 
 TEST(ReductionFilter, DirectlyOverDimensionsThatAreNoNeighbours) {
   std::vector<float> x(24), y(3);
   for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i);
+  // Without a layer the layouts may differ.
   for (const bool first_major : {false, true}) {
     const reduction_layer_parameters layer{descriptor({4, 3, 2}, x.data(), VELTDataTypeFloat32, first_major),
-                                           descriptor({1, 3, 1}, y.data(), VELTDataTypeFloat32, first_major),
+                                           descriptor({1, 3, 1}, y.data(), VELTDataTypeFloat32, true),
                                            {}, VELTReductionSum, 0};
     ASSERT_EQ(VELTDirectApplyReduction(&layer, nullptr), 0);
     EXPECT_EQ(y, first_major ? (std::vector<float>{76, 92, 108}) : (std::vector<float>{60, 92, 124}));
