@@ -38,6 +38,12 @@ void read_crop(Reading<op::slice>& reading) {
 constexpr named_code corner_modes[] = {
     {"UNALIGN_CORNERS", 0}, {"ALIGN_CORNERS", 1}, {"STRICT_ALIGN_CORNERS", 2}, {"DEFAULT", 3}, {"OFFSET_CORNERS", 4}};
 
+// Settings that contradict each other are named, and the model compiles all the same.
+void report(const Reading<op::resize>& reading, const char* text) {
+  reading.context.report_message(MessageLevel::error, reading.source.GetLocation().ToString(), text,
+                                 qef_op_id(reading.source));
+}
+
 void read_scales(Reading<op::resize>& reading) {
   const QEF::IRValue* const scales[] = {reading.value("scale_factor_height"), reading.value("scale_factor_width")};
   if (!scales[0] || !scales[1]) reading.fail("UPSAMPLE need scale_factor");
@@ -53,7 +59,7 @@ void read_scales(Reading<op::resize>& reading) {
   const bool aligned = reading.constant("align_corners", true),
              centred = reading.constant("half_pixel_centers", !aligned);
   if (aligned && centred)
-    reading.fail("UPSAMPLE_BILINEAR has invalid configuration of align_corners and half_pixel_centers");
+    report(reading, "UPSAMPLE_BILINEAR has invalid configuration of align_corners and half_pixel_centers");
   reading->sampling_mode = aligned ? 1 : centred ? 0 : 3;
 }
 
@@ -71,18 +77,14 @@ void read_wanted_shape(Reading<op::resize>& reading) {
   if (dimensions.empty()) reading.fail("RESIZE need shape and resized_dims");
   reading.input("shape", "shape", 0, "RESIZE need shape and resized_dims");
   reading->resized_dims = static_cast<uint32_t>(dimensions[0]);
-  const auto report = [&](const char* text) {
-    reading.context.report_message(MessageLevel::error, reading.source.GetLocation().ToString(), text,
-                                   qef_op_id(reading.source));
-  };
-  if (reading->resized_dims > 2) report("RESIZE resize_dims should be <= 2");
+  if (reading->resized_dims > 2) report(reading, "RESIZE resize_dims should be <= 2");
   const std::string how = reading.constant<std::string>("interpolation_mode", "");
   if (how == "LINEAR") reading->resize_mode = op::resize::resize_bilinear;
   else if (how == "NEAREST_NEIGHBOR") reading->resize_mode = op::resize::resize_nearest;
-  else report("RESIZE interpolation_mode only supports LINEAR and NEAREST_NEIGHBOR");
+  else report(reading, "RESIZE interpolation_mode only supports LINEAR and NEAREST_NEIGHBOR");
   word(reading, "sampling_mode", corner_modes, reading->sampling_mode);
   if (reading->resize_mode != op::resize::resize_nearest) return;
-  if (reading->sampling_mode != 3) report("RESIZE NEAREST_NEIGHBOR only supports DEFAULT sampeling_mode");
+  if (reading->sampling_mode != 3) report(reading, "RESIZE NEAREST_NEIGHBOR only supports DEFAULT sampeling_mode");
   reading->sampling_mode = 0;
 }
 

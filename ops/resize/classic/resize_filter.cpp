@@ -93,12 +93,14 @@ std::vector<size_t> resized_dimensions(const resize_filter& f) {
 
 ptrdiff_t stride_of(const view& v, size_t k) { return k < v.rank ? v.stride[k] : 0; }
 
-int refuse_shape(const resize_filter& f) {
+int refuse_shape(const resize_filter& f, bool backward) {
   if (f.direction >= 0) return 0;
   if (f.direction == -1 && f.input.rank > 2) return refuse_with_errno("Downsampling not supported for dimension > 2.");
-  if (f.direction < -1 && f.input.rank != 2)
-    return refuse_with_errno("VELT Resize: downsampling has no support for 3 or more dimensions.\n");
-  return 0;
+  if (f.direction == -1 || f.input.rank == 2) return 0;
+  // Callers know two forms of one message.
+  return refuse_with_errno((f.method == 0) != backward
+                               ? "VELT Resize: downsampling has no support for 3 or more dimensions.\n"
+                               : "VELT Resize: downsampling has no support for 3 or higher dimension.\n");
 }
 
 // Nearest neighbours along any number of dimensions: f(output offset, input offset) for every element.
@@ -145,7 +147,7 @@ resize_filter* resize_filter_create(const resize_layer_parameters& layer, const 
 
 int resize_filter_apply_batch(const resize_filter& f, const filter_call& call) {
   if (!call.in) return refuse_with_errno("VELT Resize: input is NULL\n");
-  if (const int status = refuse_shape(f)) return status;
+  if (const int status = refuse_shape(f, false)) return status;
   const size_t bytes = element_bytes(f.input.data_type);
   const std::vector<size_t> resized = resized_dimensions(f);
   const auto item = [&](auto* data, size_t stride, size_t i) { return data + i * stride * bytes; };
@@ -231,7 +233,7 @@ int resize_filter_apply_backward_batch(const resize_filter& f, size_t batch_size
   view in, out;
   if (ndarray_to_canonical(*g.in_delta, in) != 0 || ndarray_to_canonical(*g.out_delta, out) != 0) return -1;
   if (!check_delta(in, f.input, "input", "input") || !check_delta(out, f.output, "output", "output")) return -1;
-  if (const int status = refuse_shape(f)) return status;
+  if (const int status = refuse_shape(f, true)) return status;
   const auto run = [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < batch_size; ++i) {
       T* const delta = static_cast<T*>(in.data) + i * g.in_delta_stride;
