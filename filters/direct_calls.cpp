@@ -104,7 +104,8 @@ void dump_lstm(const char* title, const lstm_layer_parameters& layer, const filt
 constexpr direct_function affine_function = {
     "AffineGridSample", "Fused{Affine Grid, Grid Sample}", [](const void*) {
       return summary_text("<No summary info id %u>", static_cast<uint32_t>(filter_type::affine_grid_sample));
-    }};
+    },
+    "FWD"};
 
 // The same memory may also hold two matrices of different shapes.
 bool is_one_tensor(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {

@@ -299,7 +299,7 @@ int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_tensor* dic
                                      const void* new_optimizer_fields) {
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return refuse("Invalid filter");
-  const traced_call trace("SparseEmbeddingOptimzierStep", layer, "DA ", 1);
+  const traced_call trace("SparseEmbeddingOptimzierStep", "DA ", layer);
   return sparse_embedding_optimizer_step(*layer, *dictionary_delta, new_optimizer_fields);
 }
 

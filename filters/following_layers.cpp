@@ -24,8 +24,11 @@ constexpr following_layer normalization = {
       return normalization_filter_create(kind, &as_description(d), parameters);
     },
     .destroy = [](void* layer) { normalization_filter_destroy(static_cast<normalization_filter*>(layer)); },
-    .apply = [](void* layer, const filter_call& call,
-                bool training) { return normalization_filter_apply_batch(as_normalization(layer), call, training); },
+    .apply =
+        [](void* layer, const filter_call& call, bool training) {
+          return VELTNormalizationFilterApplyBatch(layer, call.batch_size, call.in, call.in_stride, call.out,
+                                                   call.out_stride, training);
+        },
     .backward =
         [](void* layer, const filter_call& call, const filter_gradients& gradients,
            const VELTNDArrayDescriptor* beta_delta, const VELTNDArrayDescriptor* gamma_delta) {
@@ -61,10 +64,11 @@ void* create_quantizer(fused_layer_kind, const void* description, const filter_p
 }
 
 int apply_quantizer(void* layer, const filter_call& call, bool) {
-  quantization_layer_parameters quantizer = static_cast<const stored_quantizer*>(layer)->description;
+  const auto& [description, parameters] = *static_cast<const stored_quantizer*>(layer);
+  quantization_layer_parameters quantizer = description;
   quantizer.i_desc.data = const_cast<void*>(call.in);
   quantizer.o_desc.data = call.out;
-  return quantization_filter_apply(&quantizer, call.batch_size, call.in_stride, call.out_stride, false);
+  return VELTDirectApplyQuantizer(&quantizer, &parameters, call.batch_size, call.in_stride, call.out_stride);
 }
 
 constexpr following_layer quantization = {

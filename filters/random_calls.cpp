@@ -1,5 +1,5 @@
 // Random generators, and the dropout layer's creator.
-#include "foundation/message.h"
+#include "filters/trace/traced_call.h"
 #include "kernels/random/gumbel.h"
 #include "ops/random/classic/dropout_filter.h"
 #include "ops/random/generator.h"
@@ -38,22 +38,26 @@ int VELTRandomGeneratorSetState(VELTRandomGenerator generator, size_t size, cons
 }
 
 int VELTRandomFillUniformFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float low, float high) {
+  const traced_call trace("RandomFill", "DA ", out);
   return generator && out
              ? random_fill_float(*as_generator(generator), *out, {random_distribution::uniform, low, high})
              : refuse_null();
 }
 int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float mean,
                               float standard_deviation) {
+  const traced_call trace("RandomFill", "DA ", out);
   return generator && out ? random_fill_float(*as_generator(generator), *out,
                                               {random_distribution::normal, mean, standard_deviation})
                           : refuse_null();
 }
 int VELTRandomFillUniformInt(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, int64_t low,
                              int64_t high) {
+  const traced_call trace("RandomFill", "DA ", out);
   return generator && out ? random_fill_uniform_int(*as_generator(generator), *out, low, high) : refuse_null();
 }
 int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
                                    const VELTNDArrayDescriptor* probabilities, bool are_logits) {
+  const traced_call trace("RandomFill", "DA ", out);
   return generator && out && probabilities
              ? random_fill_categorical(*as_generator(generator), *out, *probabilities, are_logits)
              : refuse_null();

@@ -30,7 +30,7 @@ int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* i
   if (filter && !loss) return -1;
   if (batch_size != 0 && !can_address(batch_size, {in_stride, labels_stride, in_delta_stride}))
     return refuse("VELT Apply: invalid batch size");
-  const filter_call call = {batch_size, in, in_stride, out};
+  const filter_call call = {batch_size, in, in_stride, out, 1};
   if (loss) dump_call(*loss, call, {in_delta});
   const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
   return loss_filter_apply_batch(loss, call, labels, labels_stride, {weights, weights_size}, in_delta, in_delta_stride);

@@ -45,6 +45,15 @@ details_text describe(const char* prefix, const view& tensor) {
   return line;
 }
 
+details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t sizes) {
+  details_text line("%s ", prefix);
+  append_list(line, "%zu ", image.size, sizes);
+  if (image.stride[1] != image.size[0]) line.append("%sRS %zu ", prefix, static_cast<size_t>(image.stride[1]));
+  if (image.stride[2] != image.stride[1] * image.size[1])
+    line.append("%sIS %zu ", prefix, static_cast<size_t>(image.stride[2]));
+  return line;
+}
+
 details_text describe_record(const view& tensor) {
   details_text line("{ .ndim = %zu, .size = {", tensor.rank);
   append_list(line, " %zu", tensor.size, tensor.rank);

@@ -13,6 +13,9 @@ using details_text = text<400>;
 details_text describe(const char* prefix, const VELTNDArrayDescriptor& descriptor);
 // The same of a view, with all strides; "-ID" and the type have no blank between them.
 details_text describe(const char* prefix, const view& tensor);
+// "-I 8 6 3 -IRS 9 -IIS 60 ": the first sizes of an image, and where its rows or planes lie apart. Strides are filled
+// in.
+details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t sizes = 3);
 // "{ .ndim = 2, .size = { 3 4 }, .stride = { 1 3 }, .data_type = 65568 } "
 details_text describe_record(const view& tensor);
 // " 3 4"

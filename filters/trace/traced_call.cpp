@@ -56,8 +56,8 @@ traced_call::traced_call(const direct_function& function, const void* argument) 
   end_name_ = "VELTDirectApply";
   id_ = argument;
   const bool in_full = wants_summaries();
-  const text<400> about = in_full ? summarize_call(function.layer, "DA ", 1, function.summarize(argument))
-                                  : text<400>("%s %s", function.layer, "DA ");
+  const text<400> about = in_full ? summarize_call(function.layer, function.direction, 1, function.summarize(argument))
+                                  : text<400>("%s %s", function.layer, function.direction);
   mark_layer(platform::mark_kind::begin, id_, in_full ? function.name : end_name_, about.c_str());
 }
 

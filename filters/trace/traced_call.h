@@ -20,6 +20,7 @@ struct direct_function {
   const char* name;
   const char* layer;
   summary_text (*summarize)(const void* argument);
+  const char* direction = "DA ";
 };
 
 // Lives as long as the call: the interval that it opens is closed on every path.

@@ -22,12 +22,12 @@ void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool singl
   const auto title_of = [](uint32_t kernel) {
     switch (kernel) {
       case KERNEL_CONV_VERSION_2:
-      case KERNEL_CONV_VERSION_2_DYNAMIC: return "VELT CONVOLUTION VERS2: ";
+      case KERNEL_CONV_VERSION_2_DYNAMIC: return "VELT CONVOLUTION VERS2: -one_line ";
       case KERNEL_CONV_SPARSE_NEON_DYNAMIC:
-      case KERNEL_CONV_SPARSE_VXA2_DYNAMIC: return "VELT SPARSE CONVOLUTION: ";
-      case KERNEL_CONV_WINOGRAD: return "VELT WINOGRAD CONVOLUTION PARAMETERS: ";
-      case KERNEL_CONV_TRANS_VECTOR: return "VELT VECTOR TRANSPOSED CONVOLUTION: ";
-      default: return "VELT CONVOLUTION PARAMETERS: ";
+      case KERNEL_CONV_SPARSE_VXA2_DYNAMIC: return "VELT SPARSE CONVOLUTION: -one_line ";
+      case KERNEL_CONV_WINOGRAD: return "VELT WINOGRAD CONVOLUTION PARAMETERS: -one_line ";
+      case KERNEL_CONV_TRANS_VECTOR: return "VELT VECTOR TRANSPOSED CONVOLUTION: -one_line -trans ";
+      default: return "VELT CONVOLUTION PARAMETERS: -one_line ";
     }
   };
   const view from = make_tensor_view(call.context, call.input()), to = make_tensor_view(call.context, call.output());

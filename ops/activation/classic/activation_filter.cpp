@@ -83,18 +83,9 @@ VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget targe
 
 // --- Traces --------------------------------------------------------------------------------------------------
 
-void append_strides(text<256>& line, const char* prefix, const VELTNDArrayDescriptor& d) {
-  if (d.stride[1] != d.size[0]) line.append("%sRS %zu ", prefix, static_cast<size_t>(d.stride[1]));
-  if (d.stride[2] != d.stride[1] * d.size[1]) line.append("%sIS %zu ", prefix, static_cast<size_t>(d.stride[2]));
-}
-
 void dump(const activation_layer_parameters& layer, const filter_parameters& parameters, const filter_call& call) {
-  text<256> line("VELT ACTIVATION PARAMETERS: ");
-  for (const auto& [prefix, d] : {std::pair("-I", &layer.input_desc), std::pair("-O", &layer.output_desc)}) {
-    line.append("%s %zu %zu %zu ", prefix, static_cast<size_t>(d->size[0]), static_cast<size_t>(d->size[1]),
-                static_cast<size_t>(d->size[2]));
-    append_strides(line, prefix, *d);
-  }
+  text<256> line("VELT ACTIVATION PARAMETERS: %s%s", describe_planes("-I", layer.input_desc).c_str(),
+                 describe_planes("-O", layer.output_desc).c_str());
   line.append("-ID %s -OD %s", element_name(layer.input_desc.data_type).data(),
               element_name(layer.output_desc.data_type).data());
   if (call.batch_size > 1) line.append(" -B %zu", call.batch_size);

@@ -63,17 +63,18 @@ const filter_family convolution_family = {
     .backward = [](const filter_record& f, const filter_call& call,
                    const filter_gradients& g) { return convolution_backward(as_convolution(f), call, g); },
     .destroy = destroy,
-    .dump = [](const filter_record& f, const filter_call&, const char* about) {
-      dump_convolution("VELT CONVOLUTION PARAMETERS: ", as_convolution(f).layer, about, as_convolution(f).parameters);
-    },
+    .dump =
+        [](const filter_record& f, const filter_call&, const char* about) {
+          if (f.type == filter_type::depthwise_convolution)
+            return dump_line("VELT DEPTHWISE CONVOLUTION ", "", about, nullptr);
+          dump_convolution(f.type == filter_type::transposed_convolution
+                               ? "VELT TRANSPOSED CONVOLUTION: -one_line -trans "
+                               : "VELT CONVOLUTION PARAMETERS: -one_line ",
+                           as_convolution(f).layer, about, as_convolution(f).parameters);
+        },
+    .summarize = [](const filter_record& f,
+                    text<200>& summary) { summarize_convolution(as_convolution(f).layer, summary); },
 };
-
-void dump_convolution(const char* title, const conv_layer_parameters& layer, const char* about,
-                      const filter_parameters& parameters) {
-  details_text details("-one_line %s", describe("-I", layer.i_desc).c_str());
-  details.append("%s%s", describe("-W", layer.w_desc).c_str(), describe("-O", layer.o_desc).c_str());
-  dump_line(title, details.c_str(), about, &parameters);
-}
 
 convolution_filter* convolution_filter_create(const conv_layer_parameters* given, const filter_parameters* parameters,
                                               convolution_kind kind) {

@@ -1,6 +1,7 @@
 #include "ops/data_movement/classic/padding_filter.h"
 
 #include "foundation/element.h"
+#include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
 #include "ops/copy/classic/copy_filter.h"
@@ -175,12 +176,21 @@ int backward(const filter_record& record, const filter_call& call, const filter_
   return 0;
 }
 
+void summarize(const filter_record& record, text<200>& summary) {
+  const velt_graph_pad_params& params = as_padding(record).params;
+  summary.append("M:%d I:", static_cast<int>(params.mode));
+  for (size_t k = 0; k < 4; ++k) summary.append(" %zu", params.input.size[k]);
+  summary.append(" P:");
+  for (size_t k = 0; k < 4; ++k) summary.append(" [%u %u]", params.lpad[k], params.rpad[k]);
+}
+
 }  // namespace
 
 const filter_family padding_family = {.apply = apply,
                                       .backward = backward,
                                       .destroy = free_filter<padding_filter>,
-                                      .dump = [](const filter_record& record, const filter_call&,
-                                                 const char*) { log_padding(as_padding(record).params); }};
+                                      .dump = [](const filter_record&, const filter_call&,
+                                                 const char* about) { dump_line("VELT PADDING ", "", about, nullptr); },
+                                      .summarize = summarize};
 
 }  // namespace velt

@@ -134,9 +134,13 @@ const pooling_filter& as_pool(const filter_record& record) { return static_cast<
 
 void dump(const filter_record& record, const filter_call&, const char* about) {
   const pooling_layer_parameters& l = as_pool(record).layer;
-  const details_text details("%s%s-K %zu %zu -S %zu %zu -P %u%s ", describe("-I", l.i_desc).c_str(),
-                             describe("-O", l.o_desc).c_str(), size_t(l.kernel_width), size_t(l.kernel_height),
-                             size_t(l.stride_x), size_t(l.stride_y), l.pooling_function, describe_bias(l.bias).c_str());
+  details_text details("-C %zu %s%s-K %zu %zu -P %zu %zu -S %zu %zu ", l.i_desc.size[2],
+                       describe_planes("-I", l.i_desc, 2).c_str(), describe_planes("-O", l.o_desc, 2).c_str(),
+                       l.kernel_width, l.kernel_height, l.padding_x, l.padding_y, l.stride_x, l.stride_y);
+  if (const auto function = static_cast<uint32_t>(l.activation.function)) details.append("-A %u ", function);
+  constexpr const char* functions[] = {"-max", "-avgI", "-avgE", "-unmax"};
+  details.append("%s  -D %s %s ", functions[l.pooling_function > 3 ? 2 : l.pooling_function],
+                 element_name(l.i_desc.data_type).data(), describe_bias(l.bias).c_str());
   dump_line("VELT POOLING PARAMETERS: ", details.c_str(), about, &as_pool(record).parameters);
 }
 

@@ -248,8 +248,6 @@ const filter_family dropout_family = {
         [](const filter_record& f, const filter_call&, const char* about) {
           dump_line("VELT DROPOUT ", describe(as_dropout(f)).c_str(), about, &as_dropout(f).parameters);
         },
-    .summarize = [](const filter_record& f,
-                    text<200>& summary) { summary.append("%s", describe(as_dropout(f)).c_str()); },
 };
 
 dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, const filter_parameters* parameters) {

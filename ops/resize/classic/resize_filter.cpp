@@ -49,9 +49,9 @@ int backward(const filter_record& record, const filter_call& call, const filter_
 
 void dump(const filter_record& record, const filter_call&, const char* about) {
   const resize_filter& f = as_resize(record);
-  const details_text details("-I %s-O %s-M %d %s", describe_record(f.input).c_str(), describe_record(f.output).c_str(),
+  const details_text details("%s%s-M %d %s", describe("-I", f.input).c_str(), describe("-O", f.output).c_str(),
                              f.method, f.align_corners ? "-AC " : "");
-  dump_line("VELT RESIZE PARAMETERS: ", details.c_str(), about, &f.parameters);
+  dump_line("VELT RESIZE ", details.c_str(), about, &f.parameters);
 }
 
 // --- What both passes walk -------------------------------------------------------------------------------------------

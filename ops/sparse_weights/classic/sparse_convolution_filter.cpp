@@ -159,8 +159,10 @@ const filter_family sparse_convolution_family = {
     .apply = apply,
     .destroy = free_filter<sparse_convolution_filter>,
     .dump = [](const filter_record& f, const filter_call&, const char* about) {
-      dump_convolution("VELT SPARSE CONVOLUTION: ", as_sparse(f).layer, about, as_sparse(f).parameters);
-    }};
+      dump_convolution("VELT SPARSE CONVOLUTION: -one_line ", as_sparse(f).layer, about, as_sparse(f).parameters);
+    },
+    .summarize = [](const filter_record& f,
+                    text<200>& summary) { summarize_convolution(as_sparse(f).layer, summary); }};
 
 sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& given,
                                                             const filter_parameters* parameters) {

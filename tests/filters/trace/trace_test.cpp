@@ -127,6 +127,47 @@ TEST_F(Trace, Arithmetic) {
   EXPECT_EQ(log.take(), "VELT Log Filter: invalid one input filter id 24VELT Apply: invalid filter");
 }
 
+VELTNDArrayDescriptor image(VELTDataLayout layout, std::initializer_list<size_t> sizes) {
+  VELTNDArrayDescriptor d = tensor(0, 0, x);
+  d.layout = layout;
+  std::ranges::copy(sizes, d.size);
+  return d;
+}
+
+TEST_F(Trace, LayersOfImages) {
+  const auto plane = [](size_t w, size_t h, size_t c) { return image(VELTDataLayoutImageCHW, {w, h, c}); };
+  conv_layer_parameters conv{};
+  conv.i_desc = plane(6, 5, 2);
+  conv.w_desc = image(VELTDataLayoutConvolutionWeightsOIHW, {3, 2, 2, 1});
+  conv.o_desc = plane(3, 4, 1);
+  conv.x_stride = 2;
+  conv.pad[1] = 1;
+  conv.activation.function = VELTActivationFunctionReLU;
+  pooling_layer_parameters pool{};
+  pool.i_desc = plane(6, 5, 2);
+  pool.o_desc = plane(3, 5, 2);
+  pool.pooling_function = VELTPoolingFunctionAvgE;
+  pool.kernel_width = pool.stride_x = 2;
+  pool.kernel_height = 1;
+  padding_layer_parameters padding{plane(2, 3, 1), plane(5, 3, 1), {{1, 2}}, VELTPaddingModeConstant, 0};
+  const struct { VELTFilter filter; std::string line, mark; } rows[] = {
+      {VELTFilterCreateLayerConvolution(&conv, nullptr),
+       "VELT CONVOLUTION PARAMETERS: -one_line -I 6 5 2 -O 3 4 1 -K 3 2 -PA 0 1 0 0 -S 2 1 -A 1 -ID fp32 -OD fp32 "
+       "-WD fp32  -clientptr=off",
+       "Convolution FWD BS:1 I: 6 5 2 O: 3 4 1 K: 3 2 TYPE: fp32 fp32 fp32 DILATION: 1 1"},
+      {VELTFilterCreateLayerPooling(&pool, nullptr),
+       "VELT POOLING PARAMETERS: -C 2 -I 6 5 -O 3 5 -K 2 1 -P 0 0 -S 2 1 -avgE  -D fp32   -clientptr=off",
+       "Pooling FWD BS:1 <No summary info id 3>"},
+      {VELTFilterCreateLayerPadding(&padding, nullptr), "VELT PADDING ",
+       "Padding FWD BS:1 M:0 I: 2 3 1 0 P: [1 2] [0 0] [0 0] [0 0]"}};
+  setenv("SOLVANE_965A44538097E", "", 1);
+  for (const auto& row : rows) {
+    filter = row.filter;
+    expect([&] { VELTFilterApply(filter, x, y); }, row.line, {"begin Filter: " + row.mark, "end Filter: "});
+    VELTFilterDestroy(std::exchange(filter, nullptr));
+  }
+}
+
 TEST_F(Trace, DirectFunctions) {
   const VELTNDArrayDescriptor a = tensor(2, 3, x), b = tensor(2, 2, memory), c = tensor(2, 3, y);
   const std::string matmul = "VELT BroadcastMatMul FWD C = 2.00 * A B^T -A  2 3 -B  2 2 -C  2 3";
