@@ -220,7 +220,8 @@ std::string slice::to_string() const {
   std::string text = output("output")->name() + " = slice_by_index(x=" + input("input")->name() +
                      bounds("begin", begin, begin_mask) + bounds("end", end, end_mask);
   if (!all_are(stride, 1)) text += bounds("stride", stride, none);
-  for (const auto& [name, mask] : {std::pair{"begin_mask", &begin_mask}, std::pair{"end_mask", &end_mask}})
+  for (const auto& [name, mask] : {std::pair{"begin_mask", &begin_mask}, std::pair{"end_mask", &end_mask},
+                                   std::pair{"squeeze_mask", &squeeze_mask}})
     if (find_input(name) || !all_are(*mask, 0))
       text += std::string(", ") + name + "=" + (find_input(name) ? "<dynamic>" : listed(*mask, none));
   return text + ")" + (dynamic_alias_only ? " DYNAMIC_ALIAS_ONLY" : "");

@@ -213,11 +213,13 @@ problem reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis,
 // --- Joining, repeating, padding
 
 problem concat(shapes values, int64_t axis, bool interleave, shape& result) {
-  shape joined = values[0];
+  const auto as_vector = [](const shape& x) { return x.rank == 0 ? shape{1} : x; };      // single numbers join, too
+  shape joined = as_vector(values[0]);
   const auto along = find_axis(axis, joined.rank);
   if (!along) return outside("axis", axis, joined.rank);
   if (interleave && joined.rank == shape::capacity) return "interleaved values have at most 7 dimensions";
-  for (const shape& x : values.subspan(1)) {
+  for (const shape& value : values.subspan(1)) {
+    const shape x = as_vector(value);
     if (x.rank != joined.rank) return print(x) + " can't follow " + print(values[0]);
     for (size_t i = 0; i < x.rank; ++i) {
       int64_t& n = joined[i];

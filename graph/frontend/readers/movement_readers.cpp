@@ -111,6 +111,12 @@ void read_stacked(Reading<op::stack>& reading) {
 
 void read_values(Reading<op::concat>& reading) {
   std::vector<Tensor*> values = read_all_values(reading);
+  for (Tensor*& value : values) {
+    if (value->rank() != 0) continue;
+    Tensor* vector = add_like(reading.context, *value, "expand_dims(of:" + value->name() + ")", {1});
+    add_between<op::copy>(reading.context, *reading.op, "expand_dims", value, vector);
+    value = vector;
+  }
   const int64_t axis = reading.axis("axis", values[0]->rank(), 0);
   reading->interleave = reading.constant<bool>("interleave", false);
   if (reading->interleave && values[0]->rank() > 0) return join_alternating(reading, std::move(values), axis);

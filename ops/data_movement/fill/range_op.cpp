@@ -4,6 +4,8 @@
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/fill/records.h"
+#include "ops/data_movement/shape_op.h"
+#include "ops/reduction/reduce_op.h"
 
 #include <algorithm>
 
@@ -30,9 +32,22 @@ int range_1d::validate() {
   return check_shape(*this, {}, {QEF::shape::unknown}, *to);
 }
 
+// The tensor whose elements a value counts, as the product of its sizes.
+static Tensor* find_counted(const Tensor* value) {
+  const Subgraph* block = value->owner;
+  const auto* product = dynamic_cast<const reduce*>(block->sole_producer_of(value));
+  if (!product || product->function != VELTReductionProd || value->num_elements() != 1) return nullptr;
+  const Tensor* sizes = product->input("input");
+  const auto* measured = sizes->owner == block ? dynamic_cast<const shape*>(block->sole_producer_of(sizes)) : nullptr;
+  return measured ? measured->input("input") : nullptr;
+}
+
 std::optional<picked_size> range_1d::measured_end() const {
-  return output("output")->data_type == VELTDataTypeInt32 && start && step && !end ? find_picked_size(input("end"))
-                                                                                   : std::nullopt;
+  if (output("output")->data_type != VELTDataTypeInt32 || !start || !step || end) return std::nullopt;
+  const Tensor* last = input("end");
+  if (const auto picked = find_picked_size(last)) return picked;
+  Tensor* counted = last->owner && !storage_root(last)->is_function_input ? find_counted(last) : nullptr;
+  return counted ? std::optional(picked_size{counted, nullptr}) : std::nullopt;
 }
 
 bool range_1d::apply_fusion() {
@@ -46,7 +61,7 @@ bool range_1d::apply_fusion() {
   like->start = start->as_int32();
   like->step = step->as_int32();
   like->set_input("end", measured->measured);
-  like->set_input("index", measured->index);
+  if (measured->index) like->set_input("index", measured->index);
   replace(std::move(like), "output", output("output"));
   return true;
 }

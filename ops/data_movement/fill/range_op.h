@@ -16,14 +16,14 @@ class range_1d : public Operation {
 
   std::string to_string() const override;
   int validate() override;
-  // An end that is a size of a tensor is read there.
+  // An end that is a size of a tensor, or the number of its elements, is read there.
   bool find_fusion() override { return measured_end().has_value(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  std::optional<picked_size> measured_end() const;
+  std::optional<picked_size> measured_end() const;       // without an index: all elements
   struct bound { const char* name; const std::optional<model_number>& value; };
   std::array<bound, 3> bounds() const { return {{{"start", start}, {"end", end}, {"step", step}}}; }
 };
