@@ -58,7 +58,7 @@ constexpr filter_row rows[] = {
     /* 24 */ {"Arithmetic", &arithmetic_family},
     /* 25 */ {"Copysum", &copysum_family},
     /* 26 */ {"MultiheadAttention", &multihead_attention_family},
-    /* 27 */ {"Convolution", &convolution_family},
+    /* 27 */ {"Convolution", &depthwise_convolution_family},
     /* 28 */ {"Reduction", &reduction_family},
     /* 29 */ {"Padding", &padding_family},
     /* 30 */ {"Convolution", &padded_convolution_family},

@@ -1,4 +1,4 @@
-// Transposed convolutions of volumes: every element of the input is spread over the outputs under its window.
+// Transposed convolutions whose every element of the input is spread over the outputs under its window.
 #pragma once
 
 #include "kernels/convolution/convolution.h"
@@ -18,5 +18,9 @@ struct spread_convolution {
 // For every place of the kernel, a sum over the input channels; these sums are added in the order of their places, and
 // the result is rounded once. 0; -1 without memory.
 int spread(const spread_convolution& of);
+
+// For kernels of one row without gaps, which are worth it when they are wide, and fp32 images: sums begin with the bias
+// and go on channel by channel, element by element. Rows lead to rows. 0; -1 without memory.
+int spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation = {});
 
 }  // namespace velt

@@ -136,6 +136,10 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
 
 namespace {
 
+bool has_wide_steps(const conv_layer_parameters& layer) {
+  return layer.x_stride >= (layer.i_desc.size[2] >= 128 && layer.o_desc.size[2] >= 128 ? 32 : 8);
+}
+
 // Rows with wide kernels, when steps are wide too or results few: most products of an ordinary convolution would be
 // with zeros.
 bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, const conv_choice& given) {
@@ -146,9 +150,8 @@ bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, co
   if ((type != VELTDataTypeFloat32 && !is_half) || out.data_type != type || w.data_type != type ||
       (given.has_bias && layer.bias.data_type != type) || out.size[1] != in.size[1] || (out.size[1] != 1 && !is_half))
     return false;
-  const uint64_t wide = in.size[2] >= 128 && out.size[2] >= 128 ? 32 : 8;
   const auto pads = pads_of(layer);
-  return (layer.x_stride >= wide || out.size[2] / std::max<uint64_t>(1, layer.groups) <= 4) && w.size[0] >= 8 &&
+  return (has_wide_steps(layer) || out.size[2] / std::max<uint64_t>(1, layer.groups) <= 4) && w.size[0] >= 8 &&
          w.size[1] <= 1 && pads[0] < w.size[0] && pads[2] == 0 && layer.x_dilation < 2;
 }
 
@@ -162,6 +165,11 @@ bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, 
 }
 
 }  // namespace
+
+bool spreads_rows(const conv_layer_parameters& layer) {
+  return has_wide_steps(layer) && layer.groups <= 1 &&
+         transposed_conv_vector_path_eligible(layer, {.has_bias = layer.bias.data != nullptr});
+}
 
 uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, const conv_choice& given, bool is_row) {
   const target_hardware hardware = get_target_hardware(given.target);

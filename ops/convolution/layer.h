@@ -13,6 +13,9 @@
 
 namespace velt {
 
+// In the flags of filter parameters: rather prepare weights for every call than keep them twice.
+inline constexpr VELTFlags low_memory = 1u << 18;
+
 // A description without pointers, as serialized graphs store it.
 struct compact_descriptor {
   VELTDataLayout layout;

@@ -13,7 +13,6 @@
 namespace velt {
 namespace {
 
-constexpr VELTFlags low_memory = 1u << 18;
 constexpr uint64_t most_low_memory = 0x40000000;
 
 bool is_integer(VELTDataType type) { return type & 0x60000; }

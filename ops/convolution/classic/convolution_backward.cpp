@@ -205,7 +205,7 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
   if (!g.out_delta) return refuse("VELT Convolution Apply Backward: out_delta is NULL");
   if (!g.in_delta && !g.weights_delta && !g.bias_delta)
     return refuse("Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
-  if (layer.groups > 1 && filter.kind != convolution_kind::depthwise) {
+  if (layer.groups > 1) {
     if (check_groups(filter, call, g)) return -1;
     for (const VELTNDArrayDescriptor** each : {&g.in_delta, &g.weights_delta, &g.bias_delta})
       if (*each && !(*each)->data) *each = nullptr;          // not wanted

@@ -9,6 +9,7 @@
 #include "kernels/convolution/convolution.h"
 #include "kernels/convolution/weights.h"
 #include "ops/activation/classic/activation_tensor.h"
+#include "ops/convolution/choice.h"
 #include "ops/convolution/layer.h"
 #include "platform/parallel.h"
 
@@ -28,22 +29,25 @@ const convolution_filter& as_convolution(const filter_record& record) {
   return static_cast<const convolution_filter&>(record);
 }
 
-// The layer's own weights and bias, so that the caller's may go. Transposed layers keep them as they are.
+// The layer's own weights and bias, so that the caller's may go. Transposed layers keep them as they are. Of depthwise
+// layers the bias may always go.
 bool own_constants(convolution_filter& filter, const filter_parameters* parameters) {
   VELTNDArrayDescriptor &w = filter.layer.w_desc, &b = filter.layer.bias;
-  const bool copies = filter.kind == convolution_kind::transposed;
-  const size_t weights = copies ? (ndarray_data_size(w) + 63) / 64 * 64 : prepared_bytes(filter),
+  const bool uses_given = parameters && parameters->flags & VELTFlagsUseClientPtr;
+  if (uses_given && (filter.kind != convolution_kind::depthwise || !b.data)) return true;
+  const bool copies = uses_given || filter.kind == convolution_kind::transposed;
+  const size_t weights = uses_given ? 0 : copies ? (ndarray_data_size(w) + 63) / 64 * 64 : prepared_bytes(filter),
                bias = copies && b.data ? ndarray_data_size(b) : 0;
   auto* const memory = static_cast<std::byte*>(filter_alloc(parameters, weights + bias));
   if (!memory) return complain("VELT Create Layer Convolution: failed to allocate memory to copy weights and bias");
   filter.owned = memory;
   if (!copies) {
     prepare_weights(filter, memory);
+    filter.prepared = memory;
     w.data = nullptr;                      // nobody reads the caller's again
     return true;
   }
-  std::memcpy(memory, w.data, ndarray_data_size(w));
-  w.data = memory;
+  if (weights) w.data = std::memcpy(memory, w.data, ndarray_data_size(w));
   if (b.data) b.data = std::memcpy(memory + weights, b.data, bias);
   return true;
 }
@@ -57,11 +61,10 @@ void destroy(filter_record* record) {
 
 }  // namespace
 
-const filter_family convolution_family = {
+// Depthwise layers have no gradients.
+const filter_family depthwise_convolution_family = {
     .apply = [](const filter_record& f,
                 const filter_call& call) { return convolution_filter_apply_batch(as_convolution(f), call); },
-    .backward = [](const filter_record& f, const filter_call& call,
-                   const filter_gradients& g) { return convolution_backward(as_convolution(f), call, g); },
     .destroy = destroy,
     .dump =
         [](const filter_record& f, const filter_call&, const char* about) {
@@ -75,15 +78,28 @@ const filter_family convolution_family = {
     .summarize = [](const filter_record& f,
                     text<200>& summary) { summarize_convolution(as_convolution(f).layer, summary); },
 };
+const filter_family convolution_family = {
+    .apply = depthwise_convolution_family.apply,
+    .backward = [](const filter_record& f, const filter_call& call,
+                   const filter_gradients& g) { return convolution_backward(as_convolution(f), call, g); },
+    .destroy = destroy,
+    .dump = depthwise_convolution_family.dump,
+};
 
 convolution_filter* convolution_filter_create(const conv_layer_parameters* given, const filter_parameters* parameters,
                                               convolution_kind kind) {
-  if (!given) return refuse<convolution_filter*>("Layer parameters must not be NULL", nullptr);
+  const bool is_depthwise = kind == convolution_kind::depthwise, is_transposed = kind == convolution_kind::transposed;
+  if (!given)
+    return refuse<convolution_filter*>(is_transposed ? "VELT Transposed Convolution Create: layer_params is NULL\n"
+                                                     : "Layer parameters must not be NULL",
+                                       nullptr);
+  if (is_transposed && parameters && parameters->flags & low_memory)
+    return refuse<convolution_filter*>("VELT Transposed Convolution Create: low-mem isn't supported\n", nullptr);
   conv_layer_parameters layer = *given;
   if (!complete_convolution_layer(layer, kind)) return nullptr;
-  const bool is_depthwise = kind == convolution_kind::depthwise;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
   convolution_engine engine{.skips_outside = is_depthwise};
+  if (is_transposed && spreads_rows(layer)) engine.kind = convolution_engine::spread_rows;
   if (kind == convolution_kind::plain) {
     conv_layer_parameters turned = layer;
     turn_column(turned);
@@ -104,8 +120,8 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
                                    filter_type::transposed_convolution};
   auto* const filter = new (memory)
       convolution_filter{
-      {types[static_cast<size_t>(kind)]}, layer, copy_filter_parameters(parameters), kind, engine, nullptr};
-  if ((parameters && parameters->flags & VELTFlagsUseClientPtr) || own_constants(*filter, parameters)) return filter;
+      {types[static_cast<size_t>(kind)]}, layer, copy_filter_parameters(parameters), kind, engine};
+  if (own_constants(*filter, parameters)) return filter;
   filter_free(parameters, filter);
   return nullptr;
 }
@@ -130,7 +146,8 @@ convolution_shape shape_of(const convolution_filter& filter, size_t images) {
   conv_layer_parameters layer = filter.layer;
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   return {images, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
-          rows_of(layer), columns_of(layer), thread_count_of(filter.parameters)};
+          rows_of(layer), columns_of(layer), thread_count_of(filter.parameters), layer.i_desc.data_type,
+          layer.o_desc.data_type, layer.w_desc.data_type};
 }
 
 image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride) {

@@ -24,10 +24,11 @@ struct convolution_filter : filter_record {
   preallocated_filter_parameters parameters;
   convolution_kind kind;
   convolution_engine engine;
-  void* owned;                       // weights and bias, unless the caller's are used: as calls read them, or copies
+  void* owned = nullptr;             // memory for weights and bias, unless the caller's are used
+  const void* prepared = nullptr;    // both as forward calls read them; null: each call sees to that itself
 };
 
-extern const filter_family convolution_family;
+extern const filter_family convolution_family, depthwise_convolution_family;
 
 // Null, with a message, for a layer that is not sound.
 convolution_filter* convolution_filter_create(const conv_layer_parameters* layer, const filter_parameters* parameters,

@@ -3,6 +3,7 @@
 #include "foundation/layout.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/convolution/spread_convolution.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "ops/activation/classic/activation_tensor.h"
@@ -63,57 +64,67 @@ void prepare_panels(const convolution_filter& filter, float* to) {
   }
 }
 
-// Where results are written: integers are floats first.
-class result_images {
- public:
-  result_images(const VELTNDArrayDescriptor& image, const filter_call& call)
-      : image_(image), call_(call), planes_(planes_of(image, call.out, call.out_stride)) {
-    if (is_floating(image.data_type)) return;
-    const size_t* const size = image.size;
-    values_.resize(call.batch_size * size[0] * size[1] * size[2]);
-    planes_ = packed_planes(values_.data(), size[2], static_cast<int64_t>(size[1]), static_cast<int64_t>(size[0]));
-  }
-  const image_planes& planes() const { return planes_; }
-
-  void finish() const {
-    if (values_.empty()) return;
-    const image_planes to = planes_of(image_, call_.out, call_.out_stride);
-    const float* next = values_.data();
-    for (size_t b = 0; b < call_.batch_size; ++b)
-      for (size_t c = 0; c < image_.size[2]; ++c)
-        for (size_t y = 0; y < image_.size[1]; ++y, next += image_.size[0])
-          convert_values(image_.size[0], VELTDataTypeFloat32, next, {}, image_.data_type, to.at(b, c, y, 0),
-                         {image_.data_scale, image_.data_bias});
-  }
-
- private:
-  const VELTNDArrayDescriptor& image_;
-  const filter_call& call_;
-  image_planes planes_;
-  std::vector<float> values_;
-};
-
 // Functions of many elements wait for all of them. Softmax takes the plane of each channel, and no bias.
 bool is_late(const VELTActivation& activation) {
   return activation.function && !is_elementwise_activation(activation);
 }
-int apply_late_activation(const convolution_filter& filter, const filter_call& call) {
-  const VELTActivation& activation = filter.layer.activation;
-  const VELTNDArrayDescriptor& out = filter.layer.o_desc;
-  if (!is_softmax(activation.function)) {
-    view images;
-    if (ndarray_to_canonical(out, images)) return -1;
-    images.data = call.out;
-    return apply_fused_activation(activation, out.layout, with_batch(images, call.batch_size, call.out_stride),
-                                  filter.parameters);
+
+// Where results are written: integers are floats first.
+class result_images {
+ public:
+  result_images(const VELTNDArrayDescriptor& image, const filter_call& call)
+      : image_(image), call_(call), floats_(image), data_(call.out), stride_(call.out_stride) {
+    if (is_floating(image.data_type)) return;
+    floats_.data_type = VELTDataTypeFloat32;
+    std::ranges::fill(floats_.stride, size_t{0});
+    ndarray_fill_default_strides(floats_);
+    stride_ = ndarray_packed_count(floats_);
+    values_.resize(call.batch_size * stride_);
+    data_ = values_.data();
   }
-  const image_planes planes = planes_of(out, call.out, call.out_stride);
-  for (size_t b = 0; b < call.batch_size; ++b)
-    for (size_t c = 0; c < out.size[2]; ++c)
-      apply_activation_to_rows(out.data_type, planes.at(b, c, 0, 0), activation, out.size[0], out.size[1],
-                               out.stride[1], 0);
-  return 0;
-}
+  image_planes planes() const { return planes_of(floats_, data_, stride_); }
+
+  int finish(const VELTActivation& activation, const filter_parameters& parameters) const {
+    if (is_late(activation) && activate(activation, parameters)) return -1;
+    if (values_.empty()) return 0;
+    const image_planes from = planes(), to = planes_of(image_, call_.out, call_.out_stride);
+    for_each_plane([&](size_t b, size_t c) {
+      for (size_t y = 0; y < image_.size[1]; ++y)
+        convert_values(image_.size[0], VELTDataTypeFloat32, from.at(b, c, y, 0), {}, image_.data_type,
+                       to.at(b, c, y, 0), {image_.data_scale, image_.data_bias});
+    });
+    return 0;
+  }
+
+ private:
+  template <class F> void for_each_plane(F&& f) const {
+    for (size_t b = 0; b < call_.batch_size; ++b)
+      for (size_t c = 0; c < image_.size[2]; ++c) f(b, c);
+  }
+
+  int activate(const VELTActivation& activation, const filter_parameters& parameters) const {
+    if (!is_softmax(activation.function)) {
+      view images;
+      if (ndarray_to_canonical(floats_, images)) return -1;
+      images.data = data_;
+      return apply_fused_activation(activation, floats_.layout, with_batch(images, call_.batch_size, stride_),
+                                    parameters);
+    }
+    const image_planes at = planes();
+    for_each_plane([&](size_t b, size_t c) {
+      apply_activation_to_rows(floats_.data_type, at.at(b, c, 0, 0), activation, floats_.size[0], floats_.size[1],
+                               floats_.stride[1], 0);
+    });
+    return 0;
+  }
+
+  const VELTNDArrayDescriptor& image_;
+  const filter_call& call_;
+  VELTNDArrayDescriptor floats_;
+  void* data_;
+  size_t stride_;
+  std::vector<float> values_;
+};
 
 int apply_fully_connected(const convolution_filter& filter, const filter_call& call, const float* weights,
                           const float* bias) {
@@ -161,24 +172,40 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
                        .skips_outside = engine.skips_outside,
                        .threads = thread_count_of(filter.parameters)};
   if (convolve(of)) return refuse_with_errno(no_memory);
-  output.finish();
-  return is_late(layer.activation) ? apply_late_activation(filter, call) : 0;
+  return output.finish(layer.activation, filter.parameters);
 }
 
 int apply_transposed(const convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
   const convolution_shape shape = shape_of(filter, call.batch_size);
-  const size_t outputs = layer.o_desc.size[2];
   const packed_data weights = pack_weights(filter),
                     images = pack_images(layer.i_desc, call.in, call.in_stride, call.batch_size, shape.threads);
-  std::vector<float> bias(outputs);
+  std::vector<float> values(layer.o_desc.size[2]);
   if (layer.bias.data)
-    convert_elements(outputs, layer.bias.data_type, layer.bias.data, VELTDataTypeFloat32, bias.data());
-  const bool has_bias = layer.bias.data && !is_softmax(layer.activation.function);
-  if (convolve_back(shape, weights.data, images.data, planes_of(layer.o_desc, call.out, call.out_stride),
-                    has_bias ? bias.data() : nullptr, is_late(layer.activation) ? VELTActivation{} : layer.activation))
+    convert_values(values.size(), layer.bias.data_type, layer.bias.data, {layer.bias.data_scale, layer.bias.data_bias},
+                   VELTDataTypeFloat32, values.data(), {});
+  const float* const bias = layer.bias.data && !is_softmax(layer.activation.function) ? values.data() : nullptr;
+  const VELTActivation activation = is_late(layer.activation) ? VELTActivation{} : layer.activation;
+  const result_images output(layer.o_desc, call);
+  const auto spread = [&] {
+    window_axis rows = shape.rows, columns = shape.columns;
+    std::swap(rows.in, rows.out), std::swap(columns.in, columns.out);
+    return spread_rows({.images = shape.images,
+                        .inputs = shape.outputs,
+                        .outputs = shape.inputs,
+                        .rows = rows,
+                        .columns = columns,
+                        .input = packed_planes(images.data, shape.outputs, rows.in, columns.in),
+                        .output = output.planes(),
+                        .weights = weights.data,
+                        .threads = shape.threads},
+                       bias, activation);
+  };
+  if (filter.engine.kind == convolution_engine::spread_rows
+          ? spread()
+          : convolve_back(shape, weights.data, images.data, output.planes(), bias, activation))
     return refuse_with_errno(no_memory);
-  return is_late(layer.activation) ? apply_late_activation(filter, call) : 0;
+  return output.finish(layer.activation, filter.parameters);
 }
 
 // Whether images of a batch share elements. They may lie between each other's channels or rows.
@@ -238,10 +265,10 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
     return refuse_output_stride(filter, call.out_stride);
   try {
     if (filter.kind == convolution_kind::transposed) return apply_transposed(filter, call);
-    const call_memory memory(filter.parameters, filter.owned ? 0 : prepared_bytes(filter), 1);
-    const void* const prepared = filter.owned ? filter.owned : memory.data;
+    const call_memory memory(filter.parameters, filter.prepared ? 0 : prepared_bytes(filter), 1);
+    const void* const prepared = filter.prepared ? filter.prepared : memory.data;
     if (!prepared) return refuse_with_errno("VELT Convolution Apply: failed to allocate weights in apply\n");
-    if (!filter.owned) prepare_weights(filter, memory.data);
+    if (!filter.prepared) prepare_weights(filter, memory.data);
     const auto* const weights = static_cast<const float*>(prepared);
     const float* const bias = filter.layer.bias.data ? weights + prepared_weights(filter) : nullptr;
     switch (filter.engine.kind) {
@@ -252,6 +279,7 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
                                  thread_count_of(filter.parameters))
                    ? refuse_with_errno(no_memory)
                    : 0;
+      case convolution_engine::spread_rows: break;           // of transposed layers
     }
     return -1;
   } catch (const std::bad_alloc&) {

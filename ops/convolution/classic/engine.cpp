@@ -15,8 +15,6 @@
 namespace velt {
 namespace {
 
-constexpr VELTFlags low_memory = 1u << 18;
-
 bool has_pads(const conv_layer_parameters& layer) {
   return std::ranges::any_of(pads_of(layer), [](uint64_t pad) { return pad != 0; });
 }

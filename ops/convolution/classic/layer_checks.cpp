@@ -86,13 +86,15 @@ constexpr requirement of_transposed_groups[] = {
      "VELT Transposed Convolution Create: packed weights aren't supported\n"}};
 
 constexpr requirement of_transposed[] = {
-    {[](const layer_t& layer) { return is_floating(layer.i_desc.data_type); },
+    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.i_desc.data_type); },
      "VELT Transposed Convolution Create: input data type isn't supported"},
-    {[](const layer_t& layer) { return is_floating(layer.w_desc.data_type); },
+    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.w_desc.data_type); },
      "VELT Transposed Convolution Create: weight data isn't supported"},
-    {[](const layer_t& layer) { return is_floating(layer.o_desc.data_type); },
+    {[](const layer_t& layer) {
+       return is_floating(layer.o_desc.data_type) || layer.o_desc.data_type == VELTDataTypeInt32;
+     },
      "VELT Transposed Convolution Create: output data type isn't supported"},
-    {[](const layer_t& layer) { return !layer.bias.data || is_floating(layer.bias.data_type); },
+    {[](const layer_t& layer) { return !layer.bias.data || conv_version_2_type_supported(layer.bias.data_type); },
      "VELT Transposed Convolution Create: bias data type isn't supported"},
     {[](const layer_t& layer) { return layer.groups < 2 || !is_by_input(layer.w_desc.layout); },
      "VELT Transposed Convolution Create: transposed convolution groups only supported with "
@@ -114,13 +116,20 @@ constexpr requirement of_depthwise[] = {
     {has_legal_output, "VELT Create Depthwise Convolution: output descriptor is illegal", log_with_errno},
     {has_weights, "VELT Depthwise Convolution Create: weights descriptor is illegal"}};
 
-// Half precision is as good.
 constexpr requirement of_depthwise_values[] = {
     {[](const layer_t& layer) {
-       return is_floating(layer.i_desc.data_type) && is_floating(layer.o_desc.data_type) &&
-              is_floating(layer.w_desc.data_type) && (!layer.bias.data || is_floating(layer.bias.data_type));
+       const auto pads = pads_of(layer);
+       return pads[0] == pads[1] && pads[2] == pads[3];
+     },
+     "VELT Depthwise Convolution Create: does not support asymmetric padding. left and right pad must match, up and "
+     "down pad must match"},
+    {[](const layer_t& layer) {
+       constexpr VELTDataType type = VELTDataTypeFloat32;
+       return layer.i_desc.data_type == type && layer.o_desc.data_type == type && layer.w_desc.data_type == type;
      },
      "VELT Create Depthwise Convolution: only float32 is supported"},
+    {[](const layer_t& layer) { return !layer.bias.data || conv_version_2_type_supported(layer.bias.data_type); },
+     "VELT Create Depthwise Convolution: bias data type is not supported"},
     {has_its_bias, "VELT Create Depthwise Convolution: bias must match output channels"}};
 
 // Whether products of the layer's sizes can be counted.
@@ -156,15 +165,14 @@ int64_t most_outputs(const window_axis& axis, uint64_t before, uint64_t after) {
 }
 
 // Whether the layer's pads leave room for its output, which may be smaller. A transposed layer's input is the output of
-// its convolution, and takes all the room.
+// its convolution.
 bool has_its_output(layer_t layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   if (!is_countable(layer)) return refuse_sizes(layer);
   const auto pads = pads_of(layer);
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   const int64_t width = most_outputs(columns, pads[0], pads[1]), height = most_outputs(rows, pads[2], pads[3]);
-  if (columns.out <= width && rows.out <= height)
-    return kind != convolution_kind::transposed || (columns.out == width && rows.out == height);
+  if (columns.out <= width && rows.out <= height) return true;
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;
   const text<256> message(
       "VELT Convolution Create: forward pass check (swapping input and output) - output(%zu x %zu x %zu) is larger "

@@ -116,24 +116,29 @@ class turned_weights {
 // The engine that takes the convolution behind a turned one, but for a single product of a matrix and a vector.
 convolution_engine engine_of(const convolution_shape& shape, const window_axis& rows, const window_axis& columns) {
   conv_layer_parameters layer{};
-  const auto describe = [](VELTDataLayout layout, std::initializer_list<size_t> sizes) {
+  const auto describe = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<size_t> sizes) {
     VELTNDArrayDescriptor d{};
     d.layout = layout;
-    d.data_type = VELTDataTypeFloat32;
+    d.data_type = type;
     std::ranges::copy(sizes, d.size);
     return d;
   };
   const auto u = [](int64_t x) { return static_cast<size_t>(x); };
-  layer.i_desc = describe(VELTDataLayoutImageCHW, {u(columns.in), u(rows.in), shape.groups * shape.outputs});
-  layer.o_desc = describe(VELTDataLayoutImageCHW, {u(columns.out), u(rows.out), shape.groups * shape.inputs});
-  layer.w_desc = describe(VELTDataLayoutConvolutionWeightsOIHW,
+  layer.i_desc = describe(VELTDataLayoutImageCHW, shape.output_type,
+                          {u(columns.in), u(rows.in), shape.groups * shape.outputs});
+  layer.o_desc = describe(VELTDataLayoutImageCHW, shape.input_type,
+                          {u(columns.out), u(rows.out), shape.groups * shape.inputs});
+  layer.w_desc = describe(VELTDataLayoutConvolutionWeightsOIHW, shape.weight_type,
                           {u(columns.window), u(rows.window), shape.outputs, shape.groups * shape.inputs});
   layer.x_stride = layer.y_stride = 1;
   layer.x_dilation = u(columns.dilation), layer.y_dilation = u(rows.dilation);
   layer.groups = shape.groups;
   const int64_t pads[] = {columns.before, padding_after(columns), rows.before, padding_after(rows)};
-  if (std::ranges::any_of(pads, [](int64_t pad) { return pad < 0; })) return {};
-  std::ranges::copy(pads, layer.pad);
+  if (std::ranges::all_of(pads, [](int64_t pad) { return pad >= 0; })) std::ranges::copy(pads, layer.pad);
+  else {                                 // what the results see, as if it were the input
+    layer.i_desc.size[0] = u(columns.out + reach(columns) - 1);
+    layer.i_desc.size[1] = u(rows.out + reach(rows) - 1);
+  }
   fill_default_strides(layer);
   const auto engine = choose_convolution_engine(layer, nullptr);
   if (!engine) return {};

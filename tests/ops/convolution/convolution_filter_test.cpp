@@ -29,7 +29,7 @@ TEST(ConvolutionFilter, MayLeaveTheLastOutputsOut) {
 }
 
 TEST(ConvolutionFilter, KernelsOfAChannelStandSideBySide) {
-  std::vector<float> w = {1, 10, 100, 2, 20, 200}, x = {1, 2, 3}, y(6);
+  std::vector<float> w = {1, 10, 100, 2, 20, 200}, x = {1, 2, 3}, y(6), b(6, 0.5f);
   conv_layer_parameters p{};
   p.i_desc = shaped(VELTDataLayoutImageCHW, {1, 1, 3}), p.o_desc = shaped(VELTDataLayoutImageCHW, {1, 1, 6});
   p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {1, 1, 3, 2}, w.data());
@@ -37,6 +37,22 @@ TEST(ConvolutionFilter, KernelsOfAChannelStandSideBySide) {
   w.assign(6, 0);                                            // the layer has its own
   ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
   EXPECT_EQ(y, (std::vector<float>{1, 2, 20, 40, 300, 600}));
+
+  w = {1, 10, 100, 2, 20, 200};
+  p.bias = shaped(VELTDataLayoutVector, {6}, b.data());
+  filter_parameters parameters{};
+  parameters.flags = VELTFlagsUseClientPtr;                  // of the weights alone
+  const Filter biased(VELTFilterCreateLayerDepthwiseConvolution(&p, &parameters));
+  b.assign(6, 9), w[0] = 3;
+  ASSERT_EQ(VELTFilterApply(biased.get(), x.data(), y.data()), 0);
+  EXPECT_EQ(y, (std::vector<float>{3.5f, 2.5f, 20.5f, 40.5f, 300.5f, 600.5f}));
+  VELTNDArrayDescriptor slopes = p.o_desc;
+  slopes.data = y.data();
+  LogCapture log;
+  EXPECT_EQ(VELTFilterApplyBackwardBatch(biased.get(), 1, x.data(), 3, nullptr, 0, y.data(), 6, &slopes, 6, &p.w_desc,
+                                         nullptr),
+            -1);
+  EXPECT_THAT(log.take(), testing::HasSubstr("Invalid filter"));
 }
 
 // Each engine answers in its own order, whether it packs the weights once or at every call.
@@ -220,6 +236,7 @@ TEST(ConvolutionFilter, RefusesWhatDoesNotFit) {
       {depthwise, [](layer&) {}, "VELT Create Depthwise Convolution: incompatible numbers of channels"},
       {depthwise, [](layer& p) { p.w_desc.size[3] = 1, p.o_desc.data_type = VELTDataTypeInt8; },
        "only float32 is supported"},
+      {depthwise, [](layer& p) { p.w_desc.size[3] = 1, p.pad[0] = 1; }, "left and right pad must match"},
       {transposed, [](layer& p) { p.groups = 3; }, "output channels must divide by groups"},
       {transposed, [](layer& p) { p.w_desc.layout = 0x40010; }, "packed weights aren't supported"},
       {transposed, [](layer& p) { p.i_desc.data_type = VELTDataTypeInt64; }, "input data type isn't supported"},

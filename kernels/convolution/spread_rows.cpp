@@ -1,0 +1,56 @@
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/convolution/spread_convolution.h"
+#include "kernels/gemm/matrix.h"
+#include "kernels/vector/vector.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <atomic>
+#include <new>
+
+namespace velt {
+namespace {
+
+// Adds a row's elements, each times the kernel, to the sums under it.
+void spread_row(const spread_convolution& of, const float* row, const float* kernel, float* sums) {
+  const window_axis& axis = of.columns;
+  for (int64_t x = 0; x < axis.in; ++x) {
+    const int64_t first = x * axis.step - axis.before;
+    if (first >= axis.out) return;
+    const int64_t skipped = std::clamp<int64_t>(-first, 0, axis.window), begin = std::max<int64_t>(first, 0);
+    vector_axpy(kernel + skipped, sums + begin, static_cast<size_t>(std::min(axis.window - skipped, axis.out - begin)),
+                row[x * of.input.column]);
+  }
+}
+
+}  // namespace
+
+int spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
+  const auto height = static_cast<size_t>(of.rows.out), length = static_cast<size_t>(of.columns.out),
+             taps = static_cast<size_t>(of.columns.window);
+  const size_t outputs = of.groups * of.outputs, lines = of.images * outputs * height,
+               products = lines * of.inputs * taps * static_cast<size_t>(of.columns.in),
+               threads = std::clamp<size_t>(products >> 16, 1, thread_count_for(of.threads));
+  const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
+  std::atomic<bool> has_failed = false;
+  parallel_apply(lines, threads, [&](size_t i, size_t) {
+    try {
+      const size_t y = i % height, output = i / height % outputs, image = i / height / outputs,
+                   group = output / of.outputs;
+      auto* const sums = static_cast<float*>(thread_memory(length * sizeof(float)));
+      std::fill_n(sums, length, bias ? bias[output] : 0.0f);
+      for (size_t c = group * of.inputs; c < (group + 1) * of.inputs; ++c)
+        spread_row(of, static_cast<const float*>(of.input.at(image, c, y, 0)),
+                   of.weights + (c * of.outputs + output % of.outputs) * taps, sums);
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, activation, length, -0.0f);
+      if (of.output.column == 1) return narrow.run(length, sums, of.output.at(image, output, y, 0));
+      for (size_t x = 0; x < length; ++x) narrow.run(1, &sums[x], of.output.at(image, output, y, x));
+    } catch (const std::bad_alloc&) {
+      has_failed = true;
+    }
+  });
+  return has_failed ? -1 : 0;
+}
+
+}  // namespace velt
