@@ -84,6 +84,7 @@ const filter_family convolution_family = {
                    const filter_gradients& g) { return convolution_backward(as_convolution(f), call, g); },
     .destroy = destroy,
     .dump = depthwise_convolution_family.dump,
+    .summarize = depthwise_convolution_family.summarize,
 };
 
 convolution_filter* convolution_filter_create(const conv_layer_parameters* given, const filter_parameters* parameters,

@@ -156,7 +156,8 @@ TEST_F(Trace, LayersOfImages) {
        "-WD fp32  -clientptr=off",
        "Convolution FWD BS:1 I: 6 5 2 O: 3 4 1 K: 3 2 TYPE: fp32 fp32 fp32 DILATION: 1 1"},
       {VELTFilterCreateLayerPooling(&pool, nullptr),
-       "VELT POOLING PARAMETERS: -C 2 -I 6 5 -O 3 5 -K 2 1 -P 0 0 -S 2 1 -avgE  -D fp32   -clientptr=off",
+       "VELT POOLING PARAMETERS: -C 2 -I 6 5 -O 3 5 -K 2 1 -P 0 0 -S 2 1 -avgE  -D fp32   -clientptr=off"
+       "Pooling layer filter running slow path: stride=2,1 kernel=2,1",
        "Pooling FWD BS:1 <No summary info id 3>"},
       {VELTFilterCreateLayerPadding(&padding, nullptr), "VELT PADDING ",
        "Padding FWD BS:1 M:0 I: 2 3 1 0 P: [1 2] [0 0] [0 0] [0 0]"}};
