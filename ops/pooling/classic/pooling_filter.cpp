@@ -62,8 +62,8 @@ bool check_images(const pooling_layer_parameters& layer) {
 text<120> list_padding(const pooling_layer_parameters& layer) {
   const bool symmetric =
       layer.padding_x || layer.padding_y || !(layer.pad[0] | layer.pad[1] | layer.pad[2] | layer.pad[3]);
-  return symmetric ? text<120>("padding (%zu x %zu)", size_t(layer.padding_x), size_t(layer.padding_y))
-                   : text<120>("padding (left %zu right %zu up %zu down %zu)", size_t(layer.pad[0]),
+  return symmetric ? text<120>("(%zu x %zu)", size_t(layer.padding_x), size_t(layer.padding_y))
+                   : text<120>("(left %zu right %zu up %zu down %zu)", size_t(layer.pad[0]),
                                size_t(layer.pad[1]), size_t(layer.pad[2]), size_t(layer.pad[3]));
 }
 
@@ -77,7 +77,8 @@ bool find_windows(pooling_filter& f, const pooling_layer_parameters& given) {
   if (std::ranges::any_of(numbers, [](uint64_t x) { return x >= limit; }) ||
       std::max({in[0], in[1], out[0], out[1]}) >= limit)
     return fail(
-        "VELT_POOLING: input size computation wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), %s",
+        "VELT_POOLING: input size computation wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), "
+        "padding %s",
         size_t(in[0]), size_t(in[1]), size_t(out[0]), size_t(out[1]), size_t(given.stride_x), size_t(given.stride_y),
         list_padding(l).c_str());
   const uint64_t left = symmetric ? l.padding_x : l.pad[0], top = symmetric ? l.padding_y : l.pad[2];
@@ -92,9 +93,10 @@ bool find_windows(pooling_filter& f, const pooling_layer_parameters& given) {
   if (l.pooling_function > VELTPoolingFunctionL2) return fail("VELT_POOLING: invalid pooling function");
   if (l.pooling_function == VELTPoolingFunctionUnMax) return true;
   if ((out[0] - 1) * l.stride_x + 1 > f.padded_width || (out[1] - 1) * l.stride_y + 1 > f.padded_height)
-    return fail("VELT_POOLING: output(%zu x %zu) is larger than input(%zu x %zu) with %s.\n stride (%zu x %zu)\n",
-                size_t(out[0]), size_t(out[1]), size_t(in[0]), size_t(in[1]), list_padding(l).c_str(),
-                size_t(given.stride_x), size_t(given.stride_y));
+    return fail(
+        "VELT_POOLING: output(%zu x %zu) is larger than input(%zu x %zu) with padding%s.\n stride (%zu x %zu)\n",
+        size_t(out[0]), size_t(out[1]), size_t(in[0]), size_t(in[1]), list_padding(l).c_str(), size_t(given.stride_x),
+        size_t(given.stride_y));
   return true;
 }
 

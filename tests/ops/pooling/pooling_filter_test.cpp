@@ -218,7 +218,8 @@ TEST(ClassicPooling, RefusesWhatDoesNotFit) {
   float bias[2] = {};
   refuses("channel counts", [](auto& l) { l.o_desc.size[2] = 2; });
   refuses("invalid kernel dimensions", [](auto& l) { l.kernel_width = 0; });
-  refuses("is larger than input", [](auto& l) { l.o_desc.size[0] = 3; });
+  refuses("output(3 x 2) is larger than input(4 x 4) with padding(0 x 0).\n stride (2 x 2)\n",
+          [](auto& l) { l.o_desc.size[0] = 3; });
   refuses("wraparound", [](auto& l) { l.stride_x = ~uint64_t{0}; });
   refuses("fewer values", [&](auto& l) {
     l.bias.layout = VELTDataLayoutVector, l.bias.data_type = VELTDataTypeFloat32, l.bias.size[0] = 2,
