@@ -26,13 +26,19 @@ bool OutputSizes::force(size_t k, int64_t size) {
   return changed_ = true;
 }
 
+// Whether a function is planned as a whole, which is done once for any values of its inputs.
+static bool plans_whole_function(const GraphInternal& context) {
+  const uint32_t first = context.unplanned_from;
+  return first < context.subgraphs.size() && get_subgraph_function(context, first).top_subgraph == first;
+}
+
 bool ShapeCall::has_values(size_t i) const {
   const IR::SerializedTensor& tensor = resolve_version(context, input(i));
   if (executing || tensor.sd_available) return true;
   switch (tensor.id.storage()) {
     case IR::Storage::constant: return true;
     case IR::Storage::user_input:
-    case IR::Storage::user_in_out: return !context.bound_arguments.empty();
+    case IR::Storage::user_in_out: return !plans_whole_function(context);
     default: {
       const uint32_t subgraph = get_tensor_subgraph(context, tensor);
       return subgraph < context.unplanned_from && op.output_count && subgraph < get_tensor_subgraph(context, output());

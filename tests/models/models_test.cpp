@@ -126,9 +126,10 @@ bool close(double a, double b, double tolerance) {
 
 class CompiledModel {
  public:
-  explicit CompiledModel(const std::string& path, int32_t downconvert_mode = 0) {
+  explicit CompiledModel(const std::string& path, int32_t downconvert_mode = 0, bool bounds_shapes = false) {
     const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
     VELTGraphCompileOptionsSetDownconvertMode(options, downconvert_mode);
+    VELTGraphCompileOptionsSetShapeBounding(options, bounds_shapes);
     graph_ = VELTGraphCompileFromFile_v2(path.c_str(), nullptr, options);
     VELTGraphCompileOptionsDestroy(options);
     if (!graph_.data) return;
@@ -231,6 +232,14 @@ TEST_P(Models, StaysNearInHalfPrecision) {
       compiled.run(test);
     }
   }
+}
+
+// The second case asks for other sizes than the first, which memory for the largest has room for.
+TEST(BoundedShapes, FollowTheValuesOfEveryExecution) {
+  const std::string path = VELT_SOURCE_DIR "/tests/models/data_movement/slice_by_index.qef";
+  CompiledModel compiled(path, 0, true);
+  ASSERT_TRUE(compiled.ready());
+  for (const Case& test : read_cases(path)) compiled.run(test);
 }
 
 std::string test_name(const testing::TestParamInfo<std::string>& info) {
