@@ -17,7 +17,7 @@ class depthwise_convolution {
  public:
   explicit depthwise_convolution(const convolution& of)
       : of_(of), add_(for_this_processor(depthwise_table).add[of.columns.window == 5][of.columns.step - 1]),
-        zeros_(static_cast<size_t>(of.columns.in)) {}
+        zeros_(static_cast<size_t>(of.columns.in) + 1) {}      // there is an address for no elements, too
 
   bool run() const {
     if (!add_) return false;

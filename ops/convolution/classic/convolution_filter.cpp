@@ -29,11 +29,20 @@ const convolution_filter& as_convolution(const filter_record& record) {
   return static_cast<const convolution_filter&>(record);
 }
 
+// Whether every call reads the caller's weights.
+bool uses_given_weights(const convolution_filter& filter, const filter_parameters* parameters) {
+  if (!parameters) return false;
+  if (parameters->flags & VELTFlagsUseClientPtr) return true;
+  return parameters->flags & low_memory && filter.kind == convolution_kind::plain &&
+         filter.engine.kind == convolution_engine::terms && !filter.engine.winograd &&
+         filter.layer.o_desc.size[2] > 1 && !weights_pack_width(&filter.layer.w_desc);
+}
+
 // The layer's own weights and bias, so that the caller's may go. Transposed layers keep them as they are. Of depthwise
 // layers the bias may always go.
 bool own_constants(convolution_filter& filter, const filter_parameters* parameters) {
   VELTNDArrayDescriptor &w = filter.layer.w_desc, &b = filter.layer.bias;
-  const bool uses_given = parameters && parameters->flags & VELTFlagsUseClientPtr;
+  const bool uses_given = uses_given_weights(filter, parameters);
   if (uses_given && (filter.kind != convolution_kind::depthwise || !b.data)) return true;
   const bool copies = uses_given || filter.kind == convolution_kind::transposed;
   const size_t weights = uses_given ? 0 : copies ? (ndarray_data_size(w) + 63) / 64 * 64 : prepared_bytes(filter),

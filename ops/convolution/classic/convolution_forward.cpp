@@ -144,9 +144,10 @@ int apply_fully_connected(const convolution_filter& filter, const filter_call& c
 int apply_terms(const convolution_filter& filter, const filter_call& call, const float* weights, const float* bias) {
   conv_layer_parameters layer = filter.layer;
   turn_column(layer);                      // seen from the side, but in the same order
+  if (!call.in) layer.i_desc.size[0] = layer.i_desc.size[1] = 0;         // and windows see nothing but padding
   const convolution_engine& engine = filter.engine;
   const VELTNDArrayDescriptor& in = layer.i_desc;
-  image_planes input = planes_of(in, call.in, call.in_stride);
+  image_planes input = planes_of(in, call.in ? call.in : call.out, call.in_stride);
   packed_data floats;                      // for integers
   if (!is_floating(in.data_type)) {
     floats = pack_images(in, call.in, call.in_stride, call.batch_size, thread_count_of(filter.parameters));
@@ -222,10 +223,12 @@ bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t
   return false;
 }
 
+bool is_version_2(const convolution_filter& filter) {
+  return filter.engine.kind == convolution_engine::terms && filter.engine.order != term_order::by_place;
+}
+
 int refuse_output_stride(const convolution_filter& filter, size_t batch_stride) {
-  const bool is_depthwise = filter.kind == convolution_kind::depthwise,
-             is_direct = filter.engine.kind == convolution_engine::integers ||
-                         filter.engine.order == term_order::by_place;
+  const bool is_depthwise = filter.kind == convolution_kind::depthwise, is_direct = !is_version_2(filter);
   const VELTNDArrayDescriptor& out = filter.layer.o_desc;
   const text<256> message("%s: output batch stride doesn't make sense (%zu < %zu x %zu)",
                           is_depthwise ? "VELT DEPTHWISE CONV"
@@ -260,7 +263,12 @@ void prepare_weights(const convolution_filter& filter, void* prepared) {
 
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call) {
   if (call.batch_size == 0) return 0;
-  if (!call.in || !call.out) return refuse("invalid argument");
+  const size_t* const in = filter.layer.i_desc.size;
+  const bool is_missing = !call.in && in[0] && in[1];
+  if (!call.out || (is_missing && (filter.kind != convolution_kind::plain || !is_version_2(filter))))
+    return refuse("invalid argument");
+  if (is_missing && std::ranges::count(pads_of(filter.layer), uint64_t{0}) == 4)
+    return refuse("VELT CONVOLUTIONS VERSION2: NULL input pointer is only allowed with padding");
   if (do_images_overlap(filter.layer.o_desc, call.batch_size, call.out_stride))
     return refuse_output_stride(filter, call.out_stride);
   try {

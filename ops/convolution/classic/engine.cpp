@@ -84,6 +84,9 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
                               : layer.groups > 1 ? "VELT Convolution Create: failed to create grouped convolution"
                                                  : nullptr;
   if (refusal) return refuse<std::optional<convolution_engine>>(refusal, std::nullopt);
+  if (parameters && (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == low_memory)
+    return refuse<std::optional<convolution_engine>>(
+        "VELT Convolution Create: Client needs to support weights ptr with low_mem", std::nullopt);
   if (has_winograd) return convolution_engine{.winograd = true};
   if (conv_specialized_kernel_applicable(layer)) return convolution_engine{.is_small = true};
   if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&

@@ -31,7 +31,10 @@ bool meets(const layer_t& layer, std::span<const requirement> all) {
 
 bool divides_inputs(const layer_t& layer) { return layer.i_desc.size[2] % layer.groups == 0; }
 bool divides_outputs(const layer_t& layer) { return layer.o_desc.size[2] % layer.groups == 0; }
-bool has_its_bias(const layer_t& layer) { return !layer.bias.data || layer.bias.size[0] == layer.o_desc.size[2]; }
+bool has_its_bias(const layer_t& layer) {
+  const size_t values = layer.bias.size[0], channels = layer.o_desc.size[2];
+  return !layer.bias.data || (layer.groups < 2 ? values >= channels : values == channels);
+}
 bool has_plain_weights(const layer_t& layer) { return layer.w_desc.layout == VELTDataLayoutConvolutionWeightsOIHW; }
 bool has_weights(const layer_t& layer) {
   return layer.w_desc.data && std::ranges::count(layer.w_desc.size, layer.w_desc.size + 4, size_t{0}) == 0;
@@ -43,7 +46,12 @@ bool has_its_channels(const layer_t& layer) {
 }
 bool has_input_image(const layer_t& layer) { return layer.i_desc.layout == VELTDataLayoutImageCHW; }
 bool has_output_image(const layer_t& layer) { return layer.o_desc.layout == VELTDataLayoutImageCHW; }
-bool has_legal_input(const layer_t& layer) { return validate_ndarray_descriptor(layer.i_desc) == 0; }
+// Windows may see nothing but padding.
+bool has_legal_input(const layer_t& layer) {
+  const auto pads = pads_of(layer);
+  const size_t instead[] = {pads[0] | pads[1], pads[2] | pads[3], 0};
+  return validate_ndarray_descriptor(layer.i_desc, instead) == 0;
+}
 bool has_legal_output(const layer_t& layer) { return validate_ndarray_descriptor(layer.o_desc) == 0; }
 
 constexpr requirement of_groups[] = {
@@ -168,7 +176,7 @@ int64_t most_outputs(const window_axis& axis, uint64_t before, uint64_t after) {
 // its convolution.
 bool has_its_output(layer_t layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
-  if (!is_countable(layer)) return refuse_sizes(layer);
+  if (!is_countable(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1]) return refuse_sizes(layer);
   const auto pads = pads_of(layer);
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   const int64_t width = most_outputs(columns, pads[0], pads[1]), height = most_outputs(rows, pads[2], pads[3]);

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <vector>
 
@@ -159,6 +160,46 @@ TEST(ConvolutionFilter, SumsBytesExactly) {
               sum += x[static_cast<size_t>((c * 5 + iy) * 6 + ix)] * w[static_cast<size_t>((c * 3 + ky) * 3 + kx)];
       EXPECT_EQ(y[static_cast<size_t>(oy * 6 + ox)], std::min((sum * 3 + 5) >> 6, 255)) << oy << " " << ox;
     }
+}
+
+// Without an image there is only padding, and results are their bias.
+TEST(ConvolutionFilter, WindowsMaySeeNothing) {
+  struct shape { size_t in, kernel, inputs, outputs, groups, step; };
+  for (const shape& s : {shape{0, 3, 3, 20, 1, 1}, {0, 3, 64, 64, 1, 1}, {0, 3, 1, 1, 1, 1}, {0, 1, 8, 9, 1, 2},
+                         {0, 3, 8, 16, 2, 1}, {5, 3, 8, 16, 2, 1}, {5, 5, 4, 4, 4, 2}}) {
+    const size_t out = (s.in + 30 - s.kernel) / s.step + 1;
+    Layer layer({s.in, s.in, s.inputs}, {s.kernel, s.kernel, s.inputs / s.groups, s.outputs}, {out, out, s.outputs},
+                VELTFilterCreateLayerConvolution, [&](conv_layer_parameters& p) {
+                  p.activation = {};
+                  p.x_padding = p.y_padding = 15, p.x_stride = p.y_stride = s.step, p.groups = s.groups;
+                });
+    ASSERT_TRUE(layer.filter) << s.inputs;
+    std::vector<float> y(layer.factors.size());
+    ASSERT_EQ(VELTFilterApplyBatch(layer.filter.get(), 2, nullptr, 0, y.data(), y.size() / 2), 0) << s.inputs;
+    for (size_t i = 0; i < y.size(); ++i) ASSERT_EQ(y[i], layer.b[i / out / out % s.outputs]) << s.inputs << " " << i;
+  }
+}
+
+// With little memory, weights are read for every call: from the caller, who has to know of it in plain layers.
+TEST(ConvolutionFilter, KeepsNoWeightsWhereMemoryIsShort) {
+  filter_parameters parameters{};
+  parameters.flags = 1u << 18;
+  for (const size_t groups : {1, 2}) {
+    Layer layer({4, 4, 4}, {3, 3, 4 / groups, 6}, {2, 2, 6}, VELTFilterCreateLayerConvolution,
+                [&](conv_layer_parameters& p) { p.groups = groups; });
+    LogCapture log;
+    layer.filter.reset(VELTFilterCreateLayerConvolution(&layer.p, &parameters));
+    ASSERT_EQ(layer.filter != nullptr, groups == 2);
+    if (groups == 1) {
+      EXPECT_THAT(log.take(), testing::HasSubstr("Client needs to support weights ptr with low_mem"));
+      continue;
+    }
+    std::ranges::fill(layer.w, 0.0f);
+    std::vector<float> y = layer.run();
+    EXPECT_FLOAT_EQ(y[0], std::tanh(layer.b[0]));
+    EXPECT_EQ(VELTFilterApply(layer.filter.get(), nullptr, y.data()), -1);
+    EXPECT_THAT(log.take(), testing::HasSubstr("NULL input pointer is only allowed with padding"));
+  }
 }
 
 // Bytes that stand for scaled numbers, between floats.
