@@ -8,7 +8,6 @@
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
-#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -48,34 +47,6 @@ bool has_listable_terms(const convolution& of) {
          fit({reach(of.rows), 12 * of.columns.step + reach(of.columns), inputs + 16});
 }
 
-struct packed_layer {
-  platform::call_floats panels;
-  convolution layer;
-};
-
-packed_layer with_panels(const convolution& of) {
-  view group;
-  group.rank = 4;
-  const size_t sizes[] = {of.outputs, of.inputs, static_cast<size_t>(of.rows.window),
-                          static_cast<size_t>(of.columns.window)};
-  size_t elements = 1;
-  for (size_t k = 4; k-- > 0; elements *= sizes[k]) {
-    group.size[k] = sizes[k];
-    group.stride[k] = static_cast<ptrdiff_t>(elements);
-  }
-  group.data_type = VELTDataTypeFloat32;
-  const size_t each = panel_elements(of.outputs, elements / of.outputs, panel_width);
-  packed_layer packed{platform::allocate_floats(of.groups * each), of};
-  parallel_apply(of.groups, of.threads, [&](size_t g, size_t) {
-    view weights = group;
-    weights.data = const_cast<float*>(of.weights) + g * elements;
-    pack_panels(weights, panel_width, packed.panels.get() + g * each);
-  });
-  packed.layer.weights = packed.panels.get();
-  packed.layer.are_panels = true;
-  return packed;
-}
-
 bool sees_outside(const window_axis& axis) { return axis.before > 0 || padding_after(axis) > 0; }
 
 // Whether a term outside of the input would be something else than 0.
@@ -86,7 +57,8 @@ bool differs_outside(const convolution& of) {
   return !std::all_of(of.weights, of.weights + count, [](float weight) { return std::isfinite(weight); });
 }
 
-// The results of sums without terms.
+}  // namespace
+
 void write_biases(const convolution& of) {
   const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
   const size_t channels = of.groups * of.outputs;
@@ -104,8 +76,6 @@ void write_biases(const convolution& of) {
   });
 }
 
-}  // namespace
-
 int convolve(const convolution& given) {
   if (is_empty(given)) return 0;
   constexpr int64_t most = std::numeric_limits<int32_t>::max();
@@ -122,14 +92,14 @@ int convolve(const convolution& given) {
     if (!has_terms) return write_biases(of), 0;
     if (of.listed) return convolve_listed(of), 0;
     if (of.skips_outside && differs_outside(of)) return convolve_inside(of), 0;
-    if (is_depthwise(of) && !of.winograd && convolve_channels(of)) return 0;
     // A panel holds 32 output channels: for a few, positions fill the lanes better.
-    if (of.outputs < 8 && !of.winograd) return convolve_by_planes(of), 0;
-    const auto convolve_packed = of.winograd        ? convolve_by_winograd
-                                 : is_pointwise(of) ? convolve_points
-                                                    : convolve_by_panels;
-    if (of.are_panels) convolve_packed(of);
-    else convolve_packed(with_panels(of).layer);
+    const bool are_few = of.outputs < 8 && !of.winograd;
+    if (are_few && (of.are_turned || has_gaps(of))) return convolve_by_parts(of), 0;
+    if (is_depthwise(of) && !of.winograd && convolve_channels(of)) return 0;
+    if (are_few) convolve_by_planes(of);
+    else if (of.winograd) convolve_by_winograd(of);
+    else if (is_pointwise(of)) convolve_points(of);
+    else convolve_by_panels(of);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

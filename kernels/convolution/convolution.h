@@ -52,8 +52,12 @@ struct convolution {
   window_axis rows{}, columns{};         // `out` counts what is written; windows outside of the input meet zeros
   window_axis slices{};                  // of volumes, whose kernels have them between input channels and rows
   image_planes input{}, output{};        // apart from each other
+  // Elements of the input may lie some rows and columns apart. Nobody multiplies the zeros between them, which `in`
+  // counts. Then the steps are 1, and sums begin with 0.
+  int64_t row_gap = 1, column_gap = 1;
   const float* weights = nullptr;        // [output channel][input channel][row][column], group after group,
-  bool are_panels = false;               // or panels of 32 output channels: see weights.h
+  bool are_panels = false;               // or panels of 32 output channels: see weights.h,
+  bool are_turned = false;               // or [input channel][output channel], with rows and columns backwards
   const listed_weights* listed = nullptr;                // instead of `weights`, for a single group at steps of 1
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/loop_nest.h"
-#include "kernels/convolution/convolution.h"
+#include "kernels/convolution/gaps.h"
 
 #include <algorithm>
 
@@ -10,20 +10,23 @@ namespace velt {
 
 // Every slice of a volume's output is an image for them, and every slice that a window sees a channel: `images` and
 // `inputs` count these.
-void convolve_by_panels(const convolution& of);      // of.weights are panels
-void convolve_by_winograd(const convolution& of);    // the same weights, 3 x 3 at stride and dilation 1
+void convolve_by_panels(const convolution& of);
+void convolve_by_winograd(const convolution& of);    // 3 x 3 at stride and dilation 1
 void convolve_by_planes(const convolution& of);      // for few output channels: of.weights as they come
 bool convolve_channels(const convolution& of);       // the same; see is_depthwise. False: this processor has no kernel
-void convolve_points(const convolution& of);        // panels; see is_pointwise
+void convolve_points(const convolution& of);         // see is_pointwise
+void convolve_by_parts(const convolution& of);       // for few output channels: with gaps, or weights that are turned
 void convolve_listed(const convolution& of);         // of.listed
 void convolve_inside(const convolution& of);         // term by term, without those outside of the input
+void write_biases(const convolution& of);            // the results of sums without terms
 
 // Whether each result is a sum over the channels of a single position.
 constexpr bool is_pointwise(const convolution& of) {
   const auto is_point = [](const window_axis& axis) {
     return axis.window == 1 && axis.before == 0 && padding_after(axis) == 0;
   };
-  return is_point(of.slices) && is_point(of.rows) && is_point(of.columns) && of.start == sum_start::zero;
+  return is_point(of.slices) && is_point(of.rows) && is_point(of.columns) && !has_gaps(of) &&
+         of.start == sum_start::zero;
 }
 
 // Whether each result is a sum over a small window of a single channel, whose lines have no gaps.
@@ -86,14 +89,21 @@ inline float last_value(const convolution& of, size_t channel) {
   return of.start != sum_start::zero ? -0.0f : of.bias ? of.bias[channel] : 0;
 }
 
-// The part of an axis' input that a piece of output sees: `span` positions, of which `real` lie inside the input from
+// The first element that a piece of output sees. It may lie in front of the input.
+constexpr int64_t first_seen(const window_axis& axis, size_t first_output, int64_t gap = 1) {
+  const int64_t begin = static_cast<int64_t>(first_output) * axis.step - axis.before;
+  return begin < 0 ? begin / gap : (begin + gap - 1) / gap;
+}
+
+// The part of an axis' input that a piece of output sees: `span` elements, of which `real` lie inside the input from
 // `begin` on; the others are zeros.
 struct seen_input { size_t begin; range real; };
-constexpr seen_input see_input(const window_axis& axis, size_t first_output, size_t span) {
-  const int64_t begin = static_cast<int64_t>(first_output) * axis.step - axis.before, end = static_cast<int64_t>(span);
+constexpr seen_input see_input(const window_axis& axis, size_t first_output, size_t span, int64_t gap = 1) {
+  const int64_t begin = first_seen(axis, first_output, gap), end = static_cast<int64_t>(span);
   const int64_t lead = std::clamp<int64_t>(-begin, 0, end);
   return {static_cast<size_t>(begin + lead),
-          {static_cast<size_t>(lead), static_cast<size_t>(std::clamp<int64_t>(axis.in - begin, lead, end))}};
+          {static_cast<size_t>(lead),
+           static_cast<size_t>(std::clamp<int64_t>(elements_of(axis, gap) - begin, lead, end))}};
 }
 
 }  // namespace velt

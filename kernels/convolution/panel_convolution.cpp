@@ -4,11 +4,13 @@
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/places.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -17,29 +19,35 @@ namespace {
 
 constexpr size_t most_positions = 128;     // summed at once, so that sums stay in the first caches
 
-size_t input_span(const window_axis& axis, size_t outputs) {
-  return (outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis));
+size_t input_span(const window_axis& axis, size_t outputs, int64_t gap) {
+  return pieces_of((outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(reach(axis)),
+                   static_cast<size_t>(gap));
 }
 
 band_plan plan_band(const convolution& of, size_t images, size_t rows, size_t columns) {
   return {.images = images,
           .rows = rows,
           .columns = columns,
-          .strip_rows = input_span(of.rows, rows),
-          .strip_columns = input_span(of.columns, columns),
+          .strip_rows = input_span(of.rows, rows, of.row_gap),
+          .strip_columns = input_span(of.columns, columns, of.column_gap),
           // Positions that are a power of two apart would share their places in the cache.
           .pitch = of.inputs % 256 ? of.inputs : of.inputs + 16};
 }
 
-size_t terms_of(const convolution& of) { return of.inputs * static_cast<size_t>(of.rows.window * of.columns.window); }
+size_t weights_of(const convolution& of) {             // for each result's channel
+  return of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
+}
+size_t terms_of(const convolution& of) {               // of a result, on the average
+  return pieces_of(weights_of(of), static_cast<size_t>(of.row_gap * of.column_gap));
+}
 
 // About the time that a thread needs for a band, where 32 products take 1: staging, sums and writing. Weights that are
-// read for the first time hold up as much as three positions, and each plane of results that is shared with the threads
-// of other rows costs as much as 400 products.
+// read for the first time hold up as much as three positions, or ten where panels are made of them, and each plane of
+// results that is shared with the threads of other rows costs as much as 400 products.
 size_t cost_of(const convolution& of, const band_plan& plan, size_t panels) {
   const bool shares_planes = plan.rows < static_cast<size_t>(of.rows.out);
   return plan.strip() / 3 + shares_planes * panels * panel_width * 400 +
-         panels * ((plan.positions() + 3) * terms_of(of) + 16 * plan.positions());
+         panels * ((of.are_panels ? 3 : 10) * weights_of(of) + plan.positions() * (terms_of(of) + 16));
 }
 
 // Cut so that all threads end together, and stage little twice.
@@ -72,14 +80,33 @@ band_plan plan_bands(const convolution& of) {
   return best;
 }
 
+// The results that take the same terms: all of them, unless the input has gaps.
+struct result_part {
+  axis_part rows, columns;
+  size_t terms = 0;                      // of a sum
+
+  result_part(const convolution& of, const axis_part& y, const axis_part& x)
+      : rows(y), columns(x), terms(of.inputs * static_cast<size_t>(y.axis.window * x.axis.window)) {}
+};
+
+std::vector<result_part> result_parts_of(const convolution& of) {
+  std::vector<result_part> parts;
+  for (const axis_part& y : parts_of(of.rows, of.row_gap))
+    for (const axis_part& x : parts_of(of.columns, of.column_gap)) parts.emplace_back(of, y, x);
+  return parts;
+}
+
 // The steps of a sum in its order, from the first weight of a panel and from the window's first element in the strip.
-void list_terms(const convolution& of, term_order order, const band_plan& plan, term* next) {
+void list_terms(const convolution& of, const result_part& part, term_order order, const band_plan& plan, term* next) {
   struct loop { size_t count, wide, one; };              // floats from one round to the next
-  const size_t height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window),
-               column = static_cast<size_t>(of.columns.dilation) * plan.pitch,
-               row = static_cast<size_t>(of.rows.dilation) * plan.strip_columns * plan.pitch;
-  const loop rows{height, width * panel_width, row}, columns{width, panel_width, column},
+  const auto size = [](int64_t x) { return static_cast<size_t>(x); };
+  const size_t height = size(of.rows.window), width = size(of.columns.window);
+  const auto& [y, x] = std::tie(part.rows, part.columns);
+  const loop rows{size(y.axis.window), y.place_step * width * panel_width,
+                  size(y.axis.dilation) * plan.strip_columns * plan.pitch},
+      columns{size(x.axis.window), x.place_step * panel_width, size(x.axis.dilation) * plan.pitch},
       channels{of.inputs, height * width * panel_width, 1};
+  const size_t start = (y.place * width + x.place) * panel_width;
   const bool begins_with_channels = order == term_order::channel_row_column,
              ends_with_channels = order == term_order::row_column_channel;
   const loop outer = begins_with_channels ? channels : rows,
@@ -87,17 +114,23 @@ void list_terms(const convolution& of, term_order order, const band_plan& plan, 
              inner = ends_with_channels ? channels : columns;
   for (size_t i = 0; i < outer.count; ++i)
     for (size_t j = 0; j < middle.count; ++j, next += inner.count) {
-      const size_t wide = i * outer.wide + j * middle.wide, one = i * outer.one + j * middle.one;
+      const size_t wide = start + i * outer.wide + j * middle.wide, one = i * outer.one + j * middle.one;
       for (size_t k = 0; k < inner.count; ++k)
         next[k] = {static_cast<int32_t>(wide + k * inner.wide), static_cast<int32_t>(one + k * inner.one)};
     }
   std::fill_n(next, terms_read_ahead, next[-1]);
 }
 
+// Those that a layer's places need.
+std::vector<term_order> orders_of(const convolution& of) {
+  if (of.order != term_order::by_place) return {of.order};
+  return {term_order::channel_row_column, term_order::row_channel_column};
+}
+
 // Whether so many terms lie outside of the input that adding up row by row of the kernel pays: each row costs about as
 // much as 32 terms.
 bool is_worth_leaving_out(const convolution& of) {
-  if (of.order != term_order::row_column_channel || of.start != sum_start::zero) return false;
+  if (of.order != term_order::row_column_channel || of.start != sum_start::zero || has_gaps(of)) return false;
   const auto count_inside = [](const window_axis& axis) {
     const auto missing = [&](int64_t out) { return axis.window - taps_inside(axis, out).count; };
     int64_t first = 0, last = axis.out, inside = axis.out * axis.window;
@@ -112,8 +145,9 @@ bool is_worth_leaving_out(const convolution& of) {
 
 // The memory of a thread that computes a band.
 struct band_memory {
-  float *strip, *sums, *lines;           // the input, and two times the sums of some positions
-  term *terms, *by_channel;              // the second list is for orders that depend on the place
+  float *strip, *panel;                  // the input, and weights unless they lie in panels
+  float *sums, *lines;                   // two times the sums of some positions
+  term* terms;                           // of all parts, one list behind the other; see list_of
   const float** starts;                  // of the positions' windows in the strip
 };
 
@@ -122,7 +156,7 @@ class panel_convolution : bands {
   explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)) {}
 
   void run() const {
-    for_each(count_, [this](const band& b) { compute(b); });
+    for_each(terms_of(of_), [this](const band& b) { compute(b); });
   }
 
  private:
@@ -131,38 +165,45 @@ class panel_convolution : bands {
                  rows = b.positions() <= most_positions ? b.height()
                                                         : pieces_of(b.height(), pieces_of(b.height(), fitting));
     const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
-    list_terms(of_, of_.order, plan_, m.terms);
-    if (by_place_) list_terms(of_, term_order::channel_row_column, plan_, m.by_channel);
-    place_windows(b, m.strip, m.starts);
-    for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel)
-      for (size_t y = b.rows.begin; y < b.rows.end; y += rows) {
-        band part = b;
-        part.rows = {y, std::min(y + rows, b.rows.end)};
-        add_up(part, panel, m.starts + (y - b.rows.begin) * b.width(), m);
-        finish(part, panel, m.sums, m.lines);
+    term* list = m.terms;
+    for (const result_part& part : parts_)
+      for (const term_order order : orders_) {
+        list_terms(of_, part, order, plan_, list);
+        list += part.terms + terms_read_ahead;
       }
+    place_windows(b, m.strip, m.starts);
+    for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
+      const float* const weights = panel_of(of_, b.group, panel, m.panel);
+      for (size_t y = b.rows.begin; y < b.rows.end; y += rows) {
+        band piece = b;
+        piece.rows = {y, std::min(y + rows, b.rows.end)};
+        add_up(piece, panel, weights, m.starts + (y - b.rows.begin) * b.width(), m);
+        finish(piece, panel, m.sums, m.lines);
+      }
+    }
   }
 
   band_memory arrange_memory(const band& b, size_t positions) const {
-    const size_t strip = round_up(plan_.strip(), 16), results = positions * panel_width,
-                 terms = count_ + terms_read_ahead, lists = by_place_ ? 2 : 1;
-    auto* const start = static_cast<float*>(thread_memory((strip + 2 * results) * sizeof(float) +
-                                                          lists * terms * sizeof(term) +
-                                                          b.positions() * sizeof(float*)));
-    auto* const list = reinterpret_cast<term*>(start + strip + 2 * results);
-    return {start, start + strip, start + strip + results, list, list + terms,
-            reinterpret_cast<const float**>(list + lists * terms)};
+    const size_t strip = round_up(plan_.strip(), 16), panel = panel_floats(of_), results = positions * panel_width;
+    size_t terms = 0;
+    for (const result_part& part : parts_) terms += orders_.size() * (part.terms + terms_read_ahead);
+    auto* const start = static_cast<float*>(thread_memory((strip + panel + 2 * results) * sizeof(float) +
+                                                          terms * sizeof(term) + b.positions() * sizeof(float*)));
+    float* const sums = start + strip + panel;
+    auto* const list = reinterpret_cast<term*>(sums + 2 * results);
+    return {start, start + strip, sums, sums + results, list, reinterpret_cast<const float**>(list + terms)};
   }
 
   // `starts` are those of m, from the band's first position on.
-  void add_up(const band& b, size_t panel, const float* const* starts, const band_memory& m) const {
-    if (by_place_) return add_by_place(b, panel, starts, m);
-    if (leaves_out_ && add_inside(b, panel, starts, m)) return;
+  void add_up(const band& b, size_t panel, const float* weights, const float* const* starts,
+              const band_memory& m) const {
+    if (orders_.size() > 1 || has_gaps(of_)) return add_by_part(b, panel, weights, starts, m);
+    if (leaves_out_ && add_inside(b, weights, starts, m)) return;
     const size_t results = b.positions() * panel_width;
     const bool has_start = of_.start != sum_start::zero;
     if (has_start) begin_sums(b, panel, m.sums);
-    for_each_chain(of_, count_, [&](size_t first, size_t length) {
-      kernels_.add_terms({.wide = weights_of(b, panel),
+    for_each_chain(of_, parts_.front().terms, [&](size_t first, size_t length) {
+      kernels_.add_terms({.wide = weights,
                           .one = starts,
                           .columns = b.positions(),
                           .terms = m.terms + first,
@@ -176,7 +217,7 @@ class panel_convolution : bands {
   // Leaves out what lies outside of the input: a row of the kernel at a time, for neighbouring columns that see the
   // same part of it. Zeros there change no sum, unless a weight is infinite or no number; then the sum of a whole
   // window isn't finite, and the answer is false.
-  bool add_inside(const band& b, size_t panel, const float* const* starts, const band_memory& m) const {
+  bool add_inside(const band& b, const float* weights, const float* const* starts, const band_memory& m) const {
     std::fill_n(m.sums, b.positions() * panel_width, 0.0f);
     const float* whole = nullptr;
     for (size_t x = b.columns.begin, end; x < b.columns.end; x = end) {
@@ -203,7 +244,7 @@ class panel_convolution : bands {
           }
         if (n == 0) continue;
         const auto first = static_cast<size_t>(row * of_.columns.window + seen.first) * of_.inputs;
-        kernels_.add_terms({.wide = weights_of(b, panel),
+        kernels_.add_terms({.wide = weights,
                             .one = one.data(),
                             .columns = n,
                             .terms = m.terms + first,
@@ -216,43 +257,53 @@ class panel_convolution : bands {
     return whole && std::all_of(whole, whole + panel_width, [](float sum) { return std::isfinite(sum); });
   }
 
-  const float* weights_of(const band& b, size_t panel) const {
-    return of_.weights + (b.group * pieces_of(of_.outputs, panel_width) + panel) * count_ * panel_width;
-  }
-
-  // Sums of some positions in one order, then of the others in the other one; a panel may need both for one position.
-  void add_by_place(const band& b, size_t panel, const float* const* starts, const band_memory& m) const {
-    const place_order places = places_of(of_);
-    std::vector<const float*> chosen(b.positions());
-    std::vector<range> lanes(b.positions());
-    for (const bool by_channel : {true, false}) {
-      size_t n = 0, position = 0;
-      for_each_position(b, [&](size_t y, size_t x) {
-        const size_t first = panel * panel_width,
-                     limit = std::clamp(places.channels_at(y, x), first, first + panel_width) - first;
-        lanes[position] = by_channel ? range{0, limit} : range{limit, panel_width};
-        if (lanes[position].begin < lanes[position].end) chosen[n++] = starts[position];
-        ++position;
-      });
-      if (n == 0) continue;
-      kernels_.add_terms({.wide = weights_of(b, panel),
-                          .one = chosen.data(),
-                          .columns = n,
-                          .terms = by_channel ? m.by_channel : m.terms,
-                          .count = count_,
-                          .sums = m.lines});
-      const float* from = m.lines;
-      for (size_t i = 0; i < position; ++i) {
-        const auto [begin, end] = lanes[i];
-        if (begin < end) std::copy(from + begin, from + end, m.sums + i * panel_width + begin), from += panel_width;
+  // Part by part, since each has terms of its own.
+  void add_by_part(const band& b, size_t panel, const float* weights, const float* const* starts,
+                   const band_memory& m) const {
+    if (has_gaps(of_)) std::fill_n(m.sums, b.positions() * panel_width, 0.0f);     // some are in no part
+    const term* list = m.terms;
+    for (const result_part& part : parts_)
+      for (const bool is_last : {false, true}) {
+        if (!is_last && orders_.size() == 1) continue;
+        add_in_order(b, panel, part, is_last, {weights, nullptr, 0, list, part.terms, nullptr}, starts, m);
+        list += part.terms + terms_read_ahead;
       }
-    }
   }
 
-  template <class F> static void for_each_position(const band& b, F&& f) {
-    for (size_t i = b.images.begin; i < b.images.end; ++i)
-      for (size_t y = b.rows.begin; y < b.rows.end; ++y)
-        for (size_t x = b.columns.begin; x < b.columns.end; ++x) f(y, x);
+  // Where the order depends on the place, the first lanes of a panel may need the first order, and the others the last.
+  void add_in_order(const band& b, size_t panel, const result_part& part, bool is_last, term_sums sums,
+                    const float* const* starts, const band_memory& m) const {
+    std::array<const float*, 2 * most_positions> one;
+    std::array<float*, 2 * most_positions> results, apart;
+    std::array<size_t, 2 * most_positions> done;         // lanes that have their sums already
+    for_each_position(b, part, [&](size_t i, size_t y, size_t x) {
+      const size_t first = orders_.size() == 1 ? 0 : lanes_of_first_order(panel, y, x), n = sums.columns;
+      if (first == (is_last ? panel_width : 0)) return;
+      one[n] = starts[i];
+      done[n] = is_last ? first : 0;
+      results[n] = m.sums + i * panel_width;
+      apart[n] = done[n] ? m.lines + n * panel_width : results[n];
+      ++sums.columns;
+    });
+    if (sums.columns == 0) return;
+    sums.one = one.data(), sums.apart = apart.data();
+    kernels_.add_terms(sums);
+    for (size_t i = 0; i < sums.columns; ++i)
+      if (done[i]) std::copy(apart[i] + done[i], apart[i] + panel_width, results[i] + done[i]);
+  }
+
+  size_t lanes_of_first_order(size_t panel, size_t y, size_t x) const {
+    const size_t first = panel * panel_width;
+    return std::clamp(places_.channels_at(y, x), first, first + panel_width) - first;
+  }
+
+  // Calls f(place in the band, row, column) for the band's positions that belong to a part.
+  template <class F> static void for_each_position(const band& b, const result_part& part, F&& f) {
+    size_t line = 0;
+    for (size_t i = b.images.begin; i < b.images.end; ++i, line += b.height() * b.width())
+      for (size_t y = part.rows.first_from(b.rows.begin); y < b.rows.end; y += part.rows.apart)
+        for (size_t x = part.columns.first_from(b.columns.begin); x < b.columns.end; x += part.columns.apart)
+          f(line + (y - b.rows.begin) * b.width() + x - b.columns.begin, y, x);
   }
 
   void begin_sums(const band& b, size_t panel, float* sums) const {
@@ -263,19 +314,26 @@ class panel_convolution : bands {
   }
 
   // Stages the input, and lists where the window of each position begins.
-  void place_windows(const band& b, float* strip, const float** start) const {
-    for (size_t i = b.images.begin; i < b.images.end; ++i, strip += plan_.strip() / plan_.images) {
-      stage(b, i, strip);
-      for (size_t y = 0; y < b.height(); ++y)
-        for (size_t x = 0; x < b.width(); ++x)
-          *start++ = strip + (y * static_cast<size_t>(of_.rows.step) * plan_.strip_columns +
-                              x * static_cast<size_t>(of_.columns.step)) * plan_.pitch;
-    }
+  void place_windows(const band& b, float* strip, const float** starts) const {
+    const size_t image = plan_.strip() / plan_.images, positions = b.height() * b.width();
+    for (size_t i = b.images.begin; i < b.images.end; ++i) stage(b, i, strip + (i - b.images.begin) * image);
+    const int64_t top = first_seen(of_.rows, b.rows.begin, of_.row_gap),
+                  left = first_seen(of_.columns, b.columns.begin, of_.column_gap);
+    const auto seen = [](const axis_part& part, size_t result, int64_t begin) {
+      return static_cast<size_t>(first_seen(part.axis, (result - part.first) / part.apart) - begin);
+    };
+    for (const result_part& part : parts_)
+      for_each_position(b, part, [&](size_t i, size_t y, size_t x) {
+        starts[i] = strip + i / positions * image +
+                    (seen(part.rows, y, top) * plan_.strip_columns + seen(part.columns, x, left)) * plan_.pitch;
+      });
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  const size_t count_ = terms_of(of_);
-  const bool by_place_ = of_.order == term_order::by_place, leaves_out_ = is_worth_leaving_out(of_);
+  const place_order places_ = places_of(of_);
+  const std::vector<result_part> parts_ = result_parts_of(of_);
+  const std::vector<term_order> orders_ = orders_of(of_);
+  const bool leaves_out_ = is_worth_leaving_out(of_);
 };
 
 }  // namespace

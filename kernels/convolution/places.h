@@ -2,7 +2,7 @@
 // another order.
 #pragma once
 
-#include "kernels/convolution/convolution.h"
+#include "kernels/convolution/gaps.h"
 
 #include <algorithm>
 
@@ -13,7 +13,7 @@ class place_order {
   explicit constexpr place_order(const convolution& of)
       : outputs_(of.outputs), width_(static_cast<size_t>(of.columns.out)), height_(static_cast<size_t>(of.rows.out)) {
     // Where rows follow each other on both sides, they are one long row.
-    const bool is_dense = of.input.row == of.columns.in * of.input.column &&
+    const bool is_dense = of.input.row == elements_of(of.columns, of.column_gap) * of.input.column &&
                           (of.output.type != VELTDataTypeFloat32 || of.output.row == of.columns.out);
     if (!is_dense || of.columns.window != 1 || of.rows.step != 1 || of.columns.in != of.columns.out * of.columns.step)
       return;
@@ -22,12 +22,9 @@ class place_order {
     height_ = 1;
   }
 
-  // The same for every `row_step`th row and `column_step`th column of the output's channels from `first_channel` on,
-  // seen as an output of their own.
-  constexpr place_order part(size_t first_channel, size_t first_row, size_t row_step, size_t first_column,
-                             size_t column_step) const {
+  // The same for every `row_step`th row and `column_step`th column of the output, seen as an output of their own.
+  constexpr place_order part(size_t first_row, size_t row_step, size_t first_column, size_t column_step) const {
     place_order result = *this;
-    result.first_channel_ = first_channel;
     result.first_row_ = first_row, result.row_step_ = row_step;
     result.first_column_ = first_column, result.column_step_ = column_step;
     return result;
@@ -38,16 +35,14 @@ class place_order {
   constexpr size_t channels_at(size_t y, size_t x) const {
     y = first_row_ + y * row_step_, x = first_column_ + x * column_step_;
     if (x + y * row_ >= width_ % 16) return channels_everywhere();
-    return from_first(row_ || y < height_ % 6 ? outputs_ : outputs_ % 16);
+    return row_ || y < height_ % 6 ? outputs_ : outputs_ % 16;
   }
   // The least that `channels_at` answers for any place.
-  constexpr size_t channels_everywhere() const { return from_first(outputs_ % 4); }
+  constexpr size_t channels_everywhere() const { return outputs_ % 4; }
 
  private:
-  constexpr size_t from_first(size_t channels) const { return channels - std::min(channels, first_channel_); }
-
   size_t outputs_, width_, height_, row_ = 0;
-  size_t first_channel_ = 0, first_row_ = 0, row_step_ = 1, first_column_ = 0, column_step_ = 1;
+  size_t first_row_ = 0, row_step_ = 1, first_column_ = 0, column_step_ = 1;
 };
 
 constexpr place_order places_of(const convolution& of) { return of.places ? *of.places : place_order(of); }

@@ -6,6 +6,7 @@
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/point_kernels.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
 
 #include <algorithm>
@@ -114,8 +115,9 @@ class point_convolution : bands {
                  results = line * panel_width;
     const bool in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
     float* const sums = static_cast<float*>(
-        thread_memory((2 * results + line + (in_place ? 0 : of_.inputs * line)) * sizeof(float)));
-    float *const lines = sums + results, *const ones = lines + results, *const strip = ones + line;
+        thread_memory((2 * results + line + panel_floats(of_) + (in_place ? 0 : of_.inputs * line)) * sizeof(float)));
+    float *const lines = sums + results, *const ones = lines + results, *const panel_memory = ones + line,
+                 *const strip = panel_memory + panel_floats(of_);
     std::fill_n(ones, line, 1.0f);
     if (!in_place) stage(b, strip, line);
     const point_factors image = {
@@ -129,26 +131,26 @@ class point_convolution : bands {
                  turn = b.rows.begin / plan_.rows + b.columns.begin / plan_.columns;
     for (size_t i = 0; i < count; ++i) {
       const size_t panel = b.panels.begin + (i + turn) % count;
+      const float* const weights = panel_of(of_, b.group, panel, panel_memory);
       if (result) {
         const auto plane = static_cast<size_t>(of_.output.channel);
-        add_panel(b, panel, image, of_.bias, of_.activation.function, sums, result + panel * panel_width * plane,
+        add_panel(b, panel, weights, image, of_.bias, of_.activation.function, sums, result + panel * panel_width * plane,
                   plane);
       } else {
-        add_panel(b, panel, image, nullptr, VELTActivationFunctionIdentity, sums, lines, line);
+        add_panel(b, panel, weights, image, nullptr, VELTActivationFunctionIdentity, sums, lines, line);
         write_lines(b, panel, lines, line);
       }
     }
   }
 
   // Results [output channel][position] of a panel, `plane` floats from one channel to the next.
-  void add_panel(const band& b, size_t panel, const point_factors& image, const float* bias,
+  void add_panel(const band& b, size_t panel, const float* given, const point_factors& image, const float* bias,
                  VELTActivationFunction function, float* sums, float* results, size_t plane) const {
     const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first),
-                 positions = b.positions(), panels = pieces_of(of_.outputs, panel_width);
+                 positions = b.positions();
     float biases[panel_width] = {};
     if (bias) std::copy_n(bias + b.group * of_.outputs + first, channels, biases);
-    const point_factors weights = {of_.weights + (b.group * panels + panel) * of_.inputs * panel_width, panel_width,
-                                   biases};
+    const point_factors weights = {given, panel_width, biases};
     if (!has_positions_in_lanes_) {
       add_({weights, image, positions, of_.inputs, sums, panel_width, function});
       return transpose_2d(sizeof(float), channels, positions, sums, panel_width, results, plane);

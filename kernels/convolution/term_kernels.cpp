@@ -2,6 +2,7 @@
 
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/register_tile.h"
+#include "kernels/simd/shuffle.h"
 
 #include <algorithm>
 #include <cstring>
@@ -118,8 +119,39 @@ void copy_rows(const row_copies& g) {
   }
 }
 
+// Eight taps of eight channels at a time; the last ones one by one, unless they are many.
+void turn_kernels(const kernel_rows& g) {
+  if (g.channels < panel_width) std::fill_n(g.to, g.inputs * g.taps * panel_width, 0.0f);
+  const float* from = g.from;
+  float* last = g.to + (g.taps - 1) * panel_width;         // where the first tap goes
+  for (size_t i = 0; i < g.inputs; ++i, from += g.step, last += g.taps * panel_width) {
+    // The next input's lie too far away for the processor to foresee them.
+    for (size_t k = 0; k < g.channels * g.taps; k += 16) __builtin_prefetch(from + g.step + k);
+    const auto place = [&](size_t tap, size_t channel) { return last - tap * panel_width + channel; };
+    if (g.taps == 1) {
+      std::copy_n(from, g.channels, last);
+      continue;
+    }
+    size_t done = 0;
+    for (size_t tap; done + 3 <= g.taps && g.taps >= 8 && g.channels % 8 == 0; done = tap + 8) {
+      tap = std::min(done, g.taps - 8);
+      for (size_t channel = 0; channel < g.channels; channel += 8) {
+        lanes rows[8];
+#pragma GCC unroll 8
+        for (size_t r = 0; r < 8; ++r) rows[r] = lanes::load(from + (channel + r) * g.taps + tap);
+        transpose(rows);
+#pragma GCC unroll 8
+        for (size_t t = 0; t < 8; ++t) rows[t].store(place(tap + t, channel));
+      }
+    }
+    for (; done < g.taps; ++done)
+      for (size_t channel = 0; channel < g.channels; ++channel)
+        *place(done, channel) = from[channel * g.taps + done];
+  }
+}
+
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_terms, add_lines, copy_rows};
+constinit const convolution_kernels convolution_table = {add_terms, add_lines, copy_rows, turn_kernels};
 
 }  // namespace velt::VELT_ISA

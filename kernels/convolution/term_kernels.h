@@ -47,10 +47,19 @@ struct row_copies {
   size_t to_row;
 };
 
+// Kernels that lead from an input to neighbouring outputs, which become the panel of the way back.
+struct kernel_rows {
+  const float* from;            // [input][channel][tap], at most panel_width channels
+  size_t step;                  // floats from one input to the next
+  size_t inputs, channels, taps;
+  float* to;                    // [input][tap, the last one first][panel_width], with zeros behind the last channel
+};
+
 struct convolution_kernels {
   void (*add_terms)(const term_sums&);
   void (*add_lines)(const line_sums&);
   void (*copy_rows)(const row_copies&);
+  void (*turn_kernels)(const kernel_rows&);
 };
 
 namespace sse { extern const convolution_kernels convolution_table; }

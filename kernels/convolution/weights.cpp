@@ -1,6 +1,7 @@
 #include "kernels/convolution/weights.h"
 
 #include "kernels/conversion/conversion.h"
+#include "kernels/convolution/term_kernels.h"
 
 #include <algorithm>
 
@@ -42,6 +43,28 @@ void pack_panels(const view& weights, size_t width, float* panels) {
           }
     }
   }
+}
+
+const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory) {
+  const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
+  const size_t taps = height * width, each = of.inputs * taps, first = panel * panel_width,
+               channels = std::min(panel_width, of.outputs - first);
+  if (of.are_panels)
+    return of.weights + (group * panel_elements(of.outputs, each, panel_width)) + panel * each * panel_width;
+  const float* const weights = of.weights + group * of.outputs * each;
+  if (of.are_turned) {
+    for_this_processor(convolution_table)
+        .turn_kernels({weights + first * taps, of.outputs * taps, of.inputs, channels, taps, memory});
+    return memory;
+  }
+  view kernels;
+  kernels.rank = 4;
+  kernels.data = const_cast<float*>(weights + first * each);
+  kernels.data_type = VELTDataTypeFloat32;
+  const size_t sizes[] = {channels, of.inputs, height, width}, strides[] = {each, taps, width, 1};
+  for (size_t k = 0; k < 4; ++k) kernels.size[k] = sizes[k], kernels.stride[k] = static_cast<ptrdiff_t>(strides[k]);
+  pack_panels(kernels, panel_width, memory);
+  return memory;
 }
 
 }  // namespace velt

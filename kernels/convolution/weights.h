@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/view.h"
+#include "kernels/convolution/convolution.h"
 
 namespace velt {
 
@@ -14,5 +15,12 @@ constexpr size_t panel_elements(size_t outputs, size_t inputs, size_t width) {
 // side by side, in the order [panel][input channel][row][column][width]. Lanes without a channel become 0. Integers
 // count as value * data_scale + data_bias.
 void pack_panels(const view& weights, size_t width, float* panels);
+
+// A panel of a group, where it lies or made in `memory`. That has `panel_floats`: the thread that uses a panel turns it
+// in its own cache, while memory brings the next weights.
+constexpr size_t panel_floats(const convolution& of) {
+  return of.are_panels ? 0 : panel_elements(1, of.inputs * static_cast<size_t>(of.rows.window * of.columns.window), 32);
+}
+const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory);
 
 }  // namespace velt

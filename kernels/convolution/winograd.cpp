@@ -4,6 +4,7 @@
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/weights.h"
 #include "kernels/convolution/winograd_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
@@ -87,13 +88,13 @@ class winograd_convolution : bands {
                  place = round_up(tiles * plan_.pitch, 16) + apart, weights_step = of_.inputs * panel_width + apart,
                  sums_step = tiles * panel_width + apart, results = winograd_tile * widest * panel_width;
     float* const strip = static_cast<float*>(thread_memory(
-        (strip_size + winograd_places * (place + sums_step) + winograd_pair * weights_step + results) *
-            sizeof(float) +
+        (strip_size + winograd_places * (place + sums_step) + winograd_pair * weights_step + results +
+         panel_floats(of_)) * sizeof(float) +
         tiles * sizeof(float*)));
     float *const places = strip + strip_size, *const sums = places + winograd_places * place,
                  *const weights = sums + winograd_places * sums_step,
-                 *const result = weights + winograd_pair * weights_step;
-    const float** const starts = reinterpret_cast<const float**>(result + results);
+                 *const result = weights + winograd_pair * weights_step, *const panel_memory = result + results;
+    const float** const starts = reinterpret_cast<const float**>(panel_memory + panel_floats(of_));
 
     for_each_row(group, all, [&](const band& b, size_t first, size_t count) {
       const size_t columns = count * winograd_tile + 2;
@@ -103,7 +104,7 @@ class winograd_convolution : bands {
                                   round_up(of_.inputs, 16), places + (first + t) * plan_.pitch, place);
     });
     for (size_t panel = panels.begin; panel < panels.end; ++panel) {
-      const float* const taps = of_.weights + (group * tiles_.panels + panel) * of_.inputs * 9 * panel_width;
+      const float* const taps = panel_of(of_, group, panel, panel_memory);
       for (size_t p = 0; p < winograd_places; ++p) {
         if (p % winograd_pair == 0)
           winograd_.transform_weights(taps, of_.inputs, p / winograd_pair, weights, weights_step);

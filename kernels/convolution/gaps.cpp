@@ -1,0 +1,72 @@
+#include "kernels/convolution/gaps.h"
+
+#include "kernels/convolution/engines.h"
+#include "kernels/convolution/places.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace velt {
+
+std::vector<axis_part> parts_of(const window_axis& axis, int64_t gap) {
+  if (gap == 1) return {{axis}};
+  const int64_t place_step = gap / std::gcd(gap, axis.dilation);
+  std::vector<axis_part> parts;
+  for (int64_t place = 0; place < std::min(place_step, axis.window); ++place) {
+    const int64_t shift = axis.before - place * axis.dilation, first = (shift % gap + gap) % gap;
+    if (first >= axis.out) continue;
+    parts.push_back({{elements_of(axis, gap), (axis.out - 1 - first) / gap + 1, (axis.window - 1 - place) / place_step + 1,
+                      1, axis.dilation * place_step / gap, (shift - first) / gap},
+                     static_cast<size_t>(first), static_cast<size_t>(gap), static_cast<size_t>(place),
+                     static_cast<size_t>(place_step)});
+  }
+  return parts;
+}
+
+namespace {
+
+// The weights of a part in plain order.
+std::vector<float> weights_of(const convolution& of, const axis_part& y, const axis_part& x) {
+  const auto height = static_cast<size_t>(of.rows.window), width = static_cast<size_t>(of.columns.window);
+  std::vector<float> weights;
+  weights.reserve(of.groups * of.outputs * of.inputs * static_cast<size_t>(y.axis.window * x.axis.window));
+  for (size_t g = 0; g < of.groups; ++g)
+    for (size_t o = 0; o < of.outputs; ++o)
+      for (size_t i = 0; i < of.inputs; ++i) {
+        const size_t kernel = of.are_turned ? i * of.outputs + o : o * of.inputs + i;
+        const float* const from = of.weights + (g * of.inputs * of.outputs + kernel) * height * width;
+        for (size_t row = y.place; row < height; row += y.place_step)
+          for (size_t column = x.place; column < width; column += x.place_step) {
+            const size_t at = row * width + column;
+            weights.push_back(from[of.are_turned ? height * width - 1 - at : at]);
+          }
+      }
+  return weights;
+}
+
+}  // namespace
+
+void convolve_by_parts(const convolution& of) {
+  const std::vector<axis_part> rows = parts_of(of.rows, of.row_gap), columns = parts_of(of.columns, of.column_gap);
+  const auto covers = [](const std::vector<axis_part>& parts, const window_axis& axis, int64_t gap) {
+    return static_cast<int64_t>(parts.size()) == std::min(gap, axis.out);
+  };
+  if (!covers(rows, of.rows, of.row_gap) || !covers(columns, of.columns, of.column_gap)) write_biases(of);
+  const place_order places(of);
+  for (const axis_part& y : rows)
+    for (const axis_part& x : columns) {
+      const std::vector<float> weights = weights_of(of, y, x);
+      const place_order part_places = places.part(y.first, y.apart, x.first, x.apart);
+      convolution part = of;
+      part.rows = y.axis, part.columns = x.axis;
+      part.row_gap = part.column_gap = 1;
+      part.output.data = of.output.at(0, 0, y.first, x.first);
+      part.output.row *= static_cast<ptrdiff_t>(y.apart), part.output.column *= static_cast<ptrdiff_t>(x.apart);
+      part.weights = weights.data();
+      part.are_turned = false;
+      part.places = &part_places;
+      if (convolve(part)) throw std::bad_alloc();
+    }
+}
+
+}  // namespace velt
