@@ -15,10 +15,13 @@ std::vector<axis_part> parts_of(const window_axis& axis, int64_t gap) {
   for (int64_t place = 0; place < std::min(place_step, axis.window); ++place) {
     const int64_t shift = axis.before - place * axis.dilation, first = (shift % gap + gap) % gap;
     if (first >= axis.out) continue;
-    parts.push_back({{elements_of(axis, gap), (axis.out - 1 - first) / gap + 1, (axis.window - 1 - place) / place_step + 1,
-                      1, axis.dilation * place_step / gap, (shift - first) / gap},
-                     static_cast<size_t>(first), static_cast<size_t>(gap), static_cast<size_t>(place),
-                     static_cast<size_t>(place_step)});
+    parts.push_back(
+        {{elements_of(axis, gap), (axis.out - 1 - first) / gap + 1, (axis.window - 1 - place) / place_step + 1, 1,
+          axis.dilation * place_step / gap, (shift - first) / gap},
+         static_cast<size_t>(first),
+         static_cast<size_t>(gap),
+         static_cast<size_t>(place),
+         static_cast<size_t>(place_step)});
   }
   return parts;
 }

@@ -12,8 +12,8 @@ constexpr bool has_gaps(const convolution& of) { return of.row_gap > 1 || of.col
 // Elements that an axis really has.
 constexpr int64_t elements_of(const window_axis& axis, int64_t gap) { return (axis.in - 1) / gap + 1; }
 
-// Where elements lie `gap` apart, so do the results that meet the same places of the kernel: a convolution of their own,
-// over the elements as they are.
+// Where elements lie `gap` apart, so do the results that meet the same places of the kernel: a convolution of their
+// own, over the elements as they are.
 struct axis_part {
   window_axis axis;
   size_t first = 0, apart = 1;           // of the results

@@ -38,7 +38,8 @@ size_t weights_of(const convolution& of) {             // for each result's chan
   return of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
 }
 size_t terms_of(const convolution& of) {               // of a result, on the average
-  return pieces_of(weights_of(of), static_cast<size_t>(of.row_gap * of.column_gap));
+  const auto skipped = std::min(of.row_gap, of.rows.window) * std::min(of.column_gap, of.columns.window);
+  return pieces_of(weights_of(of), static_cast<size_t>(skipped));
 }
 
 // About the time that a thread needs for a band, where 32 products take 1: staging, sums and writing. Weights that are
@@ -147,7 +148,7 @@ bool is_worth_leaving_out(const convolution& of) {
 struct band_memory {
   float *strip, *panel;                  // the input, and weights unless they lie in panels
   float *sums, *lines;                   // two times the sums of some positions
-  term* terms;                           // of all parts, one list behind the other; see list_of
+  term* terms;                           // of every part, in each of its orders
   const float** starts;                  // of the positions' windows in the strip
 };
 

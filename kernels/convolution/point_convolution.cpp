@@ -134,8 +134,8 @@ class point_convolution : bands {
       const float* const weights = panel_of(of_, b.group, panel, panel_memory);
       if (result) {
         const auto plane = static_cast<size_t>(of_.output.channel);
-        add_panel(b, panel, weights, image, of_.bias, of_.activation.function, sums, result + panel * panel_width * plane,
-                  plane);
+        add_panel(b, panel, weights, image, of_.bias, of_.activation.function, sums,
+                  result + panel * panel_width * plane, plane);
       } else {
         add_panel(b, panel, weights, image, nullptr, VELTActivationFunctionIdentity, sums, lines, line);
         write_lines(b, panel, lines, line);

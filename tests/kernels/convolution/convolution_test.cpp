@@ -365,5 +365,21 @@ TEST(Convolution, EveryBuildAddsTheSameTerms) {
   }
 }
 
+TEST(Convolution, EveryBuildTurnsKernelsRound) {
+  constexpr size_t inputs = 3;
+  for (const size_t taps : {1, 4, 9, 25})
+    for (const size_t channels : {5, 8, 32}) {
+      const std::vector<float> weights = numbers<float>(inputs * channels * taps);
+      std::vector<float> expected(inputs * taps * panel_width);
+      for (size_t i = 0; i < weights.size(); ++i)
+        expected[(i / taps / channels * taps + taps - 1 - i % taps) * panel_width + i / taps % channels] = weights[i];
+      for (const convolution_kernels* table : test::each_build(convolution_table)) {
+        std::vector<float> panel(expected.size(), 9);
+        table->turn_kernels({weights.data(), channels * taps, inputs, channels, taps, panel.data()});
+        EXPECT_EQ(panel, expected) << taps << " taps, " << channels << " channels";
+      }
+    }
+}
+
 }  // namespace
 }  // namespace velt
