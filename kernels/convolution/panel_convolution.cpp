@@ -131,7 +131,7 @@ std::vector<term_order> orders_of(const convolution& of) {
 // Whether so many terms lie outside of the input that adding up row by row of the kernel pays: each row costs about as
 // much as 32 terms.
 bool is_worth_leaving_out(const convolution& of) {
-  if (of.order != term_order::row_column_channel || of.start != sum_start::zero || has_gaps(of)) return false;
+  if (of.order == term_order::channel_row_column || of.start != sum_start::zero || has_gaps(of)) return false;
   const auto count_inside = [](const window_axis& axis) {
     const auto missing = [&](int64_t out) { return axis.window - taps_inside(axis, out).count; };
     int64_t first = 0, last = axis.out, inside = axis.out * axis.window;
@@ -144,17 +144,57 @@ bool is_worth_leaving_out(const convolution& of) {
   return outside * static_cast<int64_t>(of.inputs) > 32 * of.rows.window * positions;
 }
 
+// Neighbouring columns of results that see the same places of the kernel, and a row of these.
+struct column_group {
+  range columns;
+  result_part row;
+};
+
+std::vector<column_group> column_groups_of(const convolution& of) {
+  std::vector<column_group> groups;
+  axis_part row{of.rows}, seen{of.columns};
+  row.axis.window = 1;
+  for (size_t x = 0; x < static_cast<size_t>(of.columns.out); ++x) {
+    const auto taps = taps_inside(of.columns, static_cast<int64_t>(x));
+    const auto first = static_cast<size_t>(taps.first);
+    if (x == 0 || seen.place != first || seen.axis.window != taps.count) {
+      seen.place = first, seen.axis.window = taps.count;
+      groups.push_back({{x, x}, result_part(of, row, seen)});
+    }
+    ++groups.back().columns.end;
+  }
+  return groups;
+}
+
+// Some positions of a band, where their windows begin, and where their sums lie.
+struct position_list {
+  static constexpr size_t most = 2 * most_positions;
+  size_t count = 0;
+  std::array<const float*, most> one;
+  std::array<float*, most> sums;
+  std::array<size_t, most> rows, columns;
+
+  void add(const float* start, float* to, size_t y, size_t x) {
+    one[count] = start, sums[count] = to, rows[count] = y, columns[count] = x;
+    ++count;
+  }
+};
+
 // The memory of a thread that computes a band.
 struct band_memory {
   float *strip, *panel;                  // the input, and weights unless they lie in panels
   float *sums, *lines;                   // two times the sums of some positions
-  term* terms;                           // of every part, in each of its orders
+  term *terms, *inside;                  // of every part in each of its orders; of every column group
   const float** starts;                  // of the positions' windows in the strip
 };
 
 class panel_convolution : bands {
  public:
-  explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)) {}
+  explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)) {
+    if (!is_worth_leaving_out(of)) return;
+    groups_ = column_groups_of(of);
+    for (int64_t y = 0; y < of.rows.out; ++y) rows_seen_.push_back(taps_inside(of.rows, y));
+  }
 
   void run() const {
     for_each(terms_of(of_), [this](const band& b) { compute(b); });
@@ -162,16 +202,20 @@ class panel_convolution : bands {
 
  private:
   void compute(const band& b) const {
-    const size_t fitting = std::max<size_t>(1, most_positions / b.width()),
-                 rows = b.positions() <= most_positions ? b.height()
-                                                        : pieces_of(b.height(), pieces_of(b.height(), fitting));
+    // Parts of the results are summed on their own: each of them should fill the registers.
+    const size_t parts = std::min(static_cast<size_t>(of_.row_gap), b.height()) *
+                         std::min(static_cast<size_t>(of_.column_gap), b.width()),
+                 most = most_positions * std::min<size_t>(parts, 4), fitting = std::max<size_t>(1, most / b.width()),
+                 rows = b.positions() <= most ? b.height() : pieces_of(b.height(), pieces_of(b.height(), fitting));
     const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
-    term* list = m.terms;
+    const auto list = [&](const result_part& part, term_order order, term*& next) {
+      if (part.terms > 0) list_terms(of_, part, order, plan_, next);
+      next += part.terms + terms_read_ahead;
+    };
+    term* next = m.terms;
     for (const result_part& part : parts_)
-      for (const term_order order : orders_) {
-        list_terms(of_, part, order, plan_, list);
-        list += part.terms + terms_read_ahead;
-      }
+      for (const term_order order : orders_) list(part, order, next);
+    for (const column_group& group : groups_) list(group.row, orders_.back(), next);
     place_windows(b, m.strip, m.starts);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
       const float* const weights = panel_of(of_, b.group, panel, m.panel);
@@ -186,20 +230,22 @@ class panel_convolution : bands {
 
   band_memory arrange_memory(const band& b, size_t positions) const {
     const size_t strip = round_up(plan_.strip(), 16), panel = panel_floats(of_), results = positions * panel_width;
-    size_t terms = 0;
+    size_t terms = 0, inside = 0;
     for (const result_part& part : parts_) terms += orders_.size() * (part.terms + terms_read_ahead);
+    for (const column_group& group : groups_) inside += group.row.terms + terms_read_ahead;
     auto* const start = static_cast<float*>(thread_memory((strip + panel + 2 * results) * sizeof(float) +
-                                                          terms * sizeof(term) + b.positions() * sizeof(float*)));
+                                                          (terms + inside) * sizeof(term) +
+                                                          b.positions() * sizeof(float*)));
     float* const sums = start + strip + panel;
     auto* const list = reinterpret_cast<term*>(sums + 2 * results);
-    return {start, start + strip, sums, sums + results, list, reinterpret_cast<const float**>(list + terms)};
+    return {start, start + strip, sums, sums + results, list, list + terms,
+            reinterpret_cast<const float**>(list + terms + inside)};
   }
 
   // `starts` are those of m, from the band's first position on.
   void add_up(const band& b, size_t panel, const float* weights, const float* const* starts,
               const band_memory& m) const {
-    if (orders_.size() > 1 || has_gaps(of_)) return add_by_part(b, panel, weights, starts, m);
-    if (leaves_out_ && add_inside(b, weights, starts, m)) return;
+    if (orders_.size() > 1 || has_gaps(of_) || !groups_.empty()) return add_by_part(b, panel, weights, starts, m);
     const size_t results = b.positions() * panel_width;
     const bool has_start = of_.start != sum_start::zero;
     if (has_start) begin_sums(b, panel, m.sums);
@@ -213,49 +259,6 @@ class panel_convolution : bands {
                           .keep = !first && has_start});
       for (size_t i = 0; first && i < results; ++i) m.sums[i] += m.lines[i];
     });
-  }
-
-  // Leaves out what lies outside of the input: a row of the kernel at a time, for neighbouring columns that see the
-  // same part of it. Zeros there change no sum, unless a weight is infinite or no number; then the sum of a whole
-  // window isn't finite, and the answer is false.
-  bool add_inside(const band& b, const float* weights, const float* const* starts, const band_memory& m) const {
-    std::fill_n(m.sums, b.positions() * panel_width, 0.0f);
-    const float* whole = nullptr;
-    for (size_t x = b.columns.begin, end; x < b.columns.end; x = end) {
-      const auto seen = taps_inside(of_.columns, static_cast<int64_t>(x));
-      const auto sees_the_same = [&](size_t other) {
-        const auto taps = taps_inside(of_.columns, static_cast<int64_t>(other));
-        return taps.first == seen.first && taps.count == seen.count;
-      };
-      for (end = x + 1; end < b.columns.end && sees_the_same(end); ++end) {}
-      if (seen.count == 0) continue;
-      for (int64_t row = 0; row < of_.rows.window; ++row) {
-        std::array<const float*, 2 * most_positions> one;
-        std::array<float*, 2 * most_positions> apart;
-        size_t n = 0, line = 0;
-        for (size_t image = b.images.begin; image < b.images.end; ++image)
-          for (size_t y = b.rows.begin; y < b.rows.end; ++y, line += b.width()) {
-            const auto rows = taps_inside(of_.rows, static_cast<int64_t>(y));
-            if (row < rows.first || row >= rows.first + rows.count) continue;
-            for (size_t i = line + x - b.columns.begin; i < line + end - b.columns.begin; ++i, ++n) {
-              one[n] = starts[i];
-              apart[n] = m.sums + i * panel_width;
-            }
-            if (rows.count == of_.rows.window && seen.count == of_.columns.window) whole = apart[n - 1];
-          }
-        if (n == 0) continue;
-        const auto first = static_cast<size_t>(row * of_.columns.window + seen.first) * of_.inputs;
-        kernels_.add_terms({.wide = weights,
-                            .one = one.data(),
-                            .columns = n,
-                            .terms = m.terms + first,
-                            .count = static_cast<size_t>(seen.count) * of_.inputs,
-                            .sums = nullptr,
-                            .keep = true,
-                            .apart = apart.data()});
-      }
-    }
-    return whole && std::all_of(whole, whole + panel_width, [](float sum) { return std::isfinite(sum); });
   }
 
   // Part by part, since each has terms of its own.
@@ -274,23 +277,63 @@ class panel_convolution : bands {
   // Where the order depends on the place, the first lanes of a panel may need the first order, and the others the last.
   void add_in_order(const band& b, size_t panel, const result_part& part, bool is_last, term_sums sums,
                     const float* const* starts, const band_memory& m) const {
-    std::array<const float*, 2 * most_positions> one;
-    std::array<float*, 2 * most_positions> results, apart;
-    std::array<size_t, 2 * most_positions> done;         // lanes that have their sums already
+    position_list all;
+    std::array<size_t, position_list::most> done, places;                        // lanes that have their sums already
     for_each_position(b, part, [&](size_t i, size_t y, size_t x) {
-      const size_t first = orders_.size() == 1 ? 0 : lanes_of_first_order(panel, y, x), n = sums.columns;
+      const size_t first = orders_.size() == 1 ? 0 : lanes_of_first_order(panel, y, x);
       if (first == (is_last ? panel_width : 0)) return;
-      one[n] = starts[i];
-      done[n] = is_last ? first : 0;
-      results[n] = m.sums + i * panel_width;
-      apart[n] = done[n] ? m.lines + n * panel_width : results[n];
-      ++sums.columns;
+      done[all.count] = is_last ? first : 0;
+      places[all.count] = i;
+      all.add(starts[i], (is_last && first ? m.lines : m.sums) + i * panel_width, y, x);
     });
-    if (sums.columns == 0) return;
-    sums.one = one.data(), sums.apart = apart.data();
-    kernels_.add_terms(sums);
-    for (size_t i = 0; i < sums.columns; ++i)
-      if (done[i]) std::copy(apart[i] + done[i], apart[i] + panel_width, results[i] + done[i]);
+    if (all.count == 0) return;
+    sums.one = all.one.data(), sums.columns = all.count, sums.apart = all.sums.data();
+    if (!is_last || groups_.empty() || !add_inside(all, sums.wide, m.inside)) kernels_.add_terms(sums);
+    for (size_t i = 0; i < all.count; ++i)
+      if (done[i]) std::copy(all.sums[i] + done[i], all.sums[i] + panel_width,
+                             m.sums + places[i] * panel_width + done[i]);
+  }
+
+  // Leaves out what lies outside of the input: a row of the kernel at a time, for neighbouring columns that see the
+  // same part of it. Zeros there change no sum, unless a weight is infinite or no number; then the sum of a whole
+  // window isn't finite, and the answer is false.
+  bool add_inside(const position_list& all, const float* weights, const term* list) const {
+    for (size_t i = 0; i < all.count; ++i) std::fill_n(all.sums[i], panel_width, 0.0f);
+    const float* whole = nullptr;
+    for (const auto& [columns, part] : groups_) {
+      const size_t shift = part.columns.place * static_cast<size_t>(of_.columns.dilation) * plan_.pitch,
+                   next = static_cast<size_t>(of_.rows.dilation) * plan_.strip_columns * plan_.pitch;
+      std::array<size_t, position_list::most> own;
+      size_t count = 0;
+      for (size_t i = 0; i < all.count; ++i) {
+        if (all.columns[i] < columns.begin || all.columns[i] >= columns.end) continue;
+        own[count++] = i;
+        if (part.columns.axis.window == of_.columns.window && rows_seen_[all.rows[i]].count == of_.rows.window)
+          whole = all.sums[i];
+      }
+      for (int64_t row = 0; part.terms > 0 && row < of_.rows.window; ++row) {
+        std::array<const float*, position_list::most> one;
+        std::array<float*, position_list::most> sums;
+        size_t n = 0;
+        for (size_t k = 0; k < count; ++k) {
+          const auto& rows = rows_seen_[all.rows[own[k]]];
+          one[n] = all.one[own[k]] + static_cast<size_t>(row) * next + shift;
+          sums[n] = all.sums[own[k]];
+          n += row >= rows.first && row < rows.first + rows.count;
+        }
+        if (n == 0) continue;
+        kernels_.add_terms({.wide = weights + static_cast<size_t>(row * of_.columns.window) * panel_width,
+                            .one = one.data(),
+                            .columns = n,
+                            .terms = list,
+                            .count = part.terms,
+                            .sums = nullptr,
+                            .keep = true,
+                            .apart = sums.data()});
+      }
+      list += part.terms + terms_read_ahead;
+    }
+    return whole && std::all_of(whole, whole + panel_width, [](float sum) { return std::isfinite(sum); });
   }
 
   size_t lanes_of_first_order(size_t panel, size_t y, size_t x) const {
@@ -334,7 +377,8 @@ class panel_convolution : bands {
   const place_order places_ = places_of(of_);
   const std::vector<result_part> parts_ = result_parts_of(of_);
   const std::vector<term_order> orders_ = orders_of(of_);
-  const bool leaves_out_ = is_worth_leaving_out(of_);
+  std::vector<column_group> groups_;                 // none, unless leaving out what lies outside of the input pays
+  std::vector<window_axis::taps> rows_seen_;         // by each row of results, then
 };
 
 }  // namespace

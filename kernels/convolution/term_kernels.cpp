@@ -125,8 +125,8 @@ void turn_kernels(const kernel_rows& g) {
   const float* from = g.from;
   float* last = g.to + (g.taps - 1) * panel_width;         // where the first tap goes
   for (size_t i = 0; i < g.inputs; ++i, from += g.step, last += g.taps * panel_width) {
-    // The next input's lie too far away for the processor to foresee them.
-    for (size_t k = 0; k < g.channels * g.taps; k += 16) __builtin_prefetch(from + g.step + k);
+    // Those of the next inputs lie too far away for the processor to foresee them.
+    for (size_t k = 0; k < g.channels * g.taps; k += 16) __builtin_prefetch(from + 2 * g.step + k);
     const auto place = [&](size_t tap, size_t channel) { return last - tap * panel_width + channel; };
     if (g.taps == 1) {
       std::copy_n(from, g.channels, last);
