@@ -8,6 +8,7 @@
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
+#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -45,6 +46,17 @@ bool has_listable_terms(const convolution& of) {
     return false;
   return fit({of.rows.window, of.columns.window, inputs, static_cast<int64_t>(panel_width)}) &&
          fit({reach(of.rows), 12 * of.columns.step + reach(of.columns), inputs + 16});
+}
+
+// For many images panels are made once, in memory that all threads read.
+platform::call_floats make_panels(convolution& of) {
+  const size_t panels = pieces_of(of.outputs, panel_width), each = panel_floats(of);
+  platform::call_floats memory = platform::allocate_floats(of.groups * panels * each);
+  parallel_apply(of.groups * panels, of.threads,
+                 [&](size_t i, size_t) { panel_of(of, i / panels, i % panels, memory.get() + i * each); });
+  of.weights = memory.get();
+  of.are_panels = true;
+  return memory;
 }
 
 bool sees_outside(const window_axis& axis) { return axis.before > 0 || padding_after(axis) > 0; }
@@ -96,6 +108,7 @@ int convolve(const convolution& given) {
     const bool are_few = of.outputs < 8 && !of.winograd;
     if (are_few && (of.are_turned || has_gaps(of))) return convolve_by_parts(of), 0;
     if (is_depthwise(of) && !of.winograd && convolve_channels(of)) return 0;
+    const platform::call_floats panels = !are_few && !of.are_panels && of.images > 1 ? make_panels(of) : nullptr;
     if (are_few) convolve_by_planes(of);
     else if (of.winograd) convolve_by_winograd(of);
     else if (is_pointwise(of)) convolve_points(of);

@@ -153,7 +153,11 @@ class point_convolution : bands {
     const point_factors weights = {given, panel_width, biases};
     if (!has_positions_in_lanes_) {
       add_({weights, image, positions, of_.inputs, sums, panel_width, function});
-      return transpose_2d(sizeof(float), channels, positions, sums, panel_width, results, plane);
+      constexpr size_t together = 128;                   // so few that no line is driven from the cache half written
+      for (size_t x = 0; x < positions; x += together)
+        transpose_2d(sizeof(float), channels, std::min(together, positions - x), sums + x * panel_width, panel_width,
+                     results + x, plane);
+      return;
     }
     // The last tile begins earlier, so that it is whole.
     const size_t end = std::max(positions, panel_width);
