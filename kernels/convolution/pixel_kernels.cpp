@@ -7,36 +7,40 @@ namespace velt::VELT_ISA {
 namespace {
 
 struct pixel_factors {
-  const float *inputs, *slopes;
+  const float *wide, *ones;
   const term* at;
 
   tile_rows rows() const {
     const term& ahead = at[terms_read_ahead];
-    for (size_t line = 0; line < lanes_of<tile_rows>; line += 16) __builtin_prefetch(inputs + ahead.wide + line);
-    __builtin_prefetch(slopes + ahead.one);
-    return tile_rows::load(inputs + at->wide);
+    for (size_t line = 0; line < lanes_of<tile_rows>; line += 16) __builtin_prefetch(wide + ahead.wide + line);
+    __builtin_prefetch(ones + ahead.one);
+    return tile_rows::load(wide + at->wide);
   }
-  float one(size_t n) const { return slopes[at->one + static_cast<ptrdiff_t>(n)]; }
+  float one(size_t n) const { return ones[at->one + static_cast<ptrdiff_t>(n)]; }
   void next() { ++at; }
 };
 
 // Columns are numbered at compile time throughout: so no sum leaves its register, however short the chain is.
 template <size_t... N> void add_tile(const pixel_sums& g, size_t lane, size_t first, std::index_sequence<N...>) {
-  const size_t place = first * panel_width + lane;
+  const ptrdiff_t tile = static_cast<ptrdiff_t>(g.columns * panel_width);
+  float* const all = g.sums + first * panel_width + lane;
   const auto load = [](const float* from, size_t n) { return tile_rows::load(from + n * panel_width); };
-  tile_rows sums[] = {g.start ? load(g.start + place, N) : tile_rows(0.0f)...};
-  pixel_factors at{g.inputs + lane, g.slopes + first, g.terms};
+  for (const pixel_chain* chain = g.chains; chain != g.chains + g.count; ++chain) {
+    const float* const start = all + chain->start * tile;
+    tile_rows sums[] = {chain->start == no_tile ? tile_rows(0.0f) : load(start, N)...};
+    pixel_factors at{g.wide + chain->wide + lane, g.one + chain->one + first, g.terms + chain->first};
 #pragma GCC unroll 2
-  for (size_t p = 0; p < g.count; ++p, at.next()) {
-    const tile_rows rows = at.rows();
-    ((sums[N] = sums[N] + together(rows * tile_rows(at.one(N)))), ...);
+    for (size_t p = 0; p < chain->count; ++p, at.next()) {
+      const tile_rows rows = at.rows();
+      ((sums[N] = sums[N] + together(rows * tile_rows(at.one(N)))), ...);
+    }
+    float* to = all + chain->place * tile;
+    for (size_t i = 0; i < chain->joined; ++i) {
+      to -= tile;
+      ((sums[N] = load(to, N) + sums[N]), ...);
+    }
+    (sums[N].store(to + N * panel_width), ...);
   }
-  float* to = g.sums + place;
-  for (size_t i = 0; i < g.joined; ++i) {
-    to -= g.columns * panel_width;
-    ((sums[N] = load(to, N) + sums[N]), ...);
-  }
-  (sums[N].store(to + N * panel_width), ...);
 }
 
 void add(const pixel_sums& g) {

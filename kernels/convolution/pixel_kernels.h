@@ -1,21 +1,30 @@
-// The innermost loop of weights' gradients: sums over pixels, whose input channels lie side by side, and so do their
-// slopes in a few output channels.
+// The innermost loop of weights' gradients: sums over pixels of some channels, side by side, times a few on the other
+// side of the layer. A sum is parted into chains of pixels, whose sums are joined in the end.
 #pragma once
 
 #include "kernels/convolution/term_kernels.h"
 
 namespace velt {
 
+// What becomes of a chain, for all columns at once. Sums stand in tiles of [columns][panel_width].
+struct pixel_chain {
+  int32_t wide, one;            // floats from the two bases to its first pixel,
+  uint32_t first, count;        // and its terms, which are counted from there
+  int16_t start;                // the tile from which it goes on; none: 0
+  uint16_t place;               // its own tile. So many of those before it are added, the nearest first, and the result
+  uint16_t joined;              // takes the place of the first of them
+};
+inline constexpr int16_t no_tile = -1;
+
 struct pixel_sums {
-  const float* inputs;          // panel_width channels of a pixel at inputs + term.wide
-  const float* slopes;          // `columns` channels of a pixel at slopes + term.one
+  const float* wide;            // panel_width channels of a pixel at wide + term.wide
+  const float* one;             // `columns` channels of a pixel at one + term.one
   size_t columns;
   const term* terms;            // terms_read_ahead more can be read
-  size_t count;
-  const float* start;           // sums to go on from, [columns][panel_width]; null: 0
-  float* sums;                  // the same
-  size_t joined = 0;            // so many sums that lie before these are added, the nearest first: the result takes the
-};                              // place of the first of them
+  const pixel_chain* chains;
+  size_t count;                 // of chains
+  float* sums;
+};
 
 struct pixel_kernels { void (*add)(const pixel_sums&); };
 

@@ -1,52 +1,89 @@
 #include "ops/convolution/classic/arranged_pixels.h"
 
 #include "kernels/conversion/conversion.h"
-#include "./kernels/convolution/term_kernels.h"
+#include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
+
+#include <cstring>
 
 namespace velt {
 namespace {
 
-constexpr size_t places_together = 32;                 // of all images, arranged while their pages are at hand
 constexpr size_t pixels_together = 128;                // turned at once, in the first cache
+
+bool are_same(range a, range b) { return a.begin == b.begin && a.end == b.end; }
 
 }  // namespace
 
-// An image, or some places of all images.
-size_t arranged_pixels::parts() const { return images_inside ? pieces_of(places.count(), places_together) : images; }
+arranged_pixels::arranged_pixels(const channel_planes& from, range channels, size_t width, bool fills, size_t most)
+    : from_(from), channels_(channels), width_(width), sets_(pieces_of(length(channels), width)),
+      set_size_(round_up(most * width, 16)), fills_(fills) {}
 
-void arranged_pixels::arrange(size_t round, size_t item) const {
-  const size_t part = item % parts(), index = item / parts(), group = index % groups,
-               number = sets_in(round).begin + index / groups, step = (images_inside ? images : 1) * width;
-  const range all = sets[number], of_images = images_inside ? range{0, images} : range{part, part + 1},
-              of_places = images_inside ? range{part * places_together,
-                                                std::min(places.count(), (part + 1) * places_together)}
-                                        : range{0, places.count()};
-  for (size_t image = of_images.begin; image < of_images.end; ++image)
-    for (size_t first = of_places.begin; first < of_places.end; first += pixels_together)
-      turn(given + ((image * groups + group) * channels + all.begin) * plane, first,
-           std::min(pixels_together, of_places.end - first), length(all),
-           set(group, number) + pixel(image, first) * width, step);
+range arranged_pixels::channels(size_t i) const {
+  const size_t first = channels_.begin + i * width_;
+  return {first, std::min(first + width_, channels_.end)};
 }
 
-void arranged_pixels::turn(const float* from, size_t first, size_t count, size_t of_channels, float* to,
-                           size_t step) const {
-  if (places.are_neighbours()) {
-    transpose_2d(sizeof(float), count, of_channels, from + places.first + first, plane, to, step);
+void arranged_pixels::take(const pixel_area& area) {
+  const bool goes_on = are_same(area.images, area_.images) && are_same(area.columns, area_.columns) &&
+                       area.rows.begin >= area_.rows.begin && area.rows.begin < area_.rows.end;
+  const size_t known = goes_on ? std::min(area_.rows.end, area.rows.end) : area.rows.begin;
+  for (size_t i = 0; i < sets_; ++i) {
+    float* const set = memory_ + i * set_size_;
+    if (const size_t passed = area.rows.begin - area_.rows.begin; goes_on && passed > 0)
+      std::memmove(set, set + passed * area.row_step() * width_,
+                   (known - area.rows.begin) * area.row_step() * width_ * sizeof(float));
+    if (known < area.rows.end) arrange(i, area, known);
+  }
+  area_ = area;
+}
+
+void arranged_pixels::arrange(size_t set, const pixel_area& area, size_t first_row) {
+  // Rows that follow each other on both sides are one.
+  const read_places& places = from_.places;
+  const bool is_one_row = places.column_step == 1 && places.row_step == length(area.columns) &&
+                          area.row_step() == length(area.columns);
+  const size_t rows = is_one_row ? area.rows.end - first_row : 1,
+               end = area.columns.begin + rows * length(area.columns);
+  const auto run_at = [&](size_t image, size_t row, size_t column) {
+    return run{image, row, column, std::min(pixels_together, end - column)};
+  };
+  const range all = channels(set);
+  float* const to = memory_ + set * set_size_;
+  for (run next = run_at(area.images.begin, first_row, area.columns.begin); next.image < area.images.end;) {
+    const run now = next;
+    if (now.column + now.count < end) next = run_at(now.image, now.row, now.column + now.count);
+    else if (now.row + rows < area.rows.end) next = run_at(now.image, now.row + rows, area.columns.begin);
+    else next = run_at(now.image + 1, first_row, area.columns.begin);
+    if (next.image < area.images.end) read_ahead(all, next);
+    turn(all, now, to + area.pixel(now.image, now.row, now.column) * width_);
+  }
+}
+
+// Planes lie too far apart for the processor to foresee them.
+void arranged_pixels::read_ahead(range channels, const run& pixels) const {
+  const size_t last = (pixels.count - 1) * from_.places.column_step;
+  for (size_t channel = channels.begin; channel < channels.end; ++channel) {
+    const float* const from = plane_at(channel, pixels);
+    for (size_t x = 0; x < last; x += 16) __builtin_prefetch(from + x);
+    __builtin_prefetch(from + last);
+  }
+}
+
+void arranged_pixels::turn(range channels, const run& pixels, float* to) const {
+  const size_t step = from_.places.column_step, all = length(channels), count = pixels.count;
+  const float* from = plane_at(channels.begin, pixels);
+  if (step == 1) {
+    transpose_2d(sizeof(float), count, all, from, from_.plane, to, width_);
   } else {
     // Gathered first: pixels are turned fast only where they are neighbours.
     alignas(64) float gathered[panel_width * pixels_together];
-    for (size_t i = 0, place = first; i < count;) {
-      const size_t in_row = std::min(count - i, places.columns - place % places.columns);
-      const float* row = from + places.at(place);
-      for (size_t channel = 0; channel < of_channels; ++channel, row += plane)
-        for (size_t x = 0; x < in_row; ++x) gathered[channel * pixels_together + i + x] = row[x * places.column_step];
-      i += in_row, place += in_row;
-    }
-    transpose_2d(sizeof(float), count, of_channels, gathered, pixels_together, to, step);
+    for (size_t channel = 0; channel < all; ++channel, from += from_.plane)
+      for (size_t x = 0; x < count; ++x) gathered[channel * pixels_together + x] = from[x * step];
+    transpose_2d(sizeof(float), count, all, gathered, pixels_together, to, width_);
   }
-  for (size_t i = 0; of_channels < width && i < count; ++i)
-    std::fill(to + i * step + of_channels, to + i * step + width, 0.0f);
+  for (size_t i = 0; fills_ && all < width_ && i < count; ++i)
+    std::fill(to + i * width_ + all, to + (i + 1) * width_, 0.0f);
 }
 
 }  // namespace velt

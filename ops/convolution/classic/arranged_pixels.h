@@ -1,54 +1,70 @@
-// Images as sums over pixels read them: some channels of a pixel side by side, pixel after pixel.
+// Images as sums over pixels read them: some channels of a pixel side by side, pixel after pixel. Each thread arranges
+// what it sums in memory of its own, some rows or images at a time, so that it stays near.
 #pragma once
 
 #include "foundation/loop_nest.h"
 
-#include <vector>
-
 namespace velt {
 
-inline size_t length(range r) { return r.end - r.begin; }
+constexpr size_t length(range r) { return r.end - r.begin; }
 
 // The places of a plane that are read, as if there were no others.
 struct read_places {
-  size_t first, rows, columns;           // the first one, and how many
-  size_t row_step, column_step;          // places from one to the next
+  size_t first, row_step, column_step;   // the first one, and places from one to the next
 
-  size_t count() const { return rows * columns; }
-  size_t at(size_t place) const { return first + place / columns * row_step + place % columns * column_step; }
-  bool are_neighbours() const { return column_step == 1 && (row_step == columns || rows == 1); }
+  size_t at(size_t row, size_t column) const { return first + row * row_step + column * column_step; }
 };
 
-// Channels are arranged in rounds, each in the memory of the one before.
-struct arranged_pixels {
-  const float* given;                    // [image][group][channel][plane]
-  size_t images, groups, channels, plane;
+struct channel_planes {
+  const float* data;
+  size_t image, plane;                   // floats from one image, and one channel, to the next
   read_places places;
-  bool images_inside;                    // place by place, with those of all images side by side; or image by image
-  size_t width = 0;                      // floats of a pixel
-  std::vector<range> sets = {};          // of a group's channels that lie side by side; lanes without a channel are 0
-  size_t sets_each = 0;                  // round
-  float* memory = nullptr;               // [group][set of the round][pixel][width]
+};
 
-  size_t pixel(size_t image, size_t place) const {
-    return images_inside ? place * images + image : image * places.count() + place;
-  }
-  size_t set_size() const { return images * places.count() * width; }
-  size_t size() const { return groups * sets_each * set_size(); }
-  float* set(size_t group, size_t index) const {
-    return memory + (group * sets_each + index % sets_each) * set_size();
-  }
+struct pixel_area {
+  range images, rows, columns;
+  bool images_inside;                    // row by row through all images; or image by image
 
-  // What can be done in a round side by side, and one item of it.
-  size_t work(size_t round) const { return groups * length(sets_in(round)) * parts(); }
-  void arrange(size_t round, size_t item) const;
+  size_t count() const { return length(images) * length(rows) * length(columns); }
+  size_t row_step() const { return length(columns) * (images_inside ? length(images) : 1); }
+  size_t image_step() const { return length(columns) * (images_inside ? 1 : length(rows)); }
+  // Of a place in the area, or behind its last one.
+  size_t pixel(size_t image, size_t row, size_t column) const {
+    return (image - images.begin) * image_step() + (row - rows.begin) * row_step() + column - columns.begin;
+  }
+};
+
+// Sets of neighbouring channels, each of which is summed at once.
+class arranged_pixels {
+ public:
+  // `most` pixels at a time; `width` channels to a set. Channels that a set lacks are 0 if `fills`.
+  arranged_pixels(const channel_planes& from, range channels, size_t width, bool fills, size_t most);
+
+  size_t sets() const { return sets_; }
+  size_t size() const { return sets_ * set_size_; }      // floats of memory
+  void use(float* memory) { memory_ = memory; }
+  const float* set(size_t i) const { return memory_ + i * set_size_; }
+  range channels(size_t i) const;
+
+  // What is there already stays.
+  void take(const pixel_area& area);
 
  private:
-  range sets_in(size_t round) const {
-    return {std::min(sets.size(), round * sets_each), std::min(sets.size(), (round + 1) * sets_each)};
+  struct run { size_t image, row, column, count; };      // of neighbours in the planes and in the area
+  void arrange(size_t set, const pixel_area& area, size_t first_row);
+  void read_ahead(range channels, const run& pixels) const;
+  void turn(range channels, const run& pixels, float* to) const;
+  const float* plane_at(size_t channel, const run& pixels) const {
+    return from_.data + pixels.image * from_.image + channel * from_.plane +
+           from_.places.at(pixels.row, pixels.column);
   }
-  size_t parts() const;
-  void turn(const float* from, size_t first, size_t count, size_t channels, float* to, size_t step) const;
+
+  const channel_planes from_;
+  const range channels_;
+  const size_t width_, sets_, set_size_;
+  const bool fills_;
+  float* memory_ = nullptr;
+  pixel_area area_ = {};
 };
 
 }  // namespace velt

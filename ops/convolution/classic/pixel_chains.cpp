@@ -6,106 +6,76 @@
 namespace velt {
 namespace {
 
-// The eight columns of a block, added by fours, then by twos: 0 4, 2 6, 1 5, 3 7.
+// Which of eight neighbouring columns a chain takes: those are added by fours, then by twos.
 constexpr size_t by_fours[] = {0, 4, 2, 6, 1, 5, 3, 7};
-// The same by fours, twos and ones: 0 4, 1 5, 2 6, 3 7.
-constexpr size_t side_by_side[] = {0, 2, 4, 6, 1, 3, 5, 7};
+// The same by fours, twos and ones.
+constexpr size_t side_by_side[] = {0, 4, 1, 5, 2, 6, 3, 7};
 
-class sharing {
- public:
-  sharing(gradient_order order, const pixel_counts& met) : met_(met), chains_(chains_of(order)) {
-    for (std::vector<pixel>& chain : chains_) chain.reserve(met.images * met.rows * met.columns / 8 + 1);
-  }
+pixel_line every(size_t step, size_t first, size_t end) {
+  return {first, first < end ? (end - first - 1) / step + 1 : 0, step};
+}
 
-  // Eights and what is left over all rows, then the last four.
-  void blocks(size_t pass) {
-    const size_t eights = met_.columns / 8 * 8, fours = met_.columns / 4 * 4;
-    if (pass == 1) return add(eights, fours, [&](size_t x) { return by_fours[x - eights]; });
-    add(0, eights, [](size_t x) { return by_fours[x % 8]; });
-    add(fours, met_.columns, [&](size_t x) { return 8 + x - fours; });
-  }
-  void rows_of_blocks() {
-    const size_t fours = met_.columns / 4 * 4;
-    add(0, met_.columns, [&](size_t x) { return x < fours ? by_fours[x % 8] : 8; });
-  }
+// The turn of an interleaved chain.
+size_t turn_of(gradient_order order, size_t chain) {
+  if (order == gradient_order::interleaved_2) return chain;
+  return order == gradient_order::interleaved_4 ? (4 - chain) % 4 : side_by_side[chain];
+}
 
-  // Columns in blocks of these widths, as many as fit, each width over all rows of an image.
-  void interleave(gradient_order order, std::initializer_list<size_t> widths) {
-    for (size_t image = 0; image < met_.images; ++image) {
-      size_t first = 0;
-      for (const size_t each : widths) {
-        const size_t end = first + (met_.columns - first) / each * each;
-        for (size_t row = 0; row < met_.rows; ++row)
-          for (size_t x = first; x < end; ++x) put(interleaved_chain(order, (x - first) % each), image, row, x);
-        first = end;
-      }
-    }
-  }
+// Without empty ones.
+pixel_grids grids_in(std::initializer_list<pixel_grid> all) {
+  pixel_grids grids;
+  for (const pixel_grid& grid : all)
+    if (grid.rows.count && grid.columns.count) grids.push_back(grid);
+  return grids;
+}
 
-  // Whole blocks of 8 x 8, the last columns, the corner and the last rows.
-  void large() {
-    const size_t low = met_.rows / 8 * 8, left = met_.columns / 8 * 8;
-    for (size_t y = 0; y < met_.rows; ++y)
-      for (size_t x = 0; x < met_.columns; ++x)
-        put(y < low ? (x < left ? by_fours[x % 8] * 8 + y % 8 : 64 + y % 8) : x < left ? 73 + by_fours[x % 8] : corner,
-            0, y, x);
-  }
+// Whole blocks of 8 x 8, the last columns, the corner and the last rows.
+pixel_grid large_grid(size_t chain, size_t rows, size_t columns) {
+  const size_t low = rows / 8 * 8, left = columns / 8 * 8;
+  if (chain < 64) return {every(8, chain % 8, low), every(8, by_fours[chain / 8], left)};
+  if (chain < corner) return {every(8, chain - 64, low), every(1, left, columns)};
+  return {every(1, low, rows), chain == corner ? every(1, left, columns) : every(8, by_fours[chain - 73], left)};
+}
 
-  // An image is one row: blocks of 8 for a single channel, then of 4 for all, then point by point.
-  void points(gradient_order order, bool in_fours) {
-    const size_t points = met_.rows * met_.columns, fours = points / 4 * 4, eights = points / 8 * 8,
-                 first = order == gradient_order::interleaved_8 ? eights : 0;
-    const bool has_blocks = order == gradient_order::blocks || order == gradient_order::blocks_of_single;
-    const auto chain_of = [&](size_t point) {
-      if (has_blocks) return point < (in_fours ? eights : fours) ? by_fours[point % 8] : 8;
-      return interleaved_chain(order, point < first ? point % 8 : point < fours ? (point - first) % 4 : 0);
-    };
-    for (size_t image = 0; image < met_.images; ++image)
-      for (size_t row = 0, point = 0; row < met_.rows; ++row)
-        for (size_t x = 0; x < met_.columns; ++x, ++point) put(chain_of(point), image, row, x);
-  }
-
-  std::vector<std::vector<pixel>> take() { return std::move(chains_); }
-
- private:
-  static size_t interleaved_chain(gradient_order order, size_t turn) {
-    if (order == gradient_order::interleaved_2) return turn % 2;
-    return order == gradient_order::interleaved_4 ? (4 - turn % 4) % 4 : side_by_side[turn];
-  }
-  void put(size_t chain, size_t image, size_t row, size_t column) {
-    chains_[chain].push_back(
-        {static_cast<uint32_t>(image), static_cast<uint32_t>(row), static_cast<uint32_t>(column)});
-  }
-  // Columns from `first` to `end`, row by row, of all images in turn.
-  template <class F> void add(size_t first, size_t end, F&& chain_of) {
-    for (size_t row = 0; row < met_.rows; ++row)
-      for (size_t x = first; x < end; ++x)
-        for (size_t image = 0; image < met_.images; ++image) put(chain_of(x), image, row, x);
-  }
-
-  const pixel_counts& met_;
-  std::vector<std::vector<pixel>> chains_;
-};
+// Columns in blocks of 8, 4, 2 and 1, as many as fit; the first ones as wide as there are chains.
+pixel_grids interleaved_grids(gradient_order order, size_t chain, const pixel_line& rows, size_t columns) {
+  const size_t turn = turn_of(order, chain), most = chains_of(order);
+  const auto in_blocks_of = [&](size_t each) {
+    const size_t first = each < most ? columns / (2 * each) * (2 * each) : 0;
+    return pixel_grid{rows, every(each, first + turn, turn < each && each <= most ? columns / each * each : 0)};
+  };
+  return grids_in({in_blocks_of(8), in_blocks_of(4), in_blocks_of(2), in_blocks_of(1)});
+}
 
 }  // namespace
 
-std::vector<std::vector<pixel>> share_out(gradient_order order, const pixel_counts& met, size_t pass) {
-  sharing pixels(order, met);
+pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t columns, size_t pass) {
+  const size_t eights = columns / 8 * 8, fours = columns / 4 * 4;
+  const pixel_line all = every(1, 0, rows);
   switch (order) {
-    case gradient_order::blocks: pixels.blocks(pass); break;
-    case gradient_order::blocks_of_single: pixels.rows_of_blocks(); break;
-    case gradient_order::interleaved_2: pixels.interleave(order, {2, 1}); break;
-    case gradient_order::interleaved_4: pixels.interleave(order, {4, 2, 1}); break;
-    case gradient_order::interleaved_8: pixels.interleave(order, {8, 4, 2, 1}); break;
-    case gradient_order::large: pixels.large(); break;
+    case gradient_order::large: return grids_in({large_grid(chain, rows, columns)});
+    case gradient_order::blocks:
+      if (pass == 1) return grids_in({{all, every(8, chain < 8 ? eights + by_fours[chain] : fours, fours)}});
+      return grids_in({{all, chain < 8 ? every(8, by_fours[chain], eights) : every(4, fours + chain - 8, columns)}});
+    case gradient_order::blocks_of_single:
+      return grids_in(
+          {{all, chain < 8 ? every(8, by_fours[chain], fours) : every(1, chain == 8 ? fours : columns, columns)}});
+    default: return interleaved_grids(order, chain, all, columns);
   }
-  return pixels.take();
 }
 
-std::vector<std::vector<pixel>> share_out_points(gradient_order order, const pixel_counts& met, bool in_fours) {
-  sharing pixels(order, met);
-  pixels.points(order, in_fours);
-  return pixels.take();
+pixel_grids grids_of_points(gradient_order order, size_t chain, size_t points, bool in_fours) {
+  const size_t eights = points / 8 * 8, fours = points / 4 * 4;
+  const pixel_line row = every(1, 0, 1);
+  if (walks_rows(order)) {
+    const size_t end = in_fours ? eights : fours;
+    return grids_in({{row, chain < 8 ? every(8, by_fours[chain], end) : every(1, chain == 8 ? end : points, points)}});
+  }
+  // Blocks of 8 for a single channel, then of 4 for all, then point by point.
+  const size_t turn = turn_of(order, chain), first = order == gradient_order::interleaved_8 ? eights : 0;
+  return grids_in({{row, every(8, turn, first)},
+                   {row, every(order == gradient_order::interleaved_2 ? 2 : 4, first + turn, turn < 4 ? fours : 0)},
+                   {row, every(1, fours, chain == 0 ? points : 0)}});
 }
 
 size_t joined_with(gradient_order order, size_t chain) {

@@ -3,13 +3,12 @@
 #pragma once
 
 #include "foundation/loop_nest.h"
+#include "foundation/short_list.h"
 #include "ops/convolution/classic/turned.h"
 
 #include <vector>
 
 namespace velt {
-
-struct pixel { uint32_t image, row, column; };         // of the output, counted from the first that meets the tap
 
 enum class gradient_order : uint8_t {
   blocks,              // columns in eights and a last four; the last columns apart
@@ -32,17 +31,29 @@ constexpr size_t chains_of(gradient_order order) {
 }
 
 // Chains go on from image to image; those of blocks from row to row, through all images at once, and `blocks` does so
-// twice.
+// twice: the last four columns, if there are so many behind the eights, are the second time's.
 constexpr bool walks_rows(gradient_order order) {
   return order == gradient_order::blocks || order == gradient_order::blocks_of_single;
 }
 constexpr size_t passes_of(gradient_order order) { return order == gradient_order::blocks ? 2 : 1; }
+constexpr range columns_of_pass(size_t pass, size_t columns) {
+  return pass == 0 ? range{0, columns} : range{columns / 8 * 8, columns / 4 * 4};
+}
 
-// The pixels that meet a tap, or those of some images or rows.
-struct pixel_counts { size_t images, rows, columns; };
-std::vector<std::vector<pixel>> share_out(gradient_order order, const pixel_counts& met, size_t pass);
-// For kernels of one element that see the whole input: an image is one row. `in_fours`: for output channels in fours.
-std::vector<std::vector<pixel>> share_out_points(gradient_order order, const pixel_counts& met, bool in_fours);
+// Some of the pixels that meet a tap, counted from the first of them.
+struct pixel_line {
+  size_t first, count, step;
+  friend bool operator==(const pixel_line&, const pixel_line&) = default;
+};
+struct pixel_grid {
+  pixel_line rows, columns;
+  friend bool operator==(const pixel_grid&, const pixel_grid&) = default;
+};
+// What a chain visits of each image, grid after grid and row by row; the other function is for kernels of one element
+// that see the whole input: an image is one row then. `in_fours`: for output channels in fours.
+using pixel_grids = short_list<pixel_grid, 4>;
+pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t columns, size_t pass);
+pixel_grids grids_of_points(gradient_order order, size_t chain, size_t points, bool in_fours);
 
 // Chains are numbered as they are joined: a sum takes so many of those before it that are left, the nearest first.
 size_t joined_with(gradient_order order, size_t chain);

@@ -1,0 +1,51 @@
+// The chains of a strip as the kernel reads them: where the factors of their products lie.
+#pragma once
+
+#include "kernels/convolution/pixel_kernels.h"
+#include "ops/convolution/classic/gradient_strips.h"
+
+#include <vector>
+
+namespace velt {
+
+// Floats from pixel to pixel on both sides, and which one is in the lanes.
+struct pixel_widths {
+  size_t outputs, inputs;
+  bool are_outputs_wide;
+};
+
+class chain_terms {
+ public:
+  chain_terms(const convolution_shape& shape, bool is_point, const pixel_widths& widths)
+      : shape_(shape), is_point_(is_point), widths_(widths) {}
+
+  // Lists the chains of some taps. Their sums go on from tile to tile, or are joined for each image.
+  void list(gradient_order order, bool in_fours, range taps, const pixel_strip& strip);
+
+  // The chains of the tap with this number, without factors and sums.
+  pixel_sums of_tap(size_t i) const {
+    const size_t first = i ? ends_[i - 1] : 0;
+    return {nullptr, nullptr, 0, terms_.data(), chains_.data() + first, ends_[i] - first, nullptr};
+  }
+
+ private:
+  struct pattern { pixel_grids grids; uint32_t first, count; };
+
+  void list_tap(gradient_order order, bool in_fours, size_t tap, const pixel_strip& strip);
+  const pattern& pattern_of(bool by_rows, pixel_grids grids, const pixel_strip& strip);
+  term factors_at(size_t output, size_t input) const;
+
+  const convolution_shape& shape_;
+  const bool is_point_;
+  const pixel_widths widths_;
+  std::vector<term> terms_;              // chains whose pixels lie alike share them
+  std::vector<pattern> patterns_;
+  std::vector<pixel_chain> chains_;
+  std::vector<size_t> ends_;             // of the chains of each tap
+};
+
+// How the chains of an order are joined: those whose sums are kept, tile by tile; or those of an image as they are
+// computed, behind the sum of the images before if there is one.
+std::vector<pixel_chain> joined_chains(gradient_order order, bool is_more);
+
+}  // namespace velt

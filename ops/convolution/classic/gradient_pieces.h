@@ -1,0 +1,30 @@
+// How the gradient of the weights is cut: each piece is computed by one thread, from pixels that it arranges itself.
+// Pixels that others have arranged would come from their caches, which takes longer.
+#pragma once
+
+#include "ops/convolution/classic/pixel_chains.h"
+
+#include <vector>
+
+namespace velt {
+
+// The weights between some channels of a group, which have one order.
+struct gradient_piece {
+  gradient_order order;
+  bool in_fours;
+  size_t group;
+  range wide, narrow, taps;              // channels in the lanes, and of the other side
+};
+
+struct gradient_pieces {
+  bool are_outputs_wide = false;         // and inputs narrow, or the other way round
+  size_t together = 0;                   // narrow channels that are summed at once
+  size_t pixels = 0;                     // in a strip
+  std::vector<gradient_piece> all;
+};
+gradient_pieces cut_gradient(const convolution_shape& shape, bool is_point, const std::vector<gradient_part>& parts);
+
+// Sums that wait for the next pixels: of each chain, or of the images before.
+constexpr size_t kept_sums(gradient_order order) { return order == gradient_order::large ? 1 : chains_of(order); }
+
+}  // namespace velt
