@@ -16,7 +16,7 @@ uint8_t relation_of(const Tensor& input, const Operation& op, bool reuses_dynami
     return IR::in_use_throughout;
   if (!input.has_dynamic_shape())
     return input.data_size_in_bytes() == output.data_size_in_bytes() ? IR::in_use_during : IR::in_use_throughout;
-  // The sizes must be the same ones. Where another input is dynamic too, only the run can tell.
+  // The sizes must be the same ones. Where another input may be larger, only the run can tell.
   uint8_t relation = IR::in_use_during;
   for (size_t back = 1; back <= output.rank(); ++back) {
     const auto size = [&](const Tensor& tensor) {
@@ -28,7 +28,7 @@ uint8_t relation_of(const Tensor& input, const Operation& op, bool reuses_dynami
     }
     if (size(input) >= 0) return IR::in_use_throughout;
     for (const auto& [name, other] : op.inputs())
-      if (other != &input && size(*other) < 0) relation = IR::in_use_by_size;
+      if (other != &input && (size(*other) < 0 || size(*other) > 1)) relation = IR::in_use_by_size;
   }
   return relation;
 }
