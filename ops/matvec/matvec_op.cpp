@@ -51,10 +51,10 @@ int matvec::validate() {
 
 // A block doesn't tell its sizes.
 int64_t matvec::inner_size() const {
-  return sparse ? input("vector")->shape.back() : input("matrix")->shape[transpose ? 0 : 1];
+  return encoding ? input("vector")->shape.back() : input("matrix")->shape[transpose ? 0 : 1];
 }
 int64_t matvec::outer_size() const {
-  return sparse ? output("output")->shape.back() : input("matrix")->shape[transpose ? 1 : 0];
+  return encoding ? output("output")->shape.back() : input("matrix")->shape[transpose ? 1 : 0];
 }
 
 bool matvec::has_dynamic_size() const {
@@ -82,7 +82,7 @@ SupportedUnits matvec::supported_target_units() const {
 }
 
 uint32_t matvec::kernel_for(TargetUnit unit) const {
-  if (sparse) return sparse_kernel;
+  if (encoding) return sparse_kernel;
   const uint32_t dynamic = has_dynamic_size();
   if (unit == TargetUnit::Default) return 0xb62 + dynamic;
   const target_hardware hardware = get_target_hardware(target_of(*this));
@@ -97,10 +97,10 @@ uint32_t matvec::kernel_for(TargetUnit unit) const {
 // The weights get the layout that the back end wants, which decides the workspace. Hosts need none.
 int matvec::repack_data(TargetUnit unit) {
   encode_pruned_weights();
-  if (sparse) return 0;
+  if (encoding) return 0;
   const uint32_t kernel = kernel_for(unit);
   if (input("matrix")->is_constant() && is_better_turned()) turn_constant(kernel);
-  if (kernel == generic_kernel || runs_on_host()) return 0;
+  if (kernel == generic_kernel || runs_on_host() || recurrent_kernel()) return 0;
   int64_t bytes = IR::dynamic_size;
   if (!has_dynamic_size()) {
     const Tensor& x = *input("vector");
@@ -143,15 +143,18 @@ void matvec::turn_constant(uint32_t kernel) {
 }
 
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  const uint32_t kernel = kernel_for(unit);
+  const uint32_t kernel = kernel_for(unit), recurrent = recurrent_kernel();
   const Tensor* bias = find_input("bias");
-  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output"}, {"vector", "matrix"});
+  IR::gen::Operation call =
+      make_call(*this, tensors, recurrent ? recurrent : kernel, {"output"}, {"vector", "matrix"});
+  call.scratch_size = get_scratch_size(unit);
   if (bias) call.inputs.push_back(tensors.at(bias));
   if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
   const uint8_t single_thread = is_single_threaded(*this);
   const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, bias != nullptr, !transpose, {}};
-  if (kernel == generic_kernel || sparse)
-    call.set_parameters(velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, sparse, !transpose, 0});
+  if (kernel == generic_kernel || encoding)
+    call.set_parameters(
+        velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, encoding != 0, !transpose, 0});
   else if (has_dynamic_size())
     call.set_parameters(product);
   else

@@ -1,5 +1,6 @@
 // Constant weights that were pruned become a block that holds only the others.
 #include "foundation/filter.h"
+#include "kernels/sparse_weights/block.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/matvec/matvec_op.h"
 #include "ops/sparse_weights/encoded_constant.h"
@@ -21,11 +22,10 @@ int64_t foreseen_rows(const Tensor& weights, const Tensor& out) {
 }  // namespace
 
 // Weights that only carry the mark, and are as dense as others, stay as they are.
-void matvec::encode_pruned_weights() {
+std::vector<std::byte> matvec::encoded_weights() const {
   const Tensor& weights = *input("matrix");
-  if (sparse || !weights.is_constant() || !are_pruned(weights)) return;
-  const auto& dense = static_cast<const TensorConstant&>(weights);
-  std::vector<std::byte> values = dense.source->materialize();
+  if (encoding || !weights.is_constant() || !are_pruned(weights)) return {};
+  std::vector<std::byte> values = static_cast<const TensorConstant&>(weights).source->materialize();
   VELTNDArrayDescriptor matrix{}, block{};
   matrix.layout = transpose ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;
   matrix.data_type = weights.data_type;
@@ -37,15 +37,22 @@ void matvec::encode_pruned_weights() {
   filter_parameters parameters{};
   if (compute_type == 0 || is_half(compute_type)) parameters.flags = narrow_sums;      // fp16 weights stay fp16
   const auto rows = static_cast<size_t>(foreseen_rows(weights, *output("output")));
-  if (values.empty() || sparsify_weights(&matrix, &block, {.batch_size = rows, .parameters = &parameters}) != 0) return;
-
+  if (values.empty() || sparsify_weights(&matrix, &block, {.batch_size = rows, .parameters = &parameters}) != 0)
+    return {};
   const auto* const begin = static_cast<const std::byte*>(block.data);
-  auto encoded = make_encoded_constant(
-      dense, "velt_fc_sparse_opaque(" + weights.name() + ", for=" + output("output")->name() + ")",
-      {begin, begin + block.stride[0]});
+  std::vector<std::byte> encoded(begin, begin + block.stride[0]);
   std::free(block.data);
-  set_input("matrix", owner->add_tensor(std::move(encoded)));
-  sparse = true;
+  return encoded;
+}
+
+void matvec::encode_pruned_weights() {
+  std::vector<std::byte> block = encoded_weights();
+  if (block.empty()) return;
+  const auto& dense = static_cast<const TensorConstant&>(*input("matrix"));
+  encoding = block_reader(block).id();
+  set_input("matrix", owner->add_tensor(make_encoded_constant(
+                          dense, "velt_fc_sparse_opaque(" + dense.name() + ", for=" + output("output")->name() + ")",
+                          std::move(block))));
 }
 
 }  // namespace velt::graph_compiler::op

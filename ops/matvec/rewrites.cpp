@@ -106,7 +106,7 @@ void matvec::transpose_at_run_time() {
 
 // --- Later --------------------------------------------------------------------------------------------
 
-bool matvec::find_fusion() { return output_cast() || sibling(); }
+bool matvec::find_fusion() { return output_cast() || sibling() || find_recurrent_step().taken; }
 
 bool matvec::apply_fusion() {
   if (Operation* cast = output_cast()) {
@@ -115,15 +115,16 @@ bool matvec::apply_fusion() {
     set_output("output", wide);
     return true;
   }
-  matvec* other = sibling();
-  if (other) join(*other);
-  return other;
+  if (matvec* other = sibling()) return join(*other), true;
+  const recurrent_step step = find_recurrent_step();
+  if (step.taken) take(step);
+  return step.taken;
 }
 
 // A cast to fp32 that alone reads the output: the product is fp32 before it is rounded.
 Operation* matvec::output_cast() const {
   const Tensor* out = output("output");
-  if (out->data_type == VELTDataTypeFloat32) return nullptr;
+  if (out->data_type == VELTDataTypeFloat32 || compute_path == dense_with_bias) return nullptr;
   auto* cast = dynamic_cast<copy*>(sole_user(out));
   if (!cast) return nullptr;
   const Tensor* wide = cast->output("output");
@@ -170,7 +171,7 @@ bool matvec::has_same_kind(const matvec& other) const {
          fit(find_input("bias"), other.find_input("bias")) && w->is_constant() == their_w->is_constant() &&
          *w->attribute_strings == *their_w->attribute_strings && inner_size() == other.inner_size() &&
          out->rank() == their_out->rank() && is_row_result(*their_out) && transpose == other.transpose &&
-         keep_layout == other.keep_layout && compute_type == other.compute_type;
+         keep_layout == other.keep_layout && compute_type == other.compute_type && !compute_path && !other.compute_path;
 }
 
 // Hosts gain from more work for all threads at once, until it is enough. They lose when what is no constant has to be

@@ -54,6 +54,10 @@ bool matmul_bias_add_fusable(const matmul& op) {
          bias->num_elements() == out.shape.back();
 }
 
+void fold_vector_add(matmul& op) {
+  if (matmul_bias_add_fusable(op) && following_add(*op.output("output")).other->rank() == 1) do_fold_bias_add(op);
+}
+
 bool do_fold_bias_add(matmul& op) {
   const addition add = following_add(*op.output("output"));
   op.set_input("bias", add.other);

@@ -104,8 +104,7 @@ bool do_use_int4_matvec(matmul& op) {
 
   auto packed = packed_constant(op, *weights, packing->bytes());
   packed->set_generator(generate_int4, {weights->source}, packing);
-  // The last occasion: a kernel that is set already takes no bias.
-  if (!packing->in_tiles && matmul_bias_add_fusable(op)) do_fold_bias_add(op);
+  if (!packing->in_tiles) fold_vector_add(op);
   op.preset_kernel_id = packing->in_tiles ? int4_tiles_vxa3
                         : weights->data_type == VELTDataTypeFloat32 ? grouped_int4_vxa2 : grouped_int4_vxa3;
   op.set_input("input1", op.owner->add_tensor(std::move(packed)));

@@ -44,9 +44,8 @@ struct weight_sizes {
   }
 };
 
-// The last occasion: a kernel that is set already takes no bias. Answers how to set one.
 template <class F> bool with_bias(matmul& op, F&& set_kernel) {
-  if (matmul_bias_add_fusable(op)) do_fold_bias_add(op);
+  fold_vector_add(op);
   set_kernel();
   return true;
 }

@@ -63,6 +63,10 @@ bool do_fold_permute_into_strided_matmul(matmul& op);
 bool matmul_bias_add_fusable(const matmul& op);
 bool do_fold_bias_add(matmul& op);
 
+// The same where it can be for products that are about to get a kernel of their own. It is the last occasion, and those
+// kernels want a bias of one dimension.
+void fold_vector_add(matmul& op);
+
 // For weights that devices read: a constant of `bytes` bytes, named after `stored` and for this product, in the shape
 // of its K x N weights but for the last size.
 std::unique_ptr<TensorConstant> packed_constant(const matmul& op, const Tensor& stored, uint64_t bytes);

@@ -1,4 +1,5 @@
 // Products of a matrix with one row or a few: what models compile to, what they answer, and which graphs are refused.
+#include "graph/ir/options.h"
 #include "ops/matmul/records.h"
 #include "ops/matvec/records.h"
 #include "tests/graph/runtime/test_context.h"
@@ -204,6 +205,42 @@ TEST(Matvec, RunsWhatOtherMachinesHave) {
       EXPECT_EQ(context.run({bytes_of(y), bytes_of(values)}), 0) << model.kernels() << context.last_message;
       EXPECT_EQ(y, rows_times(x, w, true, &bias)) << model.kernels();
     }
+}
+
+// Recurrent networks in fp16 do more at once on some devices. Pruned weights keep the first of every 8 inputs.
+TEST(Matvec, RecurrentNetworksOfDevices) {
+  const auto layer = [](int64_t k, int64_t n, const std::string& rest, int kept) {
+    fp32_tensor w = numbers({n, k}, 5);
+    for (size_t i = 0; i < w.values.size(); ++i)
+      if (kept) w.values[i] = static_cast<int>(i % 8) < kept ? 1 : 0;
+    const std::string size = "fp16[" + std::to_string(n) + "]";
+    return "function main(x: fp16[" + std::to_string(k) + "], b: " + size + ", c: fp16[2, " + std::to_string(n / 2) +
+           "]) opset tza18 {\nconst w = " + literal(w, "fp16") +
+           (kept ? " with (m2a_attr: list(\"VELT_pruned\"))" : "") + "\n" + rest + "\nreturn y }";
+  };
+  const std::string with_bias = "y = linear(x: x, weight: w, bias: b)",
+                    with_add = "p = linear(x: x, weight: w) y = add(x: b, y: p)",
+                    alone = "y = linear(x: x, weight: w)",
+                    chain = "p = linear(x: x, weight: w) q = reshape(x: p, shape: [2, 24]) r = add(x: q, y: c) "
+                            "s = reshape(x: r, shape: [2, 24]) y = relu(x: s)";
+  const struct { std::string text; const char* kernels; int32_t target = 1009; } cases[] = {
+      {layer(64, 32, with_bias, 0), "MATVEC_WAVERNN_0"},
+      {layer(64, 32, with_add, 0), "MATVEC_WAVERNN_0"},
+      {layer(64, 32, alone, 0), "MATVEC_VXA1"},
+      {layer(112, 32, with_bias, 0), "MATVEC_VXA1"},
+      {layer(64, 32, with_bias, 0), "MATVEC_VXA2", 1010},
+      {layer(64, 32, with_add, 1), "SPARSE_MATVEC_WAVERNN_2"},
+      {layer(64, 32, alone, 2), "SPARSE_MATVEC_WAVERNN_0"},
+      {layer(64, 48, chain, 1), "SPARSE_MATVEC_WAVERNN_3"},
+      {layer(64, 48, chain, 3), "SPARSE_MATVEC_GENERIC"},                     // whose kernel knows no chain
+  };
+  for (const auto& each : cases) {
+    model_settings wanted;
+    wanted.target = each.target;
+    wanted.predefined_optimizations = PredefinedOptimization::WaveRNN;
+    const text_model model(each.text, wanted);
+    EXPECT_EQ(model.kernels().substr(0, model.kernels().find(' ')), each.kernels) << model.error << model.kernels();
+  }
 }
 
 // --- Graphs from outside ----------------------------------------------------------------------------
