@@ -175,7 +175,8 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   for (const auto& [delta, message] : asked)
     if (delta && !is_delta(delta->data_type)) return refuse(message);
   if (std::ranges::none_of(asked, [](const auto& each) { return each.delta != nullptr; })) return 0;
-  if (wanted.weights_delta && wanted.weights_delta->layout == VELTDataLayoutFullyConnectedSparse)
+  const auto is_sparse = [](const descriptor& w) { return w.layout == VELTDataLayoutFullyConnectedSparse; };
+  if (is_sparse(filter->layer.w_desc) || (wanted.weights_delta && is_sparse(*wanted.weights_delta)))
     return refuse(
         "VELT Fully Connected Backward: operation is currently unsupported.  We only support sparse weights for "
         "inference.");

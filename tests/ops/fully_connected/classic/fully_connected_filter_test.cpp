@@ -356,6 +356,13 @@ TEST(FullyConnectedFilter, TakesSparseWeights) {
   }
 
   test::LogCapture log;
+  filter_owner own{fully_connected_filter_create(layer.describe(layer.block), nullptr, 0)};
+  std::vector<float> dx(64);
+  const VELTNDArrayDescriptor delta = vector_of(40, layer.bias.data()), gradient = vector_of(64, dx.data());
+  EXPECT_EQ(fully_connected_apply_backward(own.filter, 1, nullptr, 0, nullptr, 0, {&delta, 0},
+                                           {.in_delta = {&gradient, 0}}), -1);
+  EXPECT_EQ(log.take(), "VELT Fully Connected Backward: operation is currently unsupported.  We only support sparse "
+                        "weights for inference.");
   EXPECT_FALSE(fully_connected_filter_create(layer.describe(layer.block, 48), nullptr, 0)) << "a layer of another size";
   VELTNDArrayDescriptor wrong = layer.block;
   wrong.stride[0] = 1;
