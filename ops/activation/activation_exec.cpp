@@ -15,8 +15,10 @@ activation_elements elements_of(const view& tensor) { return {tensor.data, tenso
 // The function with its parameters, those that come as inputs included.
 VELTActivation activation_of(const OpCall& call, const velt_graph_activation_params& record) {
   VELTActivation activation{record.function, record.alpha, record.beta, {}};
+  const size_t parameters = find_activation_function(record.function)->parameters;
   const auto parameter = [&](size_t input, float& value) {
-    if (input < call.input_count()) value = get_tensor_scalar_as_float(call.context, call.input(input)).value_or(value);
+    if (input <= parameters && input < call.input_count())
+      value = get_tensor_scalar_as_float(call.context, call.input(input)).value_or(value);
   };
   parameter(1, activation.alpha);
   parameter(2, activation.beta);

@@ -44,6 +44,14 @@ TEST(ActivationRecord, SlopesPerChannelAreOnesOfEveryKind) {
   }
 }
 
+TEST(ActivationRecord, KeepsNumbersThatNoModelGives) {
+  velt_graph_activation_params softplus{VELTDataTypeFloat32, VELTActivationFunctionSoftplus, 1, 1, {}};
+  softplus.runs = store_runs(run_plan<2>{{.run = 12}, {}, undivided(1, 12)});
+  std::vector<float> x(12, 100), y(12);
+  ASSERT_EQ(one_call(0x700, softplus, {3}).graph.run({y.data(), x.data()}), 0);
+  EXPECT_EQ(y, x);
+}
+
 TEST(ActivationRecord, IsRefusedWhereItLeavesItsTensors) {
   one_call call(0x700, per_channel(), {1, 2, 3});
   const auto is_refused = [&](auto change) {
