@@ -54,14 +54,15 @@ class network {
   // The sum of the least times of every operation, run several times before the next one begins.
   double layers_seconds() {
     std::vector<double> alone, among_others;
-    for (int i = 0; i < 10; ++i) measure_operations(1, among_others);
+    for (int i = 0; i < 40; ++i) measure_operations(1, among_others);
     measure_operations(5, alone);
     if (std::getenv("VELT_BENCH_OPERATIONS"))
       with_context(context_, "networks", [&](GraphInternal& held) {
         const auto [begin, end] = held.subgraphs[find_function(held, "main")->top_subgraph].operations();
         for (size_t i = 0; i < end - begin; ++i)
-          std::printf("%4zu %8.1f us, %8.1f alone: %s\n", i, among_others[i] * 1e6, alone[i] * 1e6,
-                      get_kernel_name(held.operations[begin + i].kernel_id));
+          if (alone[i] > 0)                      // else it is a part of the one before
+            std::printf("%4zu %8.1f us, %8.1f alone: %s\n", i, among_others[i] * 1e6, alone[i] * 1e6,
+                        get_kernel_name(held.operations[begin + i].kernel_id));
         return 0;
       });
     return std::accumulate(alone.begin(), alone.end(), 0.0);
@@ -94,48 +95,28 @@ class network {
   double compile_seconds = 0;
 
  private:
-  // Runs an operation several times in its place and keeps its least time.
-  struct stop_watch {
-    static constexpr bool wants_every_operation = true;
-    void begin(const IR::SerializedOperationV3&) {}
-    void run(const IR::SerializedOperationV3& op) {
-      for (int i = 1; i < times; ++i) {
-        start();
-        execute_op(held, op, runner, scratch, get_workspace_binding(held, main).address);
-        stop();
-      }
-      start();
-    }
-    void skip(const IR::SerializedOperationV3&) { start(); }
-    void end(const IR::SerializedOperationV3&) { stop(), ++position; }
-
-    void start() { begun = std::chrono::steady_clock::now(); }
-    void stop() {
-      const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begun;
-      if (position == least.size()) least.push_back(time.count());
-      least[position] = std::min(least[position], time.count());
-    }
-
-    GraphInternal& held;
-    const IR::SerializedFunction& main;
-    task_runner& runner;
-    int times;
-    std::vector<double>& least;
-    std::span<std::byte> scratch = {};
-    size_t position = 0;
-    std::chrono::steady_clock::time_point begun = {};
-  };
-
+  // Runs every operation, or those that are joined, several times in its place, and keeps the least time.
   void measure_operations(int times, std::vector<double>& least) {
     with_context(context_, "networks", [&](GraphInternal& held) {
       const IR::SerializedFunction& main = *find_function(held, "main");
       if (const int result = set_args(held, arguments_, main)) return result;
       task_runner runner(held.runner_kind);
-      stop_watch watch{held, main, runner, times, least};
-      find_scratch(held, main, watch.scratch);
-      const int result = run_operations(held, runner, main.top_subgraph, watch);
+      std::span<std::byte> scratch;
+      find_scratch(held, main, scratch);
+      const auto [begin, end] = held.subgraphs[main.top_subgraph].operations();
+      least.resize(end - begin, 1e9);
+      for (size_t i = begin, done = 1; i < end; i += done)
+        for (int time = 0; time < times; ++time) {
+          const OpCall call{held, held.operations[i], runner, scratch, get_workspace_binding(held, main).address};
+          double& best = least[i - begin];
+          best = std::min(best, seconds([&] {
+            done = run_joined_operations(call, held.operations.subspan(i, end - i));
+            if (done == 0) done = 1, execute_op(held, call.op, runner, scratch, call.workspace);
+          }));
+          for (size_t k = 1; k < done; ++k) least[i - begin + k] = 0;
+        }
       held.bound_arguments = {};
-      return result;
+      return 0;
     });
   }
 
@@ -189,7 +170,7 @@ const bool registered = [] {
       benchmark::RegisterBenchmark((std::string(name) + (single_thread ? "/one thread" : "/all threads")).c_str(),
                                    [=](benchmark::State& state) { run_network(state, make, single_thread); })
           ->UseManualTime()
-          ->Iterations(50)
+          ->Iterations(100)
           ->Unit(benchmark::kMillisecond);
   return true;
 }();

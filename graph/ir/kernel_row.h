@@ -62,7 +62,14 @@ struct kernel_row {
   void (*dump)(const std::byte* parameters, std::FILE* out) = nullptr;   // adds the record to a readable dump
   // For kernels with persistent memory: its content in a new context. 0 or a failure.
   int (*reset_state)(const GraphInternal&, const IR::SerializedOperationV3&) = nullptr;
+  // Every element of the output follows from the element at the same place of the first input, whose memory the output
+  // may be.
+  bool works_in_place = false;
 };
+constexpr kernel_row in_place(kernel_row row) {
+  row.works_in_place = true;
+  return row;
+}
 
 // A row whose parameter record is `Record`; `bool verify(const Record&, const Operands&)` stands beside the
 // record and makes everything that the executor reads from it safe.

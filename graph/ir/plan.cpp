@@ -4,6 +4,7 @@
 #include "foundation/message.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
+#include "graph/ir/kernel_row.h"
 
 #include <algorithm>
 #include <array>
@@ -270,6 +271,10 @@ class planner {
     for (const block& b : blocks_)
       if (b.inside)
         for (const workspace_tensor& tensor : b.tensors) record_of(tensor).data_offset += b.inside->data_offset;
+    for (const auto& [index, home] : guests_) {
+      writable(graph_.tensors[index]).data_offset = graph_.tensors[home].data_offset;
+      if (!graph_.tensor_capacities.empty()) graph_.tensor_capacities[index] = graph_.tensor_capacities[home];
+    }
     return blocks_.front().bytes;
   }
 
@@ -336,11 +341,42 @@ class planner {
       }
       step += 2;
     }
+    share_places(b.subgraph, first_tensor);
     b.tensors.reserve(used.size());
     return std::all_of(used.rbegin(), used.rend(), [&](uint64_t index) {
       const interval life = std::exchange(lives_[index - first_tensor], unused);
-      return add(b, graph_.tensors[index], {life.first, std::max(life.first, life.last)});
+      return guests_.contains(index) || add(b, graph_.tensors[index], {life.first, std::max(life.first, life.last)});
     });
+  }
+
+  // Operations that work in place do so wherever nobody needs their input later: less memory passes through the caches,
+  // and the operation before can do their work, too.
+  void share_places(uint32_t subgraph, uint64_t first_tensor) {
+    const auto own_tensor = [&](IR::TensorId id) {
+      const IR::SerializedTensor& tensor = get_tensor(graph_, id);
+      return id.storage() == IR::Storage::workspace && tensor.subgraph == subgraph &&
+             tensor.layout == IR::Layout::plain ? &tensor : nullptr;
+    };
+    uint64_t step = 1;
+    for (const IR::SerializedOperationV3& op : operations(subgraph)) {
+      const uint64_t during = std::exchange(step, step + 2);
+      const kernel_row* row = find_kernel(op.kernel_id);
+      if (!row || !row->works_in_place) continue;
+      const auto operands = get_op_operands(graph_, op);
+      const IR::SerializedTensor *out = own_tensor(operands[0]), *in = own_tensor(operands[op.output_count]);
+      if (!in || !out || in == out || in->link < out->link ||
+          runtime_tensor_bytes(graph_, *in) != runtime_tensor_bytes(graph_, *out))
+        continue;
+      const bool is_read_twice = std::ranges::any_of(operands.subspan(op.output_count + 1), [&](IR::TensorId id) {
+        return storage_of(graph_, get_tensor(graph_, id)).tensor == in;
+      });
+      const auto found = guests_.find(in->id.index());
+      const uint64_t home = found == guests_.end() ? in->id.index() : found->second;
+      interval &life = lives_[home - first_tensor], &result = lives_[out->id.index() - first_tensor];
+      if (is_read_twice || life.last > during + 1 || result.first < during) continue;
+      life.last = std::max(life.last, result.last);
+      guests_.emplace(out->id.index(), home);
+    }
   }
 
   bool pack(block& b) {
@@ -397,6 +433,7 @@ class planner {
   std::vector<block> blocks_;                  // each behind the one that runs it
   std::vector<interval> lives_;                // of the block that is being planned, by record
   std::unordered_map<uint64_t, uint64_t> inner_alignment_;
+  std::unordered_map<uint64_t, uint64_t> guests_;      // tensors that lie where another one does, which is placed
 };
 
 }  // namespace

@@ -1,19 +1,24 @@
-// Operations that run as one where this is faster, with the same results.
+// Operations that run as one where this is faster, with the same results. All sizes are final.
 #pragma once
 
-#include "graph/ir/access.h"
+#include "graph/runtime/op_call.h"
 
 #include <span>
 
 namespace velt {
 
-// Whether a run of joined operations may begin with this kernel: a matrix product.
-constexpr bool may_begin_joined_operations(uint32_t kernel_id) {
-  return kernel_id == 0xb02 || kernel_id == 0xb07 || kernel_id == 0xb12;
-}
+// How many operations have been done, the first one and those that follow it in its subgraph; 0 when the first one is
+// to be executed on its own.
+size_t run_joined_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations);
+size_t run_joined_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
 
-// How many of these operations, which follow each other in a subgraph, have been done; 0 when the first one is to be
-// executed on its own. All sizes are final. Defined with the only such run, that of attention.
-size_t run_joined_operations(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations);
+// The same for any operation. Nearly all are told apart by their kernel.
+inline size_t run_joined_operations(const OpCall& call, std::span<const IR::SerializedOperationV3> operations) {
+  switch (call.op.kernel_id) {
+    case 0xb02: case 0xb07: case 0xb12: return run_joined_attention(call.context, operations);         // products
+    case 0x502: case 0x506: case 0x509: return run_joined_convolution(call, operations.subspan(1));
+    default: return 0;
+  }
+}
 
 }  // namespace velt

@@ -30,8 +30,9 @@ int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgrap
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
-    if (!hooks.wants_every_operation && !deduce && may_begin_joined_operations(op.kernel_id))
-      if (const size_t done = run_joined_operations(context, context.operations.subspan(i, end - i))) {
+    if (!hooks.wants_every_operation && !deduce)
+      if (const size_t done = run_joined_operations({context, op, runner, scratch, workspace},
+                                                    context.operations.subspan(i, end - i))) {
         i += done - 1;
         continue;
       }

@@ -36,7 +36,7 @@ void bands::run(size_t terms, void (*compute)(const void*, const band&), const v
     };
     band b;
     const size_t part = take(parts);
-    b.panels = {panels * part / parts, panels * (part + 1) / parts};
+    b.panels = even_share(panels, part, parts);
     b.columns = piece(take(columns), plan_.columns, width);
     b.rows = piece(take(rows), plan_.rows, height);
     b.group = take(of_.groups);
@@ -111,17 +111,16 @@ void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch)
     if (!is_direct)
       apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, b.positions(), bias);
     for (size_t i = b.images.begin; i < b.images.end; ++i)
-      for (size_t y = b.rows.begin; y < b.rows.end; y += rows, line += length)
-        if (is_direct)
-          apply_bias_and_activation(VELTDataTypeFloat32, output_at(of_, i, channel, y, b.columns.begin), line,
-                                    of_.activation, length, bias);
-        else
-          write_row(line, length, i, channel, y, b.columns.begin);
+      for (size_t y = b.rows.begin; y < b.rows.end; y += rows, line += length) {
+        void* const to = output_at(of_, i, channel, y, b.columns.begin);
+        if (is_direct) apply_bias_and_activation(VELTDataTypeFloat32, to, line, of_.activation, length, bias);
+        else write_row(line, length, to);
+        finish_results(of_, channel, to, length);
+      }
   }
 }
 
-void bands::write_row(const float* line, size_t n, size_t image, size_t channel, size_t y, size_t x) const {
-  void* const to = output_at(of_, image, channel, y, x);
+void bands::write_row(const float* line, size_t n, void* to) const {
   if (of_.output.column == 1) narrow_.run(n, line, to);
   else narrow_.tile(n, 1, line, n, to, static_cast<size_t>(of_.output.column));
 }

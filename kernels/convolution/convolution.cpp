@@ -69,6 +69,16 @@ bool differs_outside(const convolution& of) {
   return !std::all_of(of.weights, of.weights + count, [](float weight) { return std::isfinite(weight); });
 }
 
+// For engines that don't normalize what they write.
+void finish_planes(const convolution& of) {
+  const size_t channels = of.groups * of.outputs;
+  if (of.behind)
+    parallel_apply(of.images * channels, of.threads, [&](size_t i, size_t) {
+      finish_results(of, i % channels, output_at(of, i / channels, i % channels, 0, 0),
+                     static_cast<size_t>(of.rows.out * of.columns.out));
+    });
+}
+
 }  // namespace
 
 void write_biases(const convolution& of) {
@@ -101,9 +111,11 @@ int convolve(const convolution& given) {
   if (!has_listable_terms(of)) return -1;
   const bool has_terms = of.inputs > 0 && of.rows.window > 0 && of.columns.window > 0;
   try {
-    if (!has_terms) return write_biases(of), 0;
-    if (of.listed) return convolve_listed(of), 0;
-    if (of.skips_outside && differs_outside(of)) return convolve_inside(of), 0;
+    const auto convolve_plainly = !has_terms                              ? write_biases
+                                  : of.listed                             ? convolve_listed
+                                  : of.skips_outside && differs_outside(of) ? convolve_inside
+                                                                            : nullptr;
+    if (convolve_plainly) return convolve_plainly(of), finish_planes(of), 0;
     // A panel holds 32 output channels: for a few, positions fill the lanes better.
     const bool are_few = of.outputs < 8 && !of.winograd;
     if (are_few && (of.are_turned || has_gaps(of))) return convolve_by_parts(of), 0;

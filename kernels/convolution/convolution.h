@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/window.h"
+#include "kernels/normalization/normalization.h"
 
 #include <velt/functions.h>
 #include <velt/types.h>
@@ -61,6 +62,7 @@ struct convolution {
   const listed_weights* listed = nullptr;                // instead of `weights`, for a single group at steps of 1
   const float* bias = nullptr;           // for every output channel, or null
   VELTActivation activation{};           // of single elements
+  const channel_normalization* behind = nullptr;       // of the results; for fp32 planes without gaps
   term_order order = term_order::row_column_channel;
   const place_order* places = nullptr;   // for `by_place`, where the output is a part of a larger one
   sum_start start = sum_start::zero;     // `by_place` begins with 0; `bias_by_channel` needs the second order
@@ -71,7 +73,8 @@ struct convolution {
 };
 
 // output = activation(sum + bias): each sum begins with 0 and takes its terms in order, products and sums rounded apart
-// in fp32, and the result is rounded once. 0; -1 without memory, and for kernels that no memory holds.
+// in fp32, and the result is rounded once, before it is normalized. 0; -1 without memory, and for kernels that no
+// memory holds.
 int convolve(const convolution& of);
 
 }  // namespace velt

@@ -1,4 +1,5 @@
 // Small windows over single channels: lines of the input are read where they lie.
+#include "foundation/config.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/depthwise_kernels.h"
 #include "kernels/convolution/engines.h"
@@ -13,6 +14,9 @@
 namespace velt {
 namespace {
 
+constexpr size_t least_shared = size_t{1} << 16, long_share = size_t{1} << 20;       // products
+constexpr size_t most_results = size_t{1} << 13;                                     // of a call
+
 class depthwise_convolution {
  public:
   explicit depthwise_convolution(const convolution& of)
@@ -22,17 +26,20 @@ class depthwise_convolution {
   bool run() const {
     if (!add_) return false;
     const size_t channels = of_.groups * of_.outputs, planes = of_.images * channels;
-    const size_t work = static_cast<size_t>(of_.rows.out * of_.columns.out * of_.rows.window * of_.columns.window);
-    // Neighbouring planes go to one thread, so that no piece is too small to hand over.
-    const size_t together = std::clamp<size_t>((size_t{1} << 16) / work, 1, planes);
-    parallel_apply(pieces_of(planes, together), planes * work < (size_t{1} << 18) ? 1 : of_.threads,
-                   [&](size_t i, size_t) {
-                     const size_t end = std::min(planes, (i + 1) * together);
-                     for (size_t k = i * together, n; k < end; k += n) {
-                       n = of_.outputs > 1 ? 1 : std::min(end - k, channels - k % channels);
-                       add(k / channels, k % channels, n);
-                     }
-                   });
+    const auto results = static_cast<size_t>(of_.rows.out * of_.columns.out);
+    const size_t products = planes * results * static_cast<size_t>(of_.rows.window * of_.columns.window),
+                 threads = products < least_shared ? 1 : thread_count_for(of_.threads);
+    // All threads end together, unless something else holds one of them up: then the others take parts of a long share.
+    const size_t shares = std::min(planes, threads * (1 + products / threads / long_share));
+    // What is normalized should still be in the first cache.
+    const size_t together = of_.outputs > 1 ? 1 : std::max<size_t>(1, most_results / results);
+    parallel_apply(shares, threads, [&](size_t i, size_t) {
+      const auto [begin, end] = even_share(planes, i, shares);
+      for (size_t k = begin, n; k < end; k += n) {
+        n = std::min({together, end - k, channels - k % channels});
+        add(k / channels, k % channels, n);
+      }
+    });
     return true;
   }
 
@@ -56,13 +63,14 @@ class depthwise_convolution {
           .begins_with_bias = of_.start != sum_start::zero,
           .is_rectified = is_relu || is_relu6,
           .most = is_relu6 ? 6 : std::numeric_limits<float>::infinity()});
-    if (is_relu || is_relu6) return;
-    for (size_t c = channel; c < channel + count; ++c)
-      for (size_t y = 0; y < static_cast<size_t>(of_.rows.out); ++y) {
+    const auto rows = static_cast<size_t>(of_.rows.out), columns = static_cast<size_t>(of_.columns.out);
+    for (size_t c = channel; c < channel + count; ++c) {
+      for (size_t y = 0; y < rows && !is_relu && !is_relu6; ++y) {
         void* const line = of_.output.at(image, c, y, 0);
-        apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation,
-                                  static_cast<size_t>(of_.columns.out), 0);
+        apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, columns, 0);
       }
+      finish_results(of_, c, of_.output.at(image, c, 0, 0), rows * columns);
+    }
   }
 
   const convolution& of_;

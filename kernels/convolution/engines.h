@@ -20,6 +20,9 @@ void convolve_listed(const convolution& of);         // of.listed
 void convolve_inside(const convolution& of);         // term by term, without those outside of the input
 void write_biases(const convolution& of);            // the results of sums without terms
 
+// The i-th of n shares, which differ by one at the most.
+constexpr range even_share(size_t all, size_t i, size_t n) { return {all * i / n, all * (i + 1) / n}; }
+
 // Whether each result is a sum over the channels of a single position.
 constexpr bool is_pointwise(const convolution& of) {
   const auto is_point = [](const window_axis& axis) {
@@ -87,6 +90,12 @@ inline float first_value(const convolution& of, size_t channel) {
 }
 inline float last_value(const convolution& of, size_t channel) {
   return of.start != sum_start::zero ? -0.0f : of.bias ? of.bias[channel] : 0;
+}
+
+// To be called for neighbouring results of a channel once they are in their place, by the thread that put them there.
+inline void finish_results(const convolution& of, size_t channel, void* first, size_t n) {
+  auto* const results = static_cast<float*>(first);
+  if (of.behind) of.behind->apply(channel, results, n, results - static_cast<const float*>(of.output.data));
 }
 
 // The first element that a piece of output sees. It may lie in front of the input.

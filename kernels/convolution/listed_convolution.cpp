@@ -43,7 +43,7 @@ class listed_convolution {
     parallel_apply(pieces * parts, pieces * work < least ? 1 : threads, [&](size_t i, size_t) {
       const size_t part = i % parts, piece = i / parts;
       compute(piece / bands, piece % bands * band_,
-              {of_.outputs * part / parts, of_.outputs * (part + 1) / parts});
+              even_share(of_.outputs, part, parts));
     });
   }
 

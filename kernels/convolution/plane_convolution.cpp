@@ -102,6 +102,7 @@ class plane_convolution {
         apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, last_value(of_, channel));
       }
       write_rows(sums, rows, width, image, channel, first_row);
+      finish_results(of_, channel, output_at(of_, image, channel, first_row, 0), rows * width);
     }
   }
 

@@ -136,6 +136,8 @@ class point_convolution : bands {
         const auto plane = static_cast<size_t>(of_.output.channel);
         add_panel(b, panel, weights, image, of_.bias, of_.activation.function, sums,
                   result + panel * panel_width * plane, plane);
+        for (size_t c = panel * panel_width; c < std::min(of_.outputs, (panel + 1) * panel_width); ++c)
+          finish_results(of_, b.group * of_.outputs + c, result + c * plane, positions);
       } else {
         add_panel(b, panel, weights, image, nullptr, VELTActivationFunctionIdentity, sums, lines, line);
         write_lines(b, panel, lines, line);

@@ -60,10 +60,9 @@ class winograd_convolution : bands {
 
   void run() const {
     const size_t parts = tiles_.parts, panel_parts = tiles_.panel_parts;
-    const auto part = [](size_t all, size_t i, size_t n) { return range{all * i / n, all * (i + 1) / n}; };
     parallel_apply(of_.groups * parts * panel_parts, of_.threads, [&](size_t i, size_t) {
-      compute(i / panel_parts / parts, part(tiles_.tiles, i / panel_parts % parts, parts),
-              part(tiles_.panels, i % panel_parts, panel_parts));
+      compute(i / panel_parts / parts, even_share(tiles_.tiles, i / panel_parts % parts, parts),
+              even_share(tiles_.panels, i % panel_parts, panel_parts));
     });
   }
 
@@ -138,6 +137,11 @@ class winograd_convolution : bands {
       for (size_t x = b.columns.begin; x < b.columns.end; x += run, results += run * panel_width)
         narrow_.tile(channels, run, results, panel_width, output_at(of_, b.images.begin, channel, y, x),
                      static_cast<size_t>(of_.output.channel));
+    // Rows that follow each other are one.
+    const size_t rows = of_.output.row == static_cast<ptrdiff_t>(b.width()) ? b.height() : 1;
+    for (size_t c = channel; of_.behind && c < channel + channels; ++c)
+      for (size_t y = b.rows.begin; y < b.rows.end; y += rows)
+        finish_results(of_, c, output_at(of_, b.images.begin, c, y, b.columns.begin), rows * b.width());
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);

@@ -95,7 +95,7 @@ struct normalization_kernels {
   squares_kernels squares_fp32, squares_fp16, squares_bf16;
   store_normalized store_fp32, store_fp16[3];  // by rounding; statistics are fp32
   store_normalized store_fp16_from_fp16;       // so are mean and inverse; rounds as `normalized`
-  store_normalized bounded_fp32, bounded_fp16_from_fp16;     // the same between `least` and `most`, without an addend
+  store_normalized bounded_fp32, bounded_fp16_from_fp16;     // the same between `least` and `most`
   gradient_kernels gradients;
 };
 

@@ -183,4 +183,13 @@ void normalize_by(const normalization& given, const normalization_tensors& t, co
   });
 }
 
+void channel_normalization::apply(size_t channel, float* x, size_t n, ptrdiff_t first) const {
+  const normalization_kernels& kernels = for_this_processor(normalizations);
+  const float most = bound_of(activation);
+  const auto own = [&](const float* values) { return normalization_operand{values ? values + channel : nullptr}; };
+  (most > 0 ? kernels.bounded_fp32 : kernels.store_fp32)(
+      {x, x, own(mean), own(inverse), own(gamma), own(beta), {addend ? addend + first : nullptr, !addend}, 0, most}, n);
+  if (activation.function != 0 && most == 0) apply_bias_and_activation(VELTDataTypeFloat32, x, x, activation, n, 0);
+}
+
 }  // namespace velt

@@ -35,4 +35,15 @@ void normalize(const normalization& how, const normalization_tensors& tensors, u
 void normalize_by(const normalization& how, const normalization_tensors& tensors, const view& mean,
                   const view& inverse);
 
+// The same for whoever computes an fp32 image piece by piece, and normalizes each while it is in the caches.
+struct channel_normalization {
+  const float *mean = nullptr, *inverse = nullptr;     // of every channel
+  const float *gamma = nullptr, *beta = nullptr;       // the same; both may be missing
+  const float* addend = nullptr;                       // laid out like the image; or null
+  VELTActivation activation{};                         // of the sum; code 0: none
+
+  // Neighbouring elements of a channel, in place; `first` is the place of the first one in the image.
+  void apply(size_t channel, float* x, size_t n, ptrdiff_t first) const;
+};
+
 }  // namespace velt

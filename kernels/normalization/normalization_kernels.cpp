@@ -45,7 +45,33 @@ void add_squares(float* sums, const void* x, size_t columns, size_t lines, ptrdi
 
 // --- Results --------------------------------------------------------------------------------------------
 
+// Images have values for each channel: only x and the addend change on the way. `bound` comes last.
+template <class Bound> bool store_channel(const normalized_run& r, size_t n, Bound bound) {
+  if (!r.mean.is_fixed || !r.inverse.is_fixed || !r.gamma.is_fixed || !r.beta.is_fixed) return false;
+  const auto value = [](const normalization_operand& from, float absent) {
+    return from.data ? *elements<f32>(from.data) : absent;
+  };
+  const auto finish = [=, mean = value(r.mean, 0), inverse = value(r.inverse, 1), gamma = value(r.gamma, 1),
+                       beta = value(r.beta, -0.0f)]<class V>(V x, V addend) {
+    return bound(((x - V(mean)) * V(inverse)) * V(gamma) + V(beta) + addend);
+  };
+  auto* const out = static_cast<float*>(r.out);
+  const auto store_all = [&](const auto& addend) {
+    using sixteen = twice<lanes>;
+    const run<f32> x{elements<f32>(r.x)};
+    size_t i = 0;
+    for (; n - i >= 16; i += 16)
+      finish(load_blocks<sixteen>(x, i), load_blocks<sixteen>(addend, i)).store(out + i);
+    each_block<f32>(out + i, n - i, finish, from_element<run<f32>>{x, i}, from_element{addend, i});
+  };
+  if (r.addend.is_fixed) store_all(operand<f32>(r.addend, -0.0f));
+  else store_all(run<f32>{elements<f32>(r.addend.data)});
+  return true;
+}
+
 template <class E, class Statistic, normalization_rounding rounding> void store(const normalized_run& r, size_t n) {
+  if constexpr (std::is_same_v<E, f32>)
+    if (store_channel(r, n, [](auto x) { return x; })) return;
   const auto finish = [](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
     const lanes value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
     return (rounding == normalization_rounding::each_step ? E::round(value) : value) + addend;
@@ -57,13 +83,15 @@ template <class E, class Statistic, normalization_rounding rounding> void store(
 }
 
 template <class E, class Statistic> void store_bounded(const normalized_run& r, size_t n) {
-  const auto finish = [least = lanes(r.least), most = lanes(r.most)](lanes x, lanes mean, lanes inverse, lanes gamma,
-                                                                     lanes beta) {
-    return min(max(scaled<E, normalization_rounding::normalized>((x - mean) * inverse, gamma, beta), least), most);
+  const auto bound = [least = r.least, most = r.most]<class V>(V x) { return min(max(x, V(least)), V(most)); };
+  if constexpr (std::is_same_v<E, f32>)
+    if (store_channel(r, n, bound)) return;
+  const auto finish = [=](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
+    return bound(scaled<E, normalization_rounding::normalized>((x - mean) * inverse, gamma, beta) + addend);
   };
   each_block<E>(static_cast<typename E::type*>(r.out), n, finish, run<E>{elements<E>(r.x)},
                 operand<Statistic>(r.mean, 0.0f), operand<Statistic>(r.inverse, 1.0f), operand<E>(r.gamma, 1.0f),
-                operand<E>(r.beta, -0.0f));
+                operand<E>(r.beta, -0.0f), operand<E>(r.addend, -0.0f));
 }
 
 // --- By sums of squares ---------------------------------------------------------------------------------

@@ -4,14 +4,6 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// A reader from some element on.
-template <class In> struct from_element {
-  const In& in;
-  size_t first;
-  auto load(size_t i) const { return in.load(first + i); }
-  auto load(size_t i, size_t n) const { return in.load(first + i, n); }
-};
-
 // Three rows at a time, each a step behind the next: while one is written, the squares of the next and the sum of the
 // one after it are added up. So memory is read and written all the time, and no addition waits for the one before.
 template <class E, class Gamma, class Beta> class row_pipeline {

@@ -127,10 +127,10 @@ namespace {
 using activation = velt_graph_activation_params;
 
 constexpr kernel_row rows[] = {
-    kernel<activation>(KERNEL_ELEMENTWISE_ACTIVATION, "KERNEL_ELEMENTWISE_ACTIVATION", 1, 1,
-                       execute_elementwise_activation_op, deduce_same_shape),
-    kernel<activation>(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, "KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC", 1, 1,
-                       execute_elementwise_activation_dynamic_op, deduce_same_shape),
+    in_place(kernel<activation>(KERNEL_ELEMENTWISE_ACTIVATION, "KERNEL_ELEMENTWISE_ACTIVATION", 1, 1,
+                                execute_elementwise_activation_op, deduce_same_shape)),
+    in_place(kernel<activation>(KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC, "KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC", 1, 1,
+                                execute_elementwise_activation_dynamic_op, deduce_same_shape)),
     kernel<activation>(KERNEL_CHANNELWISE_ACTIVATION, "KERNEL_CHANNELWISE_ACTIVATION", 1, 2,
                        execute_channelwise_activation_op, deduce_same_shape),
     kernel<activation>(KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC, "KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC", 1, 2,

@@ -297,7 +297,7 @@ class joined_run {
 
 }  // namespace
 
-size_t run_joined_operations(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
+size_t run_joined_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
   if (!may_be_attention(operations)) return 0;
   attention_steps steps;
   if (!read_steps(context, operations, steps)) return 0;

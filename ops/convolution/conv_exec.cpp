@@ -93,14 +93,8 @@ bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer
   return !agree(from, record.i_desc) || !agree(to, record.o_desc);
 }
 
-// What the kernels of known sizes do differently.
-struct layer_kernels {
-  bool winograd = false, is_small = false;
-  dedicated_kernels dedicated = dedicated_kernels::none;
-};
-
 int run_static(const OpCall& call, const compact_conv_layer_parameters& record, bool has_bias, bool single_thread,
-               layer_kernels kernels) {
+               dedicated_kernels dedicated, const channel_normalization* behind) {
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0) return 0;
   if (!to.data || !from.data || to.size[0] != from.size[0]) return -1;
@@ -116,11 +110,12 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
                  .input = planes_of(from),
                  .output = planes_of(to),
                  .activation = layer.activation,
-                 .is_small = kernels.is_small,
-                 .winograd = kernels.winograd,
+                 .behind = behind,
+                 .is_small = call.op.kernel_id == KERNEL_CONV_SPECIAL,
+                 .winograd = call.op.kernel_id == KERNEL_CONV_WINOGRAD,
                  .threads = single_thread};
   dump_run(call, layer, single_thread);
-  follow(of, kernels.dedicated);
+  follow(of, dedicated);
   if (lies_on_its_side(from, to, record)) {
     std::swap(of.input.row, of.input.column);
     std::swap(of.output.row, of.output.column);
@@ -129,23 +124,6 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
 }
 
 }  // namespace
-
-int execute_conv_version_2_op(const OpCall& call) {
-  const auto& record = op_params<conv_version_2_params>(call);
-  const dedicated_kernels dedicated = conv_version_2_kernel_family(record.kernel_number);
-  if (dedicated == dedicated_kernels::absent) return -1;
-  return run_static(call, record.layer, record.has_bias, record.single_thread, {.dedicated = dedicated});
-}
-
-int execute_conv_winograd_op(const OpCall& call) {
-  const auto& record = op_params<compact_convolution_params>(call);
-  return run_static(call, record.layer, record.has_bias, record.single_thread, {.winograd = true});
-}
-
-int execute_conv_special_op(const OpCall& call) {
-  const auto& record = op_params<compact_convolution_params>(call);
-  return run_static(call, record.layer, record.has_bias, record.single_thread, {.is_small = true});
-}
 
 template <class Record>
 conv_layer_parameters describe_run(const view& from, const view& to, const convolution& of, const Record& record) {
@@ -179,9 +157,7 @@ dedicated_kernels dedicated_kernels_for(const conv_layer_parameters& layer, cons
       choose_conv_version_2_kernel(VELTTargetSystemLocal, layer_of_one_group(layer), 1));
 }
 
-}  // namespace
-
-int execute_conv_version_2_dynamic_op(const OpCall& call) {
+int run_dynamic(const OpCall& call, const channel_normalization* behind) {
   const auto& record = op_params<conv_dynamic_params>(call);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0 || record.inputs == 0 || record.outputs == 0) return 0;
@@ -203,6 +179,7 @@ int execute_conv_version_2_dynamic_op(const OpCall& call) {
                  .columns = axis(0, width_of(from), width_of(to)),
                  .input = planes_of(from),
                  .output = planes_of(to),
+                 .behind = behind,
                  .threads = record.single_thread};
   if (record.single_thread || get_global_config().parameter_dumps) {
     const conv_layer_parameters layer = describe_run(from, to, of, record);
@@ -210,6 +187,20 @@ int execute_conv_version_2_dynamic_op(const OpCall& call) {
     if (record.single_thread) follow(of, dedicated_kernels_for(layer, record));
   }
   return run(call, of, record.weights_layout, record.has_bias);
+}
+
+}  // namespace
+
+int run_convolution(const OpCall& call, const channel_normalization* behind) {
+  if (call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC) return run_dynamic(call, behind);
+  if (call.op.kernel_id != KERNEL_CONV_VERSION_2) {
+    const auto& record = op_params<compact_convolution_params>(call);
+    return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated_kernels::none, behind);
+  }
+  const auto& record = op_params<conv_version_2_params>(call);
+  const dedicated_kernels dedicated = conv_version_2_kernel_family(record.kernel_number);
+  if (dedicated == dedicated_kernels::absent) return -1;
+  return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated, behind);
 }
 
 template <class Record> static int spread_apart(const OpCall& call) {

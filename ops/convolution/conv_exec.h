@@ -54,10 +54,11 @@ conv_layer_parameters describe_run(const view& from, const view& to, const convo
 // A line about the operation, where the parameters of layers are logged.
 void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread);
 
-int execute_conv_version_2_op(const OpCall& call);
-int execute_conv_winograd_op(const OpCall& call);
-int execute_conv_special_op(const OpCall& call);
-int execute_conv_version_2_dynamic_op(const OpCall& call);
+// The four forward kernels of this processor. The results may be normalized on the way, where they are fp32 planes
+// without gaps.
+int run_convolution(const OpCall& call, const channel_normalization* behind);
+inline int execute_convolution_op(const OpCall& call) { return run_convolution(call, nullptr); }
+
 int execute_conv_create_apply_backward_op(const OpCall& call);
 int execute_conv_trans_vector_op(const OpCall& call);
 int execute_conv_manipulate_input_op(const OpCall& call);

@@ -188,18 +188,18 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
 
 constexpr kernel_row version_2_row() {
   kernel_row row = kernel<conv_version_2_params>(KERNEL_CONV_VERSION_2, "KERNEL_CONV_VERSION_2", 1, 2,
-                                                 execute_conv_version_2_op, deduce_leading_dimension);
+                                                 execute_convolution_op, deduce_leading_dimension);
   return row;
 }
 
 constexpr kernel_row rows[] = {
     version_2_row(),
-    kernel<compact_convolution_params>(KERNEL_CONV_WINOGRAD, "KERNEL_CONV_WINOGRAD", 1, 2, execute_conv_winograd_op,
+    kernel<compact_convolution_params>(KERNEL_CONV_WINOGRAD, "KERNEL_CONV_WINOGRAD", 1, 2, execute_convolution_op,
                                        deduce_leading_dimension),
-    kernel<compact_convolution_params>(KERNEL_CONV_SPECIAL, "KERNEL_CONV_SPECIAL", 1, 2, execute_conv_special_op,
+    kernel<compact_convolution_params>(KERNEL_CONV_SPECIAL, "KERNEL_CONV_SPECIAL", 1, 2, execute_convolution_op,
                                        deduce_leading_dimension),
     kernel<conv_dynamic_params>(KERNEL_CONV_VERSION_2_DYNAMIC, "KERNEL_CONV_VERSION_2_DYNAMIC", 1, 2,
-                                execute_conv_version_2_dynamic_op, deduce_conv_dynamic_shape),
+                                execute_convolution_op, deduce_conv_dynamic_shape),
     kernel<conv_gradient_params>(KERNEL_CONV_CREATE_APPLY_BACKWARD, "KERNEL_CONV_CREATE_APPLY_BACKWARD", 1, 3,
                                  execute_conv_create_apply_backward_op, deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(KERNEL_CONV_TRANS_VECTOR, "KERNEL_CONV_TRANS_VECTOR", 1, 2,

@@ -90,8 +90,8 @@ constexpr kernel_row row(uint32_t id, const char* name, uint8_t inputs = 1) {
 }
 
 constexpr kernel_row rows[] = {
-    row<velt_graph_batchnorm_params, execute_batchnorm_op>(0x900, "KERNEL_BATCHNORM", 3),
-    row<velt_graph_batchnorm_params, execute_batchnorm_op, single>(0x90a, "KERNEL_BATCHNORM_ST", 3),
+    in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op>(0x900, "KERNEL_BATCHNORM", 3)),
+    in_place(row<velt_graph_batchnorm_params, execute_batchnorm_op, single>(0x90a, "KERNEL_BATCHNORM_ST", 3)),
     row<norm, execute_instancenorm_op>(0x901, "KERNEL_INSTANCENORM"),
     row<norm, execute_instancenorm_op, single>(0x90b, "KERNEL_INSTANCENORM_ST"),
     row<layer_norm, execute_layernorm_op>(0x902, "KERNEL_LAYERNORM"),

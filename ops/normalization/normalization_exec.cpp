@@ -3,6 +3,7 @@
 #include "foundation/loop_nest.h"
 #include "kernels/normalization/by_squares.h"
 #include "kernels/normalization/normalization.h"
+#include "ops/data_movement/arrange.h"
 #include "ops/normalization/records.h"
 
 #include <algorithm>
@@ -19,7 +20,7 @@ bool has_sizes_of(const view& a, const view& b) {
 }
 
 // Whether the dimensions behind the first one lie densely, as far as the first stride tells.
-bool is_packed(const view& v) {
+bool seems_packed(const view& v) {
   ptrdiff_t inner = 1;
   for (size_t k = 1; k < v.rank; ++k) inner *= static_cast<ptrdiff_t>(v.size[k]);
   return v.rank == 0 || v.stride[0] == inner;
@@ -104,13 +105,39 @@ class norm_call {
 
 }  // namespace
 
-int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
-  norm_call norm(call, traits, op_params<velt_graph_batchnorm_params>(call).activation, 0, 3);
+namespace {
+
+struct batch_norm_call : norm_call {
   view mean, inverse;
-  if (!norm.load(channels) || !norm.load_parameter(1, mean, channels) || !norm.load_parameter(2, inverse, channels))
-    return -1;
-  normalize_by(norm.how, norm.tensors, mean, inverse);
+
+  batch_norm_call(const OpCall& call, norm_traits traits)
+      : norm_call(call, traits, op_params<velt_graph_batchnorm_params>(call).activation, 0, 3) {}
+  bool load() {
+    return norm_call::load(channels) && load_parameter(1, mean, channels) && load_parameter(2, inverse, channels);
+  }
+};
+
+}  // namespace
+
+int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
+  batch_norm_call norm(call, traits);
+  if (!norm.load()) return -1;
+  normalize_by(norm.how, norm.tensors, norm.mean, norm.inverse);
   return 0;
+}
+
+std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call) {
+  batch_norm_call norm(call, {});
+  if (!norm.load() || norm.how.type != VELTDataTypeFloat32) return std::nullopt;
+  const auto& [x, out, gamma, beta, addend] = norm.tensors;
+  const bool has_addend = addend.data && norm.how.activation.function == 0;
+  if (x.data != out.data || !is_packed(x) || !is_packed(out) || (addend.data && !(has_addend && is_packed(addend))))
+    return std::nullopt;
+  for (const view* parameter : std::initializer_list<const view*>{&norm.mean, &norm.inverse, &gamma, &beta})
+    if (parameter->data && x.size[1] > 1 && parameter->stride[1] != 1) return std::nullopt;
+  const auto floats = [](const view& v) { return static_cast<const float*>(v.data); };
+  return channel_normalization{floats(norm.mean), floats(norm.inverse), floats(gamma),
+                               floats(beta),      floats(addend),       norm.how.activation};
 }
 
 int execute_instancenorm_op(const OpCall& call, norm_traits traits) {
@@ -138,7 +165,7 @@ int execute_layernorm_op(const OpCall& call, norm_traits traits) {
   norm_call norm(call, traits, record.activation, record.epsilon, 1);
   const uint32_t axes = dimensions_from(record.axis);
   if (!norm.load(axes)) return -1;
-  norm.how.rounds_before_addend = !is_packed(norm.tensors.x) || !is_packed(norm.tensors.out);
+  norm.how.rounds_before_addend = !seems_packed(norm.tensors.x) || !seems_packed(norm.tensors.out);
   normalize(norm.how, norm.tensors, axes);
   return 0;
 }
@@ -150,7 +177,7 @@ int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
   if (!norm.load(axes)) return -1;
   const bool are_neighbours = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
   norm.how.rounds_before_addend = true;
-  norm.how.sums_in_four_parts = are_neighbours && is_packed(norm.tensors.x) && is_packed(norm.tensors.out);
+  norm.how.sums_in_four_parts = are_neighbours && seems_packed(norm.tensors.x) && seems_packed(norm.tensors.out);
   normalize(norm.how, norm.tensors, axes);
   return 0;
 }
@@ -168,7 +195,7 @@ int execute_spatial_norm_op(const OpCall& call) {
     if (scale.rank > 1 || (count != 1 && count != x.size[record.axis]) || !spread(scale, x, 1u << record.axis))
       return call.fail(8, "RMS Norm: Incorrect shape for the scalar tensor.");
   }
-  spatial_norm how{record.epsilon, is_rms, is_packed(x) && is_packed(out)};
+  spatial_norm how{record.epsilon, is_rms, seems_packed(x) && seems_packed(out)};
   if (how.epsilon < 0) {
     const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(1));
     if (!given) return -1;

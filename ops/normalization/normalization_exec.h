@@ -2,6 +2,9 @@
 #pragma once
 
 #include "graph/runtime/op_call.h"
+#include "kernels/normalization/normalization.h"
+
+#include <optional>
 
 namespace velt {
 
@@ -17,6 +20,11 @@ int execute_instancenorm_op(const OpCall& call, norm_traits traits);
 int execute_channelnorm_op(const OpCall& call, norm_traits traits);
 int execute_layernorm_op(const OpCall& call, norm_traits traits);          // over the last dimensions
 int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // over any dimensions
+
+// Batch normalization, on several threads or one.
+constexpr bool is_batch_norm(uint32_t kernel) { return kernel == 0x900 || kernel == 0x90a; }
+// What it does to each channel, when it changes an fp32 image without gaps where it lies. `out` and `x` are the same.
+std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call);
 
 int execute_spatial_norm_op(const OpCall& call);
 int execute_local_response_norm_op(const OpCall& call);
