@@ -5,6 +5,7 @@
 #include "graph/compiler/alias_direction.h"
 #include "graph/compiler/passes.h"
 #include "graph/compiler/state_access.h"
+#include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
 
 #include <algorithm>
@@ -74,6 +75,9 @@ class storage_sharing {
     const step otherwise = kind == either_way ? step::reverse : step::stop;
     if (is_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
       return otherwise;
+    // Variables of a loop may grow with every iteration, and need memory of their own then.
+    const auto* loop = dynamic_cast<const op::while_loop*>(function_.sole_producer_of(input));
+    if (loop && loop->has_dynamic_loop_vars()) return otherwise;
     if (const auto other = proposals_.find(input);
         other != proposals_.end() && elements(output) <= elements(other->second.target))
       return kind == either_way ? step::reverse : step::next_input;

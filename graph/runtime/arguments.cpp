@@ -270,22 +270,28 @@ bool needs_planning(const GraphInternal& context, const IR::SerializedFunction& 
 
 constexpr uint64_t output_alignment = 256;
 
-// Which of a function's outputs the operations of a subgraph write. A part that is planned later, and so knows the
-// sizes of its outputs only then, speaks for itself.
+// Which of a function's outputs the operations of a subgraph write first: not those that an operation finds written,
+// and whose memory it arranges or changes. A part that is planned later, and so knows the sizes of its outputs only
+// then, speaks for itself.
 std::pmr::vector<uint8_t> outputs_written_in(const GraphInternal& context, uint32_t subgraph,
                                              std::pmr::memory_resource* memory) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const bool is_whole_function =
       subgraph == function.top_subgraph && context.subgraphs[subgraph].nested_end == subgraph;
   std::pmr::vector<uint8_t> written(function.output_count, is_whole_function, memory);
+  const auto memory_of = [&](IR::TensorId id) {
+    while (id.storage() == Storage::view) id = get_tensor(context, id).target();
+    return id;
+  };
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end && !is_whole_function; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     if (op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER) continue;
-    for (const IR::TensorId id : get_op_outputs(context, op)) {
-      const IR::SerializedTensor* tensor = &get_tensor(context, id);
-      while (tensor->id.storage() == Storage::view) tensor = &get_tensor(context, tensor->target());
-      if (tensor->id.storage() == Storage::user_output) written[tensor->id.index() - function.first_tensor] = 1;
+    const auto inputs = get_op_operands(context, op).subspan(op.output_count);
+    for (const IR::TensorId output : get_op_outputs(context, op)) {
+      const IR::TensorId id = memory_of(output);
+      if (id.storage() == Storage::user_output && std::ranges::count(inputs, id, memory_of) == 0)
+        written[id.index() - function.first_tensor] = 1;
     }
   }
   return written;
