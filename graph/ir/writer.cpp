@@ -342,7 +342,10 @@ class Emitter {
       case Storage::user_output:
       case Storage::workspace:
       case Storage::shape_workspace: record.link = tensor.alignment; break;
-      case Storage::view: record.link = tensor.target->id.word; break;
+      case Storage::view:
+        record.link = tensor.target->id.word;
+        if (std::ranges::count(tensor.sizes, 0) != 0) record.data_offset = 0;      // it could lie behind the target
+        break;
       default: break;
     }
     out.tensors.put(record);

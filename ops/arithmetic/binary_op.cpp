@@ -111,15 +111,17 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
 
 namespace {
 
+bool is_fixed_half(const Tensor& tensor) {
+  return tensor.data_type == VELTDataTypeFloat16 && !tensor.has_dynamic_shape() && !tensor.has_dynamic_strides();
+}
+
 // The fp16 tensor that an fp32 input was widened from, when no other operation reads the wide one.
 Tensor* narrow_source(const Tensor* tensor, const Subgraph& subgraph) {
   if (tensor->data_type != VELTDataTypeFloat32 || !subgraph.users_of(tensor).has(1)) return nullptr;
   const auto* cast = dynamic_cast<const copy*>(subgraph.sole_producer_of(tensor));
   if (!cast || !cast->is_cast()) return nullptr;
   Tensor* source = cast->input("input");
-  const bool fits =
-      source->data_type == VELTDataTypeFloat16 && !source->has_dynamic_shape() && !source->has_dynamic_strides();
-  return fits ? source : nullptr;
+  return is_fixed_half(*source) ? source : nullptr;
 }
 
 Tensor* narrow_sink(const Tensor* tensor) {
@@ -127,7 +129,7 @@ Tensor* narrow_sink(const Tensor* tensor) {
   const auto* cast = dynamic_cast<const copy*>(sole_user(tensor));
   if (!cast || !cast->is_cast()) return nullptr;
   Tensor* sink = cast->output("output");
-  return sink->data_type == VELTDataTypeFloat16 ? sink : nullptr;
+  return is_fixed_half(*sink) ? sink : nullptr;
 }
 
 // The exponent 2 in int32, fp32 or fp16.
