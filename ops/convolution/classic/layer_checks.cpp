@@ -196,6 +196,10 @@ bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind k
   fill_default_strides(layer);
   for (uint64_t* each : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
     *each = std::max<uint64_t>(*each, 1);
+  if (!layer.x_padding && !layer.y_padding && layer.pad[0] == layer.pad[1] && layer.pad[2] == layer.pad[3]) {
+    layer.x_padding = layer.pad[0], layer.y_padding = layer.pad[2];
+    std::ranges::fill(layer.pad, uint64_t{0});
+  }
   if (kind == convolution_kind::plain && layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1)
     layer.x_stride = layer.y_stride = 1;
   switch (kind) {
