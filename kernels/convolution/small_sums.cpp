@@ -18,7 +18,8 @@ struct column_order {
 constexpr column_order orders[] = {{3, 1, 0, "012", ""},     {3, 2, 0, "012", ""},   {3, 2, 8, "120", ""},
                                    {5, 2, 0, "014", "23"},   {5, 2, 4, "234", "01"}, {5, 1, 0, "01234", nullptr},
                                    {5, 1, 8, "20134", nullptr}};              // null: one sum, row after row
-constexpr column_order whole_row = {5, 1, 8, "20413", nullptr};               // where a row has no more than these
+// The same for the first results of an input that is only 8 or 9 columns wide.
+constexpr column_order narrow[] = {{5, 1, 8, "20413", nullptr}, {5, 1, 8, "21034", nullptr}};
 
 class row_run {
  public:
@@ -84,7 +85,8 @@ void add_small_sums(const small_sums& s) {
         row_run(s, row, taps).add(order, 0, length, sums);
         continue;
       }
-      const column_order& first = order.window == 5 && order.step == 1 && width == 8 ? whole_row : order;
+      const int64_t in = s.of.columns.in;
+      const column_order& first = order.window == 5 && order.step == 1 && (in == 8 || in == 9) ? narrow[in - 8] : order;
       float* const few = s.others + 2 * s.room;
       for (size_t each = row; each < end; ++each) {
         row_run(s, each, taps).add(first, 0, order.results, few);

@@ -212,7 +212,10 @@ float expected_small(const layer<float>& l, int64_t oy, int64_t ox) {
     return ox < 4 ? (c(0) + c(1)) + (c(4) + (c(3) + start(2))) : (c(2) + c(3)) + (c(4) + (c(1) + start(0)));
   float sum = l.bias[0];
   for (int64_t ky = 0; ky < 5; ++ky)
-    for (const char kx : std::string(ox >= 8 ? "01234" : columns.out == 8 ? "20413" : "20134"))
+    for (const char kx : std::string(ox >= 8              ? "01234"
+                                     : columns.in == 8 ? "20413"
+                                     : columns.in == 9 ? "21034"
+                                                       : "20134"))
       sum = add_column(sum, false, kx - '0', ky);
   return sum;
 }
@@ -224,8 +227,8 @@ TEST(Convolution, SmallKernelsHaveTheirOrders) {
         for (const int64_t height : {4, 9, 80}) {
           if (width == 4 && (window == 3 || step == 1)) continue;
           const auto axis = [&](int64_t out) {
-            return window_axis{
-                out * step - static_cast<int64_t>(below(2)) * (step - 1), out, window, step, 1, window / 2};
+            const auto some = static_cast<int64_t>(below(3));        // inputs may be larger than the outputs need
+            return window_axis{step == 1 ? out + some : out * step - some % 2, out, window, step, 1, window / 2};
           };
           layer<float> each(1, 1, 1, axis(height), axis(width), 1);
           each.use_panels(false);
