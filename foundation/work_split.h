@@ -80,13 +80,15 @@ constexpr work_split split_runs(size_t rows, size_t run, bool single_thread) {
   return split;
 }
 
+// From here on several threads share elements that cost little each.
+inline constexpr size_t least_shared_elements = size_t{1} << 15;
+
 // Groups of `members` elements that are computed on their own, such as sums, in `rows` runs of `run` neighbours: pieces
-// of about 2^16 elements. Runs are cut as well, but not below 256 neighbours, since memory is slow in smaller bits.
+// of 2^12 to 2^16 elements. Runs are cut as well, but not below 256 neighbours, since memory is slow in smaller bits.
 constexpr work_split split_groups(size_t rows, size_t run, size_t members, bool single_thread) {
-  constexpr size_t piece = 0x10000;
   work_split split = undivided(rows, run);
-  const size_t row = run * members;
-  if (single_thread || rows * row < 2 * piece) return split;
+  const size_t row = run * members, all = rows * row, piece = std::clamp<size_t>(all / 16, 0x1000, 0x10000);
+  if (single_thread || all < least_shared_elements) return split;
   split.rows_per_piece = row < piece ? (piece - 1) / row + 1 : 1;
   if (row > piece) split.run_per_piece = cut_run(run, std::clamp<size_t>(run / 256, 1, row / piece));
   split.parallel = split.rows_per_piece < rows || split.run_per_piece < run;
@@ -119,9 +121,6 @@ constexpr tile_split split_tiles(size_t batches, size_t rows, size_t cols, bool 
   split.parallel = split.batches_per_block < batches || split.tile_rows < rows || split.tile_cols < cols;
   return split;
 }
-
-// From here on several threads share elements that cost little each.
-inline constexpr size_t least_shared_elements = size_t{1} << 15;
 
 // How a split of independent elements is executed. Several threads share enough of them whatever the split says: what
 // comes from other cores is read by several at once, and stays with those that read it next. There are 16

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <new>
+#include <numeric>
 
 namespace velt {
 
@@ -111,9 +112,8 @@ class piece {
     range p;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
       p = {p.end, std::min(p.end + gemm_depth, of_.k)};
-      pack_b(p, panels_.b, gemm_depth);
-      gemm_block block{
-          .n = place_.width(), .depth = p.end - p.begin, .a_rows = panels_.a_rows, .b = panels_.b, .to = {}};
+      gemm_block block{.n = place_.width(), .depth = p.end - p.begin, .a_rows = panels_.a_rows, .to = {}};
+      take_b(p, block);
       pack_a(rows, p, block);
       for (size_t i = rows.begin; i < rows.end; i += strip_rows) {
         block.m = std::min(strip_rows, rows.end - i);
@@ -154,6 +154,18 @@ class piece {
                .out_step = gemm_depth});
   }
 
+  // Columns serve where they lie, unless they compete for the same places of the first cache and many rows need them.
+  void take_b(range p, gemm_block& block) const {
+    const matrix& b = of_.b;
+    const bool competes = b.stride[1] % 1024 == 0 && place_.height() > 256;
+    if (b.type == 0 && b.stride[0] == 1 && b.stride[1] > 0 && of_.alpha == 1 && !competes) {
+      block.b = reinterpret_cast<const float*>(b.at(p.begin, place_.columns.begin));
+      block.b_column = static_cast<size_t>(b.stride[1]);
+    } else {
+      block.b = panels_.b;
+      pack_b(p, panels_.b, gemm_depth);
+    }
+  }
   void pack_b(range p, float* out, size_t column) const {
     const matrix& b = of_.b;
     pack(b, {.in = b.at(p.begin, place_.columns.begin),
@@ -244,29 +256,52 @@ gemm_block small_block(const product& of) {
           .to = {.c = c, .column = column, .old = of.beta != 0 ? c : nullptr, .old_column = column, .beta = of.beta}};
 }
 
-// What one thread takes at a time: several whole products, or a piece of one.
-struct cutting {
-  size_t items = 1, rows, columns;
-
-  cutting(const product& of, size_t count, size_t threads) {
+// What one thread takes at a time: several whole products, or a part of one. Parts are about equal.
+class cutting {
+ public:
+  cutting(const product& of, size_t count, size_t threads) : rows_(of.m), columns_(of.n) {
     const bool reads_lines = piece::has_lines(of);
-    rows = std::min(round_up(of.m, 16), reads_lines || piece::has_dots(of) ? most_thin_rows : most_rows);
-    columns = std::min(round_up(of.n, 8), most_columns);
-    if (threads == 1) {
-      items = count;
-      return;
-    }
-    constexpr size_t least_work = 1 << 19;           // about 10 microseconds
+    in_rows_ = pieces_of(of.m, reads_lines || piece::has_dots(of) ? most_thin_rows : most_rows);
+    in_columns_ = pieces_of(of.n, most_columns);
+    constexpr size_t least_work = 1 << 19;           // about 5 microseconds
     const size_t wanted = 4 * threads;               // enough for the last ones to end together
-    const size_t least_rows = reads_lines ? least_line(of.m, threads) : 16, least_columns = reads_lines ? columns : 8;
-    const auto work = [&] { return rows * columns * std::max<size_t>(of.k, 1); };
-    while (count * pieces_of(of.m, rows) * pieces_of(of.n, columns) < wanted && work() >= 2 * least_work) {
-      if (rows > least_rows && (rows >= columns || columns == least_columns)) rows = round_up(rows / 2, 16);
-      else if (columns > least_columns) columns = round_up(columns / 2, 8);
-      else break;
+    const size_t work = round_up(of.m, 16) / in_rows_ * round_up(of.n, 8) / in_columns_ * std::max<size_t>(of.k, 1);
+    if (threads == 1) {
+      items_ = count;
+    } else if (parts() == 1 && work < 2 * least_work) {
+      items_ = std::clamp<size_t>(least_work / work, 1, pieces_of(count, wanted));
+    } else {
+      size_t goal = threads / std::gcd(threads, count);          // as many for each thread
+      while (2 * goal * count <= wanted) goal *= 2;
+      goal = std::min(goal, parts() * work / least_work);
+      cut(goal, reads_lines ? least_line(of.m, threads) : row_unit, !reads_lines);
     }
-    if (rows >= of.m && columns >= of.n) items = std::clamp<size_t>(least_work / work(), 1, pieces_of(count, wanted));
   }
+
+  size_t items() const { return items_; }
+  size_t parts() const { return in_rows_ * in_columns_; }
+  area part(size_t i) const {
+    return {share(rows_, row_unit, i % in_rows_, in_rows_), share(columns_, column_unit, i / in_rows_, in_columns_)};
+  }
+
+ private:
+  static constexpr size_t row_unit = 32, column_unit = 8;
+
+  // Rows of A are arranged again for every part of the columns: so parts are wide.
+  void cut(size_t parts, size_t least_rows, bool may_cut_columns) {
+    const size_t most_in_rows = pieces_of(rows_, least_rows), most_in_columns = pieces_of(columns_, column_unit);
+    while (may_cut_columns && 2 * in_columns_ <= most_in_columns &&
+           (in_columns_ * most_in_rows < parts || columns_ / in_columns_ > 8 * rows_ * in_columns_ / parts))
+      in_columns_ *= 2;
+    in_rows_ = std::max(in_rows_, std::min(parts / in_columns_, most_in_rows));
+  }
+
+  static constexpr range share(size_t all, size_t unit, size_t i, size_t n) {
+    const size_t units = pieces_of(all, unit);
+    return {units * i / n * unit, std::min(all, units * (i + 1) / n * unit)};
+  }
+
+  size_t rows_, columns_, items_ = 1, in_rows_, in_columns_;
 };
 
 }  // namespace
@@ -290,7 +325,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
   if (!has_floats || c.stride[0] != 1) return -1;
 
   const gemm_block small = small_block(first);
-  const auto multiply_small = for_this_processor(gemm_table).multiply_in_place;
+  const auto multiply_small = for_this_processor(gemm_table).multiply;
   const auto compute = [&](range items, const area& place) {
     if (small.depth > 0)
       return for_each_run(batch, items, [&](const auto& offset, size_t) {
@@ -304,19 +339,12 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
       piece(of, place).compute();
     });
   };
-  const auto next = [](size_t begin, size_t step, size_t end) { return range{begin, std::min(begin + step, end)}; };
   threads = thread_count_for(threads);
   const cutting cut(first, count, threads);
   try {
-    if (threads == 1) {
-      for (size_t j = 0; j < n; j += cut.columns)
-        for (size_t i = 0; i < m; i += cut.rows) compute({0, count}, {next(i, cut.rows, m), next(j, cut.columns, n)});
-      return 0;
-    }
-    const size_t in_column = pieces_of(m, cut.rows), in_product = in_column * pieces_of(n, cut.columns);
-    parallel_apply(in_product * pieces_of(count, cut.items), threads, [&](size_t index, size_t) {
-      const size_t i = index % in_column * cut.rows, j = index % in_product / in_column * cut.columns;
-      compute(next(index / in_product * cut.items, cut.items, count), {next(i, cut.rows, m), next(j, cut.columns, n)});
+    parallel_apply(cut.parts() * pieces_of(count, cut.items()), threads, [&](size_t i, size_t) {
+      const size_t begin = i / cut.parts() * cut.items();
+      compute({begin, std::min(count, begin + cut.items())}, cut.part(i % cut.parts()));
     });
   } catch (const std::bad_alloc&) {
     return refuse("VELT gemm: no memory for panels");

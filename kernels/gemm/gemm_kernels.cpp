@@ -25,10 +25,7 @@ const float* rows_of(const gemm_block& g, size_t i) {
   return g.a + i / gemm_sliver * g.a_group + i % gemm_sliver;
 }
 
-// What is done with a block: see gemm_kernels.
-enum class task { multiply, multiply_in_place, accumulate };
-
-template <task Task, class Rows> struct factors {
+template <class Rows> struct factors {
   const float *a, *b;
   size_t step, group, column;
 
@@ -36,7 +33,7 @@ template <task Task, class Rows> struct factors {
     if constexpr (lanes_of<Rows> <= gemm_sliver) return sliver<Rows>(a);
     else return {sliver<typename Rows::part>(a), sliver<typename Rows::part>(a + group)};
   }
-  float one(size_t n) const { return b[n * (Task == task::multiply_in_place ? column : gemm_depth)]; }
+  float one(size_t n) const { return b[n * column]; }
   void next() { a += step, ++b; }
 
  private:
@@ -47,20 +44,18 @@ template <task Task, class Rows> struct factors {
 };
 
 // As many rows as Rows holds by Columns columns, every sum in the order of p. Running sums go on from the old ones.
-template <task Task, size_t Columns, class Rows> void tile(const gemm_block& g, size_t i, size_t j) {
-  constexpr bool is_running = Task == task::accumulate;
+template <bool is_running, size_t Columns, class Rows> void tile(const gemm_block& g, size_t i, size_t j) {
   const gemm_target& to = g.to;
   float* const c = to.c + i + j * to.column;
   const float* const old = to.old ? to.old + i + j * to.old_column : nullptr;
-  for (size_t n = 0; n < Columns && Task != task::multiply_in_place; ++n)
+  for (size_t n = 0; n < Columns; ++n)
     for (size_t line = 0; line < lanes_of<Rows>; line += 16) {
       __builtin_prefetch(c + line + n * to.column, 1);
       if (old && old != c) __builtin_prefetch(old + line + n * to.old_column);
     }
   Rows sums[Columns];
   for (size_t n = 0; n < Columns; ++n) sums[n] = is_running && old ? Rows::load(old + n * to.old_column) : Rows(0.0f);
-  const size_t column = Task == task::multiply_in_place ? g.b_column : gemm_depth;
-  add_products(sums, g.depth, factors<Task, Rows>{rows_of(g, i), g.b + j * column, g.a_step, g.a_group, column});
+  add_products(sums, g.depth, factors<Rows>{rows_of(g, i), g.b + j * g.b_column, g.a_step, g.a_group, g.b_column});
   // Mostly nothing is left to say about C.
   if (is_running || (!old && !to.bias))
     for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * to.column);
@@ -71,17 +66,17 @@ template <task Task, size_t Columns, class Rows> void tile(const gemm_block& g, 
 }
 
 // All full groups of rows by some columns, which stay in the first cache meanwhile.
-template <task Task, size_t Columns> void column_of_tiles(const gemm_block& g, size_t j) {
+template <bool is_running, size_t Columns> void column_of_tiles(const gemm_block& g, size_t j) {
   constexpr size_t height = lanes_of<tile_rows>;
   size_t i = 0;
-  for (; g.m - i >= height; i += height) tile<Task, Columns, tile_rows>(g, i, j);
+  for (; g.m - i >= height; i += height) tile<is_running, Columns, tile_rows>(g, i, j);
   if constexpr (height > 16)
-    if (g.m - i >= 16) tile<Task, Columns, twice<lanes>>(g, i, j), i += 16;
-  if (g.m - i >= 8) tile<Task, Columns, lanes>(g, i, j);
+    if (g.m - i >= 16) tile<is_running, Columns, twice<lanes>>(g, i, j), i += 16;
+  if (g.m - i >= 8) tile<is_running, Columns, lanes>(g, i, j);
 }
 
-template <task Task> void all_tiles(const gemm_block& g, size_t columns) {
-  by_tiles(columns, [&](auto count, size_t j) { column_of_tiles<Task, count>(g, j); });
+template <bool is_running> void all_tiles(const gemm_block& g, size_t columns) {
+  by_tiles(columns, [&](auto count, size_t j) { column_of_tiles<is_running, count>(g, j); });
 }
 
 // How many columns with four sums each the registers hold.
@@ -93,7 +88,7 @@ constexpr size_t columns_at_once = 1;
 
 // 8 rows by a few of the last n % 8 columns.
 template <size_t Columns> void last_columns(const gemm_block& g, size_t i, size_t j) {
-  const float *a = rows_of(g, i), *b = g.b + j * gemm_depth;
+  const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
   lanes sums[Columns][4];
   for (auto& s : sums)
     for (lanes& x : s) x = lanes(0.0f);
@@ -101,12 +96,12 @@ template <size_t Columns> void last_columns(const gemm_block& g, size_t i, size_
   for (; g.depth - p >= 4; p += 4)
     for (size_t r = 0; r < 4; ++r, a += g.a_step) {
       const lanes rows = lanes::load(a);
-      for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * lanes(b[p + r + n * gemm_depth]);
+      for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * lanes(b[p + r + n * g.b_column]);
     }
   for (size_t n = 0; n < Columns; ++n) {
     lanes total = (sums[n][3] + sums[n][2]) + (sums[n][1] + sums[n][0]);
     for (size_t q = p; q < g.depth; ++q)
-      total = total + lanes::load(a + (q - p) * g.a_step) * lanes(b[q + n * gemm_depth]);
+      total = total + lanes::load(a + (q - p) * g.a_step) * lanes(b[q + n * g.b_column]);
     update(g.to, i, j + n, total);
   }
 }
@@ -115,18 +110,18 @@ template <size_t Columns> void last_columns(const gemm_block& g, size_t i, size_
 
 // One of them by 8 columns. A register holds the four sums of two columns.
 void last_row(const gemm_block& g, size_t row, size_t i, size_t j) {
-  const float *a = g.a_rows + row * gemm_depth, *b = g.b + j * gemm_depth;
+  const float *a = g.a_rows + row * gemm_depth, *b = g.b + j * g.b_column;
   lanes sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
   size_t p = 0;
   for (; g.depth - p >= 4; p += 4) {
     const lanes factors = load_twice(a + p);
     for (size_t n = 0; n < 4; ++n)
-      sums[n] = sums[n] + load_pair(b + p + n * gemm_depth, b + p + (n + 4) * gemm_depth) * factors;
+      sums[n] = sums[n] + load_pair(b + p + n * g.b_column, b + p + (n + 4) * g.b_column) * factors;
   }
   float total[8];
   add_neighbours(add_neighbours(sums[0], sums[1]), add_neighbours(sums[2], sums[3])).store(total);
   for (size_t n = 0; n < 8; ++n) {
-    for (size_t q = p; q < g.depth; ++q) total[n] += a[q] * b[q + n * gemm_depth];
+    for (size_t q = p; q < g.depth; ++q) total[n] += a[q] * b[q + n * g.b_column];
     update(g.to, i, j + n, total[n]);
   }
 }
@@ -181,7 +176,7 @@ void add_nothing(const gemm_target& to, size_t m, size_t n) {
 void multiply(const gemm_block& g) {
   if (g.depth == 0) return add_nothing(g.to, g.m, g.n);
   const size_t whole = g.m / 8 * 8, columns = g.n / 8 * 8;
-  all_tiles<task::multiply>(g, columns);
+  all_tiles<false>(g, columns);
   for (size_t i = 0; i < whole && columns < g.n; i += 8) {
     size_t j = columns;
     for (; g.n - j >= columns_at_once; j += columns_at_once) last_columns<columns_at_once>(g, i, j);
@@ -190,14 +185,12 @@ void multiply(const gemm_block& g) {
   for (size_t i = whole; i < g.m; ++i) {
     for (size_t j = 0; j < columns; j += 8) last_row(g, i - whole, i, j);
     for (size_t j = columns; j < g.n; ++j)
-      update(g.to, i, j, sdot(g.depth, g.a_rows + (i - whole) * gemm_depth, 1, g.b + j * gemm_depth, 1));
+      update(g.to, i, j, sdot(g.depth, g.a_rows + (i - whole) * gemm_depth, 1, g.b + j * g.b_column, 1));
   }
 }
 
-void multiply_in_place(const gemm_block& g) { all_tiles<task::multiply_in_place>(g, g.n); }
-
 void accumulate(const gemm_block& g) {
-  if (g.depth > 0) all_tiles<task::accumulate>(g, g.n);
+  if (g.depth > 0) all_tiles<true>(g, g.n);
   else if (!g.to.old) add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
 }
 
@@ -387,7 +380,6 @@ constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, null
 
 constinit const gemm_kernels gemm_table = {
     multiply,
-    multiply_in_place,
     accumulate,
     take_lines,
     add_quarters,

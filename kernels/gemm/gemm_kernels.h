@@ -43,8 +43,8 @@ struct gemm_block {
   const float* a = nullptr;
   size_t a_group = gemm_sliver_size, a_step = gemm_sliver;
   const float* a_rows = nullptr;             // the last m % 8 rows: (r, p) at a_rows[r * gemm_depth + p]
-  const float* b = nullptr;                  // (p, j) at b[p + j * gemm_depth]
-  size_t b_column = gemm_depth;              // another distance of columns: only for multiply_in_place
+  const float* b = nullptr;                  // (p, j) at b[p + j * b_column]
+  size_t b_column = gemm_depth;
   gemm_target to;
 };
 
@@ -95,8 +95,6 @@ inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16
 
 struct gemm_kernels {
   void (*multiply)(const gemm_block&);
-  // The same for small operands that lie as a block wants them, in multiples of 8 rows and columns.
-  void (*multiply_in_place)(const gemm_block&);
   // C has running sums instead, and every product is added to them in the order of p, whatever the row and column.
   // m is a multiple of 8; beta and bias are not read.
   void (*accumulate)(const gemm_block&);

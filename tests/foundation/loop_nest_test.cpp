@@ -71,7 +71,7 @@ TEST(WorkSplit, StoredValues) {
   EXPECT_EQ(refined(undivided(1, 0x7fff), 0x7fff), undivided(1, 0x7fff));
   const work_split alone = split_elementwise(1, 1 << 22, false, true);
   EXPECT_EQ(refined(alone, 1 << 22), alone);
-  EXPECT_EQ(split_groups(100, 1, 5000, false), (work_split{true, 100, 14, 1}));
+  EXPECT_EQ(split_groups(100, 1, 5000, false), (work_split{true, 100, 7, 1}));
   EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 336}));
   EXPECT_EQ(split_groups(1, 1, 1 << 20, false), undivided(1, 1));
   EXPECT_EQ(split_runs(1000, 100, false), (work_split{true, 1000, 164, 100}));

@@ -58,7 +58,6 @@ TEST_F(EveryBuild, Products) {
                                     .bias = bias.data()}};
             gemm.multiply(block);
             block.m = m / 8 * 8;
-            if (n % 8 == 0) gemm.multiply_in_place(block);
             gemm.accumulate(block);
           });
 }
