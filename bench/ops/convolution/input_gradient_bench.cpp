@@ -65,27 +65,8 @@ void ours(benchmark::State& state, const shape& s, size_t images, size_t threads
 void theirs(benchmark::State& state, const shape& s, size_t images, size_t threads) {
   using namespace dnnl;
   omp_set_num_threads(static_cast<int>(threads));
-  const auto n = [](size_t x) { return static_cast<memory::dim>(x); };
-  const memory::dims in = {n(images), n(s.inputs), n(s.size), n(s.size)},
-                     out = {n(images), n(s.outputs), n(s.out()), n(s.out())}, step = {n(s.step), n(s.step)},
-                     weights = {n(s.outputs), n(s.inputs), n(s.window), n(s.window)},
-                     pad = {n(s.window / 2), n(s.window / 2)};
-  const auto any = [](const memory::dims& d) {
-    return memory::desc(d, memory::data_type::f32, memory::format_tag::any);
-  };
-#if DNNL_VERSION_MAJOR >= 3
-  const convolution_forward::primitive_desc forward(dnnl_engine(), prop_kind::forward_training,
-                                                    algorithm::convolution_direct, any(in), any(weights), any(out),
-                                                    step, pad, pad);
-  const convolution_backward_data::primitive_desc plan(dnnl_engine(), algorithm::convolution_direct, any(in),
-                                                       any(weights), any(out), step, pad, pad, forward);
-#else
-  const convolution_forward::primitive_desc forward({prop_kind::forward_training, algorithm::convolution_direct,
-                                                     any(in), any(weights), any(out), step, pad, pad},
-                                                    dnnl_engine());
-  const convolution_backward_data::primitive_desc plan(
-      {algorithm::convolution_direct, any(in), any(weights), any(out), step, pad, pad}, dnnl_engine(), forward);
-#endif
+  const auto plan = dnnl_layer{images, s.inputs, s.outputs, s.size, s.out(), s.window, s.step}
+                        .plan<convolution_backward_data>();
   memory dx(plan.diff_src_desc(), dnnl_engine()), dy(plan.diff_dst_desc(), dnnl_engine()),
       w(plan.weights_desc(), dnnl_engine());
   for (memory* m : {&dy, &w})

@@ -47,29 +47,8 @@ void ours(benchmark::State& state, const shape& s, size_t threads) {
 void theirs(benchmark::State& state, const shape& s, size_t threads) {
   using namespace dnnl;
   omp_set_num_threads(static_cast<int>(threads));
-  const auto n = [](size_t x) { return static_cast<memory::dim>(x); };
-  const memory::dims input = {n(s.images), n(s.inputs), n(s.size * s.step), n(s.size * s.step)},
-                     output = {n(s.images), n(s.outputs), n(s.size), n(s.size)},
-                     weights = {n(s.outputs), n(s.inputs), n(s.window), n(s.window)}, step = {n(s.step), n(s.step)},
-                     before = {n(s.window / 2), n(s.window / 2)},
-                     after = {before[0] + 1 - step[0], before[1] + 1 - step[1]};
-  const auto any = [](const memory::dims& d) {
-    return memory::desc(d, memory::data_type::f32, memory::format_tag::any);
-  };
-#if DNNL_VERSION_MAJOR >= 3
-  const convolution_forward::primitive_desc forward(dnnl_engine(), prop_kind::forward_training,
-                                                    algorithm::convolution_direct, any(input), any(weights),
-                                                    any(output), step, before, after);
-  const convolution_backward_weights::primitive_desc plan(dnnl_engine(), algorithm::convolution_direct, any(input),
-                                                          any(weights), any(output), step, before, after, forward);
-#else
-  const convolution_forward::primitive_desc forward({prop_kind::forward_training, algorithm::convolution_direct,
-                                                     any(input), any(weights), any(output), step, before, after},
-                                                    dnnl_engine());
-  const convolution_backward_weights::primitive_desc plan(
-      {algorithm::convolution_direct, any(input), any(weights), any(output), step, before, after}, dnnl_engine(),
-      forward);
-#endif
+  const auto plan = dnnl_layer{s.images, s.inputs, s.outputs, s.size * s.step, s.size, s.window, s.step}
+                        .plan<convolution_backward_weights>();
   memory x(plan.src_desc(), dnnl_engine()), y(plan.diff_dst_desc(), dnnl_engine()),
       w(plan.diff_weights_desc(), dnnl_engine());
   for (memory* m : {&x, &y})
