@@ -78,8 +78,12 @@ void arranged_pixels::turn(range channels, const run& pixels, float* to) const {
   } else {
     // Gathered first: pixels are turned fast only where they are neighbours.
     alignas(64) float gathered[panel_width * pixels_together];
-    for (size_t channel = 0; channel < all; ++channel, from += from_.plane)
-      for (size_t x = 0; x < count; ++x) gathered[channel * pixels_together + x] = from[x * step];
+    const auto gather = [&](auto apart) {
+      for (size_t channel = 0; channel < all; ++channel, from += from_.plane)
+        for (size_t x = 0; x < count; ++x) gathered[channel * pixels_together + x] = from[x * apart];
+    };
+    if (step == 2) gather(std::integral_constant<size_t, 2>{});            // which the compiler does with registers
+    else gather(step);
     transpose_2d(sizeof(float), count, all, gathered, pixels_together, to, width_);
   }
   for (size_t i = 0; fills_ && all < width_ && i < count; ++i)

@@ -30,16 +30,23 @@ term chain_terms::factors_at(size_t output, size_t input) const {
 }
 
 void chain_terms::list(gradient_order order, bool in_fours, range taps, const pixel_strip& strip) {
-  terms_.clear(), chains_.clear(), ends_.clear();
+  const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
+  const std::array steps = {length(outputs.images), outputs.image_step(), outputs.row_step(), inputs.image_step(),
+                            inputs.row_step()};
+  if (steps != steps_) terms_.clear(), patterns_.clear(), steps_ = steps;
+  chains_.clear(), ends_.clear();
+  const size_t known = terms_.size();
+  const bool is_large = order == gradient_order::large;
+  const std::vector<pixel_chain> all = is_large ? joined_chains(order, !strip.is_first) : kept_chains(order);
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
-    patterns_.clear();
-    list_tap(order, in_fours, tap, strip);
+    list_tap(all, order, in_fours, tap, strip);
     ends_.push_back(chains_.size());
   }
-  if (!terms_.empty()) terms_.insert(terms_.end(), terms_read_ahead, term(terms_.back()));
+  if (terms_.size() > known) terms_.insert(terms_.end(), terms_read_ahead, term(terms_.back()));
 }
 
-void chain_terms::list_tap(gradient_order order, bool in_fours, size_t tap, const pixel_strip& strip) {
+void chain_terms::list_tap(const std::vector<pixel_chain>& all, gradient_order order, bool in_fours, size_t tap,
+                           const pixel_strip& strip) {
   const bool is_large = order == gradient_order::large, by_rows = walks_rows(order) && !is_point_;
   const auto window = static_cast<size_t>(shape_.columns.window);
   const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
@@ -47,11 +54,10 @@ void chain_terms::list_tap(gradient_order order, bool in_fours, size_t tap, cons
               columns = outputs_meeting(shape_.columns, tap % window);
   const size_t row = std::max(met.begin, outputs.rows.begin), end = std::min(met.end, outputs.rows.end),
                rows = row < end && columns.begin < columns.end ? end - row : 0;
-  size_t i = 0;
-  for (pixel_chain chain : is_large ? joined_chains(order, outputs.images.begin > 0) : kept_chains(order)) {
+  for (size_t i = 0; i < all.size(); ++i) {
+    pixel_chain chain = all[i];
     const pixel_grids grids = is_point_ && !is_large ? grids_of_points(order, i, rows * length(columns), in_fours)
                                                      : grids_of(order, i, rows, length(columns), strip.pass);
-    ++i;
     if (!grids.empty()) {
       const size_t image = outputs.images.begin, y = row + grids[0].rows.first,
                    x = columns.begin + grids[0].columns.first;

@@ -4,6 +4,7 @@
 #include "kernels/convolution/pixel_kernels.h"
 #include "ops/convolution/classic/gradient_strips.h"
 
+#include <array>
 #include <vector>
 
 namespace velt {
@@ -31,14 +32,16 @@ class chain_terms {
  private:
   struct pattern { pixel_grids grids; uint32_t first, count; };
 
-  void list_tap(gradient_order order, bool in_fours, size_t tap, const pixel_strip& strip);
+  void list_tap(const std::vector<pixel_chain>& all, gradient_order order, bool in_fours, size_t tap,
+                const pixel_strip& strip);
   const pattern& pattern_of(bool by_rows, pixel_grids grids, const pixel_strip& strip);
   term factors_at(size_t output, size_t input) const;
 
   const convolution_shape& shape_;
   const bool is_point_;
   const pixel_widths widths_;
-  std::vector<term> terms_;              // chains whose pixels lie alike share them
+  std::array<size_t, 5> steps_ = {};     // from pixel to pixel; as long as they are the same,
+  std::vector<term> terms_;              // chains whose pixels lie alike share their terms
   std::vector<pattern> patterns_;
   std::vector<pixel_chain> chains_;
   std::vector<size_t> ends_;             // of the chains of each tap

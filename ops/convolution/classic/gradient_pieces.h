@@ -14,15 +14,17 @@ struct gradient_piece {
   bool in_fours;
   size_t group;
   range wide, narrow, taps;              // channels in the lanes, and of the other side
+  range images;                          // all of them, or a single one
 };
 
 struct gradient_pieces {
   bool are_outputs_wide = false;         // and inputs narrow, or the other way round
   size_t together = 0;                   // narrow channels that are summed at once
   size_t pixels = 0;                     // in a strip
+  bool are_images_apart = false;         // then the sums of images are added in the end, in order
   std::vector<gradient_piece> all;
 };
-gradient_pieces cut_gradient(const convolution_shape& shape, bool is_point, const std::vector<gradient_part>& parts);
+gradient_pieces cut_gradient(const convolution_shape& shape);
 
 // Sums that wait for the next pixels: of each chain, or of the images before.
 constexpr size_t kept_sums(gradient_order order) { return order == gradient_order::large ? 1 : chains_of(order); }

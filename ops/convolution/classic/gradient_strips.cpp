@@ -35,16 +35,16 @@ range inputs_under(const window_axis& axis, range outputs) {
   return {inside(first), std::max(inside(first), inside(last + reach(axis)))};
 }
 
-std::vector<pixel_strip> strips_of(const convolution_shape& shape, gradient_order order, bool is_point, size_t most) {
-  const range rows{0, static_cast<size_t>(shape.rows.out)}, columns{0, static_cast<size_t>(shape.columns.out)},
-      images{0, shape.images};
+std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
+                                   size_t most) {
+  const range rows{0, static_cast<size_t>(shape.rows.out)}, columns{0, static_cast<size_t>(shape.columns.out)};
   const bool of_rows = walks_rows(order) && !is_point;
   std::vector<pixel_strip> strips;
   const auto add = [&](const pixel_area& outputs, size_t pass) {
     strips.push_back({outputs,
                       {outputs.images, inputs_under(shape.rows, outputs.rows),
                        inputs_under(shape.columns, outputs.columns), outputs.images_inside},
-                      pass});
+                      pass, strips.empty()});
   };
   // Calls f(range) for equal parts of some rows or images.
   const auto cut = [&](range all, size_t pixels, auto&& f) {
@@ -56,7 +56,7 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, gradient_orde
     cut(images, length(rows) * length(columns), [&](range some) { add({some, rows, columns, false}, 0); });
     return strips;
   }
-  const bool is_whole = shape.images * shape.out_plane() <= most;
+  const bool is_whole = length(images) * shape.out_plane() <= most;
   for (size_t pass = 0; pass < passes_of(order); ++pass) {
     if (is_whole) {
       add({images, rows, columns, false}, pass);
@@ -64,7 +64,7 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, gradient_orde
     }
     const range seen = columns_seen(shape.columns, pass);
     if (seen.begin < seen.end)
-      cut(rows, shape.images * length(seen), [&](range some) { add({images, some, seen, true}, pass); });
+      cut(rows, length(images) * length(seen), [&](range some) { add({images, some, seen, true}, pass); });
   }
   return strips;
 }

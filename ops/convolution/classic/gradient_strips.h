@@ -15,10 +15,12 @@ range inputs_under(const window_axis& axis, range outputs);
 struct pixel_strip {
   pixel_area outputs, inputs;
   size_t pass;                           // of the order
+  bool is_first;
 };
 
-// Some images, or some rows of all images, as the chains of an order go. A strip has `most` pixels, or a single image
-// or row.
-std::vector<pixel_strip> strips_of(const convolution_shape& shape, gradient_order order, bool is_point, size_t most);
+// Of these images some at a time, or some rows of all, as the chains of an order go. A strip has `most` pixels, or a
+// single image or row.
+std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
+                                   size_t most);
 
 }  // namespace velt

@@ -1,8 +1,11 @@
 // One side of the layer is in the lanes: 32 of its channels times a few of the other's, over the pixels of a chain.
+#include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/convolution/engines.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/convolution/classic/chain_terms.h"
 #include "ops/convolution/classic/gradient_pieces.h"
+#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <limits>
@@ -31,97 +34,126 @@ read_places places_read(const convolution_shape& shape) {
           static_cast<size_t>(step(columns))};
 }
 
-class weight_gradient {
- public:
-  weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result)
-      : shape_(without_gaps(shape)), result_(result), is_point_(is_pointwise(shape)),
-        images_{images, shape.groups * shape.inputs * shape.in_plane(), shape.in_plane(), places_read(shape)},
-        slopes_{slopes, shape.groups * shape.outputs * shape.out_plane(), shape.out_plane(),
-                {0, static_cast<size_t>(shape.columns.out), 1}},
-        pieces_(cut_gradient(shape_, is_point_, plan_gradient(shape))) {}
+// What all pieces of a gradient know.
+struct layer_gradient {
+  const convolution_shape shape;                       // without what no tap meets
+  const bool is_point;
+  const channel_planes images, slopes;
+  const gradient_pieces pieces;
 
-  void run() const {
-    parallel_apply(pieces_.all.size(), shape_.threads, [&](size_t i, size_t) { add_up(pieces_.all[i]); });
+  layer_gradient(const convolution_shape& given, const float* images_of, const float* slopes_of)
+      : shape(without_gaps(given)), is_point(is_pointwise(given)),
+        images{images_of, given.groups * given.inputs * given.in_plane(), given.in_plane(), places_read(given)},
+        slopes{slopes_of, given.groups * given.outputs * given.out_plane(), given.out_plane(),
+               {0, static_cast<size_t>(given.columns.out), 1}},
+        pieces(cut_gradient(given)) {}
+
+  channel_planes of_group(size_t group, bool of_outputs) const {
+    channel_planes planes = of_outputs ? slopes : images;
+    planes.data += group * (of_outputs ? shape.outputs : shape.inputs) * planes.plane;
+    return planes;
+  }
+};
+
+// Some of the weights, in the memory of the thread that sums them.
+class weight_sums {
+ public:
+  weight_sums(const layer_gradient& of, const gradient_piece& piece)
+      : of_(of), piece_(piece), is_large_(piece.order == gradient_order::large),
+        strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
+        wide_(arranged(of.pieces.are_outputs_wide, piece.wide, panel_width)),
+        narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
+        kept_(kept_sums(piece.order) * of.pieces.together * panel_width) {
+    const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
+                 waiting = is_large_ ? most_waiting * of.pieces.together * panel_width : 0;
+    sums_ = static_cast<float*>(thread_memory((sums + waiting + wide_.size() + narrow_.size()) * sizeof(float)));
+    of_image_ = sums_ + sums;
+    wide_.use(of_image_ + waiting), narrow_.use(of_image_ + waiting + wide_.size());
+    std::fill_n(sums_, sums, 0.0f);
   }
 
- private:
-  void add_up(const gradient_piece& piece) const {
-    const bool is_large = piece.order == gradient_order::large, are_outputs_wide = pieces_.are_outputs_wide;
-    const std::vector<pixel_strip> strips = strips_of(shape_, piece.order, is_point_, pieces_.pixels);
-    size_t most_outputs = 0, most_inputs = 0;
-    for (const pixel_strip& strip : strips) {
-      most_outputs = std::max(most_outputs, strip.outputs.count());
-      most_inputs = std::max(most_inputs, strip.inputs.count());
+  void add_up() {
+    const size_t one = of_.pieces.together;
+    const bool are_outputs_wide = of_.pieces.are_outputs_wide;
+    chain_terms chains(of_.shape, of_.is_point, {are_outputs_wide ? panel_width : one,
+                                                 are_outputs_wide ? one : panel_width, are_outputs_wide});
+    for (const pixel_strip& strip : strips_) {
+      wide_.take(are_outputs_wide ? strip.outputs : strip.inputs);
+      narrow_.take(are_outputs_wide ? strip.inputs : strip.outputs);
+      chains.list(piece_.order, piece_.in_fours, piece_.taps, strip);
+      add_strip(chains);
     }
-    channel_planes images = images_, slopes = slopes_;
-    images.data += piece.group * shape_.inputs * images.plane;
-    slopes.data += piece.group * shape_.outputs * slopes.plane;
-    arranged_pixels wide(are_outputs_wide ? slopes : images, piece.wide, panel_width, true,
-                         are_outputs_wide ? most_outputs : most_inputs),
-        narrow(are_outputs_wide ? images : slopes, piece.narrow, pieces_.together, false,
-               are_outputs_wide ? most_inputs : most_outputs);
-    constexpr auto most = static_cast<size_t>(std::numeric_limits<int32_t>::max());
-    if (wide.size() / wide.sets() > most || narrow.size() / narrow.sets() > most) throw std::bad_alloc();
+    if (!is_large_) join();
+  }
 
-    // Sums of each tile and tap; behind them those of an image, which wait to be joined.
-    const size_t tile = pieces_.together * panel_width, kept = kept_sums(piece.order) * tile,
-                 taps = length(piece.taps), all = wide.sets() * narrow.sets() * taps * kept,
-                 waiting = is_large ? most_waiting * tile : 0;
-    auto* const sums =
-        static_cast<float*>(thread_memory((all + waiting + wide.size() + narrow.size()) * sizeof(float)));
-    float* const of_image = sums + all;
-    wide.use(of_image + waiting), narrow.use(of_image + waiting + wide.size());
-    std::fill_n(sums, all, 0.0f);
-    const auto for_each_tile = [&](auto&& f) {
-      float* next = sums;
-      for (size_t w = 0; w < wide.sets(); ++w)
-        for (size_t n = 0; n < narrow.sets(); ++n)
-          for (size_t tap = 0; tap < taps; ++tap, next += kept) f(w, n, tap, next);
-    };
-
-    const size_t one = pieces_.together;
-    chain_terms chains(shape_, is_point_, {are_outputs_wide ? panel_width : one, are_outputs_wide ? one : panel_width,
-                                           are_outputs_wide});
-    for (const pixel_strip& strip : strips) {
-      wide.take(are_outputs_wide ? strip.outputs : strip.inputs);
-      narrow.take(are_outputs_wide ? strip.inputs : strip.outputs);
-      chains.list(piece.order, piece.in_fours, piece.taps, strip);
-      for_each_tile([&](size_t w, size_t n, size_t tap, float* to) {
-        pixel_sums next = chains.of_tap(tap);
-        next.wide = wide.set(w), next.one = narrow.set(n), next.columns = length(narrow.channels(n));
-        next.sums = is_large ? of_image : to;
-        if (is_large) std::copy_n(to, next.columns * panel_width, of_image);
-        kernels_.add(next);
-        if (is_large) std::copy_n(of_image, next.columns * panel_width, to);
-      });
-    }
-    const std::vector<pixel_chain> joined =
-        is_large ? std::vector<pixel_chain>() : joined_chains(piece.order, false);
-    for_each_tile([&](size_t w, size_t n, size_t tap, float* from) {
-      const range columns = narrow.channels(n);
-      kernels_.add({nullptr, nullptr, length(columns), nullptr, joined.data(), joined.size(), from});
-      if (tap + 1 == taps) write(piece, wide.channels(w), columns, from - tap * kept, kept);
+  // Into the weights of the group.
+  void write(float* result) const {
+    const size_t input = of_.shape.taps(), output = of_.shape.inputs * input,
+                 wide_step = of_.pieces.are_outputs_wide ? output : input,
+                 narrow_step = of_.pieces.are_outputs_wide ? input : output;
+    for_each_tile([&](size_t w, size_t n, size_t tap, const float* sums) {
+      if (tap > 0) return;                             // which are written together
+      const range wide = wide_.channels(w), narrow = narrow_.channels(n);
+      for (size_t channel = narrow.begin; channel < narrow.end; ++channel, sums += panel_width)
+        transpose_2d(sizeof(float), length(wide), length(piece_.taps), sums, kept_,
+                     result + wide.begin * wide_step + channel * narrow_step + piece_.taps.begin, wide_step);
     });
   }
 
-  // All taps of the weights between some channels, whose sums are `distance` floats apart.
-  void write(const gradient_piece& piece, range wide, range narrow, const float* sums, size_t distance) const {
-    const size_t input = shape_.taps(), output = shape_.inputs * input,
-                 wide_step = pieces_.are_outputs_wide ? output : input,
-                 narrow_step = pieces_.are_outputs_wide ? input : output;
-    float* const first = result_ + piece.group * shape_.outputs * output + piece.taps.begin;
-    for (size_t n = narrow.begin; n < narrow.end; ++n, sums += panel_width)
-      transpose_2d(sizeof(float), length(wide), length(piece.taps), sums, distance,
-                   first + wide.begin * wide_step + n * narrow_step, wide_step);
+ private:
+  arranged_pixels arranged(bool are_outputs, range channels, size_t width) const {
+    size_t most = 0;
+    for (const pixel_strip& strip : strips_)
+      most = std::max(most, (are_outputs ? strip.outputs : strip.inputs).count());
+    if (most * width > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
+    return {of_.of_group(piece_.group, are_outputs), channels, width, width == panel_width, most};
+  }
+
+  // Calls f(wide set, narrow set, tap, sums).
+  template <class F> void for_each_tile(F&& f) const {
+    float* next = sums_;
+    for (size_t w = 0; w < wide_.sets(); ++w)
+      for (size_t n = 0; n < narrow_.sets(); ++n)
+        for (size_t tap = 0; tap < length(piece_.taps); ++tap, next += kept_) f(w, n, tap, next);
+  }
+
+  void add_strip(const chain_terms& chains) const {
+    for_each_tile([&](size_t w, size_t n, size_t tap, float* sums) {
+      pixel_sums next = chains.of_tap(tap);
+      next.wide = wide_.set(w), next.one = narrow_.set(n), next.columns = length(narrow_.channels(n));
+      next.sums = is_large_ ? of_image_ : sums;
+      if (is_large_) std::copy_n(sums, next.columns * panel_width, of_image_);
+      kernels_.add(next);
+      if (is_large_) std::copy_n(of_image_, next.columns * panel_width, sums);
+    });
+  }
+
+  void join() const {
+    const std::vector<pixel_chain> chains = joined_chains(piece_.order, false);
+    for_each_tile([&](size_t, size_t n, size_t, float* sums) {
+      kernels_.add({nullptr, nullptr, length(narrow_.channels(n)), nullptr, chains.data(), chains.size(), sums});
+    });
   }
 
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
-  const convolution_shape shape_;                      // without what no tap meets
-  float* const result_;
-  const bool is_point_;
-  const channel_planes images_, slopes_;
-  const gradient_pieces pieces_;
+  const layer_gradient& of_;
+  const gradient_piece& piece_;
+  const bool is_large_;
+  const std::vector<pixel_strip> strips_;
+  arranged_pixels wide_, narrow_;
+  const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
+  float *sums_ = nullptr, *of_image_ = nullptr;        // those of an image wait to be joined
 };
+
+// To those of the first image.
+void add_images(const float* others, const convolution_shape& shape, size_t count, float* sums) {
+  const size_t parts = pieces_of(count, least_shared_elements);
+  parallel_apply(parts, shape.threads, [&](size_t part, size_t) {
+    const range some = even_share(count, part, parts);
+    for (size_t image = 1; image < shape.images; ++image)
+      for (size_t i = some.begin; i < some.end; ++i) sums[i] += others[(image - 1) * count + i];
+  });
+}
 
 }  // namespace
 
@@ -129,7 +161,18 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
   if (shape.images == 0)
     return std::fill_n(result, shape.groups * shape.outputs * shape.inputs * shape.taps(), 0.0f), 0;
   try {
-    weight_gradient(shape, images, slopes, result).run();
+    const layer_gradient gradient(shape, images, slopes);
+    const std::vector<gradient_piece>& pieces = gradient.pieces.all;
+    const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
+    const bool are_apart = gradient.pieces.are_images_apart;
+    const platform::call_floats others = platform::allocate_floats(are_apart ? (shape.images - 1) * all : 0);
+    parallel_apply(pieces.size(), shape.threads, [&](size_t i, size_t) {
+      const size_t image = are_apart ? pieces[i].images.begin : 0;
+      weight_sums sums(gradient, pieces[i]);
+      sums.add_up();
+      sums.write((image ? others.get() + (image - 1) * all : result) + pieces[i].group * group);
+    });
+    if (are_apart) add_images(others.get(), shape, all, result);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;
