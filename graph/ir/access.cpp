@@ -157,6 +157,12 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
 
 // --- Records ----------------------------------------------------------------------------------------
 
+uint32_t get_op_subgraph(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const auto next = std::ranges::upper_bound(context.subgraphs, get_op_index(context, op), {},
+                                             &IR::SerializedSubgraph::first_operation);
+  return static_cast<uint32_t>(next - context.subgraphs.begin()) - 1;
+}
+
 IR::SerializedSubgraph::span get_function_op_range(const GraphInternal& context,
                                                    const IR::SerializedFunction& function) {
   const uint64_t next = uint64_t{function.position} + 1;

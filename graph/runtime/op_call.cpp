@@ -41,7 +41,7 @@ bool ShapeCall::has_values(size_t i) const {
     case IR::Storage::user_in_out: return !plans_whole_function(context);
     default: {
       const uint32_t subgraph = get_tensor_subgraph(context, tensor);
-      return subgraph < context.unplanned_from && op.output_count && subgraph < get_tensor_subgraph(context, output());
+      return subgraph < context.unplanned_from && subgraph < get_op_subgraph(context, op);
     }
   }
 }
