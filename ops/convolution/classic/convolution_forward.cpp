@@ -262,7 +262,7 @@ void prepare_weights(const convolution_filter& filter, void* prepared) {
 }
 
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call) {
-  if (call.batch_size == 0) return 0;
+  if (call.batch_size == 0 || only_measures(filter.parameters)) return 0;
   const size_t* const in = filter.layer.i_desc.size;
   const bool is_missing = !call.in && in[0] && in[1];
   if (!call.out || (is_missing && (filter.kind != convolution_kind::plain || !is_version_2(filter))))

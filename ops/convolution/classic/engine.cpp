@@ -74,6 +74,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   if (verdict == version_2_verdict::has_kernel)
     return dedicated_engine(
         conv_version_2_kernel_family(choose_conv_version_2_kernel(target, one, parameters->thread_count)));
+  if (only_measures(copy_filter_parameters(parameters))) return std::nullopt;
   const bool is_dilated = layer.x_dilation > 1 || layer.y_dilation > 1, has_winograd = winograd_applicable(target, one);
   const bool has_panels = weights_pack_width(&layer.w_desc) != 0;
   if (verdict == version_2_verdict::needed)

@@ -1,6 +1,7 @@
 // Which engine takes a classic layer. Engines differ by the order in which terms are added, and by what they accept.
 #pragma once
 
+#include "foundation/memory.h"
 #include "kernels/convolution/convolution.h"
 #include "ops/convolution/layer.h"
 
@@ -15,6 +16,11 @@ struct convolution_engine {
   sum_start start = sum_start::zero;
   bool winograd = false, is_small = false, skips_outside = false;
 };
+
+// Callers may only want to know how much of their memory a layer takes. Convolutions take none.
+inline bool only_measures(const preallocated_filter_parameters& parameters) {
+  return parameters.flags & preallocated_memory && parameters.arenas && parameters.arenas->measure_only;
+}
 
 // For a layer that is sound, with its strides and pads filled in. Null, with a message, when no engine takes it.
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,

@@ -1,3 +1,4 @@
+#include "foundation/memory.h"
 #include "tests/ops/convolution/layer.h"
 #include "tests/support/messages.h"
 
@@ -200,6 +201,20 @@ TEST(ConvolutionFilter, KeepsNoWeightsWhereMemoryIsShort) {
     EXPECT_EQ(VELTFilterApply(layer.filter.get(), nullptr, y.data()), -1);
     EXPECT_THAT(log.take(), testing::HasSubstr("NULL input pointer is only allowed with padding"));
   }
+}
+
+TEST(ConvolutionFilter, ComputesNothingWhereMemoryIsMeasured) {
+  Layer layer({4, 4, 4}, {3, 3, 4, 6}, {2, 2, 6}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters&) {});
+  prealloc_arena arena;
+  preallocated_filter_parameters parameters;
+  parameters.flags = preallocated_memory;
+  parameters.arena_count = 1;
+  parameters.arenas = &arena;
+  layer.filter.reset(VELTFilterCreateLayerConvolution(&layer.p, &parameters));
+  ASSERT_TRUE(layer.filter);
+  arena.measure_only = true;
+  EXPECT_EQ(layer.run(), std::vector<float>(layer.factors.size()));
+  EXPECT_FALSE(VELTFilterCreateLayerConvolution(&layer.p, &parameters));
 }
 
 // Bytes that stand for scaled numbers, between floats.
