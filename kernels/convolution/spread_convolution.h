@@ -20,7 +20,7 @@ struct spread_convolution {
 int spread(const spread_convolution& of);
 
 // For kernels of one row without gaps, which are worth it when they are wide, and fp32 images: sums begin with the bias
-// and go on channel by channel, element by element. Rows lead to rows. 0; -1 without memory.
-int spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation = {});
+// and go on channel by channel, element by element. Rows lead to rows. Throws std::bad_alloc.
+void spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation = {});
 
 }  // namespace velt

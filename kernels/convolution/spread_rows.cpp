@@ -6,8 +6,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <atomic>
-#include <new>
 
 namespace velt {
 namespace {
@@ -26,31 +24,25 @@ void spread_row(const spread_convolution& of, const float* row, const float* ker
 
 }  // namespace
 
-int spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
+void spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
   const auto height = static_cast<size_t>(of.rows.out), length = static_cast<size_t>(of.columns.out),
              taps = static_cast<size_t>(of.columns.window);
   const size_t outputs = of.groups * of.outputs, lines = of.images * outputs * height,
                products = lines * of.inputs * taps * static_cast<size_t>(of.columns.in),
                threads = std::clamp<size_t>(products >> 16, 1, thread_count_for(of.threads));
   const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
-  std::atomic<bool> has_failed = false;
   parallel_apply(lines, threads, [&](size_t i, size_t) {
-    try {
-      const size_t y = i % height, output = i / height % outputs, image = i / height / outputs,
-                   group = output / of.outputs;
-      auto* const sums = static_cast<float*>(thread_memory(length * sizeof(float)));
-      std::fill_n(sums, length, bias ? bias[output] : 0.0f);
-      for (size_t c = group * of.inputs; c < (group + 1) * of.inputs; ++c)
-        spread_row(of, static_cast<const float*>(of.input.at(image, c, y, 0)),
-                   of.weights + (c * of.outputs + output % of.outputs) * taps, sums);
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, activation, length, -0.0f);
-      if (of.output.column == 1) return narrow.run(length, sums, of.output.at(image, output, y, 0));
-      for (size_t x = 0; x < length; ++x) narrow.run(1, &sums[x], of.output.at(image, output, y, x));
-    } catch (const std::bad_alloc&) {
-      has_failed = true;
-    }
+    const size_t y = i % height, output = i / height % outputs, image = i / height / outputs,
+                 group = output / of.outputs;
+    auto* const sums = static_cast<float*>(thread_memory(length * sizeof(float)));
+    std::fill_n(sums, length, bias ? bias[output] : 0.0f);
+    for (size_t c = group * of.inputs; c < (group + 1) * of.inputs; ++c)
+      spread_row(of, static_cast<const float*>(of.input.at(image, c, y, 0)),
+                 of.weights + (c * of.outputs + output % of.outputs) * taps, sums);
+    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, activation, length, -0.0f);
+    if (of.output.column == 1) return narrow.run(length, sums, of.output.at(image, output, y, 0));
+    for (size_t x = 0; x < length; ++x) narrow.run(1, &sums[x], of.output.at(image, output, y, x));
   });
-  return has_failed ? -1 : 0;
 }
 
 }  // namespace velt

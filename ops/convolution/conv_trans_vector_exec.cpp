@@ -40,7 +40,8 @@ int execute_conv_trans_vector_op(const OpCall& call) {
         .output = {y.data, y.data_type, y.stride[0], y.stride[1], rank == 4 ? y.stride[2] : 0, y.stride[rank - 1]},
         .weights = kernels.data(),
         .threads = record.single_thread};
-    return spread_rows(of, record.has_bias ? bias.data() : nullptr);
+    spread_rows(of, record.has_bias ? bias.data() : nullptr);
+    return 0;
   } catch (const std::bad_alloc&) {
     return -1;
   }

@@ -188,24 +188,22 @@ int apply_transposed(const convolution_filter& filter, const filter_call& call) 
   const float* const bias = layer.bias.data && !is_softmax(layer.activation.function) ? values.data() : nullptr;
   const VELTActivation activation = is_late(layer.activation) ? VELTActivation{} : layer.activation;
   const result_images output(layer.o_desc, call);
-  const auto spread = [&] {
+  if (filter.engine.kind == convolution_engine::spread_rows) {
     window_axis rows = shape.rows, columns = shape.columns;
     std::swap(rows.in, rows.out), std::swap(columns.in, columns.out);
-    return spread_rows({.images = shape.images,
-                        .inputs = shape.outputs,
-                        .outputs = shape.inputs,
-                        .rows = rows,
-                        .columns = columns,
-                        .input = packed_planes(images.data, shape.outputs, rows.in, columns.in),
-                        .output = output.planes(),
-                        .weights = weights.data,
-                        .threads = shape.threads},
-                       bias, activation);
-  };
-  if (filter.engine.kind == convolution_engine::spread_rows
-          ? spread()
-          : convolve_back(shape, weights.data, images.data, output.planes(), bias, activation))
+    spread_rows({.images = shape.images,
+                 .inputs = shape.outputs,
+                 .outputs = shape.inputs,
+                 .rows = rows,
+                 .columns = columns,
+                 .input = packed_planes(images.data, shape.outputs, rows.in, columns.in),
+                 .output = output.planes(),
+                 .weights = weights.data,
+                 .threads = shape.threads},
+                bias, activation);
+  } else if (convolve_back(shape, weights.data, images.data, output.planes(), bias, activation)) {
     return refuse_with_errno(no_memory);
+  }
   return output.finish(layer.activation, filter.parameters);
 }
 
@@ -283,10 +281,9 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
       case convolution_engine::terms: return apply_terms(filter, call, weights, bias);
       case convolution_engine::fully_connected: return apply_fully_connected(filter, call, weights, bias);
       case convolution_engine::integers:
-        return convolve_integers(filter.layer, static_cast<const int16_t*>(prepared), call,
-                                 thread_count_of(filter.parameters))
-                   ? refuse_with_errno(no_memory)
-                   : 0;
+        convolve_integers(filter.layer, static_cast<const int16_t*>(prepared), call,
+                          thread_count_of(filter.parameters));
+        return 0;
       case convolution_engine::spread_rows: break;           // of transposed layers
     }
     return -1;

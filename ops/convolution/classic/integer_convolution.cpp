@@ -3,9 +3,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <atomic>
 #include <limits>
-#include <new>
 #include <vector>
 
 namespace velt {
@@ -47,37 +45,31 @@ template <class Out> void write_row(const VELTActivation& activation, const std:
 }
 
 template <class In, class Out>
-int run(const conv_layer_parameters& layer, const int16_t* weights, const filter_call& call, size_t threads) {
+void run(const conv_layer_parameters& layer, const int16_t* weights, const filter_call& call, size_t threads) {
   const size_t height = layer.o_desc.size[1], channels = layer.o_desc.size[2],
                each = layer.w_desc.size[0] * layer.w_desc.size[1] * layer.w_desc.size[2];
-  std::atomic<bool> failed = false;
   parallel_apply(call.batch_size * channels, threads, [&](size_t i, size_t) {
-    try {
-      std::vector<uint32_t> sums(layer.o_desc.size[0]);
-      const size_t image = i / channels, channel = i % channels;
-      Out* const to = static_cast<Out*>(call.out) + image * call.out_stride + channel * layer.o_desc.stride[2];
-      for (size_t y = 0; y < height; ++y) {
-        add_row(layer, static_cast<const In*>(call.in) + image * call.in_stride, weights + channel * each,
-                static_cast<int64_t>(y), sums);
-        write_row(layer.activation, sums, to + y * layer.o_desc.stride[1]);
-      }
-    } catch (const std::bad_alloc&) {
-      failed = true;
+    std::vector<uint32_t> sums(layer.o_desc.size[0]);
+    const size_t image = i / channels, channel = i % channels;
+    Out* const to = static_cast<Out*>(call.out) + image * call.out_stride + channel * layer.o_desc.stride[2];
+    for (size_t y = 0; y < height; ++y) {
+      add_row(layer, static_cast<const In*>(call.in) + image * call.in_stride, weights + channel * each,
+              static_cast<int64_t>(y), sums);
+      write_row(layer.activation, sums, to + y * layer.o_desc.stride[1]);
     }
   });
-  return failed ? -1 : 0;
 }
 
 }  // namespace
 
-int convolve_integers(const conv_layer_parameters& layer, const int16_t* weights, const filter_call& call,
-                      size_t threads) {
+void convolve_integers(const conv_layer_parameters& layer, const int16_t* weights, const filter_call& call,
+                       size_t threads) {
   const bool from_signed = layer.i_desc.data_type == VELTDataTypeInt8,
              to_signed = layer.o_desc.data_type == VELTDataTypeInt8;
   const auto chosen = from_signed ? to_signed ? run<int8_t, int8_t> : run<int8_t, uint8_t>
                       : to_signed ? run<uint8_t, int8_t>
                                   : run<uint8_t, uint8_t>;
-  return chosen(layer, weights, call, threads);
+  chosen(layer, weights, call, threads);
 }
 
 }  // namespace velt
