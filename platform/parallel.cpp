@@ -29,8 +29,9 @@
 namespace velt::platform {
 namespace {
 
-// Loops often follow each other within microseconds, and waking a thread takes as long.
-constexpr auto spin_time = std::chrono::microseconds(50);
+// Loops often follow each other within microseconds, and waking a thread takes as long; the last items of a loop may
+// take a hundred.
+constexpr auto spin_time = std::chrono::microseconds(200);
 
 template <class Condition> bool spin_until(Condition condition) {
   const auto end = std::chrono::steady_clock::now() + spin_time;
@@ -131,10 +132,45 @@ class alignas(64) job {
   share share_[32];
 };
 
+// Tells a thread whether it has its core for itself. Otherwise it gets turns of some milliseconds, and loops wait for
+// what it had begun when its turn ended.
+class core_watch {
+ public:
+  // To be asked after each job: whether the thread has just lost a turn, and a quarter of its time before.
+  bool has_lost_turns() {
+    const auto now = clock::now();
+    if (now - std::exchange(last_, now) < std::chrono::milliseconds(1)) return false;
+    const auto all = now - since_;
+    if (all < std::chrono::milliseconds(20)) return false;
+    const auto lost = all - (own_time() - worked_);
+    *this = {};
+    return 4 * lost > all;
+  }
+
+  // Time that the thread doesn't want.
+  template <class F> void leave_out(F&& sleep) {
+    const auto begin = clock::now();
+    sleep();
+    last_ = clock::now();
+    since_ += last_ - begin;
+  }
+
+ private:
+  using clock = std::chrono::steady_clock;
+  static clock::duration own_time() {
+    timespec time = {};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+  }
+
+  clock::time_point since_ = clock::now(), last_ = since_;
+  clock::duration worked_ = own_time();
+};
+
 class pool {
  public:
   void run(size_t count, size_t limit, parallel_body body, void* context) {
-    const size_t seats = std::min({count, limit ? limit : size_t{helpers_} + 1, size_t{helpers_} + 1}) - 1;
+    const size_t seats = std::min({count, limit ? limit : count, threads()}) - 1;
     const unsigned slot = seats ? take_job() : jobs;
     if (slot == jobs) {
       for (size_t i = 0; i < count; ++i) body(context, i, 0);
@@ -150,6 +186,8 @@ class pool {
     taken_.fetch_and(~(1u << slot), std::memory_order_release);
     if (failure) std::rethrow_exception(failure);
   }
+
+  size_t threads() const { return helpers_ + 1 - rests_.load(std::memory_order_relaxed); }
 
   // Threads of a library must leave signals to the program, and must not inherit the pinning of whoever came first.
   void start_helpers() {
@@ -180,8 +218,9 @@ class pool {
   }
 
   [[noreturn]] void help(unsigned number) {
+    core_watch watch;
     for (;;) {
-      uint32_t open = wait_for_jobs();
+      uint32_t open = wait_for_jobs(watch);
       for (unsigned skip = number % static_cast<unsigned>(std::popcount(open)); skip > 0; --skip) open &= open - 1;
       const auto slot = static_cast<unsigned>(std::countr_zero(open));
       job& other = jobs_[slot];
@@ -191,6 +230,7 @@ class pool {
       else wake_sleepers(2);
       other.work(worker, number + 1);
       other.leave();
+      if (watch.has_lost_turns()) rest(watch);
     }
   }
 
@@ -199,12 +239,25 @@ class pool {
     if (sleepers_.load() != 0) wake(board_, threads);
   }
 
-  uint32_t wait_for_jobs() {
+  // Leaves the core for a while: first for so little that the thread only wakes up on a free one, if there is any, and
+  // longer each time that this doesn't help. One thread of four or more does so: if more cores are busy, the others go
+  // on with the turns that they get.
+  void rest(core_watch& watch) {
+    using namespace std::chrono;
+    if (helpers_ < 3 || rests_.exchange(true, std::memory_order_acquire)) return;
+    const bool again = steady_clock::now() - last_rest_ < milliseconds(500);
+    rest_time_ = again ? std::min(20 * rest_time_, milliseconds(400)) : milliseconds(1);
+    watch.leave_out([&] { std::this_thread::sleep_for(rest_time_); });
+    last_rest_ = steady_clock::now();
+    rests_.store(false, std::memory_order_release);
+  }
+
+  uint32_t wait_for_jobs(core_watch& watch) {
     uint32_t open = 0;
     const auto look = [&] { return (open = board_.load(std::memory_order_relaxed)) != 0; };
     while (!spin_until(look)) {
       sleepers_.fetch_add(1);
-      sleep_while(board_, 0);
+      watch.leave_out([&] { sleep_while(board_, 0); });
       sleepers_.fetch_sub(1);
     }
     return open;
@@ -213,6 +266,9 @@ class pool {
   const unsigned helpers_ = physical_core_count() - 1;
   alignas(64) std::atomic<uint32_t> board_ = 0;        // a bit per job that still wants helpers
   std::atomic<uint32_t> sleepers_ = 0;                 // those who look at the board in their sleep
+  std::atomic<bool> rests_ = false;                    // a helper that has no core for itself
+  std::chrono::milliseconds rest_time_{};              // of the one who rests, as is the time when that ended
+  std::chrono::steady_clock::time_point last_rest_{};
   alignas(64) std::atomic<uint32_t> taken_ = 0;        // a bit per job in use
   job jobs_[jobs];
 };
@@ -243,3 +299,8 @@ void parallel_run(size_t count, size_t limit, parallel_body body, void* context)
 }
 
 }  // namespace velt::platform
+
+size_t velt::threads_at_hand(size_t threads) {
+  const platform::pool* const pool = platform::process_pool.load(std::memory_order_acquire);
+  return pool ? std::min(threads, pool->threads()) : threads;
+}

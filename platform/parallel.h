@@ -17,6 +17,10 @@ using parallel_body = void (*)(void* context, size_t index, size_t worker);
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context);
 }  // namespace platform
 
+// How many of `threads` threads the next loops will find. While another program keeps a core busy, there is one fewer:
+// whoever cuts short loops into a piece for each would wait for the last one.
+size_t threads_at_hand(size_t threads);
+
 // Calls f(index) for every index below `count`, in any order and on any thread, and returns when all are done.
 template <class F> void parallel_apply(size_t count, F&& f) {
   using callable = std::remove_reference_t<F>;

@@ -264,16 +264,17 @@ class cutting {
     in_rows_ = pieces_of(of.m, reads_lines || piece::has_dots(of) ? most_thin_rows : most_rows);
     in_columns_ = pieces_of(of.n, most_columns);
     constexpr size_t least_work = 1 << 19;           // about 5 microseconds
-    const size_t wanted = 4 * threads;               // enough for the last ones to end together
-    const size_t work = round_up(of.m, 16) / in_rows_ * round_up(of.n, 8) / in_columns_ * std::max<size_t>(of.k, 1);
+    const size_t wanted = 6 * threads;               // enough for the last ones to end together
+    constexpr size_t least_columns = 32;             // with fewer, reading A takes longer than their products
+    const size_t columns = std::max(round_up(of.n, 8), least_columns);
+    const size_t work = round_up(of.m, 16) / in_rows_ * columns / in_columns_ * std::max<size_t>(of.k, 1);
     if (threads == 1) {
       items_ = count;
     } else if (parts() == 1 && work < 2 * least_work) {
       items_ = std::clamp<size_t>(least_work / work, 1, pieces_of(count, wanted));
     } else {
-      size_t goal = threads / std::gcd(threads, count);          // as many for each thread
-      while (2 * goal * count <= wanted) goal *= 2;
-      goal = std::min(goal, parts() * work / least_work);
+      const size_t even = threads / std::gcd(threads, count);    // so that each thread gets as many
+      const size_t goal = std::min(std::max<size_t>(1, wanted / (count * even)) * even, parts() * work / least_work);
       cut(goal, reads_lines ? least_line(of.m, threads) : row_unit, !reads_lines);
     }
   }

@@ -33,7 +33,7 @@ template <class Cell> class layer_run {
         batch_(tensors.input.size[1]),
         inputs_(tensors.input.size[2]),
         units_(tensors.initial_h.size[1] / directions),
-        threads_(how.single_thread ? 1 : thread_count_for(0)),
+        threads_(how.single_thread ? 1 : threads_at_hand(thread_count_for(0))),
         packs_(steps_ >= worth_packing),
         pitch_(packs_ ? align_up(units_, size_t{16}) : units_),
         at_once_(steps_at_once(steps_, batch_)),
