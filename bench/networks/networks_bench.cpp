@@ -1,5 +1,6 @@
 // Whole networks, once on one thread and once on eight. Beside the time of a run:
-//   of_layers   the run's time, divided by the sum of what its operations take when each runs alone, again and again
+//   of_layers   the run's time, divided by the sum of what its operations take when each runs alone, again and again;
+//               where no cache holds all weights, they come from memory each time, as they do when the network runs
 //   planned_MB  memory planned for what lies between the operations, and alive_MB the most that is in use at once
 //   compile_s   a compilation in memory
 // With VELT_BENCH_OPERATIONS=1 in the environment it also prints the least time of every operation among the others,
@@ -10,11 +11,14 @@
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/entry.h"
 #include "graph/runtime/run_operations.h"
+#include "platform/parallel.h"
 #include "tests/support/networks.h"
 
 #include <velt/velt.hpp>
 
 #include <benchmark/benchmark.h>
+
+#include <immintrin.h>
 
 #include <chrono>
 #include <functional>
@@ -107,6 +111,7 @@ class network {
       least.resize(end - begin, 1e9);
       for (size_t i = begin, done = 1; i < end; i += done)
         for (int time = 0; time < times; ++time) {
+          if (times > 1) forget_weights(held, held.operations[i]);
           const OpCall call{held, held.operations[i], runner, scratch, get_workspace_binding(held, main).address};
           double& best = least[i - begin];
           best = std::min(best, seconds([&] {
@@ -118,6 +123,24 @@ class network {
       held.bound_arguments = {};
       return 0;
     });
+  }
+
+  // Takes constants and arguments of an operation out of the caches if those of the whole network don't fit there.
+  void forget_weights(const GraphInternal& held, const IR::SerializedOperationV3& op) const {
+    constexpr size_t largest_cache = size_t{64} << 20, line = 64;
+    if (graph_.size < largest_cache) return;
+    for (size_t i = op.output_count; i < op.output_count + op.input_count; ++i) {
+      const IR::SerializedTensor& tensor = get_op_tensor(held, op, i);
+      const IR::SerializedTensor* owner = &tensor;
+      while (owner->id.storage() == IR::Storage::view) owner = &get_tensor(held, owner->target());
+      const view v = make_tensor_shape_view(held, tensor);
+      if (owner->id.storage() == IR::Storage::workspace) continue;
+      const char* const data = static_cast<const char*>(get_tensor_data(held, tensor));
+      for (size_t at = 0; at < spanned_elements(v).value_or(0) * element_bytes(v.data_type); at += line)
+        _mm_clflush(data + at);
+    }
+    for (int i = 0; i < 100; ++i)                  // the other threads sleep by now
+      parallel_apply(64, [](size_t) { _mm_mfence(); });
   }
 
   int make_arguments(GraphInternal& held) {
