@@ -11,12 +11,14 @@ namespace velt {
 // to be executed on its own.
 size_t run_joined_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations);
 size_t run_joined_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
+size_t run_joined_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
 
 // The same for any operation. Nearly all are told apart by their kernel.
 inline size_t run_joined_operations(const OpCall& call, std::span<const IR::SerializedOperationV3> operations) {
   switch (call.op.kernel_id) {
     case 0xb02: case 0xb07: case 0xb12: return run_joined_attention(call.context, operations);         // products
     case 0x502: case 0x506: case 0x509: return run_joined_convolution(call, operations.subspan(1));
+    case 0x200: return run_joined_copies(call, operations.subspan(1));
     default: return 0;
   }
 }

@@ -196,6 +196,9 @@ void accumulate(const gemm_block& g) {
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
+// So many elements ahead short rows are fetched; the processor itself stops at the end of a page.
+constexpr ptrdiff_t far_ahead = 4096;
+
 gemm_target target_of_block(const gemm_thin& g, size_t first) {
   gemm_target to = g.to;
   if (first > 0) to = {.c = to.c, .column = to.column, .old = to.c, .old_column = to.column, .bias = to.bias};
@@ -217,6 +220,8 @@ template <class Element> void thin(const gemm_thin& g) {
         size_t p = first;
         for (; end - p >= 8; p += 8) {
           const lanes early = load_twice(b + p), late = load_twice(b + p + 4);
+          for (ptrdiff_t r = 0; r < 8 && p % 16 == 0 && g.k < far_ahead; ++r)
+            __builtin_prefetch(a + r * g.a_step + p + far_ahead, 0, 2);
           for (ptrdiff_t r = 0; r < 4; ++r) {
             const lanes x = Element::load(a + r * g.a_step + p), y = Element::load(a + (r + 4) * g.a_step + p);
             sums[r] = sums[r] + lower_halves(x, y) * early;
@@ -271,10 +276,11 @@ template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_
   const type* lines[Lines];
   for (size_t q = 0; q < Lines; ++q)
     lines[q] = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(p + q) * g.a_step;
+  const ptrdiff_t ahead = std::max(static_cast<ptrdiff_t>(Lines) * g.a_step, far_ahead);
   float* sums = g.sums;
   size_t i = 0;
   for (; g.m - i >= gemm_sliver; i += gemm_sliver, sums += gemm_sliver * g.n) {
-    for (const type* line : lines) __builtin_prefetch(line + static_cast<ptrdiff_t>(Lines) * g.a_step, 0, 2);
+    for (const type* line : lines) __builtin_prefetch(line + ahead, 0, 2);
     add_lines<Element>(lines, factors, g.n, sums, keep);
     for (const type*& line : lines) line += gemm_sliver;
   }

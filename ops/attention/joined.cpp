@@ -11,6 +11,7 @@
 #include "kernels/attention/score_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/attention_steps.h"
+#include "ops/matmul/product.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -131,14 +132,6 @@ class joined_run {
   }
 
  private:
-  static bool overlap(const view& a, const view& b) {
-    const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
-    const auto end = [&](const view& v) {
-      return begin(v) + spanned_elements(v).value_or(0) * element_bytes(v.data_type);
-    };
-    return a.data && b.data && begin(a) < end(b) && begin(b) < end(a);
-  }
-
   // Offsets become numbers of packed matrices: neighbours that share one have the same. Answers how many there are.
   size_t number_places(size_t attention_head::* operand) {
     std::vector<size_t>& offsets = operand == &attention_head::keys ? key_offsets_ : value_offsets_;

@@ -1,7 +1,6 @@
 // Matrix products: executors, shapes, and what their records must say.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/fully_connected/fully_connected.h"
-#include "kernels/gemm/gemm.h"
 #include "ops/absent_hardware/absent.h"
 #include "ops/matmul/back_end.h"
 #include "ops/matmul/product.h"
@@ -30,31 +29,8 @@ struct product_operands {
   }
 };
 
-// Rows of all batch items are rows of one product when only the left operand has a batch and its rows follow on.
-void fold_rows(velt_graph_matmul_params& r) {
-  for (; r.batch_rank > 0 && !r.transpose_x; --r.batch_rank) {
-    const uint64_t i = r.batch_rank - 1;
-    if (r.right_batch_stride[i] != 0 || r.left_batch_stride[i] != r.rows * r.left_row_stride ||
-        r.out_batch_stride[i] != r.rows * r.out_row_stride)
-      return;
-    r.rows *= r.batch_size[i];
-  }
-}
-
-int multiply(const product_operands& o, velt_graph_matmul_params r) {
-  if (element_count(o.out) == 0) return 0;
-  fold_rows(r);
-  const auto s = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
-  const auto arranged = [&](const view& from, size_t lines, size_t length, uint64_t stride, bool is_turned) {
-    return is_turned ? matrix(from, lines, length, 1, s(stride)) : matrix(from, lines, length, s(stride), 1);
-  };
-  const view c = matrix(o.out, r.columns, r.rows, 1, s(r.out_row_stride));
-  const view a = arranged(o.right, r.columns, r.inner, r.right_row_stride, !r.transpose_y);
-  const view b = arranged(o.left, r.inner, r.rows, r.left_row_stride, !r.transpose_x);
-  loop_nest<3> batch;
-  for (size_t i = r.batch_rank; i-- > 0;)
-    batch.add(r.batch_size[i], {s(r.out_batch_stride[i]), s(r.right_batch_stride[i]), s(r.left_batch_stride[i])});
-  return gemm_batch(a, b, c, o.bias, 1, 0, batch, r.single_thread ? 1 : 0);
+int multiply(const product_operands& o, const velt_graph_matmul_params& r) {
+  return run_product(r, o.out, o.right, o.left, o.bias);
 }
 
 // Every batch item as a fully connected layer: its weights are a group of columns that lies in one piece.

@@ -1,5 +1,7 @@
 #include "ops/matmul/product.h"
 
+#include "kernels/gemm/gemm.h"
+
 #include <algorithm>
 
 namespace velt {
@@ -7,7 +9,7 @@ namespace velt {
 bool load(const OpCall& call, std::initializer_list<view*> operands) {
   const size_t count = std::min(operands.size(), 1 + call.input_count());
   const std::span<view* const> views(operands.begin(), count);
-  const auto place = [&](size_t i) { return i == 0 ? 0 : call.output_count() + i - 1; };     // other outputs are scratch
+  const auto place = [&](size_t i) { return i == 0 ? 0 : call.output_count() + i - 1; };  // other outputs are scratch
   for (size_t i = 0; i < count; ++i) {
     const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, place(i));
     if (has_unknown_size(call.context, tensor)) return false;
@@ -27,6 +29,41 @@ view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride,
   m.size[0] = rows, m.size[1] = columns;
   m.stride[0] = row_stride, m.stride[1] = column_stride;
   return m;
+}
+
+bool overlap(const view& a, const view& b) {
+  const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
+  const auto end = [&](const view& v) {
+    return begin(v) + spanned_elements(v).value_or(0) * element_bytes(v.data_type);
+  };
+  return a.data && b.data && begin(a) < end(b) && begin(b) < end(a);
+}
+
+void fold_rows(velt_graph_matmul_params& r) {
+  for (; r.batch_rank > 0 && !r.transpose_x; --r.batch_rank) {
+    const uint64_t i = r.batch_rank - 1;
+    if (r.right_batch_stride[i] != 0 || r.left_batch_stride[i] != r.rows * r.left_row_stride ||
+        r.out_batch_stride[i] != r.rows * r.out_row_stride)
+      return;
+    r.rows *= r.batch_size[i];
+  }
+}
+
+int run_product(velt_graph_matmul_params r, const view& out, const view& right, const view& left, const view& bias,
+                float beta) {
+  if (element_count(out) == 0) return 0;
+  fold_rows(r);
+  const auto s = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
+  const auto arranged = [&](const view& from, size_t lines, size_t length, uint64_t stride, bool is_turned) {
+    return is_turned ? matrix(from, lines, length, 1, s(stride)) : matrix(from, lines, length, s(stride), 1);
+  };
+  const view c = matrix(out, r.columns, r.rows, 1, s(r.out_row_stride));
+  const view a = arranged(right, r.columns, r.inner, r.right_row_stride, !r.transpose_y);
+  const view b = arranged(left, r.inner, r.rows, r.left_row_stride, !r.transpose_x);
+  loop_nest<3> batch;
+  for (size_t i = r.batch_rank; i-- > 0;)
+    batch.add(r.batch_size[i], {s(r.out_batch_stride[i]), s(r.right_batch_stride[i]), s(r.left_batch_stride[i])});
+  return gemm_batch(a, b, c, bias, 1, beta, batch, r.single_thread ? 1 : 0);
 }
 
 bool all_floating(const Operands& operands, size_t most_bias_rank) {

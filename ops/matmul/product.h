@@ -19,6 +19,16 @@ bool load(const OpCall& call, std::initializer_list<view*> operands);
 // A matrix of two dimensions; `from` supplies type and data.
 view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride);
 
+// Whether two operands with data may share memory.
+bool overlap(const view& a, const view& b);
+
+// Rows of all batch items become rows of one product when only the left operand has a batch and its rows follow on.
+void fold_rows(velt_graph_matmul_params& product);
+
+// out = left * right + beta * out, then + bias, if that has data. Answers as `gemm` does.
+int run_product(velt_graph_matmul_params product, const view& out, const view& right, const view& left,
+                const view& bias, float beta = 0);
+
 // For `verify`: whether output 0 and the first three inputs are of fp32, fp16 or bf16, and the third one, a bias, has
 // at least one dimension and no more than it may have.
 bool all_floating(const Operands& operands, size_t most_bias_rank = 1);
