@@ -119,7 +119,7 @@ int convolve(const convolution& given) {
     // A panel holds 32 output channels: for a few, positions fill the lanes better.
     const bool are_few = of.outputs < 8 && !of.winograd;
     if (are_few && (of.are_turned || has_gaps(of))) return convolve_by_parts(of), 0;
-    if (is_depthwise(of) && !of.winograd && convolve_channels(of)) return 0;
+    if (is_depthwise(of)) return convolve_channels(of), 0;
     const platform::call_floats panels = !are_few && !of.are_panels && of.images > 1 ? make_panels(of) : nullptr;
     if (are_few) convolve_by_planes(of);
     else if (of.winograd) convolve_by_winograd(of);

@@ -1,6 +1,8 @@
-// Small windows over single channels: lines of the input are read where they lie.
+// Small windows over single channels: lines of the input are read where they lie, if these are floats.
 #include "foundation/config.h"
+#include "foundation/element.h"
 #include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/depthwise_kernels.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/term_kernels.h"
@@ -15,16 +17,33 @@ namespace velt {
 namespace {
 
 constexpr size_t least_shared = size_t{1} << 16, long_share = size_t{1} << 20;       // products
-constexpr size_t most_results = size_t{1} << 13;                                     // of a call
+constexpr size_t most_results = size_t{1} << 13, most_staged = size_t{1} << 14;      // of a call, for each channel
+
+// Floats of neighbouring channels.
+struct channel_lines {
+  float* data;
+  ptrdiff_t line, channel;
+
+  float* at(size_t c, size_t y) const {
+    return data + static_cast<ptrdiff_t>(c) * channel + static_cast<ptrdiff_t>(y) * line;
+  }
+};
 
 class depthwise_convolution {
  public:
   explicit depthwise_convolution(const convolution& of)
-      : of_(of), add_(for_this_processor(depthwise_table).add[of.columns.window == 5][of.columns.step - 1]),
-        zeros_(static_cast<size_t>(of.columns.in) + 1) {}      // there is an address for no elements, too
+      : of_(of), width_(static_cast<size_t>(of.columns.in)), out_height_(static_cast<size_t>(of.rows.out)),
+        out_width_(static_cast<size_t>(of.columns.out)) {
+    if (!kernels_.has_masks) {
+      before_ = static_cast<size_t>(std::max<int64_t>(0, of.columns.before));
+      line_ = before_ + static_cast<size_t>(std::max(
+                            of.columns.in, (of.columns.out + 7) * of.columns.step + 8 - of.columns.before));
+    }
+    line_ = std::max<size_t>(1, line_);                  // there is an address for no elements, too
+    zeros_.resize(line_);
+  }
 
-  bool run() const {
-    if (!add_) return false;
+  void run() const {
     const size_t channels = of_.groups * of_.outputs, planes = of_.images * channels;
     const auto results = static_cast<size_t>(of_.rows.out * of_.columns.out);
     const size_t products = planes * results * static_cast<size_t>(of_.rows.window * of_.columns.window),
@@ -40,46 +59,91 @@ class depthwise_convolution {
         add(k / channels, k % channels, n);
       }
     });
-    return true;
   }
 
  private:
   // Neighbouring channels; where several share an input, one at a time.
   void add(size_t image, size_t channel, size_t count) const {
+    if (stages_input_ || stages_output_) {
+      const size_t rows = std::clamp<size_t>(most_staged / (line_ * static_cast<size_t>(of_.rows.step)), 1, out_height_);
+      for (size_t y = 0; y < out_height_; y += rows)
+        add_rows(image, channel, count, {y, std::min(out_height_, y + rows)});
+    } else {
+      const channel_lines in{static_cast<float*>(of_.input.at(image, channel / of_.outputs, 0, 0)), of_.input.row,
+                             of_.input.channel};
+      add(in, results_at(image, channel, 0), of_.rows, channel, count);
+    }
+    for (size_t c = channel; c < channel + count; ++c)
+      finish_results(of_, c, of_.output.at(image, c, 0, 0), out_height_ * out_width_);
+  }
+
+  channel_lines results_at(size_t image, size_t channel, size_t row) const {
+    return {static_cast<float*>(of_.output.at(image, channel, row, 0)), of_.output.row, of_.output.channel};
+  }
+
+  // Some rows of results, whose input is copied, and which may have another type.
+  void add_rows(size_t image, size_t channel, size_t count, range rows) const {
+    const size_t height = rows.end - rows.begin, plane = stages_output_ ? height * out_width_ : 0;
+    const seen_input seen = see_input(of_.rows, rows.begin,
+                                      (height - 1) * static_cast<size_t>(of_.rows.step) +
+                                          static_cast<size_t>(of_.rows.window));
+    const size_t lines = seen.real.end - seen.real.begin;
+    auto* const memory = static_cast<float*>(thread_memory(count * (lines * line_ + plane) * sizeof(float)));
+    const channel_lines in{memory + before_, static_cast<ptrdiff_t>(line_), static_cast<ptrdiff_t>(lines * line_)},
+        out = stages_output_ ? channel_lines{memory + count * lines * line_, static_cast<ptrdiff_t>(out_width_),
+                                             static_cast<ptrdiff_t>(plane)}
+                             : results_at(image, channel, rows.begin);
+    if (!kernels_.has_masks) std::fill_n(memory, count * lines * line_, 0.0f);
+    for (size_t c = 0; c < count; ++c)
+      for (size_t y = 0; y < lines; ++y)
+        widen_.run(width_, of_.input.at(image, channel / of_.outputs + c, seen.begin + y, 0), in.at(c, y));
+    window_axis axis = of_.rows;
+    axis.in = static_cast<int64_t>(lines), axis.out = static_cast<int64_t>(height);
+    axis.before = static_cast<int64_t>(seen.real.begin);
+    add(in, out, axis, channel, count);
+    for (size_t c = 0; stages_output_ && c < count; ++c)
+      for (size_t y = 0; y < height; ++y)
+        narrow_.run(out_width_, out.at(c, y), of_.output.at(image, channel + c, rows.begin + y, 0));
+  }
+
+  void add(const channel_lines& in, const channel_lines& out, const window_axis& rows, size_t channel,
+           size_t count) const {
     const VELTActivationFunction function = of_.activation.function;
     const bool is_relu = function == VELTActivationFunctionReLU, is_relu6 = function == VELTActivationFunctionReLU6;
-    add_({.in = static_cast<const float*>(of_.input.at(image, channel / of_.outputs, 0, 0)),
-          .outside = zeros_.data(),
-          .out = static_cast<float*>(of_.output.at(image, channel, 0, 0)),
-          .in_line = of_.input.row,
-          .out_line = of_.output.row,
-          .in_channel = of_.input.channel,
-          .out_channel = of_.output.channel,
-          .rows = of_.rows,
-          .columns = of_.columns,
-          .channels = count,
-          .weights = of_.weights + channel * static_cast<size_t>(of_.rows.window * of_.columns.window),
-          .bias = of_.bias ? of_.bias + channel : nullptr,
-          .begins_with_bias = of_.start != sum_start::zero,
-          .is_rectified = is_relu || is_relu6,
-          .most = is_relu6 ? 6 : std::numeric_limits<float>::infinity()});
-    const auto rows = static_cast<size_t>(of_.rows.out), columns = static_cast<size_t>(of_.columns.out);
-    for (size_t c = channel; c < channel + count; ++c) {
-      for (size_t y = 0; y < rows && !is_relu && !is_relu6; ++y) {
-        void* const line = of_.output.at(image, c, y, 0);
-        apply_bias_and_activation(VELTDataTypeFloat32, line, line, of_.activation, columns, 0);
-      }
-      finish_results(of_, c, of_.output.at(image, c, 0, 0), rows * columns);
-    }
+    kernels_.add[of_.columns.window == 5][of_.columns.step - 1](
+        {.in = in.data,
+         .outside = zeros_.data() + before_,
+         .out = out.data,
+         .in_line = in.line,
+         .out_line = out.line,
+         .in_channel = in.channel,
+         .out_channel = out.channel,
+         .rows = rows,
+         .columns = of_.columns,
+         .channels = count,
+         .weights = of_.weights + channel * static_cast<size_t>(of_.rows.window * of_.columns.window),
+         .bias = of_.bias ? of_.bias + channel : nullptr,
+         .begins_with_bias = of_.start != sum_start::zero,
+         .is_rectified = is_relu || is_relu6,
+         .most = is_relu6 ? 6 : std::numeric_limits<float>::infinity()});
+    if (is_relu || is_relu6) return;
+    for (size_t c = 0; c < count; ++c)
+      for (size_t y = 0; y < static_cast<size_t>(rows.out); ++y)
+        apply_bias_and_activation(VELTDataTypeFloat32, out.at(c, y), out.at(c, y), of_.activation, out_width_, 0);
   }
 
   const convolution& of_;
-  void (*const add_)(const channel_sums&);
-  const std::vector<float> zeros_;
+  const size_t width_, out_height_, out_width_;
+  const depthwise_kernels& kernels_ = for_this_processor(depthwise_table);
+  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
+  const bool stages_input_ = !kernels_.has_masks || of_.input.type != VELTDataTypeFloat32,
+             stages_output_ = of_.output.type != VELTDataTypeFloat32;
+  size_t before_ = 0, line_ = width_;    // of staged lines: where they begin, and floats from one to the next
+  std::vector<float> zeros_;
 };
 
 }  // namespace
 
-bool convolve_channels(const convolution& of) { return depthwise_convolution(of).run(); }
+void convolve_channels(const convolution& of) { depthwise_convolution(of).run(); }
 
 }  // namespace velt

@@ -3,92 +3,189 @@
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/parted.h"
 
+#include <algorithm>
+#include <cstring>
+
 namespace velt::VELT_ISA {
 namespace {
 
+// As many neighbours as a register holds, and which of them to load: the others are 0 and not touched. Without masks
+// everything is loaded, since there are zeros around the input.
 #ifdef __AVX512F__
+using neighbours = lane_pair;
+constexpr bool has_masks = true;
+using lane_mask = __mmask16;
 
-lane_pair load(const float* from, uint64_t mask) {         // what a mask leaves out is 0 and not touched
-  return _mm512_maskz_loadu_ps(static_cast<__mmask16>(mask), from);
+uint64_t first_bits(int64_t n) { return n <= 0 ? 0 : n >= 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1; }
+lane_mask mask_between(int64_t first, int64_t end) {
+  return static_cast<lane_mask>(first_bits(end) & ~first_bits(first));
 }
-constexpr uint64_t first_bits(int64_t n) { return n <= 0 ? 0 : n >= 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1; }
+neighbours load(const float* from, lane_mask mask) { return _mm512_maskz_loadu_ps(mask, from); }
+
+struct result_writer {                                   // of the first neighbours
+  lane_mask wanted;
+  explicit result_writer(int64_t count) : wanted(mask_between(0, count)) {}
+  void store(float* to, neighbours x) const { _mm512_mask_storeu_ps(to, wanted, x.v); }
+};
 
 // The compiler otherwise finishes one row of results before it begins the next, and the processor waits.
-inline void keep_order(lane_pair& x) { asm volatile("" : "+v"(x.v)); }
+inline void keep_order(neighbours& x) { asm volatile("" : "+v"(x.v)); }
+#else
+using neighbours = lanes;
 
-inline lane_pair finished(const channel_sums& g, lane_pair sum, lane_pair last) {
+#ifdef __AVX__
+constexpr bool has_masks = true;
+using lane_mask = __m256i;
+
+lane_mask mask_between(int64_t first, int64_t end) {
+  const auto clamped = [](int64_t x) { return lanes(static_cast<float>(std::clamp<int64_t>(x, 0, 8))); };
+  const lanes places = _mm256_set_ps(7, 6, 5, 4, 3, 2, 1, 0);
+  return _mm256_castps_si256(((places >= clamped(first)) & (places < clamped(end))).v);
+}
+neighbours load(const float* from, lane_mask mask) { return _mm256_maskload_ps(from, mask); }
+inline void keep_order(neighbours& x) { asm volatile("" : "+x"(x.v)); }
+#else
+constexpr bool has_masks = false;
+struct lane_mask {};
+
+lane_mask mask_between(int64_t, int64_t) { return {}; }
+neighbours load(const float* from, lane_mask) { return neighbours::load(from); }
+inline void keep_order(neighbours& x) { asm volatile("" : "+x"(x.lo), "+x"(x.hi)); }
+#endif
+
+struct result_writer {                                   // of the first neighbours
+  int64_t count;
+  void store(float* to, neighbours x) const {
+    if (count >= 8) return x.store(to);
+    float all[8];
+    x.store(all);
+    const float* from = all;
+#pragma GCC unroll 3
+    for (int64_t part = 4; part > 0; part /= 2) {
+      if (!(count & part)) continue;
+      std::memcpy(to, from, static_cast<size_t>(part) * sizeof(float));
+      to += part, from += part;
+    }
+  }
+};
+#endif
+
+inline neighbours finished(const channel_sums& g, neighbours sum, neighbours last) {
   sum = sum + last;
-  return g.is_rectified ? min(max(sum, lane_pair(0.0f)), lane_pair(g.most)) : sum;
+  return g.is_rectified ? min(max(sum, neighbours(0.0f)), neighbours(g.most)) : sum;
 }
 
 // --- Lines of any length: each is read once and serves all rows of results that see it ------------------------------
+
+// The elements that neighbouring windows of K see, S apart: those from `first` to `end`, counted from that of the first
+// window, are inside. x[k] becomes element k of every window.
+#ifdef __AVX512F__
 
 // Lanes N and up of a, then the first of b.
 template <int N> lane_pair slide(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), N));
 }
 
-// x[k] is element k of 16 neighbouring windows, S elements apart.
-template <int K, int S> void load_windows(const float* from, uint64_t inside, lane_pair (&x)[K]) {
-  constexpr int n = lanes_of<lane_pair>;
-  const lane_pair behind =
-      _mm512_zextps128_ps512(_mm_maskz_loadu_ps(static_cast<__mmask8>(inside >> S * n & 15), from + S * n));
-  if constexpr (S == 1) {
-    x[0] = load(from, inside);
-    x[1] = slide<1>(x[0], behind), x[2] = slide<2>(x[0], behind);
-    if constexpr (K == 5) x[3] = slide<3>(x[0], behind), x[4] = slide<4>(x[0], behind);
-  } else {
-    lane_pair even, odd;
-    part(behind, behind, even, odd);
-    part(load(from, inside), load(from + n, inside >> n), x[0], x[1]);
-    x[2] = slide<1>(x[0], even);
-    if constexpr (K == 5) x[3] = slide<1>(x[1], odd), x[4] = slide<2>(x[0], even);
-  }
-}
+template <int K, int S> struct window_reader {
+  static constexpr int n = lanes_of<lane_pair>;
+  lane_mask inside[S], inside_behind;
 
-// 16 columns of results, from `first` on.
-template <int K, int S> void add_columns(const channel_sums& g, size_t channel, int64_t first) {
+  window_reader(int64_t first, int64_t end) {
+    const uint64_t all = first_bits(end) & ~first_bits(first);
+    for (int i = 0; i < S; ++i) inside[i] = static_cast<lane_mask>(all >> i * n);
+    inside_behind = all >> S * n & 15;
+  }
+  void read(const float* from, lane_pair (&x)[K]) const {
+    const lane_pair behind =                             // so few that they rarely lie in two lines of the cache
+        _mm512_zextps128_ps512(_mm_maskz_loadu_ps(static_cast<__mmask8>(inside_behind), from + S * n));
+    if constexpr (S == 1) {
+      x[0] = load(from, inside[0]);
+      x[1] = slide<1>(x[0], behind), x[2] = slide<2>(x[0], behind);
+      if constexpr (K == 5) x[3] = slide<3>(x[0], behind), x[4] = slide<4>(x[0], behind);
+    } else {
+      lane_pair even, odd;
+      part(behind, behind, even, odd);
+      part(load(from, inside[0]), load(from + n, inside[1]), x[0], x[1]);
+      x[2] = slide<1>(x[0], even);
+      if constexpr (K == 5) x[3] = slide<1>(x[1], odd), x[4] = slide<2>(x[0], even);
+    }
+  }
+};
+
+#else
+
+template <int K, int S> struct window_reader {
+  static constexpr int count = S == 1 ? K : (K + 1) / 2 * 2;
+  bool is_whole;
+  lane_mask inside[count];
+
+  window_reader(int64_t first, int64_t end) : is_whole(first <= 0 && end >= start_of(count - 1) + 8) {
+    for (int i = 0; i < count; ++i) inside[i] = mask_between(first - start_of(i), end - start_of(i));
+  }
+  static constexpr int start_of(int i) { return S == 1 ? i : i / 2 * 2 + i % 2 * 8; }
+
+  void read(const float* from, lanes (&x)[K]) const {
+    lanes all[count];
+#pragma GCC unroll 8
+    for (int i = 0; i < count; ++i)
+      all[i] = is_whole ? lanes::load(from + start_of(i)) : load(from + start_of(i), inside[i]);
+    if constexpr (S == 2) {
+#pragma GCC unroll 8
+      for (int i = 0; i < count; i += 2) part(all[i], all[i + 1], all[i], all[i + 1]);
+    }
+#pragma GCC unroll 8
+    for (int k = 0; k < K; ++k) x[k] = all[k];
+  }
+};
+
+#endif
+
+// A column of results as wide as a register, from `first` on.
+template <int K, int S>
+void add_column(const channel_sums& g, size_t channel, int64_t first, window_reader<K, S> windows,
+                result_writer results) {
   constexpr int open = (K + S - 1) / S;                  // rows of results that are summed at the same time
   const int64_t begin = first * S - g.columns.before, in_line = g.in_line, lines = g.rows.in, end = g.rows.out;
-  const uint64_t inside = first_bits(g.columns.in - begin) & ~first_bits(-begin);
-  const auto wanted = static_cast<__mmask16>(first_bits(g.columns.out - first));
   const float* const in = g.in + static_cast<ptrdiff_t>(channel) * g.in_channel;
   float* const out = g.out + static_cast<ptrdiff_t>(channel) * g.out_channel + first;
-  const lane_pair start(g.start(channel)), last(g.last(channel));
-  lane_pair weights[K * K], sums[open];
+  const neighbours start(g.start(channel)), last(g.last(channel));
+  neighbours weights[K * K], sums[open];
 #pragma GCC unroll 32
-  for (int i = 0; i < K * K; ++i) weights[i] = lane_pair(g.weights[channel * K * K + static_cast<size_t>(i)]);
+  for (int i = 0; i < K * K; ++i) weights[i] = neighbours(g.weights[channel * K * K + static_cast<size_t>(i)]);
 #pragma GCC unroll 8
-  for (lane_pair& sum : sums) sum = start;
+  for (neighbours& sum : sums) sum = start;
   // This reads a line here and there, which the processor doesn't foresee. Most often the next channel lies right
   // behind this one: it is fetched in the meantime, a part with every line.
   const float* next = in + lines * in_line + first * end * S * S;
   int64_t line = -g.rows.before;
   for (int64_t row = 0; row < end + open - 1; ++row) {
 #pragma GCC unroll 4
-    for (int i = 0; i < S * S; ++i, next += lanes_of<lane_pair>) __builtin_prefetch(next, 0, 2);
+    for (size_t i = 0; i < S * S * lanes_of<neighbours>; i += 16) __builtin_prefetch(next + i, 0, 2);
+    next += S * S * lanes_of<neighbours>;
 #pragma GCC unroll 2
     for (int j = 0; j < S; ++j, ++line) {
-      lane_pair x[K];
-      load_windows<K, S>((line >= 0 && line < lines ? in + line * in_line : g.outside) + begin, inside, x);
+      neighbours x[K];
+      windows.read((line >= 0 && line < lines ? in + line * in_line : g.outside) + begin, x);
 #pragma GCC unroll 8
       for (int k = 0; k < K; ++k)
 #pragma GCC unroll 8
         for (int i = open - 1; i >= 0; --i)
           if (const int tap = j + S * i; tap < K) {
-            lane_pair product = x[k] * weights[tap * K + k];
+            neighbours product = x[k] * weights[tap * K + k];
             keep_order(product);
             sums[i] = sums[i] + product;
             keep_order(sums[i]);
           }
     }
     if (const int64_t done = row - open + 1; done >= 0)
-      _mm512_mask_storeu_ps(out + done * g.out_line, wanted, finished(g, sums[open - 1], last).v);
+      results.store(out + done * g.out_line, finished(g, sums[open - 1], last));
 #pragma GCC unroll 8
     for (int i = open - 1; i > 0; --i) sums[i] = sums[i - 1];
     sums[0] = start;
   }
 }
+
+#ifdef __AVX512F__
 
 // --- Two rows of up to 8 results side by side, from lines that fit into a register -----------------------------------
 
@@ -115,7 +212,7 @@ template <int K> struct window_places {
 template <int K, int S> void add_short_lines(const channel_sums& g) {
   constexpr int pairs = 4, down = 2 * S, seen = (pairs - 1) * down + K;
   const window_places<K> windows(g.columns);
-  const uint64_t line_mask = first_bits(g.columns.in);
+  const lane_mask line_mask = mask_between(0, g.columns.in);
   const auto wanted = static_cast<__mmask8>(first_bits(g.columns.out));
   const int64_t lines = g.rows.in, end = g.rows.out, in_line = g.in_line, out_line = g.out_line;
   const float *in = g.in, *const outside = g.outside;
@@ -168,21 +265,27 @@ template <int K, int S> void add_short_lines(const channel_sums& g) {
   }
 }
 
-template <int K, int S> void add_channels(const channel_sums& g) {
-  if (g.columns.in <= 16 && g.columns.out <= 8) return add_short_lines<K, S>(g);
-  for (size_t channel = 0; channel < g.channels; ++channel)
-    for (int64_t first = 0; first < g.columns.out; first += lanes_of<lane_pair>) add_columns<K, S>(g, channel, first);
-}
-
 #endif
+
+template <int K, int S> void add_channels(const channel_sums& g) {
+#ifdef __AVX512F__
+  if (g.columns.in <= 16 && g.columns.out <= 8) return add_short_lines<K, S>(g);
+#endif
+  // Small planes share what is known of a column.
+  const auto together = static_cast<size_t>(std::max<int64_t>(1, 4096 / (g.rows.out * g.columns.out)));
+  for (size_t channel = 0; channel < g.channels; channel += together)
+    for (int64_t first = 0; first < g.columns.out; first += lanes_of<neighbours>) {
+      const int64_t begin = first * S - g.columns.before;
+      const window_reader<K, S> windows(-begin, g.columns.in - begin);
+      const result_writer results{g.columns.out - first};
+      for (size_t c = channel; c < std::min(g.channels, channel + together); ++c)
+        add_column<K, S>(g, c, first, windows, results);
+    }
+}
 
 }  // namespace
 
-#ifdef __AVX512F__
 constinit const depthwise_kernels depthwise_table = {
-    {{add_channels<3, 1>, add_channels<3, 2>}, {add_channels<5, 1>, add_channels<5, 2>}}};
-#else
-constinit const depthwise_kernels depthwise_table = {};
-#endif
+    {{add_channels<3, 1>, add_channels<3, 2>}, {add_channels<5, 1>, add_channels<5, 2>}}, has_masks};
 
 }  // namespace velt::VELT_ISA

@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// Neighbouring channels. Zeros around the input take part in the sums; lines have no gaps on either side.
+// Neighbouring channels. Zeros around the input take part in the sums; lines have no gaps.
 struct channel_sums {
   const float* in;
   const float* outside;                  // as many zeros as the input's lines have elements
@@ -27,9 +27,9 @@ struct channel_sums {
   float last(size_t channel) const { return begins_with_bias ? -0.0f : bias ? bias[channel] : 0; }
 };
 
-// Only for processors whose registers have masks: null in the other builds.
 struct depthwise_kernels {
   void (*add[2][2])(const channel_sums&);              // [3 x 3, 5 x 5][step - 1], without dilation
+  bool has_masks;                                      // else the zeros beside the input's lines have to be there
 };
 
 namespace sse { extern const depthwise_kernels depthwise_table; }

@@ -13,7 +13,7 @@ namespace velt {
 void convolve_by_panels(const convolution& of);
 void convolve_by_winograd(const convolution& of);    // 3 x 3 at stride and dilation 1
 void convolve_by_planes(const convolution& of);      // for few output channels: of.weights as they come
-bool convolve_channels(const convolution& of);       // the same; see is_depthwise. False: this processor has no kernel
+void convolve_channels(const convolution& of);       // the same; see is_depthwise
 void convolve_points(const convolution& of);         // see is_pointwise
 void convolve_by_parts(const convolution& of);       // for few output channels: with gaps, or weights that are turned
 void convolve_listed(const convolution& of);         // of.listed
@@ -38,9 +38,9 @@ constexpr bool is_depthwise(const convolution& of) {
     return axis.window == of.columns.window && axis.step == of.columns.step && axis.dilation == 1;
   };
   return of.inputs == 1 && (of.columns.window == 3 || of.columns.window == 5) && of.columns.step <= 2 &&
-         is_small(of.rows) && is_small(of.columns) && !of.is_small && !of.are_panels &&
-         of.input.type == VELTDataTypeFloat32 && of.output.type == VELTDataTypeFloat32 && of.input.column == 1 &&
-         of.output.column == 1 && of.slices.window == 1 && of.slices.in == 1 && of.slices.out == 1;
+         is_small(of.rows) && is_small(of.columns) && !of.is_small && !of.are_panels && !of.winograd &&
+         of.input.column == 1 && of.output.column == 1 && of.slices.window == 1 && of.slices.in == 1 &&
+         of.slices.out == 1;
 }
 
 constexpr bool has_volumes(const convolution& of) {

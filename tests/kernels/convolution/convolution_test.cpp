@@ -2,6 +2,7 @@
 #include "kernels/convolution/convolution.h"
 
 #include "foundation/element.h"
+#include "kernels/convolution/depthwise_kernels.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "tests/support/each_build.h"
@@ -40,7 +41,7 @@ window_axis any_axis(size_t largest) {
 template <class T> struct layer {
   convolution of;
   std::vector<T> x, w, y;
-  std::vector<float> panels, bias;
+  std::vector<float> plain, panels, bias;
   ptrdiff_t in_plane, out_plane;
 
   layer(size_t groups, size_t inputs, size_t outputs, const window_axis& rows, const window_axis& columns,
@@ -83,10 +84,11 @@ template <class T> struct layer {
     of.bias = bias.data();
   }
 
-  // As panels, or as they come where that is fp32.
   void use_panels(bool panels_given) {
-    of.are_panels = panels_given || !std::is_same_v<T, float>;
-    of.weights = of.are_panels ? panels.data() : reinterpret_cast<const float*>(w.data());
+    plain.clear();
+    for (const T weight : w) plain.push_back(to_float(weight));
+    of.are_panels = panels_given;
+    of.weights = panels_given ? panels.data() : plain.data();
   }
 
   // The slices of a channel's kernel count as channels.
@@ -320,16 +322,46 @@ TEST(Convolution, KernelsOfOneElement) {
   ASSERT_NO_FATAL_FAILURE(check_points<half>());
 }
 
+template <class T> void check_channels(int64_t window, int64_t step, int64_t size) {
+  const auto axis = [&](int64_t in) { return window_axis{in, (in - 1) / step + 1, window, step, 1, window / 2}; };
+  layer<T> each(3, 1, 1 + below(2), axis(1 + static_cast<int64_t>(below(20))), axis(size), 2);
+  each.use_panels(false);
+  each.of.start = static_cast<sum_start>(below(2));
+  ASSERT_EQ(convolve(each.of), 0);
+  ASSERT_NO_FATAL_FAILURE(each.check());
+}
+
 TEST(Convolution, ChannelsOnTheirOwn) {
   for (const int64_t window : {3, 5})
     for (const int64_t step : {1, 2})
       for (const int64_t size : {1, 7, 8, 14, 17, 40, 75}) {
+        ASSERT_NO_FATAL_FAILURE(check_channels<float>(window, step, size));
+        ASSERT_NO_FATAL_FAILURE(check_channels<half>(window, step, size));
+      }
+}
+
+// With zeros beside the lines, since not every build leaves them out.
+TEST(Convolution, EveryBuildAddsChannelsOnTheirOwn) {
+  constexpr int64_t line = 120, lines = 9;
+  const std::vector<float> weights = numbers<float>(2 * 25), zeros(line);
+  for (const int64_t window : {3, 5})
+    for (const int64_t step : {1, 2})
+      for (const int64_t size : {1, 7, 14, 40}) {
         const auto axis = [&](int64_t in) { return window_axis{in, (in - 1) / step + 1, window, step, 1, window / 2}; };
-        layer<float> each(3, 1, 1 + below(2), axis(1 + static_cast<int64_t>(below(20))), axis(size), 2);
-        each.use_panels(false);
-        each.of.start = static_cast<sum_start>(below(2));
-        ASSERT_EQ(convolve(each.of), 0);
-        ASSERT_NO_FATAL_FAILURE(each.check());
+        const window_axis rows = axis(lines), columns = axis(size);
+        std::vector<float> in(2 * lines * line), expected;
+        for (int64_t y = 0; y < 2 * lines; ++y) std::ranges::copy(numbers<float>(size), &in[y * line + 8]);
+        for (const depthwise_kernels* table : test::each_build(depthwise_table)) {
+          std::vector<float> out(2 * rows.out * columns.out + 1);
+          table->add[window == 5][step - 1]({.in = &in[8], .outside = &zeros[8], .out = out.data(), .in_line = line,
+                                             .out_line = columns.out, .in_channel = lines * line,
+                                             .out_channel = rows.out * columns.out, .rows = rows, .columns = columns,
+                                             .channels = 2, .weights = weights.data(), .bias = nullptr,
+                                             .begins_with_bias = false, .is_rectified = false});
+          if (expected.empty()) expected = out;
+          EXPECT_EQ(out, expected) << window << " step " << step << ", " << size << " wide";
+          EXPECT_EQ(out.back(), 0);
+        }
       }
 }
 
