@@ -65,7 +65,8 @@ class depthwise_convolution {
   // Neighbouring channels; where several share an input, one at a time.
   void add(size_t image, size_t channel, size_t count) const {
     if (stages_input_ || stages_output_) {
-      const size_t rows = std::clamp<size_t>(most_staged / (line_ * static_cast<size_t>(of_.rows.step)), 1, out_height_);
+      const size_t rows =
+          std::clamp<size_t>(most_staged / (line_ * static_cast<size_t>(of_.rows.step)), 1, out_height_);
       for (size_t y = 0; y < out_height_; y += rows)
         add_rows(image, channel, count, {y, std::min(out_height_, y + rows)});
     } else {
