@@ -5,6 +5,7 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/sampling/pixels.h"
 #include "kernels/sampling/resize.h"
+#include "ops/data_movement/fill/fill_exec.h"
 #include "ops/resize/crop.h"
 #include "ops/resize/records.h"
 
@@ -194,7 +195,14 @@ int execute_crop_resize_op(const OpCall& call) {
     if (call.input_count() > 2 && !read_ints(call.context, call.input(2), items)) return -1;
     for (size_t k = 0; k < items.size(); ++k) boxes[k].item = static_cast<uint64_t>(items[k]);
   }
-  return crop_images(record.crop, boxes, !by_region || regions.size[1] == 5, in, out);
+  const bool has_items = !by_region || regions.size[1] == 5;
+  // Parts of images that don't exist are padding, too: the memory holds what others left there.
+  if (has_items && std::ranges::any_of(boxes, [&](const crop_box& box) { return box.item >= in.size[0]; })) {
+    std::byte padding[sizeof(float)];
+    convert_elements(1, VELTDataTypeFloat32, &record.crop.pad_value, out.data_type, padding);
+    fill_view(out, padding);
+  }
+  return crop_images(record.crop, boxes, has_items, in, out);
 }
 
 }  // namespace velt
