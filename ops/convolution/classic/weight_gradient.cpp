@@ -14,6 +14,8 @@
 namespace velt {
 namespace {
 
+constexpr size_t most_kept = size_t{1} << 22;          // floats of memory that a thread keeps for the next call
+
 // The same outputs over those elements of the input alone that a window of one element meets.
 window_axis without_gaps(const window_axis& axis) {
   if (axis.window != 1) return axis;
@@ -65,8 +67,10 @@ class weight_sums {
         narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
         kept_(kept_sums(piece.order) * of.pieces.together * panel_width) {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
-                 waiting = is_large_ ? most_waiting * of.pieces.together * panel_width : 0;
-    sums_ = static_cast<float*>(thread_memory((sums + waiting + wide_.size() + narrow_.size()) * sizeof(float)));
+                 waiting = is_large_ ? most_waiting * of.pieces.together * panel_width : 0,
+                 all = sums + waiting + wide_.size() + narrow_.size();
+    if (all > most_kept) memory_ = platform::allocate_floats(all);
+    sums_ = memory_ ? memory_.get() : static_cast<float*>(thread_memory(all * sizeof(float)));
     of_image_ = sums_ + sums;
     wide_.use(of_image_ + waiting), narrow_.use(of_image_ + waiting + wide_.size());
     std::fill_n(sums_, sums, 0.0f);
@@ -142,6 +146,7 @@ class weight_sums {
   const std::vector<pixel_strip> strips_;
   arranged_pixels wide_, narrow_;
   const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
+  platform::call_floats memory_;                       // where the thread's own is too small
   float *sums_ = nullptr, *of_image_ = nullptr;        // those of an image wait to be joined
 };
 
@@ -158,12 +163,11 @@ void add_images(const float* others, const convolution_shape& shape, size_t coun
 }  // namespace
 
 int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result) {
-  if (shape.images == 0)
-    return std::fill_n(result, shape.groups * shape.outputs * shape.inputs * shape.taps(), 0.0f), 0;
+  const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
+  if (all == 0 || shape.images == 0 || shape.out_plane() == 0) return std::fill_n(result, all, 0.0f), 0;
   try {
     const layer_gradient gradient(shape, images, slopes);
     const std::vector<gradient_piece>& pieces = gradient.pieces.all;
-    const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
     const bool are_apart = gradient.pieces.are_images_apart;
     const platform::call_floats others = platform::allocate_floats(are_apart ? (shape.images - 1) * all : 0);
     parallel_apply(pieces.size(), shape.threads, [&](size_t i, size_t) {

@@ -205,7 +205,9 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   for (const int64_t step : {1, 2})
     check({5, 1, 11, 7, axis(30 * static_cast<size_t>(step), 3, step, 1, 1),
            axis(39 * static_cast<size_t>(step), 3, step, 1, 1), 3});
-  // So many pixels that the channels of one side are arranged in rounds; steps leave some of them out.
+  // Images that take more memory than a thread keeps.
+  check({1, 1, 1, 1, axis(400, 1, 1, 1, 0), axis(400, 1, 1, 1, 0), 1});
+  // Windows of one element, whose steps leave pixels out, with either side in the lanes.
   for (const int64_t step : {1, 2})
     for (const auto& [inputs, outputs] : {std::pair<size_t, size_t>{70, 3}, {3, 64}})
       check({2, 1, inputs, outputs, axis(130, 1, 1, 1, 0), axis(130 * static_cast<size_t>(step), 1, step, 1, 0), 1});
