@@ -2,15 +2,13 @@
 #include "foundation/config.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/inside_sums.h"
 #include "kernels/convolution/places.h"
-#include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -81,120 +79,23 @@ band_plan plan_bands(const convolution& of) {
   return best;
 }
 
-// The results that take the same terms: all of them, unless the input has gaps.
-struct result_part {
-  axis_part rows, columns;
-  size_t terms = 0;                      // of a sum
-
-  result_part(const convolution& of, const axis_part& y, const axis_part& x)
-      : rows(y), columns(x), terms(of.inputs * static_cast<size_t>(y.axis.window * x.axis.window)) {}
-};
-
-std::vector<result_part> result_parts_of(const convolution& of) {
-  std::vector<result_part> parts;
-  for (const axis_part& y : parts_of(of.rows, of.row_gap))
-    for (const axis_part& x : parts_of(of.columns, of.column_gap)) parts.emplace_back(of, y, x);
-  return parts;
-}
-
-// The steps of a sum in its order, from the first weight of a panel and from the window's first element in the strip.
-void list_terms(const convolution& of, const result_part& part, term_order order, const band_plan& plan, term* next) {
-  struct loop { size_t count, wide, one; };              // floats from one round to the next
-  const auto size = [](int64_t x) { return static_cast<size_t>(x); };
-  const size_t height = size(of.rows.window), width = size(of.columns.window);
-  const auto& [y, x] = std::tie(part.rows, part.columns);
-  const loop rows{size(y.axis.window), y.place_step * width * panel_width,
-                  size(y.axis.dilation) * plan.strip_columns * plan.pitch},
-      columns{size(x.axis.window), x.place_step * panel_width, size(x.axis.dilation) * plan.pitch},
-      channels{of.inputs, height * width * panel_width, 1};
-  const size_t start = (y.place * width + x.place) * panel_width;
-  const bool begins_with_channels = order == term_order::channel_row_column,
-             ends_with_channels = order == term_order::row_column_channel;
-  const loop outer = begins_with_channels ? channels : rows,
-             middle = begins_with_channels ? rows : ends_with_channels ? columns : channels,
-             inner = ends_with_channels ? channels : columns;
-  for (size_t i = 0; i < outer.count; ++i)
-    for (size_t j = 0; j < middle.count; ++j, next += inner.count) {
-      const size_t wide = start + i * outer.wide + j * middle.wide, one = i * outer.one + j * middle.one;
-      for (size_t k = 0; k < inner.count; ++k)
-        next[k] = {static_cast<int32_t>(wide + k * inner.wide), static_cast<int32_t>(one + k * inner.one)};
-    }
-  std::fill_n(next, terms_read_ahead, next[-1]);
-}
-
 // Those that a layer's places need.
 std::vector<term_order> orders_of(const convolution& of) {
   if (of.order != term_order::by_place) return {of.order};
   return {term_order::channel_row_column, term_order::row_channel_column};
 }
 
-// Whether so many terms lie outside of the input that adding up row by row of the kernel pays: each row costs about as
-// much as 32 terms.
-bool is_worth_leaving_out(const convolution& of) {
-  if (of.order == term_order::channel_row_column || of.start != sum_start::zero || has_gaps(of)) return false;
-  const auto count_inside = [](const window_axis& axis) {
-    const auto missing = [&](int64_t out) { return axis.window - taps_inside(axis, out).count; };
-    int64_t first = 0, last = axis.out, inside = axis.out * axis.window;
-    for (; first < last && missing(first) > 0; ++first) inside -= missing(first);
-    for (; first < last && missing(last - 1) > 0; --last) inside -= missing(last - 1);
-    return inside;
-  };
-  const int64_t positions = of.rows.out * of.columns.out, taps = of.rows.window * of.columns.window,
-                outside = positions * taps - count_inside(of.rows) * count_inside(of.columns);
-  return outside * static_cast<int64_t>(of.inputs) > 32 * of.rows.window * positions;
-}
-
-// Neighbouring columns of results that see the same places of the kernel, and a row of these.
-struct column_group {
-  range columns;
-  result_part row;
-};
-
-std::vector<column_group> column_groups_of(const convolution& of) {
-  std::vector<column_group> groups;
-  axis_part row{of.rows}, seen{of.columns};
-  row.axis.window = 1;
-  for (size_t x = 0; x < static_cast<size_t>(of.columns.out); ++x) {
-    const auto taps = taps_inside(of.columns, static_cast<int64_t>(x));
-    const auto first = static_cast<size_t>(taps.first);
-    if (x == 0 || seen.place != first || seen.axis.window != taps.count) {
-      seen.place = first, seen.axis.window = taps.count;
-      groups.push_back({{x, x}, result_part(of, row, seen)});
-    }
-    ++groups.back().columns.end;
-  }
-  return groups;
-}
-
-// Some positions of a band, where their windows begin, and where their sums lie.
-struct position_list {
-  static constexpr size_t most = 2 * most_positions;
-  size_t count = 0;
-  std::array<const float*, most> one;
-  std::array<float*, most> sums;
-  std::array<size_t, most> rows, columns;
-
-  void add(const float* start, float* to, size_t y, size_t x) {
-    one[count] = start, sums[count] = to, rows[count] = y, columns[count] = x;
-    ++count;
-  }
-};
-
 // The memory of a thread that computes a band.
 struct band_memory {
   float *strip, *panel;                  // the input, and weights unless they lie in panels
   float *sums, *lines;                   // two times the sums of some positions
-  term *terms, *inside;                  // of every part in each of its orders; of every column group
+  term *terms, *inside;                  // of every part in each of its orders; see inside_sums
   const float** starts;                  // of the positions' windows in the strip
 };
 
 class panel_convolution : bands {
  public:
-  explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)) {
-    if (!is_worth_leaving_out(of)) return;
-    groups_ = column_groups_of(of);
-    for (int64_t y = 0; y < of.rows.out; ++y) rows_seen_.push_back(taps_inside(of.rows, y));
-  }
+  explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)) {}
 
   void run() const {
     for_each(terms_of(of_), [this](const band& b) { compute(b); });
@@ -208,21 +109,20 @@ class panel_convolution : bands {
                  most = most_positions * std::min<size_t>(parts, 4), fitting = std::max<size_t>(1, most / b.width()),
                  rows = b.positions() <= most ? b.height() : pieces_of(b.height(), pieces_of(b.height(), fitting));
     const band_memory m = arrange_memory(b, b.positions() / b.height() * rows);
-    const auto list = [&](const result_part& part, term_order order, term*& next) {
-      if (part.terms > 0) list_terms(of_, part, order, plan_, next);
-      next += part.terms + terms_read_ahead;
-    };
     term* next = m.terms;
     for (const result_part& part : parts_)
-      for (const term_order order : orders_) list(part, order, next);
-    for (const column_group& group : groups_) list(group.row, orders_.back(), next);
+      for (const term_order order : orders_) {
+        list_terms(of_, part, order, plan_, next);
+        next += part.terms + terms_read_ahead;
+      }
+    inside_.list(m.inside);
     place_windows(b, m.strip, m.starts);
     for (size_t panel = b.panels.begin; panel < b.panels.end; ++panel) {
       const float* const weights = panel_of(of_, b.group, panel, m.panel);
       for (size_t y = b.rows.begin; y < b.rows.end; y += rows) {
         band piece = b;
         piece.rows = {y, std::min(y + rows, b.rows.end)};
-        add_up(piece, panel, weights, m.starts + (y - b.rows.begin) * b.width(), m);
+        sum_positions(piece, panel, weights, m.starts + (y - b.rows.begin) * b.width(), m);
         finish(piece, panel, m.sums, m.lines);
       }
     }
@@ -230,9 +130,9 @@ class panel_convolution : bands {
 
   band_memory arrange_memory(const band& b, size_t positions) const {
     const size_t strip = round_up(plan_.strip(), 16), panel = panel_floats(of_), results = positions * panel_width;
-    size_t terms = 0, inside = 0;
+    size_t terms = 0;
     for (const result_part& part : parts_) terms += orders_.size() * (part.terms + terms_read_ahead);
-    for (const column_group& group : groups_) inside += group.row.terms + terms_read_ahead;
+    const size_t inside = inside_.terms();
     auto* const start = static_cast<float*>(thread_memory((strip + panel + 2 * results) * sizeof(float) +
                                                           (terms + inside) * sizeof(term) +
                                                           b.positions() * sizeof(float*)));
@@ -243,9 +143,9 @@ class panel_convolution : bands {
   }
 
   // `starts` are those of m, from the band's first position on.
-  void add_up(const band& b, size_t panel, const float* weights, const float* const* starts,
+  void sum_positions(const band& b, size_t panel, const float* weights, const float* const* starts,
               const band_memory& m) const {
-    if (orders_.size() > 1 || has_gaps(of_) || !groups_.empty()) return add_by_part(b, panel, weights, starts, m);
+    if (orders_.size() > 1 || has_gaps(of_) || inside_.pays()) return sum_parts(b, panel, weights, starts, m);
     const size_t results = b.positions() * panel_width;
     const bool has_start = of_.start != sum_start::zero;
     if (has_start) begin_sums(b, panel, m.sums);
@@ -262,20 +162,20 @@ class panel_convolution : bands {
   }
 
   // Part by part, since each has terms of its own.
-  void add_by_part(const band& b, size_t panel, const float* weights, const float* const* starts,
+  void sum_parts(const band& b, size_t panel, const float* weights, const float* const* starts,
                    const band_memory& m) const {
     if (has_gaps(of_)) std::fill_n(m.sums, b.positions() * panel_width, 0.0f);     // some are in no part
     const term* list = m.terms;
     for (const result_part& part : parts_)
       for (const bool is_last : {false, true}) {
         if (!is_last && orders_.size() == 1) continue;
-        add_in_order(b, panel, part, is_last, {weights, nullptr, 0, list, part.terms, nullptr}, starts, m);
+        sum_in_order(b, panel, part, is_last, {weights, nullptr, 0, list, part.terms, nullptr}, starts, m);
         list += part.terms + terms_read_ahead;
       }
   }
 
   // Where the order depends on the place, the first lanes of a panel may need the first order, and the others the last.
-  void add_in_order(const band& b, size_t panel, const result_part& part, bool is_last, term_sums sums,
+  void sum_in_order(const band& b, size_t panel, const result_part& part, bool is_last, term_sums sums,
                     const float* const* starts, const band_memory& m) const {
     position_list all;
     std::array<size_t, position_list::most> done, places;                        // lanes that have their sums already
@@ -288,52 +188,10 @@ class panel_convolution : bands {
     });
     if (all.count == 0) return;
     sums.one = all.one.data(), sums.columns = all.count, sums.apart = all.sums.data();
-    if (!is_last || groups_.empty() || !add_inside(all, sums.wide, m.inside)) kernels_.add_terms(sums);
+    if (!is_last || !inside_.pays() || !inside_.add(all, sums.wide, m.inside)) kernels_.add_terms(sums);
     for (size_t i = 0; i < all.count; ++i)
       if (done[i]) std::copy(all.sums[i] + done[i], all.sums[i] + panel_width,
                              m.sums + places[i] * panel_width + done[i]);
-  }
-
-  // Leaves out what lies outside of the input: a row of the kernel at a time, for neighbouring columns that see the
-  // same part of it. Zeros there change no sum, unless a weight is infinite or no number; then the sum of a whole
-  // window isn't finite, and the answer is false.
-  bool add_inside(const position_list& all, const float* weights, const term* list) const {
-    for (size_t i = 0; i < all.count; ++i) std::fill_n(all.sums[i], panel_width, 0.0f);
-    const float* whole = nullptr;
-    for (const auto& [columns, part] : groups_) {
-      const size_t shift = part.columns.place * static_cast<size_t>(of_.columns.dilation) * plan_.pitch,
-                   next = static_cast<size_t>(of_.rows.dilation) * plan_.strip_columns * plan_.pitch;
-      std::array<size_t, position_list::most> own;
-      size_t count = 0;
-      for (size_t i = 0; i < all.count; ++i) {
-        if (all.columns[i] < columns.begin || all.columns[i] >= columns.end) continue;
-        own[count++] = i;
-        if (part.columns.axis.window == of_.columns.window && rows_seen_[all.rows[i]].count == of_.rows.window)
-          whole = all.sums[i];
-      }
-      for (int64_t row = 0; part.terms > 0 && row < of_.rows.window; ++row) {
-        std::array<const float*, position_list::most> one;
-        std::array<float*, position_list::most> sums;
-        size_t n = 0;
-        for (size_t k = 0; k < count; ++k) {
-          const auto& rows = rows_seen_[all.rows[own[k]]];
-          one[n] = all.one[own[k]] + static_cast<size_t>(row) * next + shift;
-          sums[n] = all.sums[own[k]];
-          n += row >= rows.first && row < rows.first + rows.count;
-        }
-        if (n == 0) continue;
-        kernels_.add_terms({.wide = weights + static_cast<size_t>(row * of_.columns.window) * panel_width,
-                            .one = one.data(),
-                            .columns = n,
-                            .terms = list,
-                            .count = part.terms,
-                            .sums = nullptr,
-                            .keep = true,
-                            .apart = sums.data()});
-      }
-      list += part.terms + terms_read_ahead;
-    }
-    return whole && std::all_of(whole, whole + panel_width, [](float sum) { return std::isfinite(sum); });
   }
 
   size_t lanes_of_first_order(size_t panel, size_t y, size_t x) const {
@@ -377,8 +235,7 @@ class panel_convolution : bands {
   const place_order places_ = places_of(of_);
   const std::vector<result_part> parts_ = result_parts_of(of_);
   const std::vector<term_order> orders_ = orders_of(of_);
-  std::vector<column_group> groups_;                 // none, unless leaving out what lies outside of the input pays
-  std::vector<window_axis::taps> rows_seen_;         // by each row of results, then
+  const inside_sums inside_{of_, plan_};
 };
 
 }  // namespace

@@ -1,0 +1,103 @@
+#include "kernels/convolution/inside_sums.h"
+
+#include "kernels/convolution/engines.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace velt {
+namespace {
+
+// Whether so many terms lie outside of the input that adding up row by row of the kernel pays: each row costs about as
+// much as 32 terms.
+bool is_worth_leaving_out(const convolution& of) {
+  if (of.order == term_order::channel_row_column || of.start != sum_start::zero || has_gaps(of)) return false;
+  const auto count_inside = [](const window_axis& axis) {
+    const auto missing = [&](int64_t out) { return axis.window - taps_inside(axis, out).count; };
+    int64_t first = 0, last = axis.out, inside = axis.out * axis.window;
+    for (; first < last && missing(first) > 0; ++first) inside -= missing(first);
+    for (; first < last && missing(last - 1) > 0; --last) inside -= missing(last - 1);
+    return inside;
+  };
+  const int64_t positions = of.rows.out * of.columns.out, taps = of.rows.window * of.columns.window,
+                outside = positions * taps - count_inside(of.rows) * count_inside(of.columns);
+  return outside * static_cast<int64_t>(of.inputs) > 32 * of.rows.window * positions;
+}
+
+}  // namespace
+
+inside_sums::inside_sums(const convolution& of, const band_plan& plan) : of_(of), plan_(plan) {
+  if (!is_worth_leaving_out(of)) return;
+  group_columns();
+  for (int64_t y = 0; y < of.rows.out; ++y) rows_seen_.push_back(taps_inside(of.rows, y));
+}
+
+void inside_sums::group_columns() {
+  axis_part row{of_.rows}, seen{of_.columns};
+  row.axis.window = 1;
+  for (size_t x = 0; x < static_cast<size_t>(of_.columns.out); ++x) {
+    const auto taps = taps_inside(of_.columns, static_cast<int64_t>(x));
+    const auto first = static_cast<size_t>(taps.first);
+    if (x == 0 || seen.place != first || seen.axis.window != taps.count) {
+      seen.place = first, seen.axis.window = taps.count;
+      groups_.push_back({{x, x}, result_part(of_, row, seen)});
+    }
+    ++groups_.back().columns.end;
+  }
+}
+
+size_t inside_sums::terms() const {
+  size_t all = 0;
+  for (const column_group& group : groups_) all += group.row.terms + terms_read_ahead;
+  return all;
+}
+
+void inside_sums::list(term* lists) const {
+  for (const column_group& group : groups_) {
+    if (group.row.terms > 0) list_terms(of_, group.row, of_.order, plan_, lists);
+    lists += group.row.terms + terms_read_ahead;
+  }
+}
+
+// A row of the kernel at a time, for columns that see the same part of it. An infinite weight shows in the sum of any
+// whole window.
+bool inside_sums::add(const position_list& all, const float* weights, const term* list) const {
+  for (size_t i = 0; i < all.count; ++i) std::fill_n(all.sums[i], panel_width, 0.0f);
+  const float* whole = nullptr;
+  for (const auto& [columns, part] : groups_) {
+    const size_t shift = part.columns.place * static_cast<size_t>(of_.columns.dilation) * plan_.pitch,
+                 next = static_cast<size_t>(of_.rows.dilation) * plan_.strip_columns * plan_.pitch;
+    std::array<size_t, position_list::most> own;
+    size_t count = 0;
+    for (size_t i = 0; i < all.count; ++i) {
+      if (all.columns[i] < columns.begin || all.columns[i] >= columns.end) continue;
+      own[count++] = i;
+      if (part.columns.axis.window == of_.columns.window && rows_seen_[all.rows[i]].count == of_.rows.window)
+        whole = all.sums[i];
+    }
+    for (int64_t row = 0; part.terms > 0 && row < of_.rows.window; ++row) {
+      std::array<const float*, position_list::most> one;
+      std::array<float*, position_list::most> sums;
+      size_t n = 0;
+      for (size_t k = 0; k < count; ++k) {
+        const auto& rows = rows_seen_[all.rows[own[k]]];
+        one[n] = all.one[own[k]] + static_cast<size_t>(row) * next + shift;
+        sums[n] = all.sums[own[k]];
+        n += row >= rows.first && row < rows.first + rows.count;
+      }
+      if (n == 0) continue;
+      kernels_.add_terms({.wide = weights + static_cast<size_t>(row * of_.columns.window) * panel_width,
+                          .one = one.data(),
+                          .columns = n,
+                          .terms = list,
+                          .count = part.terms,
+                          .sums = nullptr,
+                          .keep = true,
+                          .apart = sums.data()});
+    }
+    list += part.terms + terms_read_ahead;
+  }
+  return whole && std::all_of(whole, whole + panel_width, [](float sum) { return std::isfinite(sum); });
+}
+
+}  // namespace velt
