@@ -21,7 +21,7 @@ void bands::run(size_t terms, void (*compute)(const void*, const band&), const v
   const size_t images = pieces_of(of_.images, plan_.images), panels = pieces_of(of_.outputs, panel_width);
   const auto height = static_cast<size_t>(of_.rows.out), width = static_cast<size_t>(of_.columns.out);
   const size_t rows = pieces_of(height, plan_.rows), columns = pieces_of(width, plan_.columns);
-  const size_t bands = images * rows * columns * of_.groups, threads = thread_count_for(of_.threads);
+  const size_t bands = images * rows * columns * of_.groups, threads = threads_at_hand(thread_count_for(of_.threads));
   const size_t products = plan_.positions() * terms * of_.outputs;
   // Positions are cut first. Where they are few, channels are: then each piece stages the strip for itself.
   const size_t wanted = threads == 1 ? 1 : pieces_of(4 * threads, bands);

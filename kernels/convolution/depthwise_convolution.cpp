@@ -47,7 +47,7 @@ class depthwise_convolution {
     const size_t channels = of_.groups * of_.outputs, planes = of_.images * channels;
     const auto results = static_cast<size_t>(of_.rows.out * of_.columns.out);
     const size_t products = planes * results * static_cast<size_t>(of_.rows.window * of_.columns.window),
-                 threads = products < least_shared ? 1 : thread_count_for(of_.threads);
+                 threads = products < least_shared ? 1 : threads_at_hand(thread_count_for(of_.threads));
     // All threads end together, unless something else holds one of them up: then the others take parts of a long share.
     const size_t shares = std::min(planes, threads * (1 + products / threads / long_share));
     // What is normalized should still be in the first cache.

@@ -6,6 +6,7 @@
 #include "kernels/convolution/places.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
 
 #include <algorithm>
 #include <array>
@@ -54,7 +55,7 @@ band_plan plan_bands(const convolution& of) {
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
   const size_t panels = pieces_of(of.outputs, panel_width),
                products = of.images * height * width * of.groups * of.outputs * terms_of(of),
-               threads = products < 2 * least_products ? 1 : thread_count_for(of.threads);
+               threads = products < 2 * least_products ? 1 : threads_at_hand(thread_count_for(of.threads));
   size_t columns = width <= most_positions ? width : pieces_of(width, pieces_of(width, most_positions));
   while (plan_band(of, 1, 1, columns).strip() > most_strip && columns > 12) columns = (columns + 1) / 2;
   const size_t together = pieces_of(most_positions / 2, height * width), across = pieces_of(width, columns);

@@ -8,6 +8,7 @@
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
 
 #include <algorithm>
 
@@ -41,7 +42,7 @@ class point_planner {
  public:
   explicit point_planner(const convolution& of)
       : of_(of), height_(static_cast<size_t>(of.rows.out)), width_(static_cast<size_t>(of.columns.out)),
-        panels_(pieces_of(of.outputs, panel_width)), threads_(thread_count_for(of.threads)) {
+        panels_(pieces_of(of.outputs, panel_width)), threads_(threads_at_hand(thread_count_for(of.threads))) {
     const size_t most = std::clamp(most_strip / of.inputs / panel_width * panel_width, panel_width, most_positions);
     const size_t pieces =
         height_ == 1 ? pieces_of(width_, most) : pieces_of(height_, std::max<size_t>(1, most / width_));

@@ -27,7 +27,8 @@ struct tile_plan {
   explicit tile_plan(const convolution& of)
       : across(pieces_of(of.columns.out, winograd_tile)), down(pieces_of(of.rows.out, winograd_tile)),
         tiles(of.images * across * down), panels(pieces_of(of.outputs, panel_width)) {
-    const size_t threads = std::min<size_t>(32, thread_count_for(of.threads)), channels = round_up(of.inputs, 16);
+    const size_t threads = std::min<size_t>(32, threads_at_hand(thread_count_for(of.threads))),
+                 channels = round_up(of.inputs, 16);
     // The more tiles, the less often weights are transformed; but what is transformed should stay near.
     const size_t most = std::max<size_t>(12, (size_t{3} << 17) / (winograd_places * (channels + panel_width)));
     const size_t fewest = pieces_of(tiles, most);
