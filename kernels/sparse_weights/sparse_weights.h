@@ -19,6 +19,7 @@ struct sparse_request {
   void* workspace = nullptr;                         // limits the size of a block; may be written
   uint64_t workspace_size = 0;
   const filter_parameters* parameters = nullptr;
+  bool is_trial = false;                             // weights too small for a block may stay dense: no message
 };
 
 // Turns weights into a block, in the first encoding that suits them, and describes it in `out`: in the memory that it

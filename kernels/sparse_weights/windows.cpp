@@ -151,6 +151,7 @@ template <class T> class encoder {
 template <class T, uint32_t id> bool encode(const dense_weights& w, const encode_request& request) {
   if (request.batch_size > windows<T>::most_batch) return false;
   const auto most_entries = room_for_entries<T>(w, request);
+  if (!most_entries && request.is_trial) return false;
   if (!most_entries) return refuse("VELT Fully Connected Sparsify: workspace size is too small", false);
   encoder<T> encoder(w, *most_entries);
   return encoder.add_all_parts() && encoder.write(id, request);

@@ -35,8 +35,9 @@ std::vector<std::byte> conv::encode_pruned_weights() const {
                                  output("output")->has_dynamic_shape();
   const filter_parameters parameters = choice().parameters();
   VELTNDArrayDescriptor out{};
-  if (convolution_sparsify(&layer, {.out = &out, .options = &has_open_sizes, .parameters = &parameters}) != 0)
-    return {};
+  const sparsify_request request{
+      .out = &out, .options = &has_open_sizes, .parameters = &parameters, .is_trial = true};
+  if (convolution_sparsify(&layer, request) != 0) return {};
   const auto* const block = static_cast<const std::byte*>(out.data);
   const std::vector<std::byte> result(block, block + out.stride[0]);
   std::free(out.data);

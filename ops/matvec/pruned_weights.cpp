@@ -37,8 +37,8 @@ std::vector<std::byte> matvec::encoded_weights() const {
   filter_parameters parameters{};
   if (compute_type == 0 || is_half(compute_type)) parameters.flags = narrow_sums;      // fp16 weights stay fp16
   const auto rows = static_cast<size_t>(foreseen_rows(weights, *output("output")));
-  if (values.empty() || sparsify_weights(&matrix, &block, {.batch_size = rows, .parameters = &parameters}) != 0)
-    return {};
+  const sparse_request request{.batch_size = rows, .parameters = &parameters, .is_trial = true};
+  if (values.empty() || sparsify_weights(&matrix, &block, request) != 0) return {};
   const auto* const begin = static_cast<const std::byte*>(block.data);
   std::vector<std::byte> encoded(begin, begin + block.stride[0]);
   std::free(block.data);

@@ -60,7 +60,7 @@ void describe_weights(const VELTNDArrayDescriptor& w, VELTNDArrayDescriptor& out
 
 int encode(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dense, const sparsify_request& request) {
   kernel_lists lists;
-  if (!list_weights(dense, lists)) return refuse(too_dense);
+  if (!list_weights(dense, lists)) return request.is_trial ? -1 : refuse(too_dense);
   request.out->stride[1] = lists.all.size();
   const sparse_layer as_seen = sparse_layer_of(layer);
   if (layer.o_desc.size[2] != as_seen.outputs) return -1;

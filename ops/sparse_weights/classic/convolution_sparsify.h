@@ -16,6 +16,7 @@ struct sparsify_request {
   const void* workspace = nullptr;
   uint64_t workspace_size = 0;
   const filter_parameters* parameters = nullptr;
+  bool is_trial = false;                     // weights that are not sparse may stay dense: no message
 };
 
 // Turns the layer's dense weights into a block, and describes it. 0; -1 for weights that are not worth it, and after a

@@ -5,6 +5,7 @@
 #include "tests/graph/runtime/test_context.h"
 #include "tests/support/damaged_graph.h"
 #include "tests/support/hand_made_graph.h"
+#include "tests/support/messages.h"
 #include "tests/support/small_memory.h"
 #include "tests/support/text_model.h"
 
@@ -90,6 +91,16 @@ TEST(Matvec, PrunedWeightsAreEncoded) {
         numbers(sizes == "?, 3, 64" ? std::vector<int64_t>{4, 3, 64} : std::vector<int64_t>{1, 64}, 1);
     EXPECT_EQ(model.run({{"x", x}})["y"].values, rows_times(x, w, true, &bias)) << model.error;
   }
+}
+
+// They stay dense, which is nothing to report.
+TEST(Matvec, FewPrunedWeightsAreNotEncoded) {
+  LogCapture log;
+  const fp32_tensor w{{2, 4}, {0, 0, 3, 0, 0, 0, 0, 2}};
+  text_model model("function main(x: fp32[1, 4]) opset tza18 {\nconst w = " + literal(w) +
+                   " with (m2a_attr: list(\"VELT_pruned\"))\ny = linear(x: x, weight: w)\nreturn y }");
+  EXPECT_EQ(model.run({{"x", numbers({1, 4}, 1)}})["y"].values, rows_times(numbers({1, 4}, 1), w, true)) << model.error;
+  EXPECT_EQ(log.take(), "");
 }
 
 TEST(Matvec, JoinsLayersOfTheSameRows) {

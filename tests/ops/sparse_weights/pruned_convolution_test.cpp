@@ -1,4 +1,5 @@
 // Convolutions of graphs whose weights were pruned run sparse, with the results of dense ones.
+#include "tests/support/messages.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -51,7 +52,9 @@ TEST(PrunedConvolution, RunsSparseWithTheSameResults) {
              (each.behind.empty() ? "abs(x: c)" : each.behind) + " return y }";
     };
     const std::string marked = model(" with (m2a_attr: list(\"VELT_pruned\"))");
+    LogCapture log;
     text_model pruned(marked), dense(model(""));
+    EXPECT_EQ(log.take(), "") << each.terms;   // also where weights stay dense
     ASSERT_TRUE(pruned.ready() && dense.ready()) << model("") << pruned.error << dense.error;
     EXPECT_EQ(pruned.kernels().find(each.kernels), 0) << pruned.kernels() << " " << each.terms;
     EXPECT_EQ(dense.kernels().find("SPARSE"), std::string::npos);
