@@ -49,7 +49,7 @@ struct float_rule {
 float rounded(VELTDataType type, float value) {
   switch (type) {
     case VELTDataTypeFloat16: return to_float(to_half(std::clamp(value, -65504.0f, 65504.0f)));
-    case VELTDataTypeBFloat16: return to_float(to_bf16(value));
+    case VELTDataTypeBFloat16: return to_float(to_bf16(std::clamp(value, -0x1.fep127f, 0x1.fep127f)));
     default: return value;
   }
 }

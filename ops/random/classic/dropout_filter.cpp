@@ -189,16 +189,12 @@ bool check_strides(size_t batch_size, size_t in_stride, size_t out_stride) {
   return batch_size < 2 || out_stride != 0 || complain("VELT Dropout: batch_size>1 and out_stride is 0");
 }
 
-// Whether a gradient lies as the layer's tensor does; `ordered` has its dimensions by stride.
-bool lies_as(const VELTNDArrayDescriptor& delta, const view& ordered) {
+// Whether a gradient lies as the layer's tensor does, of whatever type it is.
+bool lies_as(const VELTNDArrayDescriptor& delta, const view& tensor) {
   view given;
-  if (ndarray_to_canonical(delta, given) != 0 || given.rank != ordered.rank) return false;
-  std::pair<ptrdiff_t, size_t> a[max_rank], b[max_rank];
-  for (size_t k = 0; k < given.rank; ++k) {
-    a[k] = {given.stride[k], given.size[k]};
-    b[k] = {ordered.stride[k], ordered.size[k]};
-  }
-  return std::is_permutation(a, a + given.rank, b);
+  if (ndarray_to_canonical(delta, given) != 0) return false;
+  given.data_type = tensor.data_type;
+  return views_equal(given, tensor);
 }
 
 dropout_filter& as_dropout(const filter_record& record) {
@@ -259,7 +255,7 @@ dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, con
   const pcg32_stream seeded(layer->seed);
   auto* const filter = new (memory) dropout_filter{{filter_type::dropout}, layer->rate, 1 / (1 - layer->rate),
                                                    layer->shared_axes_mask & ((1u << input.rank) - 1), input, output,
-                                                   {seeded, seeded}, copy_filter_parameters(parameters)};
+                                                   input, output, {seeded, seeded}, copy_filter_parameters(parameters)};
   if (layer->i_desc.layout == layer->o_desc.layout) order(*filter);
   return filter;
 }
@@ -280,9 +276,9 @@ int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, con
   if (!g.out_delta) return refuse_with_errno("VELT Dropout: output pointer is NULL");
   if (!check_strides(batch_size, g.in_delta_stride, g.out_delta_stride)) return -1;
   if (filter.rate == 0 && g.in_delta->data == g.out_delta->data) return 0;
-  if (!lies_as(*g.in_delta, filter.input))
+  if (!lies_as(*g.in_delta, filter.given_input))
     return refuse_with_errno("VELT Dropout: input_delta layout, shape and stride must match layer_params->i_desc");
-  if (!lies_as(*g.out_delta, filter.output))
+  if (!lies_as(*g.out_delta, filter.given_output))
     return refuse_with_errno("VELT Dropout: output_delta layout, shape and stride must match layer_params->o_desc");
   if (!is_floating(g.in_delta->data_type) || g.in_delta->data_type != g.out_delta->data_type)
     return refuse_with_errno("VELT Dropout: Input and Output data types must be the same");

@@ -16,7 +16,8 @@ struct dropout_filter : filter_record {
   float rate;                                  // callers may change it; the scale stays
   float scale;
   uint32_t shared;                             // dimensions whose elements share their fate
-  view input, output;
+  view input, output;                          // their dimensions in the order of the words
+  view given_input, given_output;              // as the layer's descriptors have them
   struct streams { pcg32_stream forward, backward; } state;
   preallocated_filter_parameters parameters;
 };

@@ -168,11 +168,13 @@ TEST(Fills, ChooseByProbabilities) {
 TEST(Fills, RefuseWhatHasNoRange) {
   const Generator generator = make(VELTRandomGeneratorMethodKeystream);
   std::vector<float> x(4, 9);
-  VELTNDArrayDescriptor out = vector_of(x, VELTDataTypeFloat32), half = vector_of(x, VELTDataTypeFloat16);
+  VELTNDArrayDescriptor out = vector_of(x, VELTDataTypeFloat32), half = vector_of(x, VELTDataTypeFloat16),
+                        bfloat = vector_of(x, VELTDataTypeBFloat16);
   LogCapture log;
   const std::pair<int, const char*> cases[] = {
       {VELTRandomFillUniformFloat(generator.get(), &out, 1, 1), "Range (1, 1) is empty"},
       {VELTRandomFillUniformFloat(generator.get(), &half, 0, 0.1f), "not exactly representable as fp16"},
+      {VELTRandomFillUniformFloat(generator.get(), &bfloat, 0, INFINITY), "not exactly representable as bf16"},
       {VELTRandomFillNormalFloat(generator.get(), &out, 0, 0), "not greater than zero"},
       {VELTRandomFillUniformInt(generator.get(), &out, 0, 3), "Unsupported data type"}};
   const std::string said = log.take();
@@ -222,6 +224,23 @@ TEST(Dropout, GradientsMeetTheSameFate) {
     }
     EXPECT_NEAR(static_cast<double>(dropped) / static_cast<double>(y.size()), 0.25, shared ? 0.06 : 0.01);
   }
+}
+
+// A transposed gradient has the layer's sizes, and its elements elsewhere.
+TEST(Dropout, RefusesGradientsThatLieOtherwise) {
+  const Filter filter = dropout({3, 3}, 0.5f, 0);
+  std::vector<float> x(9, 1), delta(9, 7);
+  VELTNDArrayDescriptor out_delta{};
+  out_delta.layout = VELTDataLayout2DLastMajor;
+  out_delta.size[0] = out_delta.size[1] = 3;
+  out_delta.data_type = VELTDataTypeFloat32;
+  out_delta.data = x.data();
+  VELTNDArrayDescriptor in_delta = out_delta;
+  in_delta.stride[0] = 3, in_delta.stride[1] = 1;
+  in_delta.data = delta.data();
+  EXPECT_EQ(VELTFilterApplyBackwardBatch(filter.get(), 1, nullptr, 0, &in_delta, 0, nullptr, 0, &out_delta, 0, nullptr,
+                                         nullptr), -1);
+  EXPECT_THAT(delta, testing::Each(7.0f));
 }
 
 TEST(Dropout, DropsAllAtRateOneAndKeepsItsState) {
