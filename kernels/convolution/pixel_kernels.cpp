@@ -12,7 +12,7 @@ struct pixel_factors {
 
   tile_rows rows() const {
     const term& ahead = at[terms_read_ahead];
-    for (size_t line = 0; line < lanes_of<tile_rows>; line += 16) __builtin_prefetch(wide + ahead.wide + line);
+    fetch_rows<tile_rows>(wide + ahead.wide);
     __builtin_prefetch(ones + ahead.one);
     return tile_rows::load(wide + at->wide);
   }

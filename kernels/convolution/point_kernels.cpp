@@ -13,7 +13,7 @@ struct factors_in_steps {
 
   tile_rows rows() const {
     // The next neighbours: planes lie too far apart for the processor to foresee them.
-    for (size_t line = 0; line < lanes_of<tile_rows>; line += 16) __builtin_prefetch(wide + panel_width + line);
+    fetch_rows<tile_rows>(wide + panel_width);
     return tile_rows::load(wide);
   }
   float one(size_t n) const { return columns[n]; }

@@ -19,7 +19,7 @@ template <class Rows, size_t Columns> struct listed_factors {
   Rows rows() const {
     // Panels wait in the second cache. A caller's may begin in the middle of a line: then there is one more.
     const float* const ahead = wide + at[terms_read_ahead].wide;
-    for (size_t line = 0; line < lanes_of<Rows>; line += 16) __builtin_prefetch(ahead + line);
+    fetch_rows<Rows>(ahead);
     __builtin_prefetch(ahead + lanes_of<Rows> - 1);
     return Rows::load(wide + at->wide);
   }

@@ -20,6 +20,11 @@ using tile_rows = lanes;
 inline constexpr size_t tile_columns = 6;
 #endif
 
+// Brings neighbours that are needed soon. Inlined by force, since this compiler drops calls that do nothing else.
+template <class Rows> [[gnu::always_inline]] inline void fetch_rows(const float* from) {
+  for (size_t line = 0; line < sizeof(Rows) / sizeof(float); line += 16) __builtin_prefetch(from + line);
+}
+
 // sums[n] += rows * one[n], `count` times (at least once), in order; products and sums are rounded apart.
 // `Factors` says where the factors lie:
 //   Rows rows() const;              the neighbours of this step
