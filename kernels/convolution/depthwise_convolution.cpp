@@ -127,7 +127,7 @@ class depthwise_convolution {
          .begins_with_bias = of_.start != sum_start::zero,
          .is_rectified = is_relu || is_relu6,
          .most = is_relu6 ? 6 : std::numeric_limits<float>::infinity()});
-    if (is_relu || is_relu6) return;
+    if (is_relu || is_relu6 || function == VELTActivationFunctionIdentity) return;
     for (size_t c = 0; c < count; ++c)
       for (size_t y = 0; y < static_cast<size_t>(rows.out); ++y)
         apply_bias_and_activation(VELTDataTypeFloat32, out.at(c, y), out.at(c, y), of_.activation, out_width_, 0);
