@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 namespace velt::test {
 namespace {
 
@@ -52,9 +54,10 @@ TEST(PrunedConvolution, RunsSparseWithTheSameResults) {
              (each.behind.empty() ? "abs(x: c)" : each.behind) + " return y }";
     };
     const std::string marked = model(" with (m2a_attr: list(\"VELT_pruned\"))");
-    LogCapture log;
+    std::optional<LogCapture> log(std::in_place);
     text_model pruned(marked), dense(model(""));
-    EXPECT_EQ(log.take(), "") << each.terms;   // also where weights stay dense
+    EXPECT_EQ(log->take(), "") << each.terms;  // also where weights stay dense
+    log.reset();
     ASSERT_TRUE(pruned.ready() && dense.ready()) << model("") << pruned.error << dense.error;
     EXPECT_EQ(pruned.kernels().find(each.kernels), 0) << pruned.kernels() << " " << each.terms;
     EXPECT_EQ(dense.kernels().find("SPARSE"), std::string::npos);
