@@ -1,6 +1,10 @@
-// The output is as long as the first input, and the scratch tensor holds what the kernels keep of a sequence.
+// Of blocks, the output is as long as the first input, and the scratch tensor holds what the kernels keep of a sequence.
 // Activations are [items, time, channels], or lie in blocks of 32 or 16 steps: [blocks, channels, steps].
 #include "ops/attention/block_shapes.h"
+
+#include "graph/runtime/shape_routines.h"
+#include "ops/matmul/back_end.h"
+#include "platform/qef/shape_rules.h"
 
 #include <algorithm>
 
@@ -118,6 +122,33 @@ class sequence_block {
 };
 
 }  // namespace
+
+// The scores have a tensor of their own, and the scratch tensor grows to what the larger product asks for.
+int deduce_sdpa_shapes(const ShapeCall& call) {
+  if (call.op.output_count < 3 || call.op.input_count < 3) return -1;
+  const QEF::shape key = input_sizes(call, 0), query = input_sizes(call, 1), value = input_sizes(call, 2);
+  QEF::shape attended, scores = query;
+  const std::string problem =
+      QEF::shape_rules::scaled_dot_product_attention(query, key, value, nullptr, attended);
+  if (const int failure = write_sizes(call, problem, attended)) return failure;
+  scores[query.rank - 1] = key[key.rank - 2];
+  if (const int failure = write_sizes(call, {}, scores, 1)) return failure;
+  for (size_t i = 0; i < 3; ++i)
+    if (has_unknown_size(call.context, call.input(i))) return 0;
+
+  const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
+  const auto workspace = [&](const view& out, const view& right, const view& left, bool transpose_right) {
+    const product_dims dims = plain_product(out.rank, right.rank, left.rank, transpose_right, false);
+    return static_cast<int64_t>(
+        product_scratch_size(product_back_end::vxa3, matmul_make_params(dims, out, right, left), out, right, left));
+  };
+  const view products = shape(call.output(1));
+  OutputSizes scratch = call.sizes(2);
+  return scratch.force(0, std::max({scratch[0], workspace(products, shape(call.input(0)), shape(call.input(1)), true),
+                                    workspace(shape(call.output()), shape(call.input(2)), products, false)}))
+             ? 0
+             : -1;
+}
 
 int deduce_korv_mha_shapes(const ShapeCall& call) {
   const IR::SerializedTensor& queries = call.input();

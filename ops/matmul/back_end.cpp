@@ -1,5 +1,6 @@
 #include "ops/matmul/back_end.h"
 
+#include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
@@ -44,6 +45,15 @@ uint64_t product_scratch_size(product_back_end back_end, int32_t target, const v
                                         .ldc = p.out_row_stride,
                                         .bias_type = back_end == product_back_end::vxa1 ? types.bias : 0,
                                         .accumulation = p.compute_type == VELTDataTypeFloat16 ? sums_as_result : 0});
+}
+
+uint64_t product_scratch_size(product_back_end back_end, const velt_graph_matmul_params& params, const view& out,
+                              const view& right, const view& left, VELTDataType bias) {
+  const auto storage = [](const view& v) {
+    return StorageInfo{v.data_type, 0, static_cast<uint32_t>(element_bytes(v.data_type)), 1};
+  };
+  return product_scratch_size(back_end, VELTTargetSystemLocal, params, storage(right), storage(left),
+                              {out.data_type, bias});
 }
 
 namespace graph_compiler {

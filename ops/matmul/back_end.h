@@ -23,6 +23,9 @@ struct product_types { VELTDataType out = 0, bias = 0; };
 // is that of the tensors; row strides of the record hold over it.
 uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& params,
                               StorageInfo right, StorageInfo left, const product_types& types);
+// The same for operands whose sizes are known when the graph runs.
+uint64_t product_scratch_size(product_back_end back_end, const velt_graph_matmul_params& params, const view& out,
+                              const view& right, const view& left, VELTDataType bias = 0);
 
 // The same for any product; `query` needs no `workspace_size`.
 uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments query);

@@ -162,13 +162,9 @@ int write_scratch_size(const ShapeCall& call, const product_dims& dims, VELTData
   velt_graph_matmul_params params = matmul_make_params(dims, o.out, o.right, o.left);
   params.compute_type = compute_type;
   const product_back_end back_end = back_end_of(call.op.kernel_id);
-  const auto storage = [](const view& v) {
-    return StorageInfo{v.data_type, 0, static_cast<uint32_t>(element_bytes(v.data_type)), 1};
-  };
   const uint64_t rows = is_plain ? rows_for_matvec(o, params, back_end) : 0;
   const uint64_t bytes = rows ? scratch_size_for_matvec(o, params, rows, back_end)
-                              : product_scratch_size(back_end, VELTTargetSystemLocal, params, storage(o.right),
-                                                     storage(o.left), {o.out.data_type, o.bias.data_type});
+                              : product_scratch_size(back_end, params, o.out, o.right, o.left, o.bias.data_type);
   call.sizes(1).set(0, static_cast<int64_t>(bytes));
   return 0;
 }

@@ -2,6 +2,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/recurrent/gru_gates.h"
+#include "ops/absent_hardware/absent.h"
 #include "ops/recurrent/recurrent_exec.h"
 #include "ops/recurrent/records.h"
 
@@ -27,7 +28,7 @@ template <class Record> int deduce_recurrent_shape(const ShapeCall& call) {
   if (const int status = write_sizes(call, {}, {layer.output_sequence ? x[0] : 1, x[1], h[1]})) return status;
   for (size_t i = 1; i < last; ++i)
     if (const int status = write_sizes(call, {}, {x[1], h[1]}, i)) return status;
-  const uint32_t kernel = call.op.kernel_id;
+  const uint32_t kernel = plain_recurrent_kernel(call.op.kernel_id);
   const VELTDataType type = get_tensor_data_type(call.context, call.input());
   bool has_apart_biases = false;
   if constexpr (std::is_same_v<Record, gru_params>)
@@ -46,7 +47,7 @@ int deduce_step_shape(const ShapeCall& call) {
 }  // namespace
 
 static bool verify(const rnn_params& record, const Operands& operands) {
-  const uint32_t kernel = operands.op.kernel_id;
+  const uint32_t kernel = plain_recurrent_kernel(operands.op.kernel_id);
   if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known(record.activation);     // tensors are checked in the run
   const bool is_lstm = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
   return record.direction <= (is_lstm ? 2u : 1u) && is_known(record.activation) && operands.input(0).rank == 3 &&
@@ -80,6 +81,12 @@ constexpr kernel_row gru_fused(uint32_t id, const char* name, uint8_t outputs, u
   return kernel<gru_fused_params>(id, name, outputs, inputs, execute_gru_fused_op);
 }
 
+template <class Record>
+constexpr kernel_row layer(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs,
+                           int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+  return kernel<Record>(id, name, outputs, inputs, execute, deduce_recurrent_shape<Record>);
+}
+
 constexpr kernel_row rows[] = {
     gru_fused(KERNEL_GRU_FUSED, "KERNEL_GRU_FUSED", 1, 7),
     gru_fused(KERNEL_GRU_FUSED_TRAIN, "KERNEL_GRU_FUSED_TRAIN", 5, 7),
@@ -89,13 +96,16 @@ constexpr kernel_row rows[] = {
     gru_fused(KERNEL_GRU_FUSED_RESET_GATE_BACKWARD, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD", 3, 5),
     gru_fused(KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2", 3, 5),
     gru_fused(KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3, "KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3", 3, 5),
-    kernel<rnn_params>(KERNEL_RNN, "KERNEL_RNN", 3, 4, execute_rnn_op, deduce_recurrent_shape<rnn_params>),
-    kernel<lstm_params>(KERNEL_LSTM, "KERNEL_LSTM", 4, 5, execute_lstm_op, deduce_recurrent_shape<lstm_params>),
-    kernel<gru_params>(KERNEL_GRU, "KERNEL_GRU", 3, 4, execute_gru_op, deduce_recurrent_shape<gru_params>),
-    kernel<rnn_params>(KERNEL_RNN_MERGED_WEIGHTS, "KERNEL_RNN_MERGED_WEIGHTS", 3, 3, execute_rnn_op,
-                       deduce_recurrent_shape<rnn_params>),
-    kernel<lstm_params>(KERNEL_LSTM_MERGED_WEIGHTS, "KERNEL_LSTM_MERGED_WEIGHTS", 4, 4, execute_lstm_op,
-                        deduce_recurrent_shape<lstm_params>),
+    layer<rnn_params>(KERNEL_RNN, "KERNEL_RNN", 3, 4, execute_rnn_op),
+    layer<lstm_params>(KERNEL_LSTM, "KERNEL_LSTM", 4, 5, execute_lstm_op),
+    layer<gru_params>(KERNEL_GRU, "KERNEL_GRU", 3, 4, execute_gru_op),
+    layer<rnn_params>(KERNEL_RNN_MERGED_WEIGHTS, "KERNEL_RNN_MERGED_WEIGHTS", 3, 3, execute_rnn_op),
+    layer<lstm_params>(KERNEL_LSTM_MERGED_WEIGHTS, "KERNEL_LSTM_MERGED_WEIGHTS", 4, 4, execute_lstm_op),
+    layer<rnn_params>(KERNEL_RNN_SME, "KERNEL_RNN_SME", 3, 4),
+    layer<lstm_params>(0x1407, "KERNEL_LSTM_SME", 4, 5),
+    layer<gru_params>(0x1408, "KERNEL_GRU_SME", 3, 4),
+    layer<rnn_params>(0x1409, "KERNEL_RNN_MERGED_WEIGHTS_SME", 3, 3),
+    layer<lstm_params>(0x140a, "KERNEL_LSTM_MERGED_WEIGHTS_SME", 4, 4),
     kernel<lstm_params>(KERNEL_LSTM_ELEMENTWISE, "KERNEL_LSTM_ELEMENTWISE", 2, 3, execute_lstm_elementwise_op,
                         deduce_step_shape),
 };

@@ -20,7 +20,13 @@ enum : uint32_t {
   KERNEL_RNN_MERGED_WEIGHTS = 0x1403,            // both weights are one matrix, the input's rows first
   KERNEL_LSTM_MERGED_WEIGHTS = 0x1404,
   KERNEL_LSTM_ELEMENTWISE = 0x1405,              // a step of an LSTM whose products are there already
+  KERNEL_RNN_SME = 0x1406,                       // the first five once more, for matrix extensions of devices
 };
+
+// The kernel of this processor that has the same operands and record.
+constexpr uint32_t plain_recurrent_kernel(uint32_t kernel) {
+  return kernel < KERNEL_RNN_SME ? kernel : kernel - KERNEL_RNN_SME + KERNEL_RNN;
+}
 
 struct rnn_params {
   uint8_t has_bias, single_thread, reserved0[2];

@@ -1,6 +1,7 @@
 #include "ops/recurrent/recurrent_op.h"
 
 #include "foundation/element.h"
+#include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "kernels/activation/activation.h"
 #include "ops/data_movement/permute_op.h"
@@ -100,6 +101,15 @@ bool recurrent::apply_fusion() {
   return true;
 }
 
+// A matrix extension takes all layers in fp32 but very small ones.
+SupportedUnits recurrent::supported_target_units() const {
+  const Tensor& y = *output("output");
+  const int64_t units = y.shape.back() / (direction == 2 ? 2 : 1);
+  const bool fits = get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000 &&
+                    y.data_type == VELTDataTypeFloat32 && (units < 0 || units >= 16);
+  return {fits ? SupportedUnits::SME : SupportedUnits::Default, true};
+}
+
 int recurrent::finalize_kernel(TargetUnit) {
   const Tensor *x = input("input"), *h = input("initial_h");
   join_constants();
@@ -122,8 +132,9 @@ rnn_params recurrent::make_layer_params() const {
           static_cast<uint32_t>(direction), activation};
 }
 
-int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_call(*this, tensors, kernel_id(), {"output", "last_h"}, {"input", "initial_h"});
+int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const uint32_t kernel = kernel_id() + (unit == TargetUnit::SME ? KERNEL_RNN_SME - KERNEL_RNN : 0);
+  IR::gen::Operation call = make_call(*this, tensors, kernel, {"output", "last_h"}, {"input", "initial_h"});
   const auto add_inputs = [&](std::initializer_list<const char*> names) {
     for (const char* name : names)
       if (const Tensor* given = find_input(name)) call.inputs.push_back(tensors.at(given));

@@ -29,13 +29,14 @@ class recurrent : public Operation {
   int validate() override;
   bool find_fusion() override { return !is_turned; }
   bool apply_fusion() override;
+  SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
   rnn_params make_layer_params() const;
   void turn_weights(const char* name);
-  uint32_t kernel_id() const;
+  uint32_t kernel_id() const;                    // on this processor
 
   // A layer with one step has both weights in one constant; the two biases of a gru are added up. Where all are known.
   void join_constants();
