@@ -11,7 +11,7 @@ extern "C" {
 
 /* Layouts of its tensors. Sizes are listed fastest first. */
 enum {
-  VELTDataLayoutMatrixPointerArray = 0x20100, /* weights: data points to pointers, one for each direction and layer */
+  VELTDataLayoutMatrixPointerArray = 0x20100, /* weights, biases: pointers, one for each direction and layer */
   VELTDataLayoutSequenceMajor = 0x30001,      /* sequences: [features, batch, steps] */
   VELTDataLayoutBatchMajor = 0x30002          /* sequences: [features, steps, batch] */
 };

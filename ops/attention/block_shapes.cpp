@@ -1,5 +1,5 @@
-// Of blocks, the output is as long as the first input, and the scratch tensor holds what the kernels keep of a sequence.
-// Activations are [items, time, channels], or lie in blocks of 32 or 16 steps: [blocks, channels, steps].
+// Of blocks, the output is as long as the first input, and the scratch tensor holds what the kernels keep of a
+// sequence. Activations are [items, time, channels], or lie in blocks of 32 or 16 steps: [blocks, channels, steps].
 #include "ops/attention/block_shapes.h"
 
 #include "graph/runtime/shape_routines.h"

@@ -37,8 +37,10 @@ struct gate_weights {
     from_input.pack(place, converted);
     from_state.pack(place, converted);
     from_cell.pack(place, converted);
-    for (size_t g = 0; g < lstm_gate_count; ++g)
-      read_row(run.gate(g).bias, bias_offset(run.gate(g).bias, place), run.units, bias + g * run.row);
+    for (size_t g = 0; g < lstm_gate_count; ++g) {
+      const lstm_bias given = find_bias(run.gate(g).bias, place);
+      read_row(given.tensor, given.first, run.units, bias + g * run.row);
+    }
   }
 };
 

@@ -80,11 +80,11 @@ int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const lstm
   return multiply(run, slopes, gate, sources, {0, run.all_rows()}, to.sources, c);
 }
 
-void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& to, lstm_place place,
+void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias, lstm_place place,
                          const lstm_slopes& slopes, size_t gate, float* memory) {
+  const auto [to, offset] = find_bias(bias, place);
   if (!to.data) return;
   const float* const rows = slopes.gates + gate * run.row;
-  const size_t offset = bias_offset(to, place);
   std::fill_n(memory, run.units, 0.0f);
   if (!is_floating(to.data_type)) {
     write_gradient(to, offset, memory, run.units, false);

@@ -27,7 +27,7 @@ struct met_rows {
 // matrix.
 int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const lstm_slopes& slopes, size_t gate,
                           const met_rows& sources, float* memory);
-void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& to, lstm_place place,
+void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias, lstm_place place,
                          const lstm_slopes& slopes, size_t gate, float* memory);
 
 }  // namespace velt

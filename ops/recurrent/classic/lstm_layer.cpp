@@ -80,19 +80,19 @@ int complete_state(VELTNDArrayDescriptor& state, const char* name, const expecte
 bool has_pointers(const VELTNDArrayDescriptor& weights) { return weights.layout == VELTDataLayoutMatrixPointerArray; }
 
 // Of an array of pointers, the later strides count pointers.
-void complete_weight_strides(VELTNDArrayDescriptor& weights) {
+void complete_weight_strides(VELTNDArrayDescriptor& weights, const expected_sizes& e) {
   if (!has_pointers(weights)) return ndarray_fill_default_strides(weights);
   if (weights.data_scale == 0) weights.data_scale = 1;
   if (weights.stride[1] == 0) weights.stride[1] = weights.size[0];
   if (weights.stride[2] == 0) weights.stride[2] = 1;
-  if (weights.stride[3] == 0) weights.stride[3] = weights.stride[2] * weights.size[2];
+  if (weights.stride[3] == 0) weights.stride[3] = weights.stride[2] * e.directions;
 }
 
 // Weights of the upper layers that are not given follow those of the first one.
-void follow(VELTNDArrayDescriptor& upper, const VELTNDArrayDescriptor& first) {
+void follow(VELTNDArrayDescriptor& upper, const VELTNDArrayDescriptor& first, const expected_sizes& e) {
   upper.layout = first.layout;
   upper.data_type = first.data_type;
-  complete_weight_strides(upper);
+  complete_weight_strides(upper, e);
   if (!first.data) return;
   const size_t bytes = has_pointers(first) ? sizeof(void*) : element_bytes(first.data_type);
   upper.data = static_cast<std::byte*>(first.data) + first.stride[3] * bytes;
@@ -106,12 +106,12 @@ bool complete_gate(lstm_gate_parameters& gate, const expected_sizes& e) {
       !complete_sizes(gate.peephole_weights, {e.units, e.units, e.directions, e.layers}) ||
       !complete_sizes(gate.bias, {e.units, e.directions, e.layers}))
     return false;
-  complete_weight_strides(first);
-  if (upper.data) complete_weight_strides(upper);
-  else follow(upper, first);
-  complete_weight_strides(gate.recurrent_weights);
-  complete_weight_strides(gate.peephole_weights);
-  complete_weight_strides(gate.bias);
+  complete_weight_strides(first, e);
+  if (upper.data) complete_weight_strides(upper, e);
+  else follow(upper, first, e);
+  complete_weight_strides(gate.recurrent_weights, e);
+  complete_weight_strides(gate.peephole_weights, e);
+  complete_weight_strides(gate.bias, e);
   return true;
 }
 
@@ -188,6 +188,26 @@ uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
 
 // --- Tensors -------------------------------------------------------------------------------------------------
 
+namespace {
+
+// An array of pointers has one for each place.
+void follow_pointer(VELTNDArrayDescriptor& tensor, size_t& first) {
+  if (!has_pointers(tensor)) return;
+  tensor.data = static_cast<void* const*>(tensor.data)[first];
+  tensor.layout = 0;
+  first = 0;
+}
+
+}  // namespace
+
+lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_place place) {
+  if (!bias.data) return {bias};
+  const size_t* const stride = bias.stride + (has_pointers(bias) ? 2 : 1);
+  lstm_bias found{bias, place.direction * stride[0] + place.layer * stride[1]};
+  follow_pointer(found.tensor, found.first);
+  return found;
+}
+
 lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_place place) {
   const bool is_upper = place.layer > 0;
   lstm_matrix found{source == lstm_source::input    ? gate.input_weights[is_upper]
@@ -198,11 +218,7 @@ lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, ls
   const size_t layer = source == lstm_source::input && is_upper ? place.layer - 1 : place.layer;
   found.first = place.direction * tensor.stride[2] + layer * tensor.stride[3];
   found.sources = tensor.size[0], found.units = tensor.size[1];
-  if (has_pointers(tensor)) {
-    tensor.data = static_cast<void* const*>(tensor.data)[found.first];
-    tensor.layout = 0;
-    found.first = 0;
-  }
+  follow_pointer(tensor, found.first);
   return found;
 }
 

@@ -40,6 +40,12 @@ struct lstm_matrix {
 };
 enum class lstm_source { input, hidden, cell };
 lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_place place);
+// The biases of one place, side by side.
+struct lstm_bias {
+  VELTNDArrayDescriptor tensor;
+  size_t first = 0;
+};
+lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_place place);
 
 // The same as a view [units, sources] of floats. Other types than gemm's are converted into `memory`, which has room
 // for them.
@@ -48,9 +54,6 @@ view as_floats(const lstm_matrix& matrix, float* memory);
 // Some elements of a row, as the floats that they stand for; zeros without data.
 void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, float* row);
 
-inline size_t bias_offset(const VELTNDArrayDescriptor& bias, lstm_place place) {
-  return place.direction * bias.stride[1] + place.layer * bias.stride[2];
-}
 inline size_t state_offset(const VELTNDArrayDescriptor& state, lstm_place place, size_t row) {
   return row * state.stride[1] + place.direction * state.stride[2] + place.layer * state.stride[3];
 }

@@ -51,6 +51,25 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
   }
 }
 
+// Compiled for a device that has one. Sizes are found here, too.
+TEST(RecurrentLayers, GoToMatrixExtensions) {
+  model_settings device;
+  device.target = 2013, device.runs_anyway = true;
+  const struct { std::string type, units; const char* kernels; } cases[] = {
+      {"fp32", "16", "RNN_SME"}, {"fp32", "15", "RNN"}, {"fp16", "16", "RNN"}};
+  for (const auto& [type, units, kernels] : cases) {
+    const std::string n = type + "[" + units + ", ";
+    text_model model("function main(x: " + type + "[?, 2, 3], h: " + type + "[2, " + units + "]) opset tza18 { " +
+                         "y, last = rnn(x: x, initial_h: h, weight_ih: " + n + "3]{0.5}, weight_hh: " + n + units +
+                         "]{0.5}) return y }", device);
+    EXPECT_EQ(model.kernels(), kernels) << model.error;
+    if (type == "fp16" || units == "15") continue;
+    EXPECT_TRUE(
+        model.run({{"x", {{1, 2, 3}, std::vector<float>(6)}}, {"h", {{2, 16}, std::vector<float>(32)}}}).empty());
+    EXPECT_NE(model.error.find("hardware not available on this device"), std::string::npos) << model.error;
+  }
+}
+
 // The model keeps the state of an LSTM from call to call.
 TEST(RecurrentLayers, ContinueFromKeptStates) {
   const std::string constants = constant("wi", 20, 3) + constant("wh", 20, 5),

@@ -248,6 +248,9 @@ TEST(LstmLayouts, GiveTheSameResults) {
   other.input_gate.input_weights[0].layout = VELTDataLayoutMatrixPointerArray;
   other.input_gate.input_weights[0].data = pointers;
   other.input_gate.input_weights[1] = {};
+  void* biases[2] = {net.values.data() + net.bias[2], net.values.data() + net.bias[2] + 3};
+  other.candidate_gate.bias.layout = VELTDataLayoutMatrixPointerArray;
+  other.candidate_gate.bias.data = biases;
   std::vector<half> halves;
   for (size_t i = 0; i < 18; ++i) halves.push_back(to_half(net.values[net.hidden[1] + i]));
   other.forget_gate.recurrent_weights.data_type = VELTDataTypeFloat16;
