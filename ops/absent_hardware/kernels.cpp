@@ -19,9 +19,8 @@ int execute_unsupported_code_path_op(const OpCall& call) {
   return call.fail(8, "VELT: code path not supported on this device.");
 }
 
-constexpr kernel_row absent(uint32_t id, const char* name, int (*execute)(const OpCall&),
-                            int (*shapes)(const ShapeCall&) = nullptr) {
-  return plain_kernel(id, name, 0, 0, execute, shapes);
+constexpr kernel_row absent(uint32_t id, const char* name, int (*execute)(const OpCall&)) {
+  return plain_kernel(id, name, 0, 0, execute);
 }
 
 constexpr kernel_row block(uint32_t id, const char* name, uint8_t outputs, uint8_t inputs) {
@@ -34,8 +33,8 @@ constexpr kernel_row rows[] = {
     absent(0x1a81, "KERNEL_SPARSE_MATVEC_WAVERNN_1", execute_kernel_unsupported),
     absent(0x1a82, "KERNEL_SPARSE_MATVEC_WAVERNN_2", execute_kernel_unsupported),
     absent(0x1a83, "KERNEL_SPARSE_MATVEC_WAVERNN_3", execute_kernel_unsupported),
-    absent(0x2400, "KERNEL_SDPA_VXA3", execute_for_absent_hardware, deduce_sdpa_shapes),
-    absent(0x2401, "KERNEL_SDPA_VXA2", execute_for_absent_hardware, deduce_sdpa_shapes),
+    plain_kernel(0x2400, "KERNEL_SDPA_VXA3", 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
+    plain_kernel(0x2401, "KERNEL_SDPA_VXA2", 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
     plain_kernel(0x1d36, "KERNEL_KORV_MHA_V2_BF16_FP32_VXA3", 1, 1, nullptr, deduce_korv_mha_shapes),
     block(0x1d42, "KERNEL_TTS_SOUNDSTORM_FFN_SILU", 2, 1),
     block(0x1d43, "KERNEL_TTS_SOUNDSTORM_ROPE_MHA", 2, 2),

@@ -2,6 +2,7 @@
 // sequence. Activations are [items, time, channels], or lie in blocks of 32 or 16 steps: [blocks, channels, steps].
 #include "ops/attention/block_shapes.h"
 
+#include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/matmul/back_end.h"
 #include "platform/qef/shape_rules.h"
@@ -125,7 +126,9 @@ class sequence_block {
 
 // The scores have a tensor of their own, and the scratch tensor grows to what the larger product asks for.
 int deduce_sdpa_shapes(const ShapeCall& call) {
-  if (call.op.output_count < 3 || call.op.input_count < 3) return -1;
+  for (const IR::SerializedTensor* each : {&call.output(), &call.output(1), &call.input(0), &call.input(1),
+                                           &call.input(2)})
+    if (!is_floating(get_tensor_data_type(call.context, *each))) return -1;
   const QEF::shape key = input_sizes(call, 0), query = input_sizes(call, 1), value = input_sizes(call, 2);
   QEF::shape attended, scores = query;
   const std::string problem =

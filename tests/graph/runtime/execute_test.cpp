@@ -179,7 +179,7 @@ TEST(Execute, AFailingOperationEndsTheRunWithItsResult) {
 TEST(Execute, UnknownAndAbsentKernelsFail) {
   for (const auto& [kernel, message] : std::initializer_list<std::pair<uint32_t, const char*>>{
            {UNKNOWN_KERNEL, "VELT Graph Execute: Unrecognized kernel id 12000 @<operation 0>"},
-           {0x2400, "VELT: Model was compiled for hardware not available on this device @<operation 0>"},
+           {0x402, "VELT: Model was compiled for hardware not available on this device @<operation 0>"},
            {0x1d44, "VELT: code path not supported on this device. @<operation 0>"},
            {0x12345, ""}}) {
     HandMadeGraph graph;
