@@ -207,5 +207,28 @@ TEST(DevicePatterns, FindWhatTheirModelsWrite) {
   }
 }
 
+// One query in half precision stays one operation for newer matrix units. Its sizes are found before it fails here.
+TEST(SingleAttention, GoesToMatrixUnits) {
+  const struct { std::string type, rows; int32_t target; bool stays; } cases[] = {
+      {"fp16", "?", 2004, true}, {"fp16", "1", 2004, true}, {"fp16", "2", 2004, false}, {"fp32", "1", 2004, false},
+      {"fp16", "1", 2000, false}};
+  for (const auto& [type, rows, target, stays] : cases) {
+    model_settings settings;
+    settings.target = target, settings.runs_anyway = stays;
+    const std::string keys = type + "[2, 8, 64]";
+    text_model model("function main(q: " + type + "[2, " + rows + ", 64], k: " + keys + ", v: " + keys +
+                     ", m: " + type + "[1, 8]) opset tza18 { y = scaled_dot_product_attention(query: q, key: k, " +
+                     "value: v, attn_mask: m) return y }", settings);
+    EXPECT_EQ(model.kernels() == "SDPA_VXA3", stays) << type << rows << model.kernels() << model.error;
+    if (!stays) continue;
+    const auto zeros = [](std::vector<int64_t> sizes, size_t count) {
+      return fp32_tensor{std::move(sizes), std::vector<float>(count / 2)};       // two halves each
+    };
+    EXPECT_TRUE(model.run({{"q", zeros({2, 1, 64}, 128)}, {"k", zeros({2, 8, 64}, 1024)},
+                           {"v", zeros({2, 8, 64}, 1024)}, {"m", zeros({1, 8}, 8)}}).empty());
+    EXPECT_NE(model.error.find("hardware not available on this device"), std::string::npos) << model.error;
+  }
+}
+
 }  // namespace
 }  // namespace velt::test
