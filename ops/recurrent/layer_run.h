@@ -215,7 +215,7 @@ template <class Cell> class layer_run {
         for (size_t i = 0; i < units_; ++i) to[i] += given_bias_[g * units_ + i];
       }
     };
-    add(weights.input_bias, Cell::gates, false);
+    if (!weights.is_whole_bias) add(weights.input_bias, Cell::gates, false);
     add(weights.bias, Cell::gates + weights.is_whole_bias, !weights.is_whole_bias);
   }
 
