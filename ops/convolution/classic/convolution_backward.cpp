@@ -51,19 +51,7 @@ class gradients_of {
       to = packed_planes(nullptr, size[2], static_cast<int64_t>(size[1]), static_cast<int64_t>(size[0]));
       to.data = sums.get(), to.type = delta.data_type;
     }
-    const int failure = is_transposed_ ? convolve({.images = shape_.images,
-                                                   .groups = shape_.groups,
-                                                   .inputs = shape_.inputs,
-                                                   .outputs = shape_.outputs,
-                                                   .rows = shape_.rows,
-                                                   .columns = shape_.columns,
-                                                   .input = packed_planes(slopes_.data, channels_, shape_.rows.in,
-                                                                          shape_.columns.in),
-                                                   .output = to,
-                                                   .weights = weights.data,
-                                                   .threads = shape_.threads})
-                                       : convolve_back(shape_, weights.data, slopes_.data, to);
-    if (failure) return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
+    if (add_slopes(weights.data, to)) return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
     if (!adds) return 0;
     const element_conversion add(delta.data_type, delta.data_type, {.source = {}, .accumulate = true});
     parallel_apply(call_.batch_size * size[2], shape_.threads, [&](size_t i, size_t) {
@@ -106,6 +94,23 @@ class gradients_of {
   }
 
  private:
+  int add_slopes(const float* weights, const image_planes& to) const {
+    if (!is_transposed_) return convolve_back(shape_, weights, slopes_.data, to);
+    const convolution_engine engine = engine_of(shape_);
+    return convolve({.images = shape_.images,
+                     .groups = shape_.groups,
+                     .inputs = shape_.inputs,
+                     .outputs = shape_.outputs,
+                     .rows = shape_.rows,
+                     .columns = shape_.columns,
+                     .input = packed_planes(slopes_.data, channels_, shape_.rows.in, shape_.columns.in),
+                     .output = to,
+                     .weights = weights,
+                     .order = engine.order,
+                     .winograd = engine.winograd,
+                     .threads = shape_.threads});
+  }
+
   const convolution_filter& filter_;
   const filter_call& call_;
   const conv_layer_parameters& layer_;

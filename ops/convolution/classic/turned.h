@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/window.h"
-#include "kernels/convolution/convolution.h"
+#include "ops/convolution/classic/engine.h"
 
 #include <vector>
 
@@ -20,6 +20,9 @@ struct convolution_shape {
   size_t out_plane() const { return static_cast<size_t>(rows.out * columns.out); }
   size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
 };
+
+// The engine that takes it as a layer, but for a single product of a matrix and a vector.
+convolution_engine engine_of(const convolution_shape& shape);
 
 image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width);
 

@@ -50,7 +50,8 @@ TEST(ConvolutionGradients, OfInputsLeaveZerosOut) {
   struct shape { size_t window, step, dilation, pad, rest, out, inputs, outputs; };        // rest: seen by no window
   for (const shape& s : {shape{3, 2, 1, 1, 1, 9, 40, 5}, {3, 2, 1, 0, 0, 20, 5, 6}, {5, 3, 2, 2, 2, 6, 9, 20},
                          {1, 2, 1, 0, 1, 7, 33, 8}, {4, 2, 2, 3, 0, 5, 17, 7}, {3, 2, 1, 1, 1, 15, 102, 21},
-                         {1, 2, 1, 0, 1, 21, 102, 40}, {3, 2, 1, 1, 1, 9, 12, 1}, {5, 1, 1, 2, 0, 9, 12, 1}}) {
+                         {1, 2, 1, 0, 1, 21, 102, 40}, {3, 2, 1, 1, 1, 9, 12, 1}, {5, 1, 1, 2, 0, 9, 12, 1},
+                         {3, 1, 1, 1, 0, 28, 64, 64}}) {
     const size_t reach = (s.window - 1) * s.dilation + 1, in = (s.out - 1) * s.step + reach - 2 * s.pad + s.rest,
                  wide = (s.out - 1) * s.step + 1, taps = s.window * s.window;
     Layer layer({in, in, s.inputs}, {s.window, s.window, s.inputs, s.outputs}, {s.out, s.out, s.outputs},
@@ -91,6 +92,23 @@ TEST(ConvolutionGradients, OfInputsLeaveZerosOut) {
       turned.w[i] = layer.w[(output * s.inputs + input) * taps + taps - 1 - i % taps];
     }
     EXPECT_EQ(dx, turned.run()) << s.window << " step " << s.step;
+
+    // The transposed layer with the same weights leads back, and its gradient is the layer itself.
+    Layer back({s.out, s.out, s.outputs}, {s.window, s.window, s.inputs, s.outputs}, {in, in, s.inputs},
+               VELTFilterCreateLayerTransposedConvolution, [&](conv_layer_parameters& p) {
+                 p = layer.p;
+                 std::swap(p.i_desc, p.o_desc);
+                 p.bias = {}, p.w_desc.layout = 0x40003;
+               });
+    ASSERT_TRUE(back.filter);
+    std::ranges::fill(layer.b, 0.0f);
+    std::vector<float> slopes(back.x.size());
+    to_x = back.p.i_desc, from_y = back.p.o_desc;
+    to_x.data = slopes.data(), from_y.data = layer.x.data();
+    ASSERT_EQ(VELTFilterApplyBackwardBatch(back.filter.get(), layer.images, nullptr, 0, &to_x, out, nullptr, 0, &from_y,
+                                           each, nullptr, nullptr),
+              0);
+    EXPECT_EQ(slopes, layer.run()) << s.window << " step " << s.step;
   }
 }
 
