@@ -36,7 +36,10 @@ void bands::run(size_t terms, void (*compute)(const void*, const band&), const v
     };
     band b;
     const size_t part = take(parts);
-    b.panels = even_share(panels, part, parts);
+    const size_t unit = plan_.cuts_panels ? 1 : panel_width;
+    const range units = even_share(pieces_of(of_.outputs, unit), part, parts);
+    b.channels = {units.begin * unit, std::min(of_.outputs, units.end * unit)};
+    b.panels = {b.channels.begin / panel_width, pieces_of(b.channels.end, panel_width)};
     b.columns = piece(take(columns), plan_.columns, width);
     b.rows = piece(take(rows), plan_.rows, height);
     b.group = take(of_.groups);

@@ -17,6 +17,7 @@ struct band_plan {
   size_t strip_rows = 0, strip_columns = 0, pitch = 0; // pitch: floats from one position of the strip to the next
 
   size_t parts = 0;                                    // of the output channels; 0: as many as keep all threads busy
+  bool cuts_panels = false;                            // a part may begin within a panel
 
   size_t strip() const { return images * strip_rows * strip_columns * pitch; }
   size_t positions() const { return images * rows * columns; }
@@ -25,6 +26,7 @@ struct band_plan {
 // Which part of the output a piece of work computes. Panels are 32 output channels of the group.
 struct band {
   range images, rows, columns, panels;
+  range channels;                                      // of the group's output, where they are cut into parts
   size_t group = 0;
 
   size_t height() const { return rows.end - rows.begin; }

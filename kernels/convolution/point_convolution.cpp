@@ -32,6 +32,14 @@ bool reads_in_place(const convolution& of) {
   return of.input.type == VELTDataTypeFloat32 && of.input.column == 1 && of.columns.step == 1 && of.rows.out == 1;
 }
 
+// Whether results need nothing that the innermost loop can't do.
+bool has_simple_results(const convolution& of) {
+  const VELTActivationFunction function = of.activation.function;
+  const bool is_simple = function == VELTActivationFunctionIdentity || function == VELTActivationFunctionReLU ||
+                         function == VELTActivationFunctionReLU6;
+  return is_simple && of.output.type == VELTDataTypeFloat32 && of.output.column == 1 && of.output.channel >= 0;
+}
+
 struct point_plan {
   band_plan bands;
   bool has_positions_in_lanes = false;
@@ -69,9 +77,15 @@ class point_planner {
       bands.images = std::clamp<size_t>(most / bands.positions(), 1, of_.images);
     const size_t all = pieces_of(of_.images, bands.images) * pieces_of(height_, bands.rows) *
                        pieces_of(width_, bands.columns) * of_.groups;
-    for (size_t parts = 1, last = 0; parts > last;
-         last = parts, parts = threads_ > 1 ? std::min(2 * parts, panels_) : 1) {
-      const size_t work = pieces_of(all * parts, threads_) * work_of(plan, pieces_of(panels_, parts));
+    // Small images that grow more channels are cut into these alone: every thread reads the whole input.
+    bands.cuts_panels = positions_in_lanes && of_.outputs > of_.inputs && height_ == 1 && bands.columns == width_ &&
+                        width_ >= panel_width && bands.images == 1 && has_simple_results(of_);
+    const size_t most_parts =
+        threads_ == 1 ? 1 : bands.cuts_panels ? std::max(panels_, std::min(threads_, of_.outputs / 8)) : panels_;
+    for (size_t parts = 1, last = 0; parts > last; last = parts, parts = std::min(2 * parts, most_parts)) {
+      const size_t outputs =
+          bands.cuts_panels ? pieces_of(of_.outputs, parts) : pieces_of(panels_, parts) * panel_width;
+      const size_t work = pieces_of(all * parts, threads_) * work_of(plan, outputs);
       if (work >= least_) continue;
       least_ = work;
       best_ = plan;
@@ -79,10 +93,10 @@ class point_planner {
     }
   }
 
-  // Products of a piece, with those in empty lanes.
-  size_t work_of(const point_plan& plan, size_t panels) const {
+  // Products of a piece with so many output channels, and those in empty lanes.
+  size_t work_of(const point_plan& plan, size_t outputs) const {
     constexpr size_t turning = 16, staging = 16;     // take as long as so many input channels, and output channels
-    const size_t positions = plan.bands.positions(), outputs = panels * panel_width;
+    const size_t positions = plan.bands.positions();
     const size_t products = plan.has_positions_in_lanes
                                 ? round_up(positions, panel_width) * std::min(outputs, of_.outputs) * of_.inputs
                                 : positions * outputs * (of_.inputs + turning);
@@ -133,27 +147,28 @@ class point_convolution : bands {
     for (size_t i = 0; i < count; ++i) {
       const size_t panel = b.panels.begin + (i + turn) % count;
       const float* const weights = panel_of(of_, b.group, panel, panel_memory);
+      const range channels = {std::max(b.channels.begin, panel * panel_width),
+                              std::min(b.channels.end, (panel + 1) * panel_width)};
       if (result) {
         const auto plane = static_cast<size_t>(of_.output.channel);
-        add_panel(b, panel, weights, image, of_.bias, of_.activation.function, sums,
-                  result + panel * panel_width * plane, plane);
-        for (size_t c = panel * panel_width; c < std::min(of_.outputs, (panel + 1) * panel_width); ++c)
+        add_channels(b, channels, weights, image, of_.bias, of_.activation.function, sums,
+                     result + channels.begin * plane, plane);
+        for (size_t c = channels.begin; c < channels.end; ++c)
           finish_results(of_, b.group * of_.outputs + c, result + c * plane, positions);
       } else {
-        add_panel(b, panel, weights, image, nullptr, VELTActivationFunctionIdentity, sums, lines, line);
+        add_channels(b, channels, weights, image, nullptr, VELTActivationFunctionIdentity, sums, lines, line);
         write_lines(b, panel, lines, line);
       }
     }
   }
 
-  // Results [output channel][position] of a panel, `plane` floats from one channel to the next.
-  void add_panel(const band& b, size_t panel, const float* given, const point_factors& image, const float* bias,
-                 VELTActivationFunction function, float* sums, float* results, size_t plane) const {
-    const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first),
-                 positions = b.positions();
+  // Results [output channel][position] of some channels of a panel, `plane` floats from one channel to the next.
+  void add_channels(const band& b, range wanted, const float* panel, const point_factors& image, const float* bias,
+                    VELTActivationFunction function, float* sums, float* results, size_t plane) const {
+    const size_t channels = wanted.end - wanted.begin, positions = b.positions();
     float biases[panel_width] = {};
-    if (bias) std::copy_n(bias + b.group * of_.outputs + first, channels, biases);
-    const point_factors weights = {given, panel_width, biases};
+    if (bias) std::copy_n(bias + b.group * of_.outputs + wanted.begin, channels, biases);
+    const point_factors weights = {panel + wanted.begin % panel_width, panel_width, biases};
     if (!has_positions_in_lanes_) {
       add_({weights, image, positions, of_.inputs, sums, panel_width, function});
       constexpr size_t together = 128;                   // so few that no line is driven from the cache half written
@@ -172,14 +187,9 @@ class point_convolution : bands {
 
   // Where the band's results can go at once, from the group's first channel on; or null.
   float* results_of(const band& b) const {
-    const VELTActivationFunction function = of_.activation.function;
-    const bool is_simple = function == VELTActivationFunctionIdentity || function == VELTActivationFunctionReLU ||
-                           function == VELTActivationFunctionReLU6;
-    const bool is_run = b.images.end - b.images.begin == 1 && of_.output.column == 1 &&
+    const bool is_run = b.images.end - b.images.begin == 1 &&
                         (b.height() == 1 || of_.output.row == static_cast<ptrdiff_t>(b.width()));
-    if (!is_run || of_.output.type != VELTDataTypeFloat32 || of_.output.channel < 0 || !is_simple ||
-        (has_positions_in_lanes_ && b.positions() < panel_width))
-      return nullptr;
+    if (!is_run || !has_simple_results(of_) || (has_positions_in_lanes_ && b.positions() < panel_width)) return nullptr;
     return static_cast<float*>(
         output_at(of_, b.images.begin, b.group * of_.outputs, b.rows.begin, b.columns.begin));
   }
