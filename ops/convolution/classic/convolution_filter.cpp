@@ -157,7 +157,7 @@ convolution_shape shape_of(const convolution_filter& filter, size_t images) {
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   return {images, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
           rows_of(layer), columns_of(layer), thread_count_of(filter.parameters), layer.i_desc.data_type,
-          layer.o_desc.data_type, layer.w_desc.data_type};
+          layer.o_desc.data_type, layer.w_desc.data_type, ndarray_packed_count(layer.w_desc) != 0};
 }
 
 image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride) {

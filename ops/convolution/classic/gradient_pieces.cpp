@@ -82,7 +82,7 @@ class cutting {
  private:
   // Orders that go image by image need not wait for the images before.
   bool can_part_images() const {
-    return parts_.front().order == gradient_order::large && shape_.images > 1 && thread_count_for(shape_.threads) > 1 &&
+    return goes_by_image(parts_.front().order) && shape_.images > 1 && thread_count_for(shape_.threads) > 1 &&
            shape_.images * shape_.groups * shape_.outputs * shape_.inputs * shape_.taps() <= most_floats;
   }
 

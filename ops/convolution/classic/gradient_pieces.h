@@ -27,6 +27,6 @@ struct gradient_pieces {
 gradient_pieces cut_gradient(const convolution_shape& shape);
 
 // Sums that wait for the next pixels: of each chain, or of the images before.
-constexpr size_t kept_sums(gradient_order order) { return order == gradient_order::large ? 1 : chains_of(order); }
+constexpr size_t kept_sums(gradient_order order) { return goes_by_image(order) ? 1 : chains_of(order); }
 
 }  // namespace velt

@@ -48,7 +48,7 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
   };
   // Calls f(range) for equal parts of some rows or images.
   const auto cut = [&](range all, size_t pixels, auto&& f) {
-    const size_t count = order == gradient_order::large ? length(all) : pieces_of(length(all) * pixels, most),
+    const size_t count = goes_by_image(order) ? length(all) : pieces_of(length(all) * pixels, most),
                  each = pieces_of(length(all), std::min(count, length(all)));
     for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
   };

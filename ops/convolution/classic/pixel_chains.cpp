@@ -54,6 +54,7 @@ pixel_grids grids_of(gradient_order order, size_t chain, size_t rows, size_t col
   const pixel_line all = every(1, 0, rows);
   switch (order) {
     case gradient_order::large: return grids_in({large_grid(chain, rows, columns)});
+    case gradient_order::one_by_one: return grids_in({{all, every(1, 0, columns)}});
     case gradient_order::blocks:
       if (pass == 1) return grids_in({{all, every(8, chain < 8 ? eights + by_fours[chain] : fours, fours)}});
       return grids_in({{all, chain < 8 ? every(8, by_fours[chain], eights) : every(4, fours + chain - 8, columns)}});
@@ -115,6 +116,7 @@ bool is_pointwise(const convolution_shape& shape) {
 
 std::vector<gradient_part> plan_gradient(const convolution_shape& shape) {
   const size_t inputs = shape.inputs, outputs = shape.outputs;
+  if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::one_by_one, false}};
   const bool has_steps = shape.rows.step != 1 || shape.columns.step != 1;
   if (!has_steps && shape.rows.out >= 52 && shape.columns.out >= 52)
     return {{{0, outputs}, {0, inputs}, gradient_order::large, false}};

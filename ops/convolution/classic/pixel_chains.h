@@ -16,8 +16,10 @@ enum class gradient_order : uint8_t {
   interleaved_2,       // columns in turn to 2, 4 or 8 chains
   interleaved_4,
   interleaved_8,
-  large                // image by image: rows and columns in turn to 64 chains
+  large,               // image by image: rows and columns in turn to 64 chains
+  one_by_one           // the same in a single chain, for weights that lie apart
 };
+constexpr bool goes_by_image(gradient_order order) { return order >= gradient_order::large; }
 
 // How many chains an order has for each image, or for all of them.
 constexpr size_t chains_of(gradient_order order) {
@@ -26,6 +28,7 @@ constexpr size_t chains_of(gradient_order order) {
     case gradient_order::interleaved_4: return 4;
     case gradient_order::interleaved_8: return 8;
     case gradient_order::large: return 81;
+    case gradient_order::one_by_one: return 1;
     default: return 11;
   }
 }

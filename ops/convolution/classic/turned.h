@@ -15,6 +15,7 @@ struct convolution_shape {
   size_t threads;
   // Of the tensors, whatever the numbers were read from; they decide in which order sums are added.
   VELTDataType input_type = VELTDataTypeFloat32, output_type = VELTDataTypeFloat32, weight_type = VELTDataTypeFloat32;
+  bool are_weights_packed = true;
 
   size_t in_plane() const { return static_cast<size_t>(rows.in * columns.in); }
   size_t out_plane() const { return static_cast<size_t>(rows.out * columns.out); }

@@ -61,13 +61,13 @@ struct layer_gradient {
 class weight_sums {
  public:
   weight_sums(const layer_gradient& of, const gradient_piece& piece)
-      : of_(of), piece_(piece), is_large_(piece.order == gradient_order::large),
+      : of_(of), piece_(piece), is_by_image_(goes_by_image(piece.order)),
         strips_(strips_of(of.shape, piece.images, piece.order, of.is_point, of.pieces.pixels)),
         wide_(arranged(of.pieces.are_outputs_wide, piece.wide, panel_width)),
         narrow_(arranged(!of.pieces.are_outputs_wide, piece.narrow, of.pieces.together)),
         kept_(kept_sums(piece.order) * of.pieces.together * panel_width) {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
-                 waiting = is_large_ ? most_waiting * of.pieces.together * panel_width : 0,
+                 waiting = is_by_image_ ? most_waiting * of.pieces.together * panel_width : 0,
                  all = sums + waiting + wide_.size() + narrow_.size();
     if (all > most_kept) memory_ = platform::allocate_floats(all);
     sums_ = memory_ ? memory_.get() : static_cast<float*>(thread_memory(all * sizeof(float)));
@@ -87,7 +87,7 @@ class weight_sums {
       chains.list(piece_.order, piece_.in_fours, piece_.taps, strip);
       add_strip(chains);
     }
-    if (!is_large_) join();
+    if (!is_by_image_) join();
   }
 
   // Into the weights of the group.
@@ -125,10 +125,10 @@ class weight_sums {
     for_each_tile([&](size_t w, size_t n, size_t tap, float* sums) {
       pixel_sums next = chains.of_tap(tap);
       next.wide = wide_.set(w), next.one = narrow_.set(n), next.columns = length(narrow_.channels(n));
-      next.sums = is_large_ ? of_image_ : sums;
-      if (is_large_) std::copy_n(sums, next.columns * panel_width, of_image_);
+      next.sums = is_by_image_ ? of_image_ : sums;
+      if (is_by_image_) std::copy_n(sums, next.columns * panel_width, of_image_);
       kernels_.add(next);
-      if (is_large_) std::copy_n(of_image_, next.columns * panel_width, sums);
+      if (is_by_image_) std::copy_n(of_image_, next.columns * panel_width, sums);
     });
   }
 
@@ -142,7 +142,7 @@ class weight_sums {
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
   const layer_gradient& of_;
   const gradient_piece& piece_;
-  const bool is_large_;
+  const bool is_by_image_;
   const std::vector<pixel_strip> strips_;
   arranged_pixels wide_, narrow_;
   const size_t kept_;                                  // floats of a tile and tap; the first ones take the result

@@ -126,6 +126,17 @@ struct weight_sum {
     return halves(lo, hi) + single;
   }
 
+  float one_by_one() const {
+    float total = 0;
+    for (size_t n = 0; n < s.images; ++n) {
+      float sum = 0;
+      for (size_t y = first_row; y < end_row; ++y)
+        for (size_t x = first; x < end; ++x) sum += at(n, y, x);
+      total = sum + total;
+    }
+    return total;
+  }
+
   float large() const {
     float total = 0;
     const size_t height = end_row - first_row, width = end - first, low = height / 8 * 8, left = width / 8 * 8;
@@ -175,7 +186,8 @@ void check(const convolution_shape& shape) {
         const weight_sum sum(shape, images.data(), slopes.data(), o, c, tap / static_cast<size_t>(shape.columns.window),
                              tap % static_cast<size_t>(shape.columns.window));
         const bool copied = is_copied && c < shape.inputs / 8 * 8;
-        const float expected = is_large ? sum.large()
+        const float expected = !shape.are_weights_packed ? sum.one_by_one()
+                               : is_large                ? sum.large()
                                : is_point
                                    ? copied ? sum.interleaved_points(8 / group) : sum.points_in_blocks(group == 4)
                                : copied ? sum.interleaved(8 / group)
@@ -194,6 +206,7 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
                       : axis(1 + below(most), 1 + n(4), i % 3 ? 1 : 1 + n(3), 1 + n(2), n(3));
     };
     convolution_shape shape{1 + below(3), 1, 1 + below(20), 1 + below(7), any(9), any(27), 1 + below(4)};
+    shape.are_weights_packed = i % 5 != 0;
     SCOPED_TRACE(testing::Message() << shape.inputs << " to " << shape.outputs << ", " << shape.rows.in << " x "
                                     << shape.columns.in << " kernel " << shape.rows.window << " x "
                                     << shape.columns.window << " step " << shape.columns.step);
