@@ -154,6 +154,8 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
     input = packed_planes(floats.data, in.size[2], static_cast<int64_t>(in.size[1]), static_cast<int64_t>(in.size[0]));
   }
   const result_images output(layer.o_desc, call);
+  // Softmax takes none, but sums may have begun with it.
+  const bool has_bias = engine.start != sum_start::zero || !is_softmax(layer.activation.function);
   const convolution of{.images = call.batch_size,
                        .groups = layer.groups,
                        .inputs = layer.i_desc.size[2] / layer.groups,
@@ -164,7 +166,7 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
                        .output = output.planes(),
                        .weights = weights,
                        .are_panels = takes_panels(filter),
-                       .bias = is_softmax(layer.activation.function) ? nullptr : bias,
+                       .bias = has_bias ? bias : nullptr,
                        .activation = is_late(layer.activation) ? VELTActivation{} : layer.activation,
                        .order = engine.order,
                        .start = engine.start,

@@ -248,6 +248,16 @@ TEST(ConvolutionFilter, SoftmaxTakesThePlaneOfAChannel) {
   }
 }
 
+// Kernels of single threads begin their sums with the bias: beside a large one nothing else counts.
+TEST(ConvolutionFilter, SoftmaxSeesTheBiasInWhichSumsBegin) {
+  Layer layer({360, 1, 1}, {80, 1, 1, 4}, {8, 1, 4}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters& p) {
+    p.x_stride = 40, p.activation.function = VELTActivationFunctionSoftmax;
+  }, 1);
+  ASSERT_TRUE(layer.filter);
+  std::ranges::fill(layer.b, 1e12f);
+  EXPECT_EQ(layer.run(), std::vector<float>(layer.factors.size(), 0.125f));
+}
+
 TEST(ConvolutionFilter, TakesDescriptionsOfTheFirstGeneration) {
   const float w[] = {1, 10, 100, 1000}, b[] = {0.5f};
   const std::vector<float> x = {1, 2, 3, 0, 4, 5, 6, 0, 7, 8, 9, 0};       // rows lie apart
