@@ -195,22 +195,21 @@ class Binder {
                            required, found);
     if (tensor.rank == 0 && given.descriptor.size[0] > 1)
       return fail_argument("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", i);
+    // Nothing else tells how much memory there is: data of another width would be read beyond its end.
+    const VELTDataType type = given.descriptor.data_type, needed = get_tensor_data_type(context_, tensor);
+    if (type != 0 && element_bits(type) != element_bits(needed))
+      return fail_argument("args[%zu]->data_type is %s, not %s", i, element_name(type).data(),
+                           element_name(needed).data());
     if (const int result = take_shape(tensor, i, given)) return result;
-    return refuse_overflow(tensor, i);
+    return refuse_overflow(context_, tensor, i);
   }
 
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const TensorArgument& given) {
     if (given.tensor.rank != tensor.rank)
       return fail_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank, unsigned{given.tensor.rank});
     if (const int result = take_shape(tensor, i, given)) return result;
-    if (!given.data() || has_unknown_size(context_, tensor)) return refuse_overflow(tensor, i);
+    if (!given.data() || has_unknown_size(context_, tensor)) return refuse_overflow(context_, tensor, i);
     return check_bytes(tensor, i, given.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
-  }
-
-  // Sizes may be anything a caller writes; what no memory could hold is refused here.
-  int refuse_overflow(const IR::SerializedTensor& tensor, uint64_t i) const {
-    if (get_tensor_byte_size(context_, tensor) >= 0 || has_unknown_size(context_, tensor)) return 0;
-    return fail_argument("VELT Graph: args[%zu] is too large", i);
   }
 
   template <class Argument> int take_shape(const IR::SerializedTensor& tensor, uint64_t i, const Argument& given) {

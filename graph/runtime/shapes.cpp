@@ -3,6 +3,7 @@
 #include "foundation/message.h"
 #include "graph/ir/control_flow.h"
 #include "graph/ir/kernel_row.h"
+#include "graph/ir/lookup.h"
 #include "graph/ir/options.h"
 #include "graph/ir/plan.h"
 #include "graph/runtime/context.h"
@@ -69,9 +70,7 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
           text<256>("VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size", position, k)
               .c_str());
   set_open_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(given.shape[k]); });
-  if (get_tensor_byte_size(context, input) < 0 && !has_unknown_size(context, input))
-    return refuse(context, text<256>("VELT Graph: args[%zu] is too large", position).c_str());
-  return 0;
+  return refuse_overflow(context, input, position);
 }
 
 // What the last planning decided for an operation: places for its outputs, and inputs that hand their memory over to an
@@ -162,6 +161,7 @@ int take_batch_size(GraphInternal& context, const IR::SerializedFunction& functi
           position);
       return refuse(context, message.c_str());
     }
+    if (const int result = refuse_overflow(context, argument, position)) return result;
     ++position;
   }
   const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
@@ -175,6 +175,12 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
   std::ranges::copy(context.declared_tensors, context.tensors.begin());
   std::ranges::copy(context.declared_shape_area, context.shape_area.begin());
   apply_default_shape_hints(context, 0, context.tensors.size());
+}
+
+int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
+  if (get_tensor_byte_size(context, argument) >= 0 || has_unknown_size(context, argument)) return 0;
+  const char* name = get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
+  return refuse(context, text<256>("VELT Graph: args[%zu] is too large (argument '%s')", position, name).c_str());
 }
 
 void forget_shapes(GraphInternal& context, const IR::SerializedFunction& function) {

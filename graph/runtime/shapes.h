@@ -21,6 +21,9 @@ int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& fun
 // The same for functions that leave only the first sizes open.
 int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size);
 
+// Sizes may be anything a caller writes. -1 after a message for an argument that no memory could hold, else 0.
+int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position);
+
 // Sizes that were refused must not meet memory that was planned for others: the function is as in a new context.
 void forget_shapes(GraphInternal& context, const IR::SerializedFunction& function);
 

@@ -98,6 +98,8 @@ TEST(Execute, OneContextServesEveryBatchSize) {
     ASSERT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), 0) << context.last_message;
     for (size_t i = 0; i < z.size(); ++i) ASSERT_EQ(z[i], float(i) + 2 * y[i % 3]) << batch << " " << i;
   }
+  EXPECT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, uint64_t{1} << 62), -1);
+  EXPECT_EQ(context.last_message, "VELT Graph: args[0] is too large (argument 'z')");
 }
 
 // Four bytes that claim to be a million million elements would keep an operation busy for years.
@@ -150,6 +152,8 @@ TEST(Execute, BadArgumentsAreRefusedAndTheContextStaysUsable) {
   VELTNDArrayDescriptor dz = descriptor(z, {2, 3}), dx = descriptor(x, {2, 3}), dy = descriptor(y, {1, 3});
   expect_message({{&dz, 0}, {&dx, 0}, {&dy, 0}},
                  "args[2]->layout must be 98305, but found 163841 (rank mismatch or not first-major). (argument 'y')");
+  dx.data_type = VELTDataTypeFloat16;
+  expect_message({{&dz, 0}, {&dx, 0}, {&dy, 0}}, "args[1]->data_type is fp16, not fp32 (argument 'x')");
 
   VELTGraphContextSetArgumentType(context, 0);
   std::vector<std::byte> workspace(1 << 14);
