@@ -10,9 +10,10 @@
    whose data the function changes: keep it from one execution to the next. A function name may be NULL when the
    graph has only one function.
 
-   Functions that answer an int answer 0 for success and -1 for failure; a message tells why. A context serves
-   one caller at a time: a second one is not kept waiting but gets -1006. Different contexts, also of one graph,
-   run at the same time. */
+   Functions that answer an int answer 0 for success and a negative value for failure; a message tells why. Only
+   -1005, for an index outside of a tensor, may come without one at the usual levels. A context serves one caller at a
+   time: a second one is not kept waiting but gets -1006. Different contexts, also of one graph, run at the same time.
+ */
 #ifndef VELT_CONTEXT_H
 #define VELT_CONTEXT_H
 
@@ -40,9 +41,9 @@ VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
 /* --- Executing ------------------------------------------------------------------------------------------- */
 
 /* Runs a function. What the arguments' pointers mean is the context's argument type. The library provides the
-   memory of outputs whose data is NULL; it holds their values until the next execution. The workspace is the
-   caller's (page-aligned, of at least the size that VELTGraphContextGetWorkspaceSize_v2 answers), or NULL for
-   memory of the context. */
+   memory of outputs whose data is NULL; it holds their values until the next execution. The size of a sized pointer is
+   then that of the memory, a multiple of 256. The workspace is the caller's (page-aligned, of at least the size that
+   VELTGraphContextGetWorkspaceSize_v2 answers), or NULL for memory of the context. */
 VELT_API int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
                                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
 
