@@ -182,7 +182,7 @@ TEST(ClassicPooling, GradientsWorkWithoutScratch) {
     alignas(64) std::byte record[4096];
     prealloc_arena arenas[2];
     arenas[0].base = record, arenas[0].capacity = sizeof(record), arenas[1].measure_only = true;
-    preallocated_filter_parameters parameters;
+    preallocated_filter_parameters parameters{};
     parameters.flags = preallocated_memory | wide_sums, parameters.thread_count = 1;
     parameters.arena_count = 2, parameters.arenas = arenas;
     const VELTFilter filter = VELTFilterCreateLayerPooling(&l, &parameters);

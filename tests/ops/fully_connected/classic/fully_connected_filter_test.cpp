@@ -188,7 +188,7 @@ TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
       vector_of(256), matrix_of(64, 256, w.data(), VELTDataLayoutColumnMajorMatrix), vector_of(64), {}, {}};
   prealloc_arena arenas[2];
   arenas[0].measure_only = arenas[1].measure_only = true;
-  preallocated_filter_parameters parameters;
+  preallocated_filter_parameters parameters{};
   parameters.flags = preallocated_memory;
   parameters.arena_count = 2;
   parameters.arenas = arenas;
