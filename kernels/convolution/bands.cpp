@@ -117,15 +117,10 @@ void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch)
       for (size_t y = b.rows.begin; y < b.rows.end; y += rows, line += length) {
         void* const to = output_at(of_, i, channel, y, b.columns.begin);
         if (is_direct) apply_bias_and_activation(VELTDataTypeFloat32, to, line, of_.activation, length, bias);
-        else write_row(line, length, to);
+        else of_.output.write_row(narrow_, line, length, to);
         finish_results(of_, channel, to, length);
       }
   }
-}
-
-void bands::write_row(const float* line, size_t n, void* to) const {
-  if (of_.output.column == 1) narrow_.run(n, line, to);
-  else narrow_.tile(n, 1, line, n, to, static_cast<size_t>(of_.output.column));
 }
 
 }  // namespace velt

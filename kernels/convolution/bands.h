@@ -69,7 +69,6 @@ class bands {
   void run(size_t products, void (*compute)(const void*, const band&), const void* context) const;
   void stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const;
   void stage_slices(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const;
-  void write_row(const float* line, size_t n, void* to) const;
 };
 
 }  // namespace velt

@@ -25,6 +25,11 @@ void* image_planes::at(size_t i, size_t c, size_t y, size_t x, size_t z) const {
   return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(element_bytes(type));
 }
 
+void image_planes::write_row(const element_conversion& narrow, const float* line, size_t n, void* to) const {
+  if (column == 1) narrow.run(n, line, to);
+  else narrow.tile(n, 1, line, n, to, static_cast<size_t>(column));
+}
+
 namespace {
 
 bool is_empty(const convolution& of) {
@@ -90,11 +95,7 @@ void write_biases(const convolution& of) {
     auto* const line = static_cast<float*>(thread_memory(width * sizeof(float)));
     std::fill_n(line, width, first_value(of, channel));
     apply_bias_and_activation(VELTDataTypeFloat32, line, line, of.activation, width, last_value(of, channel));
-    for (size_t y = 0; y < height; ++y) {
-      void* const to = output_at(of, image, channel, y, 0);
-      if (of.output.column == 1) narrow.run(width, line, to);
-      else narrow.tile(width, 1, line, width, to, static_cast<size_t>(of.output.column));
-    }
+    for (size_t y = 0; y < height; ++y) of.output.write_row(narrow, line, width, output_at(of, image, channel, y, 0));
   });
 }
 

@@ -11,6 +11,8 @@
 
 namespace velt {
 
+class element_conversion;
+
 // Images [image][channel][row][column] of fp32, fp16 or bf16, or volumes [image][channel][slice][row][column]. Strides
 // count elements.
 struct image_planes {
@@ -19,6 +21,8 @@ struct image_planes {
   ptrdiff_t image = 0, channel = 0, row = 0, column = 1, slice = 0;
 
   void* at(size_t i, size_t c, size_t y, size_t x, size_t z = 0) const;
+  // Writes neighbours of a row, from `to` on; `narrow` leads from floats to `type`.
+  void write_row(const element_conversion& narrow, const float* line, size_t n, void* to) const;
 };
 
 // The loops of a sum over input channels, kernel rows and kernel columns, outermost first. `by_place`: the second order

@@ -104,10 +104,8 @@ class listed_convolution {
     if (out.type == VELTDataTypeFloat32 && out.column == 1)
       return kernels_.copy_rows({lines, static_cast<ptrdiff_t>(line_), 1, rows, width,
                                  static_cast<float*>(out.at(image, channel, y, 0)), static_cast<size_t>(out.row)});
-    for (size_t r = 0; r < rows; ++r, lines += line_) {
-      if (out.column == 1) narrow_.run(width, lines, out.at(image, channel, y + r, 0));
-      else for (size_t i = 0; i < width; ++i) narrow_.run(1, lines + i, out.at(image, channel, y + r, i));
-    }
+    for (size_t r = 0; r < rows; ++r, lines += line_)
+      out.write_row(narrow_, lines, width, out.at(image, channel, y + r, 0));
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);

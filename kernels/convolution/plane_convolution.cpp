@@ -167,10 +167,8 @@ class plane_convolution {
       return kernels_.copy_rows({lines, static_cast<ptrdiff_t>(columns_.length), 1, rows, n,
                                  static_cast<float*>(output_at(of_, image, channel, y, 0)),
                                  static_cast<size_t>(out.row)});
-    for (size_t r = 0; r < rows; ++r, lines += columns_.length) {
-      if (out.column == 1) narrow_.run(n, lines, output_at(of_, image, channel, y + r, 0));
-      else narrow_.tile(n, 1, lines, n, output_at(of_, image, channel, y + r, 0), static_cast<size_t>(out.column));
-    }
+    for (size_t r = 0; r < rows; ++r, lines += columns_.length)
+      out.write_row(narrow_, lines, n, output_at(of_, image, channel, y + r, 0));
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);

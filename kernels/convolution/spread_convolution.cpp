@@ -132,9 +132,7 @@ class spreading {
     const element_conversion narrow(VELTDataTypeFloat32, of_.output.type);
     const auto width = static_cast<size_t>(of_.columns.out);
     for_each_row([&](size_t z, size_t y) {
-      const float* const from = sums_at(image, channel, z, y);
-      if (of_.output.column == 1) return narrow.run(width, from, of_.output.at(image, channel, y, 0, z));
-      for (size_t x = 0; x < width; ++x) narrow.run(1, from + x, of_.output.at(image, channel, y, x, z));
+      of_.output.write_row(narrow, sums_at(image, channel, z, y), width, of_.output.at(image, channel, y, 0, z));
     });
   }
 

@@ -40,8 +40,7 @@ void spread_rows(const spread_convolution& of, const float* bias, const VELTActi
       spread_row(of, static_cast<const float*>(of.input.at(image, c, y, 0)),
                  of.weights + (c * of.outputs + output % of.outputs) * taps, sums);
     apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, activation, length, -0.0f);
-    if (of.output.column == 1) return narrow.run(length, sums, of.output.at(image, output, y, 0));
-    for (size_t x = 0; x < length; ++x) narrow.run(1, &sums[x], of.output.at(image, output, y, x));
+    of.output.write_row(narrow, sums, length, of.output.at(image, output, y, 0));
   });
 }
 

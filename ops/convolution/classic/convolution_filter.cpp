@@ -75,15 +75,8 @@ const filter_family depthwise_convolution_family = {
     .apply = [](const filter_record& f,
                 const filter_call& call) { return convolution_filter_apply_batch(as_convolution(f), call); },
     .destroy = destroy,
-    .dump =
-        [](const filter_record& f, const filter_call&, const char* about) {
-          if (f.type == filter_type::depthwise_convolution)
-            return dump_line("VELT DEPTHWISE CONVOLUTION ", "", about, nullptr);
-          dump_convolution(f.type == filter_type::transposed_convolution
-                               ? "VELT TRANSPOSED CONVOLUTION: -one_line -trans "
-                               : "VELT CONVOLUTION PARAMETERS: -one_line ",
-                           as_convolution(f).layer, about, as_convolution(f).parameters);
-        },
+    .dump = [](const filter_record&, const filter_call&,
+               const char* about) { dump_line("VELT DEPTHWISE CONVOLUTION ", "", about, nullptr); },
     .summarize = [](const filter_record& f,
                     text<200>& summary) { summarize_convolution(as_convolution(f).layer, summary); },
 };
@@ -92,7 +85,13 @@ const filter_family convolution_family = {
     .backward = [](const filter_record& f, const filter_call& call,
                    const filter_gradients& g) { return convolution_backward(as_convolution(f), call, g); },
     .destroy = destroy,
-    .dump = depthwise_convolution_family.dump,
+    .dump =
+        [](const filter_record& f, const filter_call&, const char* about) {
+          dump_convolution(f.type == filter_type::transposed_convolution
+                               ? "VELT TRANSPOSED CONVOLUTION: -one_line -trans "
+                               : "VELT CONVOLUTION PARAMETERS: -one_line ",
+                           as_convolution(f).layer, about, as_convolution(f).parameters);
+        },
     .summarize = depthwise_convolution_family.summarize,
 };
 
