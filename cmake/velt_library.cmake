@@ -19,7 +19,7 @@ if(VELT_SANITIZE)
 endif()
 
 file(GLOB_RECURSE core_sources CONFIGURE_DEPENDS
-  platform/*.cpp foundation/*.cpp kernels/*.cpp graph/*.cpp ops/*.cpp filters/*.cpp)
+  platform/*.cpp foundation/*.cpp qef/*.cpp kernels/*.cpp graph/*.cpp ops/*.cpp frontend/*.cpp filters/*.cpp)
 set(kernel_sources ${core_sources})
 list(FILTER kernel_sources INCLUDE REGEX "_kernels\\.cpp$")
 list(FILTER core_sources EXCLUDE REGEX "_kernels\\.cpp$")

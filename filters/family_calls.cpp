@@ -3,9 +3,9 @@
 #include "filters/trace/traced_call.h"
 #include "foundation/config.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
-#include "ops/contraction/classic/contraction_filter.h"
-#include "ops/copy/classic/copy_filter.h"
+#include "ops/data_movement/classic/copy_filter.h"
 #include "ops/embedding/classic/sparse_embedding.h"
+#include "ops/matmul/classic/contraction_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/pooling/classic/pooling_filter.h"
 

@@ -1,6 +1,5 @@
 // The graph as indented text, for people who debug the compiler.
 #include "graph/compiler/subgraph.h"
-#include "ops/control/control_op.h"
 
 #include <cinttypes>
 
@@ -76,7 +75,7 @@ void Subgraph::print_contents(std::FILE* file, int indent) const {
       if (printed.insert(block).second) block->debug_print(file, indent + 2);
     };
     for (const Operation::Carried& carried : op->carried_tensors()) print_block(carried.subgraph);
-    if (const auto* invocation = dynamic_cast<const op::subgraph_invocation*>(op)) print_block(invocation->subgraph);
+    if (const Subgraph* part = op->invoked_part()) print_block(part);
     return 0;
   });
   for (const auto& child : children)

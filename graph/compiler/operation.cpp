@@ -2,8 +2,8 @@
 
 #include "foundation/config.h"
 #include "foundation/message.h"
-#include "graph/ir/adler32.h"
 #include "graph/compiler/subgraph.h"
+#include "graph/ir/adler32.h"
 
 #include <algorithm>
 #include <stdexcept>

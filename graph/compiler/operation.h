@@ -139,6 +139,7 @@ class Operation : public in_block_memory {
 
   // Rules of single classes.
   virtual const std::string* called_function() const { return nullptr; }   // the name of a function that it calls
+  virtual const Subgraph* invoked_part() const { return nullptr; }   // a part of its own function that it runs
   // Whether the output may lie on this input's memory while the operation reads it element by element.
   virtual bool works_in_place_on(std::string_view /*input*/) const { return false; }
   // An operation that updates part of a state finds the state and notes by how much it advances an execution;

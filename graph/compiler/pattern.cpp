@@ -1,4 +1,4 @@
-#include "graph/compiler/pattern.h"
+#include "graph/compiler/fusion.h"
 
 #include "graph/compiler/rewrite.h"
 
@@ -164,6 +164,17 @@ bool is_constant(const Tensor& tensor, float value) {
 
 PatternPredicate constant_is(float value) {
   return [value](const Tensor& tensor, PatternMatchResult&) { return is_constant(tensor, value); };
+}
+
+void take_root_place(const PatternMatchResult& match, std::unique_ptr<Operation> op, std::string_view kind) {
+  Subgraph& block = *match.root->owner;
+  Operation* before = block.sole_producer_of(match.root);
+  if (!kind.empty()) {
+    op->kind = kind;
+    op->type = "internal." + std::string(kind);
+  }
+  op->location = before->location;
+  block.replace_operation(before, std::move(op));
 }
 
 }  // namespace velt::graph_compiler

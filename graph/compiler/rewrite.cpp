@@ -1,7 +1,5 @@
 #include "graph/compiler/rewrite.h"
 
-#include "ops/data_movement/copy_op.h"
-
 #include <algorithm>
 
 namespace velt::graph_compiler {
@@ -60,6 +58,15 @@ bool reachable(const Tensor* from, const Tensor* to) {
   return false;
 }
 
+bool can_fold(const Operation& op) {
+  const auto constant = [](const auto& entry) { return entry.second->is_constant(); };
+  const auto replaceable = [](const auto& entry) {
+    return !entry.second->is_view() && !storage_root(entry.second)->is_function_output;
+  };
+  return std::all_of(op.inputs().begin(), op.inputs().end(), constant) &&
+         std::all_of(op.outputs().begin(), op.outputs().end(), replaceable) && op.can_constexpr_replace();
+}
+
 Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output) {
   Subgraph& block = *output->owner;
   Operation* before = block.sole_producer_of(output);
@@ -95,26 +102,6 @@ Tensor* add_scratch(Subgraph& subgraph, const std::string& name, int64_t bytes) 
   scratch->data_type = 1;
   scratch->set_shape({bytes});
   return subgraph.add_tensor(std::move(scratch));
-}
-
-Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, Tensor* input, Tensor* output) {
-  auto copy = std::make_unique<op::copy>();
-  copy->kind = description.kind;
-  copy->type = description.type;
-  copy->location = description.location;
-  copy->set_input("input", input);
-  copy->set_output("output", output);
-  return subgraph.add_operation(std::move(copy));
-}
-
-Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
-                          const std::string& name, bool from_new) {
-  Tensor* added = add_clone(subgraph, *tensor, name);
-  added->set_shape(std::move(shape));
-  const std::string kind = from_new ? "expand_dims" : "squeeze";
-  insert_copy(subgraph, {kind, "internal." + kind, op.location}, from_new ? added : tensor, from_new ? tensor : added)
-      ->attributes = op.attributes;
-  return added;
 }
 
 }  // namespace velt::graph_compiler

@@ -20,6 +20,9 @@ std::optional<std::vector<int64_t>> constant_ints(const Tensor* tensor);
 // Whether a path of operations leads from one tensor to another.
 bool reachable(const Tensor* from, const Tensor* to);
 
+// Whether an operation's results can be known now.
+bool can_fold(const Operation& op);
+
 // `op` produces `output` from now on, in place of the operation that did; that one is dropped when it has no
 // other output in use. `op` goes to that operation's subgraph.
 Operation* replace(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output);
@@ -34,14 +37,5 @@ Tensor* add_clone(Subgraph& subgraph, const Tensor& like, std::string name = {},
 
 // Opaque bytes that an operation uses while it runs; a negative size is not known yet.
 Tensor* add_scratch(Subgraph& subgraph, const std::string& name, int64_t bytes);
-
-// Inserts a copy, or a cast when the types differ.
-struct CopyDescription { std::string kind, type, location; };
-Operation* insert_copy(Subgraph& subgraph, const CopyDescription& description, Tensor* input, Tensor* output);
-
-// The same elements with other dimensions of size 1, and the copy between the two, which shares memory and takes its
-// place in the model from `op`. The copy reads the new tensor when `from_new`, else writes it.
-Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
-                          const std::string& name, bool from_new);
 
 }  // namespace velt::graph_compiler

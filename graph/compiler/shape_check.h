@@ -3,7 +3,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 namespace velt::graph_compiler {
 

@@ -112,13 +112,6 @@ class Subgraph : public in_block_memory {
   // Every operation, dead ones too, in no particular order.
   std::vector<Operation*> all_operations() const;
 
-  // --- Steps of the passes; each has a file of its own ---
-  int validate(bool stop_at_first);
-  int detect_streaming();
-  int dead_code_elimination();
-  int finalize_kernels();
-  int repack_data();
-
   // The one road of compile messages.
   void report_message(uint32_t level, const std::string& location, const std::string& text, uint64_t qef_op_id) const;
 
@@ -184,9 +177,6 @@ class Function : public Subgraph {
 
   void add_input(Tensor* tensor);                  // ownership stays
   int add_output(Tensor* tensor);                  // 0; -1 after a message for a repeated output
-  // The first passes; they answer like passes.
-  int normalize();
-  int transform_precision();
   bool has_unbounded_dynamic_input() const;
   bool plans_when_shapes_are_known = false;      // that answer, kept for when the tensors are gone
 };

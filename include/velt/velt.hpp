@@ -1,7 +1,8 @@
 // The C++ side of Velt's interface: what plain C cannot say. Everything else is in <velt/velt.h>.
 #pragma once
 
-#include <velt/velt.h>
+#include <velt/compile.h>
+#include <velt/context.h>
 
 #include <map>
 #include <memory>

@@ -1,8 +1,8 @@
 #include "kernels/quantization/scaling.h"
 
 #include "kernels/conversion/conversion.h"
-#include "kernels/quantization/quantization_kernels.h"
 #include "kernels/quantization/codes.h"
+#include "kernels/quantization/quantization_kernels.h"
 
 #include <cstring>
 

@@ -4,7 +4,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/fully_connected/operand.h"
-#include "kernels/sparse_weights/encodings.h"
+#include "kernels/sparse_weights/encodings/encodings.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "platform/parallel.h"
 

@@ -4,7 +4,7 @@
 #include "foundation/filter.h"
 #include "foundation/layout.h"
 #include "kernels/fully_connected/operand.h"
-#include "kernels/sparse_weights/encodings.h"
+#include "kernels/sparse_weights/encodings/encodings.h"
 
 #include <algorithm>
 #include <new>

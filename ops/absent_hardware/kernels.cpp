@@ -1,9 +1,9 @@
 // Kernels for matrix hardware and model blocks that this library does not have. A graph that was compiled for them
 // fails cleanly at the first such operation.
 #include "graph/ir/kernel_row.h"
-#include "ops/absent_hardware/absent.h"
 #include "graph/runtime/shape_routines.h"
-#include "ops/attention/block_shapes.h"
+#include "ops/absent_hardware/absent.h"
+#include "ops/attention/devices/block_shapes.h"
 
 namespace velt {
 

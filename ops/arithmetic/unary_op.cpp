@@ -1,8 +1,8 @@
 #include "ops/arithmetic/unary_op.h"
 
+#include "foundation/message.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
-#include "foundation/message.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "ops/activation/activation_op.h"
 #include "ops/arithmetic/fold.h"

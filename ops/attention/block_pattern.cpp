@@ -8,7 +8,7 @@
 #include "ops/attention/records.h"
 #include "ops/attention/repack.h"
 #include "ops/data_movement/permute_op.h"
-#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/slice/slice_op.h"
 #include "ops/matmul/matmul_op.h"
 #include "ops/normalization/spatial_norm_op.h"
 

@@ -9,7 +9,7 @@
 #include "ops/attention/repack.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
-#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/slice/slice_op.h"
 #include "ops/matmul/matmul_op.h"
 
 #include <algorithm>

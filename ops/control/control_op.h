@@ -70,6 +70,7 @@ class subgraph_invocation : public control_flow {
   Subgraph* subgraph;
 
   std::string to_string() const override;
+  const Subgraph* invoked_part() const override { return subgraph; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -6,9 +6,9 @@
 #include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/operation.h"
-#include "ops/convolution/matrix_extension.h"
-#include "ops/convolution/matrix_unit.h"
-#include "ops/convolution/pool.h"
+#include "ops/convolution/devices/matrix_extension.h"
+#include "ops/convolution/devices/matrix_unit.h"
+#include "ops/convolution/devices/network_kernels.h"
 #include "ops/convolution/records.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 #include "graph/compiler/rewrite.h"
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_op.h"
-#include "ops/convolution/pool.h"
+#include "ops/convolution/devices/network_kernels.h"
 
 #include <algorithm>
 

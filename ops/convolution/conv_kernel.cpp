@@ -4,10 +4,10 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/convolution/conv_op.h"
-#include "ops/convolution/matrix_extension.h"
-#include "ops/convolution/matrix_unit.h"
-#include "ops/convolution/pool.h"
-#include "ops/convolution/volume.h"
+#include "ops/convolution/devices/matrix_extension.h"
+#include "ops/convolution/devices/matrix_unit.h"
+#include "ops/convolution/devices/network_kernels.h"
+#include "ops/convolution/volumes/volume.h"
 
 #include <algorithm>
 

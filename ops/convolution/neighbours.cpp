@@ -1,6 +1,6 @@
 #include "ops/convolution/neighbours.h"
 
-#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/slice/slice_op.h"
 
 namespace velt::graph_compiler::op {
 

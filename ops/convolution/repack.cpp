@@ -4,9 +4,9 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/conv_op.h"
-#include "ops/convolution/matrix_extension.h"
-#include "ops/convolution/matrix_unit.h"
-#include "ops/convolution/pool.h"
+#include "ops/convolution/devices/matrix_extension.h"
+#include "ops/convolution/devices/matrix_unit.h"
+#include "ops/convolution/devices/network_kernels.h"
 #include "ops/quantization/affine_dequantize_op.h"
 
 #include <algorithm>

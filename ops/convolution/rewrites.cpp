@@ -3,14 +3,14 @@
 #include "foundation/target.h"
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_op.h"
+#include "ops/convolution/devices/network_kernels.h"
 #include "ops/convolution/neighbours.h"
-#include "ops/convolution/pool.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/pad/pad_op.h"
-#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/slice/slice_op.h"
 #include "ops/quantization/affine_dequantize_op.h"
 #include "ops/quantization/expand_op.h"
-#include "platform/qef/slice_rules.h"
+#include "qef/slice_rules.h"
 
 #include <algorithm>
 

@@ -2,10 +2,9 @@
 
 #include "foundation/target.h"
 #include "graph/compiler/alias_direction.h"
-#include "graph/compiler/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
-#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/slice/slice_op.h"
 #include "ops/data_movement/static_copy.h"
 
 #include <algorithm>

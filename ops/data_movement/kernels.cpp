@@ -5,7 +5,7 @@
 #include "ops/data_movement/copy_exec.h"
 #include "ops/data_movement/copy_shapes.h"
 #include "ops/data_movement/records.h"
-#include "ops/data_movement/slice_exec.h"
+#include "ops/data_movement/slice/slice_exec.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "graph/compiler/fusion.h"
-#include "ops/data_movement/concat_and_slice_op.h"
 #include "ops/data_movement/concat_op.h"
-#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/slice/concat_and_slice_op.h"
+#include "ops/data_movement/slice/slice_op.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "ops/data_movement/permute_op.h"
 
 #include "foundation/target.h"
-#include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
+#include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/static_copy.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "foundation/layout.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
-#include "ops/matmul/matrix_units.h"
+#include "ops/matmul/devices/matrix_units.h"
 
 namespace velt {
 

@@ -4,7 +4,7 @@
 #include "kernels/conversion/conversion.h"
 #include "ops/matmul/einsum_records.h"
 #include "ops/matmul/product.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 #include <cstring>

@@ -2,7 +2,7 @@
 
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/concat_op.h"
-#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/slice/slice_op.h"
 #include "ops/data_movement/static_copy.h"
 
 namespace velt::graph_compiler::op {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
+#include "ops/matmul/devices/three_bit_weights.h"
 #include "ops/matmul/records.h"
-#include "ops/matmul/three_bit_weights.h"
 
 namespace velt::graph_compiler::op {
 

@@ -3,8 +3,8 @@
 #include "kernels/conversion/descriptor_conversion.h"
 #include "ops/data_movement/static_copy.h"
 #include "ops/matmul/back_end.h"
+#include "ops/matmul/devices/matrix_units.h"
 #include "ops/matmul/matmul_op.h"
-#include "ops/matmul/matrix_units.h"
 
 #include <algorithm>
 #include <cstring>

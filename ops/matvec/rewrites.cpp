@@ -1,8 +1,8 @@
 // What a matrix-vector product does with its neighbours.
 #include "foundation/target.h"
-#include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/data_movement/copy_op.h"
+#include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/matmul/join.h"
 #include "ops/matmul/matmul_op.h"

@@ -2,8 +2,9 @@
 // whoever looks into a blob; a step finds its way without them, so that a blob may be moved.
 #include "foundation/message.h"
 #include "ops/pose/pose_net.h"
-#include "platform/qef/opset.h"
+#include "qef/opset.h"
 
+#include <velt/pose.h>
 #include <velt/velt.hpp>
 
 #include <algorithm>

@@ -5,7 +5,7 @@
 #include "kernels/quantization/expand.h"
 #include "kernels/quantization/scaling.h"
 #include "ops/quantization/records.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 namespace velt {
 namespace {

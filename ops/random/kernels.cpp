@@ -5,7 +5,7 @@
 #include "ops/data_movement/arrange.h"
 #include "ops/random/generator.h"
 #include "ops/random/records.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,6 +1,6 @@
 // Choices from a log-softmax, written in parts, are the largest logits with Gumbel noise added.
 #include "graph/compiler/fusion.h"
-#include "graph/compiler/rewrite.h"
+#include "ops/data_movement/insert_copy.h"
 #include "ops/random/gumbelmax_op.h"
 #include "ops/random/random_op.h"
 

@@ -3,8 +3,8 @@
 #include "kernels/activation/activation.h"
 #include "kernels/recurrent/gru_gates.h"
 #include "ops/absent_hardware/absent.h"
-#include "ops/recurrent/recurrent_exec.h"
 #include "ops/recurrent/records.h"
+#include "ops/recurrent/recurrent_exec.h"
 
 #include <cmath>
 

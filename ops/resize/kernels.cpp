@@ -3,7 +3,7 @@
 #include "kernels/sampling/resize.h"
 #include "ops/resize/records.h"
 #include "ops/resize/resize_exec.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 #include <array>

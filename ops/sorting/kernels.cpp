@@ -4,7 +4,7 @@
 #include "kernels/sorting/top_k.h"
 #include "ops/sorting/records.h"
 #include "ops/sorting/sorting_exec.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 

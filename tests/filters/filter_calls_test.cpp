@@ -1,7 +1,7 @@
 #include "filters/composed_filters.h"
 #include "filters/families.h"
 #include "foundation/memory.h"
-#include "ops/copy/classic/copy_filter.h"
+#include "ops/data_movement/classic/copy_filter.h"
 #include "tests/support/descriptors.h"
 #include "tests/support/messages.h"
 

@@ -1,6 +1,6 @@
 // Models altered at random are refused with a message, or they compile and run without harm.
-#include "graph/frontend/driver.h"
-#include "platform/qef/library_opsets.h"
+#include "frontend/driver.h"
+#include "qef/library_opsets.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
 #include "tests/support/small_memory.h"

@@ -5,11 +5,11 @@
 //   fp32_tensor y = model.run({{"x", {{1, 2}, {-1, 2}}}}).at("y");
 #pragma once
 
-#include "graph/compiler/passes.h"
-#include "graph/frontend/parse_program.h"
+#include "frontend/parse_program.h"
+#include "frontend/passes/passes.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/output_image.h"
-#include "tests/platform/qef/parsing.h"
+#include "tests/qef/parsing.h"
 
 #include <velt/context.h>
 

@@ -1,8 +1,8 @@
 // Costly functions on all threads: `speedup` over one thread, beside what a loop without memory gains on this machine
 // in the same moment (`machine`). On a busy machine both are small; real-time priority shows what the code can do.
 #include "bench/support/beside_copy.h"
-#include "ops/arithmetic/run_kernel.h"
 #include "ops/arithmetic/plan.h"
+#include "ops/arithmetic/run_kernel.h"
 
 namespace velt {
 namespace {

@@ -3,7 +3,7 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
-#include "ops/contraction/classic/contraction.h"
+#include "ops/matmul/classic/contraction.h"
 
 #include <algorithm>
 #include <new>

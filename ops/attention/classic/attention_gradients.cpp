@@ -2,7 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/layout.h"
-#include "ops/copy/classic/copy_filter.h"
+#include "ops/data_movement/classic/copy_filter.h"
 
 #include <algorithm>
 

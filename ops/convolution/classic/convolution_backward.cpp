@@ -4,9 +4,9 @@
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/reduction/reduction.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/classic/turned.h"
-#include "kernels/reduction/reduction.h"
 #include "ops/convolution/layer.h"
 #include "platform/parallel.h"
 

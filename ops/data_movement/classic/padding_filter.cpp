@@ -4,8 +4,8 @@
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
-#include "ops/copy/classic/copy_filter.h"
 #include "ops/data_movement/arrange.h"
+#include "ops/data_movement/classic/copy_filter.h"
 
 #include <algorithm>
 

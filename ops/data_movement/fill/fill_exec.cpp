@@ -3,7 +3,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/fill/records.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 

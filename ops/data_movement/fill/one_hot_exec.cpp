@@ -2,7 +2,7 @@
 #include "ops/data_movement/copy_plan.h"
 #include "ops/data_movement/fill/fill_exec.h"
 #include "ops/data_movement/fill/records.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 

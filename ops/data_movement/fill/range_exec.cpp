@@ -1,7 +1,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/fill/fill_exec.h"
 #include "ops/data_movement/fill/records.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <cmath>
 #include <cstring>

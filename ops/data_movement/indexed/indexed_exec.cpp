@@ -6,7 +6,7 @@
 #include "ops/data_movement/indexed/records.h"
 #include "ops/data_movement/indexed/updater.h"
 #include "ops/data_movement/pad/grow.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <algorithm>
 #include <vector>

@@ -2,7 +2,7 @@
 
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
-#include "ops/data_movement/append_slice_op.h"
+#include "ops/data_movement/slice/append_slice_op.h"
 
 #include <algorithm>
 

@@ -5,7 +5,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_plan.h"
 #include "ops/data_movement/pad/records.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <array>
 #include <optional>

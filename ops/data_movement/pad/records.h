@@ -3,7 +3,7 @@
 
 #include "graph/ir/kernel_row.h"
 #include "ops/data_movement/pad/grow.h"
-#include "platform/qef/shape_rules.h"
+#include "qef/shape_rules.h"
 
 #include <array>
 

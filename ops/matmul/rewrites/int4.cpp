@@ -4,7 +4,7 @@
 #include "foundation/loop_nest.h"
 #include "foundation/target.h"
 #include "graph/compiler/subgraph.h"
-#include "ops/matmul/int4_weights.h"
+#include "ops/matmul/devices/int4_weights.h"
 #include "ops/matmul/rewrites/rewrites.h"
 
 #include <algorithm>

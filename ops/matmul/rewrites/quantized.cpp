@@ -2,7 +2,7 @@
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "graph/compiler/rewrite.h"
-#include "ops/matmul/int4_weights.h"
+#include "ops/matmul/devices/int4_weights.h"
 #include "ops/matmul/rewrites/rewrites.h"
 #include "ops/quantization/affine_dequantize_op.h"
 #include "ops/quantization/expand_op.h"

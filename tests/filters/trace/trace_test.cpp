@@ -1,6 +1,6 @@
 // With the dump switch on and somebody listening to marks: this program turns both on before the library looks.
 #include "filters/trace/traced_call.h"
-#include "ops/copy/classic/copy_filter.h"
+#include "ops/data_movement/classic/copy_filter.h"
 #include "tests/support/descriptors.h"
 #include "tests/support/marks.h"
 #include "tests/support/messages.h"

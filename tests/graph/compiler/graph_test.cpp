@@ -86,28 +86,6 @@ TEST(Graph, TakingOverAnOutputLeavesTheProducerItsResult) {
   EXPECT_EQ(first->output("output")->name(), "z");
 }
 
-TEST(Graph, NormalizeWritesStatesAndConstantOutputs) {
-  graph_builder g;
-  Tensor* state = g.function->add_tensor(g.tensor("s")->to_mutable_tensor());
-  g.function->add_input(state);
-  Tensor* written_state = state->as_mutable()->add_version();
-  Tensor* c = g.constant("c", {1, 2});
-  EXPECT_EQ(g.function->add_output(c), 0);
-  EXPECT_EQ(g.function->add_output(c), -1);
-  ASSERT_EQ(g.messages.size(), 1u);
-  EXPECT_EQ(g.messages[0].text, "Repeated output tensors are not supported");
-
-  EXPECT_EQ(g.function->normalize(), 1);
-  ASSERT_EQ(g.function->output_list.size(), 2u);
-  Tensor* output = g.function->output_list[0];
-  EXPECT_EQ(g.function->output_list[1], written_state);
-  EXPECT_EQ(output->name(), "c");
-  EXPECT_EQ(c->name(), "literal(c)");
-  EXPECT_TRUE(g.function->outputs.contains(output) && !g.function->outputs.contains(c));
-  EXPECT_EQ(g.function->sole_producer_of(output)->kind, "manifest_literal");
-  EXPECT_EQ(g.function->normalize(), 0);
-}
-
 TEST(Graph, ListingShowsShapesAndOperations) {
   graph_builder g;
   Tensor *x = g.input("x", {2, -1, 5}), *z = g.tensor("z", {});

@@ -1,7 +1,8 @@
 // Graphs that went through all passes of the compiler, and run.
-#include "graph/compiler/passes.h"
+#include "frontend/passes/passes.h"
 #include "graph/runtime/context.h"
 #include "ops/control/control_op.h"
+#include "ops/data_movement/insert_copy.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/graph/runtime/test_kernels.h"
 #include "tests/support/compiler_graph.h"

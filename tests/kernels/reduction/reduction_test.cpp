@@ -1,6 +1,6 @@
 // Reductions against a plain loop in double precision.
-#include "kernels/reduction/reduction.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/reduction/reduction.h"
 #include "tests/support/each_build.h"
 
 #include <gtest/gtest.h>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/element.h"
-#include "kernels/sparse_weights/encodings.h"
+#include "kernels/sparse_weights/encodings/encodings.h"
 
 #include <cstdlib>
 #include <cstring>

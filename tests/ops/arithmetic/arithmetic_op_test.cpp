@@ -4,6 +4,7 @@
 #include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
+#include <velt/arithmetic.h>
 
 namespace velt::test {
 namespace {

@@ -1,5 +1,5 @@
 // Convolutions compiled for devices: the kernels that are written for their sizes, and the weights that these read.
-#include "ops/convolution/pool.h"
+#include "ops/convolution/devices/network_kernels.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>

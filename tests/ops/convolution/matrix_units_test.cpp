@@ -1,6 +1,6 @@
 // What the engines of devices take, how they read weights, and the memory that they want.
-#include "ops/convolution/matrix_extension.h"
-#include "ops/convolution/matrix_unit.h"
+#include "ops/convolution/devices/matrix_extension.h"
+#include "ops/convolution/devices/matrix_unit.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 // Copies between unusual views: memory where rows lie in groups, and parts of joined rows.
-#include "ops/data_movement/concat_and_slice_op.h"
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/records.h"
-#include "ops/data_movement/slice_op.h"
+#include "ops/data_movement/slice/concat_and_slice_op.h"
+#include "ops/data_movement/slice/slice_op.h"
 #include "tests/graph/runtime/test_context.h"
 #include "tests/support/compiler_graph.h"
 #include "tests/support/text_model.h"

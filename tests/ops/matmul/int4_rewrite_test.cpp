@@ -1,5 +1,5 @@
 #include "graph/ir/options.h"
-#include "ops/matmul/int4_weights.h"
+#include "ops/matmul/devices/int4_weights.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "ops/matmul/matrix_units.h"
+#include "ops/matmul/devices/matrix_units.h"
 
 #include "tests/support/messages.h"
 

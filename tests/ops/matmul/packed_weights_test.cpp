@@ -1,8 +1,8 @@
 // Packed weights, read back by what the layouts say of a single element.
 #include "foundation/element.h"
 #include "foundation/target.h"
-#include "ops/matmul/int4_weights.h"
-#include "ops/matmul/three_bit_weights.h"
+#include "ops/matmul/devices/int4_weights.h"
+#include "ops/matmul/devices/three_bit_weights.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // Products with weights that a model quantized, beside those with their decoded twins.
-#include "ops/matmul/int4_weights.h"
-#include "ops/matmul/three_bit_weights.h"
+#include "ops/matmul/devices/int4_weights.h"
+#include "ops/matmul/devices/three_bit_weights.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>

@@ -3,6 +3,7 @@
 #include "tests/support/text_model.h"
 
 #include <gmock/gmock.h>
+#include <velt/pose.h>
 #include <velt/velt.hpp>
 
 #include <cmath>

@@ -1,6 +1,6 @@
 // A sequence in one call, whose weights are packed, beside the same steps one by one, whose weights are read in place.
-#include "ops/recurrent/recurrent_exec.h"
 #include "ops/recurrent/records.h"
+#include "ops/recurrent/recurrent_exec.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
 #include "foundation/element.h"
+#include "kernels/sparse_weights/block_matrix.h"
 #include "tests/support/descriptors.h"
 #include "tests/support/each_build.h"
 #include "tests/support/messages.h"
-#include "kernels/sparse_weights/block_matrix.h"
 
 #include <velt/filter.h>
 #include <velt/sparse.h>

@@ -1,0 +1,137 @@
+#include "frontend/arguments.h"
+
+#include "foundation/message.h"
+#include "frontend/value_type.h"
+
+#include <cstdio>
+
+namespace velt::graph_compiler {
+namespace {
+
+// Calls f with the value's scalar; the order of the types is of no consequence, since exactly one can match.
+template <class F> auto with_scalar(const QEF::IRValue& value, F&& f) -> decltype(f(0.0f)) {
+  if (const auto* x = value.TryGetScalar<float>()) return f(*x);
+  if (const auto* x = value.TryGetScalar<QEF::Fp16>()) return f(x->GetFloat());
+  if (const auto* x = value.TryGetScalar<QEF::Bf16>()) return f(x->GetFloat());
+  if (const auto* x = value.TryGetScalar<int32_t>()) return f(*x);
+  if (const auto* x = value.TryGetScalar<uint16_t>()) return f(*x);
+  if (const auto* x = value.TryGetScalar<uint64_t>()) return f(*x);
+  if (const auto* x = value.TryGetScalar<bool>()) return f(*x);
+  std::fputs("Can't cast this scalar :(\n", stderr);
+  throw ReadFailure{MessageLevel::error, "unsupported type of a scalar argument"};
+}
+
+template <class... T> const void* data_behind(const QEF::IRTensorValue& value) {
+  const void* data = nullptr;
+  ((value.GetDataType() == QEF::data_type_of<T> && (data = value.GetDataView<T>().data(), true)) || ...);
+  return data;
+}
+
+}  // namespace
+
+uint64_t qef_op_id(const QEF::IROperation& operation) {
+  const QEF::IRValue* id = operation.TryGetAttribute("qefId");
+  const uint64_t* number = id ? id->TryGetScalar<uint64_t>() : nullptr;
+  return number ? *number : ~uint64_t{0};
+}
+
+std::set<std::string> read_string_set_attribute(const QEF::IRObject& object) {
+  std::set<std::string> strings;
+  if (const QEF::IRValue* list = object.TryGetAttribute("m2a_attr"))
+    for (const QEF::IRValue* value : list->AsList().GetValues()) strings.insert(value->GetScalar<std::string>());
+  return strings;
+}
+
+void read_operation_common(Operation& op, const QEF::IROperation& source, const ParseContext& names) {
+  op.type = source.GetOperatorName();
+  op.kind = names.canonical_operator_name(source);
+  op.location = source.GetLocation().ToString();
+  op.attributes = read_string_set_attribute(source);
+  if (const QEF::IRValue* attribute = source.TryGetAttribute("minimum_compute_type")) {
+    const std::string& name = attribute->GetScalar<std::string>();
+    const QEF::IRDataTypeInfo* row = QEF::FindDataType(name);
+    // Packed types store data, nothing computes in them.
+    op.compute_type = row && (row->bits >= 8 || row->type == QEF::IRDataType::String) ? row->velt : 0;
+    if (!op.compute_type)
+      platform::log(text<256>("VELT Graph Compile: Unsupported data type '%s'\n", name.c_str()).c_str());
+  }
+  op.qef_op_id = qef_op_id(source);
+}
+
+std::string anonymous_argument_name(const QEF::IROperation& operation, std::string_view parameter) {
+  const auto outputs = operation.GetOutputs();
+  std::string name = "anon(for_op:";
+  if (!outputs.empty()) name += outputs[0].GetName();
+  return name.append(", arg:").append(parameter).append(")");
+}
+
+void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorValue& value) {
+  const void* data =
+      data_behind<bool, QEF::Fp16, float, QEF::Bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
+                  uint64_t, QEF::Int4, QEF::UInt1, QEF::UInt2, QEF::UInt3, QEF::UInt4, QEF::UInt6>(value);
+  if (!data && value.GetCount() != 0) throw ReadFailure{MessageLevel::error, "Unsupported QEF data type"};
+  std::optional<WeightFilePosition> file;
+  if (const QEF::IRExternal* external = value.GetExternal()) file = {std::string(external->path), external->offset};
+  constant.source = ConstantSource::bytes({value.Share(), static_cast<const std::byte*>(data)},
+                                          ConstantDescriptor::of(constant), std::move(file));
+}
+
+namespace {
+Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& name, const QEF::IRValue& value,
+                            const QEF::IRLocation& location) {
+  const std::unique_ptr<Tensor> like = read_value_type(name, value.GetType(), location, context.get_options());
+  if (!like || !value.TryAsTensor()) return nullptr;
+  if (like->has_dynamic_shape()) {
+    context.report_message(MessageLevel::error, location.ToString(), "no support for dynamic shaped literal tensors",
+                           ~0ull);
+    return nullptr;
+  }
+  auto constant = std::make_unique<TensorConstant>(*like);
+  set_constant_from_qef_value(*constant, value.AsTensor());
+  return context.subgraph().add_tensor(std::move(constant));
+}
+}  // namespace
+
+Tensor* read_tensor_attribute(ParserSubgraphContext& context, const QEF::IROperation& operation,
+                              std::string_view name) {
+  const QEF::IRValue* value = operation.TryGetAttribute(std::string(name));
+  return value ? read_literal_tensor(context, anonymous_argument_name(operation, name), *value, operation.GetLocation())
+               : nullptr;
+}
+
+Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
+                             std::string_view parameter, size_t index) {
+  if (index >= operation.GetArgumentCount(parameter)) return nullptr;
+  if (const std::string_view name = operation.GetArgumentName(parameter, index); !name.empty())
+    return context.find_tensor(name);
+  std::string name = anonymous_argument_name(operation, parameter);
+  name.insert(name.size() - 1, "[" + std::to_string(index) + "]");
+  return read_literal_tensor(context, name, operation.GetParameterValue(parameter, index), operation.GetLocation());
+}
+
+Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
+                                      std::string_view parameter) {
+  if (!operation.IsParameterSet(parameter)) return nullptr;
+  if (!operation.GetArgumentName(parameter).empty()) return read_tensor_argument(context, operation, parameter);
+  return read_literal_tensor(context, anonymous_argument_name(operation, parameter),
+                             operation.GetParameterValue(parameter), operation.GetLocation());
+}
+
+float scalar_to_float(const QEF::IRValue& value) {
+  return with_scalar(value, [](auto x) { return static_cast<float>(x); });
+}
+
+int32_t scalar_to_int32(const QEF::IRValue& value) {
+  return with_scalar(value, [](auto x) {
+    if constexpr (std::is_same_v<decltype(x), float>) return truncate_to_int32(x);
+    else return static_cast<int32_t>(x);
+  });
+}
+
+half scalar_to_half(const QEF::IRValue& value) { return to_half(scalar_to_float(value)); }
+
+bool scalar_to_bool(const QEF::IRValue& value) {
+  return with_scalar(value, [](auto x) { return x != decltype(x){}; });
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,196 @@
+// From a program, or a file with one, to a serialized graph: <velt/compile.h> and <velt/velt.hpp>.
+#include "foundation/message.h"
+#include "frontend/driver.h"
+#include "graph/ir/handle.h"
+#include "qef/library_opsets.h"
+
+#include <velt/compile.h>
+#include <velt/qef/text.h>
+#include <velt/velt.hpp>
+
+#include <filesystem>
+
+namespace velt {
+namespace {
+
+namespace fs = std::filesystem;
+using graph_compiler::program_holder;
+
+constexpr velt_graph_t nothing{nullptr, 0};
+
+// The caller's options, or the defaults.
+class OptionsInUse {
+ public:
+  explicit OptionsInUse(velt_graph_compile_options_t given)
+      : given_(static_cast<const GraphOptionsInternal*>(given.data)) {}
+  const GraphOptionsInternal& operator*() const { return given_ ? *given_ : defaults_; }
+
+ private:
+  const GraphOptionsInternal* given_;
+  const GraphOptionsInternal defaults_;
+};
+
+// Calls work() and turns an exception into a message.
+template <class Work> velt_graph_t guarded(const GraphOptionsInternal& options, const char* failure, Work&& work) {
+  try {
+    return work();
+  } catch (const std::exception& exception) {
+    options.report(error, text<256>("%s due to an exception: %s", failure, exception.what()).c_str());
+    return nothing;
+  }
+}
+
+// Marks a step of loading a program.
+class LoadMark {
+ public:
+  LoadMark(const GraphOptionsInternal& options, const std::string& path, const char* name)
+      : id_(options.compile_signposts ? platform::mark_id(platform::get_layer_log(), path.c_str()) : 0), name_(name) {
+    platform::mark(platform::get_layer_log(), platform::mark_kind::begin, id_, name_);
+  }
+  ~LoadMark() { platform::mark(platform::get_layer_log(), platform::mark_kind::end, id_, name_); }
+
+ private:
+  const uint64_t id_;
+  const char* const name_;
+};
+
+// One line in the log when a compilation into a file begins, and one when it ends. `source` is empty for programs
+// that come from the caller.
+class Progress {
+ public:
+  Progress(const GraphOptionsInternal& options, const std::string& source) {
+    if (!options.has_output_file()) return;
+    line_ = "Compiling " + (source.empty() ? "" : source + " ") + "to " +
+            (options.output_descriptor != -1 ? "fd=" + std::to_string(options.output_descriptor) : options.output_path);
+    write(" initiated");
+  }
+  velt_graph_t finish(velt_graph_t result) const {
+    if (!line_.empty()) write(result.data ? " succeeded" : " failed");
+    return result;
+  }
+
+ private:
+  void write(const char* state) const {
+    static constexpr platform::log_handle compile_log{"compile"};
+    platform::log(compile_log, platform::log_level::info, (line_ + state).c_str());
+  }
+  std::string line_;
+};
+
+// The file to read: the path itself, or the one .qef file of a directory. Empty after a message.
+fs::path find_program(const std::string& path, const GraphOptionsInternal& options) {
+  const auto refuse = [&](const std::string& message) { return options.report(error, message.c_str()), fs::path(); };
+  if (path.empty()) return refuse("filename provided is empty");
+  const fs::file_status status = fs::status(path);
+  if (!fs::exists(status)) return refuse("path '" + path + "' does not exist");
+  if (!fs::is_directory(status)) return path;
+  fs::path found;
+  for (const fs::directory_entry& entry : fs::directory_iterator(path)) {
+    if (!entry.is_regular_file() || entry.path().extension() != ".qef") continue;
+    if (!found.empty()) return refuse("VELTGraphCompileFromFile does not support models with multiple .qef files");
+    found = entry.path();
+  }
+  return found.empty() ? refuse("model '" + path + "' does not contain a .qef file at top level") : found;
+}
+
+// A program and the context that it was read in.
+struct LoadedProgram {
+  std::shared_ptr<const QEF::QEFContext> context;
+  std::unique_ptr<QEF::IRProgram> program;               // null after a message
+};
+
+LoadedProgram load_qef_program(const std::string& path, const GraphOptionsInternal& options) {
+  const fs::path file = find_program(path, options);
+  if (file.empty()) return {};
+  std::shared_ptr<QEF::QEFContext> context;
+  {
+    const LoadMark mark(options, path, "CreateQEFContext");
+    context = QEF::QEFContext::Make();
+    RegisterOpsets(*context);
+  }
+  const auto parser = QEF::ParserOptions::Make();
+  parser->SetPath(file);
+  parser->SetValidate(options.validate_qef_file);
+  const LoadMark mark(options, path, "ParseProgramFromFile");
+  auto program = QEF::Text::ParseProgramFromFile(context, *parser);
+  if (!program) options.report(error, "QEF ParseProgramFromFile failed", parser->GetError().c_str());
+  return {context, std::move(program)};
+}
+
+void release_qef_context(LoadedProgram& loaded, const std::string& path, const GraphOptionsInternal& options) {
+  const LoadMark mark(options, path, "DestroyQEFContext");
+  loaded.context = nullptr;
+}
+
+// A graph with one function was compiled from that function alone. False after a message.
+bool find_function_of(velt_graph_t graph, const GraphOptionsInternal& options, const char* caller, const char*& name) {
+  name = nullptr;
+  if (VELTGraphGetFunctionCount(graph) != 1 || VELTGraphGetFunctionNames(graph, 1, &name) == 0) return true;
+  options.report(error, (std::string(caller) + ": could not obtain function list").c_str());
+  return false;
+}
+
+velt_graph_t compile(program_holder program, const char* function, velt_graph_compile_options_t given) {
+  const OptionsInUse options(given);
+  const Progress progress(*options, "");
+  return progress.finish(guarded(*options, "VELT failed to compile", [&] {
+    return graph_compiler::compile_graph_buffer(std::move(program), function, *options);
+  }));
+}
+
+velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compile_options_t given) {
+  const OptionsInUse options(given);
+  return guarded(*options, "VELT cannot obtain weight data", [&] {
+    const char* function;
+    if (!find_function_of(graph, *options, "VELT cannot obtain weight data", function)) return nothing;
+    return graph_compiler::repack_weights_compile(std::move(program), function, *options, graph);
+  });
+}
+
+}  // namespace
+
+velt_graph_t GraphCompile(const QEF::IRProgram& program, const char* function, velt_graph_compile_options_t options) {
+  return compile(&program, function, options);
+}
+velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char* function,
+                          velt_graph_compile_options_t options) {
+  return compile(std::move(program), function, options);
+}
+velt_graph_t RepackWeights(const QEF::IRProgram& program, velt_graph_t graph, velt_graph_compile_options_t options) {
+  return repack(&program, graph, options);
+}
+velt_graph_t RepackWeights(std::unique_ptr<QEF::IRProgram>&& program, velt_graph_t graph,
+                           velt_graph_compile_options_t options) {
+  return repack(std::move(program), graph, options);
+}
+
+}  // namespace velt
+
+using namespace velt;
+
+velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function, velt_graph_compile_options_t given) {
+  const OptionsInUse options(given);
+  const std::string source = path ? path : "";
+  const Progress progress(*options, source);
+  return progress.finish(guarded(*options, "VELT failed to compile", [&] {
+    LoadedProgram loaded = load_qef_program(source, *options);
+    if (!loaded.program) return nothing;
+    const velt_graph_t graph = graph_compiler::compile_graph_buffer(std::move(loaded.program), function, *options);
+    release_qef_context(loaded, source, *options);
+    return graph;
+  }));
+}
+
+velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, velt_graph_compile_options_t given) {
+  const OptionsInUse options(given);
+  const std::string source = path ? path : "";
+  return guarded(*options, "VELT failed to repack weights", [&] {
+    LoadedProgram loaded = load_qef_program(source, *options);
+    const char* function;
+    if (!loaded.program || !find_function_of(graph, *options, "VELTRepackWeightsFromFile", function)) return nothing;
+    const velt_graph_t weights =
+        graph_compiler::repack_weights_compile(std::move(loaded.program), function, *options, graph);
+    release_qef_context(loaded, source, *options);
+    return weights;
+  });
+}

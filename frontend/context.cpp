@@ -1,0 +1,85 @@
+#include "frontend/context.h"
+
+namespace velt::graph_compiler {
+
+size_t TensorNames::place_of(uint32_t hash, std::string_view name) const {
+  const size_t mask = slots_.size() - 1;
+  for (size_t i = hash & mask;; i = (i + 1) & mask) {
+    if (slots_[i].hash == 0) return i;
+    const Tensor* tensor = slots_[i].hash == hash ? tensors_[slots_[i].number] : nullptr;
+    if (tensor && tensor->own_name() == name) return i;
+  }
+}
+
+Tensor* TensorNames::find(std::string_view name) const {
+  const Slot& slot = slots_[place_of(hash_of(name), name)];
+  return slot.hash ? tensors_[slot.number] : nullptr;
+}
+
+void TensorNames::add(Tensor* tensor) {
+  if (2 * (tensors_.size() + 1) > slots_.size()) grow();
+  const uint32_t hash = hash_of(tensor->own_name());
+  slots_[place_of(hash, tensor->own_name())] = {hash, static_cast<uint32_t>(tensors_.size())};
+  tensors_.push_back(tensor);
+}
+
+void TensorNames::remove(const Tensor* tensor) {
+  const Slot& slot = slots_[place_of(hash_of(tensor->own_name()), tensor->own_name())];
+  if (slot.hash) tensors_[slot.number] = nullptr;
+}
+
+void TensorNames::grow() {
+  std::vector<Slot> old(2 * slots_.size());
+  old.swap(slots_);
+  for (const Slot& slot : old) {
+    if (slot.hash == 0 || !tensors_[slot.number]) continue;
+    size_t i = slot.hash;                                        // the names are known to differ
+    while (slots_[i & (slots_.size() - 1)].hash != 0) ++i;
+    slots_[i & (slots_.size() - 1)] = slot;
+  }
+}
+
+Tensor* ParserSubgraphContext::find_tensor(std::string_view name) const {
+  for (const ParserSubgraphContext* context = this; context; context = context->parent_)
+    if (Tensor* found = context->names_.find(name)) return found;
+  return nullptr;
+}
+
+Tensor* ParserSubgraphContext::add_tensor(std::unique_ptr<Tensor> tensor) {
+  Tensor* added = subgraph_->add_tensor(std::move(tensor));
+  names_.add(added);
+  return added;
+}
+
+std::unique_ptr<Tensor> ParserSubgraphContext::release_tensor(Tensor* tensor) {
+  names_.remove(tensor);
+  return subgraph_->release_tensor(tensor);
+}
+
+Tensor* ParserSubgraphContext::rename_tensor(Tensor* tensor, std::string name) {
+  std::unique_ptr<Tensor> released = release_tensor(tensor);
+  released->set_name(std::move(name));
+  return add_tensor(std::move(released));
+}
+
+Tensor* ParserSubgraphContext::hand_tensor_to_parent(Tensor* tensor, std::string name) {
+  std::unique_ptr<Tensor> released = release_tensor(tensor);
+  released->set_name(std::move(name));
+  return parent_->add_tensor(std::move(released));
+}
+
+ParserSubgraphContext& ParserSubgraphContext::make_child_context() {
+  subgraph_->children.push_back(std::make_unique<Subgraph>(subgraph_));
+  ParserSubgraphContext& child = children_.emplace_back(*subgraph_->children.back());
+  child.parent_ = this;
+  return child;
+}
+
+const std::string& ParseContext::canonical_operator_name(const QEF::IROperation& operation) const {
+  static const std::string unknown = "not found in reverse map";
+  const auto& names = opset_of(operation).GetReversedOperatorNamesMap();
+  const auto found = names.find(operation.GetOperatorName());
+  return found == names.end() ? unknown : found->second;
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,223 @@
+#include "frontend/parse_program.h"
+
+#include "foundation/message.h"
+#include "frontend/arguments.h"
+#include "frontend/function_attributes.h"
+#include "frontend/readers/readers.h"
+#include "frontend/value_type.h"
+
+#include <exception>
+#include <set>
+
+namespace velt::graph_compiler {
+namespace {
+
+bool has_valid_id(const QEF::IROperation& operation) { return qef_op_id(operation) != ~uint64_t{0}; }
+
+void log_missing_id(const QEF::IROperation& operation) {
+  const std::string name(operation.GetOperatorName());
+  log_with_errno(("VELTGraphY3Validate: Validate mode encountered no/invalid id for op " + name + ".").c_str());
+}
+
+int read_operation(ParserSubgraphContext& context, const QEF::IROperation& operation, const ParseContext& names) {
+  const std::string& canonical = names.canonical_operator_name(operation);
+  if (const OpReader* reader = find_op_reader(canonical)) return (*reader)(context, operation, names);
+  const std::string written(operation.GetOperatorName());
+  const bool is_known = operation.GetOperator();
+  context.report_message(MessageLevel::unsupported, operation.GetLocation().ToString(),
+                         "VELT Graph Compile: Attempted to parse unsupported op '" + written + "' (reversed name '" +
+                             canonical + "')\n" + (is_known ? "" : names.opset_of(operation).DescribeUnknown(written)),
+                         ~0ull);
+  return -1;
+}
+
+// --- Validation mode: every operation gets its say, and an unreadable one a placeholder ---
+
+// Binds whatever the operation names, so that those behind it can be read.
+int parse_validation_placeholder(ParserSubgraphContext& context, const QEF::IROperation& operation) {
+  auto placeholder = std::make_unique<op::nop>();
+  size_t inputs = 0;
+  for (const QEF::IRParameterArguments& parameter : operation.GetParameters())
+    for (size_t i = 0; i < parameter.arguments.size(); ++i)
+      if (Tensor* tensor = context.find_tensor(operation.GetArgumentName(parameter.name, i)))
+        placeholder->set_input("input_" + std::to_string(inputs++), tensor);
+  for (size_t i = 0; i < operation.GetOutputs().size(); ++i) {
+    const QEF::IRNamedValueType& output = operation.GetOutputs()[i];
+    auto tensor = read_value_type(output.GetName(), output.GetType(), operation.GetLocation(), context.get_options());
+    if (!tensor) return -1;
+    placeholder->set_output("output_" + std::to_string(i), context.add_tensor(std::move(tensor)));
+  }
+  placeholder->qef_op_id = qef_op_id(operation);
+  context.subgraph().add_operation(std::move(placeholder));
+  return 0;
+}
+
+int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& operation, const ParseContext& names) {
+  if (!has_valid_id(operation)) {
+    log_missing_id(operation);
+    return -1;
+  }
+  std::string& messages = context.subgraph().op_messages.edit()[qef_op_id(operation)];
+  int result = -1;
+  try {
+    if (const OpReader* reader = find_op_reader(names.canonical_operator_name(operation)))
+      result = (*reader)(context, operation, names);
+    else
+      messages +=
+          "VELT Graph Validate: Attempted to parse unsupported op named: " + std::string(operation.GetOperatorName());
+  } catch (const std::exception& exception) {
+    messages += exception.what();
+  }
+  return result == 0 ? 0 : parse_validation_placeholder(context, operation);
+}
+
+int parse_operations(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& names) {
+  const bool validating = context.subgraph().program()->validation_mode;
+  int result = 0;
+  for (const QEF::IROperation* operation : block.GetOperations()) {
+    result = (validating ? validate_operation : read_operation)(context, *operation, names);
+    // An operation without an id cannot be told from others, so the validation ends there.
+    if (result != 0 && (!validating || !has_valid_id(*operation))) return result;
+  }
+  return result;
+}
+
+// --- Functions ---
+
+Tensor* read_input(ParserSubgraphContext& context, Function& function, const QEF::IRFunction& source,
+                   const QEF::IRNamedValueType& input) {
+  auto tensor = read_value_type(input.GetName(), input.GetType(), source.GetLocation(), *function.options());
+  if (!tensor) return nullptr;
+  function.add_input(tensor.get());
+  context.add_function_input(tensor.get());
+  tensor->owner = &function;
+  function.program()->output_tensors.push_back(std::move(tensor));
+  return function.inputs.back();
+}
+
+int read_outputs(const ParserSubgraphContext& context, Function& function, const QEF::IRFunction& source) {
+  const std::string location = source.GetLocation().ToString();
+  for (const QEF::IRNamedValueType& output : source.GetBlock().GetOutputs()) {
+    const std::string name(output.GetName());
+    Tensor* tensor = context.find_tensor(name);
+    if (!tensor) {
+      function.report_message(MessageLevel::error, location, "Function " + function.name + " has no tensor " + name,
+                              ~0ull);
+      return -1;
+    }
+    if (tensor->is_function_input) {
+      function.report_message(MessageLevel::error, location,
+                              "Function " + function.name + " has tensor " + name +
+                                  " as both an input and output. Inputs and outputs must be distict,"
+                                  " please an explicit identity op.", ~0ull);
+      return -1;
+    }
+    if (const int result = function.add_output(tensor)) return result;
+  }
+  return 0;
+}
+
+// --- Programs ---
+
+// Names called from a block and from those nested in it, in text order.
+void collect_calls(const QEF::IRBlock& block, const ParseContext& names, std::vector<std::string>& calls) {
+  for (const QEF::IROperation* operation : block.GetOperations()) {
+    if (names.canonical_operator_name(*operation) == "call")
+      calls.push_back(operation->GetAttribute("function").GetScalar<std::string>());
+    for (const QEF::IRBlock* nested : operation->GetBlocks()) collect_calls(*nested, names, calls);
+  }
+}
+
+class ProgramReader {
+ public:
+  ProgramReader(const QEF::IRProgram& source, Program& program) : source_(source), program_(program) {}
+
+  int read(const std::string& name) {
+    const QEF::IRFunction* function = source_.FindFunction(name);
+    if (!function) return refuse("QEF program does not have function: " + name);
+    visited_.insert(name);
+    program_.parse_status = parse_function(program_, *source_.GetContext(), *function);
+    if (program_.parse_status != 0) return -1;
+    program_.function_names.push_back(name);
+    return 0;
+  }
+
+  // The function, then depth first all that it calls. Each may be reached once only.
+  int read_with_callees(const std::string& requested) {
+    std::vector<std::string> waiting{requested};
+    while (!waiting.empty()) {
+      const std::string name = std::move(waiting.back());
+      waiting.pop_back();
+      if (visited_.contains(name))
+        return refuse("QEF program calls function " + name + " multiple times. This is not yet supported");
+      if (read(name) != 0) return -1;
+      const QEF::IRFunction& function = *source_.FindFunction(name);
+      std::vector<std::string> calls;
+      collect_calls(function.GetBlock(), ParseContext(*source_.GetContext()->GetOpset(function.GetOpsetName())), calls);
+      waiting.insert(waiting.end(), calls.rbegin(), calls.rend());
+    }
+    return 0;
+  }
+
+  int refuse(const std::string& text) const {
+    program_.options()->report(MessageLevel::error, text.c_str());
+    return -1;
+  }
+
+ private:
+  const QEF::IRProgram& source_;
+  Program& program_;
+  std::set<std::string> visited_;
+};
+
+}  // namespace
+
+int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& names) {
+  if (const int result = parse_operations(context, block, names)) return result;
+  for (const QEF::IRNamedValueType& output : block.GetOutputs()) {
+    Tensor* tensor = context.find_tensor(output.GetName());
+    if (!tensor) throw ReadFailure{MessageLevel::error, "the block has no tensor " + std::string(output.GetName())};
+    context.subgraph().outputs.insert(tensor);
+  }
+  return 0;
+}
+
+int parse_function(Program& program, const QEF::QEFContext& context, const QEF::IRFunction& source) {
+  auto function = std::make_unique<Function>(&program, std::string(source.GetName()));
+  ParserSubgraphContext block(*function);
+  if (read_function_options(*function, source) != 0) return -1;
+  for (const QEF::IRNamedValueType& input : source.GetInputs())
+    if (!read_input(block, *function, source, input)) return -1;
+  if (read_flexible_shape_information(*function, source) != 0) return -1;
+
+  const QEF::IROpset* opset = context.GetOpset(source.GetOpsetName());
+  if (!opset) {
+    function->report_message(
+        MessageLevel::error, source.GetLocation().ToString(),
+        "Function " + function->name + " uses the unknown opset " + std::string(source.GetOpsetName()), ~0ull);
+    return -1;
+  }
+  const bool is_pose = function->options()->get_predefined_optimizations() == PredefinedOptimization::vio_pose &&
+                       read_vio_pose_function(block, source);
+  if (!is_pose)
+    if (const int result = parse_operations(block, source.GetBlock(), ParseContext(*opset))) return result;
+  if (const int result = read_outputs(block, *function, source)) return result;
+  program.functions.push_back(std::move(function));
+  return 0;
+}
+
+std::unique_ptr<Program> parse_program(const QEF::IRProgram& source, const GraphOptionsInternal& options,
+                                       const std::string& function_name) {
+  auto program = std::make_unique<Program>(&options);
+  ProgramReader reader(source, *program);
+  if (!function_name.empty()) {
+    if (reader.read_with_callees(function_name) == 0) return program;
+    reader.refuse("Failed to parse function: " + function_name);
+    return nullptr;
+  }
+  for (const auto& [name, function] : source.GetFunctions())
+    if (reader.read(std::string(name)) != 0) return nullptr;
+  return program;
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,202 @@
+// Copies that nobody needs: accesses to states (state_access.cpp), and operations that only arrange data. Such an
+// operation can have its input computed right inside its output, or let its output be a view of its input; it does
+// nothing then. Markers keep the order between those who use the memory under both names.
+#include "frontend/passes/ordering.h"
+#include "frontend/passes/passes.h"
+#include "frontend/passes/state_access.h"
+#include "graph/compiler/alias_direction.h"
+#include "ops/control/control_op.h"
+#include "ops/data_movement/alias_ops.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace velt::graph_compiler {
+namespace {
+
+bool is_argument(const Tensor* tensor) {
+  const Tensor* root = storage_root(tensor);
+  return root->is_function_input || root->is_function_output;
+}
+// An unknown number of elements counts as the largest.
+uint64_t elements(const Tensor* tensor) { return uint64_t(tensor->num_elements()); }
+
+class storage_sharing {
+ public:
+  explicit storage_sharing(Function& function) : function_(function) {}
+
+  bool run() {
+    function_.visit_operations([&](Operation* op) {
+      if (const int kind = op->alias_kind(); kind != no_sharing) propose(op, kind);
+      if (!shape_inputs_if_dynamic(*op).empty()) has_computed_shapes_ = true;
+      return 0;
+    });
+    std::vector<std::pair<int64_t, Tensor*>> tensors;                  // by id
+    for (const auto& [tensor, proposal] : proposals_) tensors.emplace_back(tensor->id, tensor);
+    std::ranges::sort(tensors);
+    for (const auto& [id, tensor] : tensors) sources_[proposals_.at(tensor).target].push_back(tensor);
+    if (has_computed_shapes_) order_.emplace(function_);
+
+    bool changed = false;
+    block_set<const Tensor*> passed;
+    for (const auto& [id, tensor] : tensors) {
+      Tensor* root = tensor;
+      for (auto next = proposals_.find(root); next != proposals_.end(); next = proposals_.find(root)) {
+        if (!passed.insert(root).second) break;
+        root = next->second.target;
+      }
+      if (!proposals_.contains(root) && passed.insert(root).second) changed |= place_sources(root);
+    }
+    return changed;
+  }
+
+ private:
+  struct proposal { Tensor* target; Operation* by; };
+
+  // --- Who could lie where ---
+
+  void propose(Operation* op, int kind) {
+    Tensor* output = op->output("output");
+    // What has to wait before it writes, into a state above all, cannot have its work done earlier.
+    if (storage_root(output)->as_mutable() || !op->order_after().empty()) return;
+    const TensorSet shape_inputs = op->shape_input_names();
+    for (const auto& [name, binding] : op->inputs()) {
+      Tensor* input = binding;
+      if (shape_inputs.contains(input)) continue;      // read as numbers, not as data to arrange
+      step next = kind == view_of_input ? step::reverse : place_input(op, kind, input, output);
+      if (next == step::reverse) next = place_output(op, input, output);
+      if (next == step::stop) return;
+    }
+  }
+
+  enum class step { next_input, reverse, stop };
+
+  step place_input(Operation* op, int kind, Tensor* input, Tensor* output) {
+    const step otherwise = kind == either_way ? step::reverse : step::stop;
+    if (is_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
+      return otherwise;
+    // Variables of a loop may grow with every iteration, and need memory of their own then.
+    const auto* loop = dynamic_cast<const op::while_loop*>(function_.sole_producer_of(input));
+    if (loop && loop->has_dynamic_loop_vars()) return otherwise;
+    if (const auto other = proposals_.find(input);
+        other != proposals_.end() && elements(output) <= elements(other->second.target))
+      return kind == either_way ? step::reverse : step::next_input;
+    if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
+    proposals_[input] = {output, op};
+    return step::next_input;
+  }
+
+  step place_output(Operation* op, Tensor* input, Tensor* output) {
+    if (storage_root(output)->is_function_output || output->is_constant() || output->is_view()) return step::stop;
+    // A state that is written again would change under its view.
+    if (const MutableTensor* state = storage_root(input)->as_mutable(); state && state->next()) return step::stop;
+    if (const auto other = proposals_.find(output);
+        other != proposals_.end() && elements(input) <= elements(other->second.target))
+      return step::next_input;
+    if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
+    proposals_[output] = {input, op};
+    return step::next_input;
+  }
+
+  // --- Making views, from each root outwards ---
+
+  bool place_sources(Tensor* root) {
+    struct placement { Tensor* tensor; Tensor* target; };
+    bool changed = false;
+    std::vector<placement> open;
+    const auto add_sources = [&](const Tensor* tensor, Tensor* target) {
+      const auto found = sources_.find(tensor);
+      if (found == sources_.end()) return;
+      for (size_t i = found->second.size(); i-- > 0;) open.push_back({found->second[i], target});
+    };
+    add_sources(root, root);
+    while (!open.empty()) {
+      const placement next = open.back();
+      open.pop_back();
+      Tensor* view = make_view(next.tensor, next.target);
+      changed |= view != nullptr;
+      add_sources(next.tensor, view ? view : next.tensor);
+    }
+    return changed;
+  }
+
+  Tensor* make_view(Tensor* tensor, Tensor* target) {
+    // Whoever looks for the memory walks through all views.
+    if (target->is_view() && static_cast<const TensorView*>(target)->depth >= IR::most_views) return nullptr;
+    Operation* op = proposals_.at(tensor).by;
+    const bool is_output = op->writes(tensor);
+    if (!(is_output && op->reads(target)) && shape_depends_on(*op, tensor, target)) return nullptr;
+    std::unique_ptr<TensorView> view = op->make_alias_view(tensor, target);
+    if (!view) return nullptr;
+    if (!view->is_contiguous()) {
+      const std::vector<Operation*> others = function_.bound_by(tensor);
+      if (!std::all_of(others.begin(), others.end(),
+                       [&](Operation* other) { return other == op || other->can_use_view(*tensor, *view); }))
+        return nullptr;
+    }
+    Subgraph& block = *op->owner;
+    const Operation* marker = insert_alias_op(*op, target, tensor, !op->reads(tensor));
+    if (order_) order_->insert_after(op, marker);
+    op->commit_alias(tensor, target, view.get());
+    Tensor* added = block.add_tensor(std::move(view));
+    block.replace_tensor(tensor, added, true);
+    return added;
+  }
+
+  // Whether the shape of `target` is computed from the value of `tensor`: then the memory would have to exist before
+  // its size is known. Follows the data from `tensor`; an operation is tainted when the shape of its results depends
+  // on what was followed. Markers are passed in both directions: they stand for the same memory.
+  bool shape_depends_on(const Operation& by, const Tensor* tensor, const Tensor* target) const {
+    if (!has_computed_shapes_) return false;
+    const Subgraph& block = *by.owner;
+    uint64_t last = 0;                     // nothing that runs later can shape the target
+    for (const Operation* producer : block.producers_of(target)) last = std::max(last, order_->position(producer));
+
+    struct visit { const Operation* op; bool tainted; };
+    std::vector<visit> open;
+    block_set<const Operation*> passed, passed_tainted;
+    const auto follow = [&](const Tensor* value, bool tainted) {
+      for (const Operation* user : block.users_of(value))
+        if (order_->position(user) <= last)
+          open.push_back({user, tainted || shape_inputs_if_dynamic(*user).contains(const_cast<Tensor*>(value))});
+      for (const Operation* producer : block.producers_of(value))
+        if (dynamic_cast<const op::alias_target_of*>(producer)) open.push_back({producer, tainted});
+    };
+    follow(tensor, false);
+    while (!open.empty()) {
+      const visit next = open.back();
+      open.pop_back();
+      if (passed_tainted.contains(next.op) || !(next.tainted ? passed_tainted : passed).insert(next.op).second)
+        continue;
+      for (const auto& [name, output] : next.op->outputs()) {
+        if (next.tainted && output == target) return true;
+        follow(output, next.tainted);
+      }
+      if (dynamic_cast<const op::alias_target_of*>(next.op))
+        for (const auto& [name, input] : next.op->inputs()) {
+          if (next.tainted && input == target) return true;
+          follow(input, next.tainted);
+        }
+    }
+    return false;
+  }
+
+  Function& function_;
+  block_map<Tensor*, proposal> proposals_;
+  block_map<const Tensor*, std::vector<Tensor*>> sources_;   // who is to be placed into a tensor, by id
+  bool has_computed_shapes_ = false;
+  std::optional<Ordering> order_;
+};
+
+}  // namespace
+
+int aliasing_opt_pass(Program& program) {
+  int changed = 0;
+  for (const auto& function : program.functions) {
+    changed |= optimize_mutable_accesses(*function);
+    if (!std::exchange(function->aliasing_done, true)) changed |= storage_sharing(*function).run();
+  }
+  return changed;
+}
+
+}  // namespace velt::graph_compiler

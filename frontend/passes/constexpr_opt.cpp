@@ -1,0 +1,116 @@
+// Constant folding: operations whose results are known now become constants, which are computed when the graph is
+// written.
+#include "frontend/passes/passes.h"
+#include "ops/data_movement/insert_copy.h"
+
+#include <algorithm>
+#include <deque>
+
+namespace velt::graph_compiler {
+
+namespace {
+
+class folding {
+ public:
+  explicit folding(Function& function)
+      : function_(function), small_graph_(function.options()->optimization_preference == 1) {}
+
+  bool run() {
+    function_.visit_operations([&](Operation* op) { return consider(op), 0; });
+    // A folded operation may have been the last obstacle for those that read it.
+    const bool changed = !queue_.empty();
+    for (; !queue_.empty(); queue_.pop_front()) fold(queue_.front());
+    return changed;
+  }
+
+ private:
+  void consider(Operation* op) {
+    if (accepted_.contains(op) || rejected_.contains(op)) return;
+    if (op->must_constexpr_replace()) accept(op);
+    else if (!can_fold(*op)) return;
+    else if (small_graph_) accept_if_smaller(op);
+    else if (has_room_for(*op)) accept(op);
+  }
+
+  // Broadcasts and joins let a few constants stand for results of any size. Beyond a multiple of what the program
+  // brought along they are computed when it runs.
+  bool has_room_for(const Operation& op) {
+    std::optional<int64_t>& room = function_.program()->room_for_folding;
+    if (!room) room = usual_room + 16 * std::min(bytes_of_constants(), int64_t{1} << 56);
+    int64_t bytes = 0;
+    for (const auto& [name, result] : op.outputs()) {
+      bytes += std::min(result->data_size_in_bytes(), *room + 1);
+      if (bytes > *room) return false;
+    }
+    *room -= bytes;
+    return true;
+  }
+  int64_t bytes_of_constants() const {
+    int64_t bytes = 0;
+    for (const auto& function : function_.program()->functions)
+      for (const auto& tensor : function->tensors)
+        if (tensor->is_constant() && __builtin_add_overflow(bytes, tensor->data_size_in_bytes(), &bytes))
+          return size_overflow;
+    return bytes;
+  }
+  void accept(Operation* op) {
+    if (accepted_.insert(op).second) queue_.push_back(op);
+  }
+
+  // Constants only go away when nobody reads them any more, so operations that share some are folded together,
+  // or not at all: when their results take more room than the constants that disappear.
+  void accept_if_smaller(Operation* first) {
+    std::vector<Operation*> group{first};
+    block_set<const Operation*> members{first};
+    TensorSet constants;
+    int64_t saved = 0;
+    for (size_t i = 0; i < group.size(); ++i) {
+      for (const auto& [name, tensor] : group[i]->outputs()) saved -= tensor->data_size_in_bytes();
+      for (const auto& [name, tensor] : group[i]->inputs()) {
+        if (!constants.insert(tensor).second) continue;
+        const OperationList& users = function_.users_of(tensor);
+        const auto folds = [&](const Operation* user) {
+          return members.contains(user) || accepted_.contains(user) || can_fold(*user);
+        };
+        if (!std::all_of(users.begin(), users.end(), folds)) continue;
+        saved += tensor->data_size_in_bytes();
+        for (Operation* user : users)
+          if (!accepted_.contains(user) && members.insert(user).second) group.push_back(user);
+      }
+    }
+    for (Operation* op : group)
+      if (saved >= 0) accept(op);
+      else rejected_.insert(op);
+  }
+
+  void fold(Operation* op) {
+    std::vector<Tensor*> results;
+    for (auto& [old, made] : op->constexpr_replace_op()) {
+      Tensor* constant = function_.add_tensor(std::move(made));
+      function_.replace_tensor(old, constant, false);
+      if (storage_root(old)->is_function_output)
+        insert_copy(function_, {"copy_constant", "internal.copy_constant", op->location}, constant, old);
+      results.push_back(constant);
+    }
+    function_.drop_operation(op);
+    for (const Tensor* constant : results)
+      for (Operation* user : function_.users_of(constant)) consider(user);
+  }
+
+  static constexpr int64_t usual_room = 64 << 20;
+
+  Function& function_;
+  const bool small_graph_;
+  block_set<const Operation*> accepted_, rejected_;
+  std::deque<Operation*> queue_;           // accepted, still to be replaced
+};
+
+}  // namespace
+
+int constexpr_opt_pass(Program& program) {
+  int changed = 0;
+  for (const auto& function : program.functions) changed |= folding(*function).run();
+  return changed;
+}
+
+}  // namespace velt::graph_compiler

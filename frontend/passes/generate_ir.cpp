@@ -1,0 +1,220 @@
+// The pass that describes the compiled program to the writer of the serialized graph, and has it written.
+#include "frontend/passes/passes.h"
+#include "graph/compiler/subgraph.h"
+#include "graph/ir/output_image.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler {
+namespace {
+
+using IR::Storage;
+
+// Describes one function after the other. Records stand in this order: outputs, inputs, constants, intermediate
+// tensors, views.
+class FunctionWriter {
+ public:
+  FunctionWriter(IR::gen::Builder& builder, Function& function) : builder_(builder), function_(function) {}
+
+  int run() {
+    const Subgraph::Contents contents = function_.contents();
+    begin_function(contents);
+    add_subgraphs();
+    add_outputs();
+    add_inputs();
+    for (const Tensor* constant : contents.constants)
+      add(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
+          constant->owner);
+    for (const Tensor* tensor : fetched_ahead(contents.others)) add_intermediate(*tensor);
+    add_shape_hints();
+    return add_operations();
+  }
+
+ private:
+  void begin_function(const Subgraph::Contents& contents) {
+    IR::gen::Function& entry = builder_.functions.emplace_back();
+    entry.name = function_.name;
+    entry.top_subgraph = builder_.subgraphs.size();
+    entry.persistent_size = function_.persistent_size;
+    entry.scratch_size = contents.max_scratch;
+    entry.dynamic_sizes = contents.has_dynamic_shapes;
+    entry.unbounded_sizes = function_.has_dynamic_partition;
+    entry.first_tensor = builder_.tensors.size();
+    if (function_.options()->state_mode == StateMode::streaming)
+      builder_.add_function_attribute(IR::FunctionAttribute::streaming);
+  }
+
+  // Numbers the blocks depth first, each before those nested in it. A block's parent may stand behind it in the
+  // lists of children, so all entries are made before any is linked.
+  void add_subgraphs() {
+    std::vector<Subgraph*> blocks;
+    pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
+    for (Subgraph* block : blocks) {
+      auto entry = std::make_unique<IR::gen::Subgraph>();
+      entry->nested = block->is_control_flow_body;
+      entries_[block] = {entry.get(), block};
+      builder_.subgraphs.push_back(std::move(entry));
+    }
+    for (Subgraph* block : blocks)
+      if (block != &function_) {
+        IR::gen::Subgraph* entry = entries_.at(block).ir;
+        entry->parent = entries_.at(block->parent).ir;
+        entry->parent->children.push_back(entry);
+      }
+
+    block_map<IR::gen::Subgraph*, Subgraph*> sources;
+    for (Subgraph* block : blocks) sources[entries_.at(block).ir] = block;
+    auto index = static_cast<uint32_t>(builder_.functions.back().top_subgraph);
+    std::vector<IR::gen::Subgraph*> stack{entries_.at(&function_).ir};
+    while (!stack.empty()) {
+      IR::gen::Subgraph* entry = stack.back();
+      stack.pop_back();
+      entry->index = entry->nested_end = index++;
+      blocks_.push_back({entry, sources.at(entry)});
+      blocks_.back().block->ir_index = entry->index;
+      stack.insert(stack.end(), entry->children.rbegin(), entry->children.rend());
+    }
+    for (auto block = blocks_.rbegin(); block != blocks_.rend(); ++block)
+      if (IR::gen::Subgraph* parent = block->ir->parent)
+        parent->nested_end = std::max(parent->nested_end, block->ir->nested_end);
+  }
+
+  // The part of the function that writes an output: its shape may depend on values from the parts before.
+  const Subgraph* writer_of(const Tensor& output) const {
+    const auto writes = [&](const Entry& entry) { return entry.block->id == int64_t(output.dynamic_part_id); };
+    const auto found = std::ranges::find_if(blocks_, writes);
+    return output.dynamic_part_id == 0 || found == blocks_.end() ? &function_ : found->block;
+  }
+
+  IR::gen::Tensor* add(const Tensor& tensor, Storage storage, const Subgraph* owner) {
+    IR::gen::Tensor ir = tensor.generate_ir(builder_);
+    ir.storage = storage;
+    const auto entry = entries_.find(owner);
+    if (entry != entries_.end()) ir.owner = entry->second.ir;
+    IR::gen::Tensor* added = builder_.add_tensor(std::move(ir));
+    map_.add(&tensor, added);
+    return added;
+  }
+
+  void add_outputs() {
+    for (const Tensor* output : function_.output_list) {
+      if (output->as_mutable()) continue;              // a state: it stands among the inputs
+      builder_.outputs.push_back({output->name(), add(*output, Storage::user_output, writer_of(*output))});
+      ++builder_.functions.back().output_count;
+    }
+  }
+  void add_inputs() {
+    for (const Tensor* input : function_.inputs) {
+      const Storage storage = input->as_mutable() ? Storage::user_in_out : Storage::user_input;
+      builder_.inputs.push_back({input->own_name(), add(*input, storage, &function_)});
+      ++builder_.functions.back().input_count;
+    }
+  }
+
+  void add_intermediate(const Tensor& tensor) {
+    if (tensor.is_function_input || map_.find(&tensor)) return;
+    if (const MutableTensor* state = tensor.as_mutable(); state && state->version() > 0) {
+      IR::gen::Tensor* version = add(tensor, Storage::view, nullptr);
+      version->target = map_.at(state->first());
+      return;
+    }
+    if (tensor.is_function_output || tensor.is_constant()) return;
+    IR::gen::Tensor* ir =
+        add(tensor, tensor.in_shape_workspace ? Storage::shape_workspace : Storage::workspace, tensor.owner);
+    ir->alignment = tensor.required_alignment(tensor.in_shape_workspace);
+  }
+
+  // A view gets its record when the first operation binds it, behind that of what it looks into.
+  IR::gen::Tensor* find_or_add_view(const Tensor& tensor) {
+    if (IR::gen::Tensor* known = map_.find(&tensor)) return known;
+    const auto* view = dynamic_cast<const TensorView*>(&tensor);
+    if (!view) return map_.at(&tensor);                // throws
+    IR::gen::Tensor ir;
+    ir.storage = Storage::view;
+    if (builder_.with_names) ir.name = tensor.name();
+    ir.data_type = tensor.data_type;
+    ir.sizes = tensor.shape;
+    ir.set_strides(tensor.strides);
+    ir.sd_available = tensor.sd_available;
+    ir.target = find_or_add_view(*view->viewed);
+    ir.data_offset = view->byte_offset;
+    IR::gen::Tensor* added = builder_.add_tensor(std::move(ir));
+    map_.add(&tensor, added);
+    return added;
+  }
+
+  void add_shape_hints() {
+    for (const auto& [input, sizes] : function_.default_shapes)
+      builder_.shape_hints.push_back({IR::ShapeHint::default_shape, map_.at(input), {sizes.begin(), sizes.end()}});
+    for (const auto& [input, ranges] : function_.range_dims) {
+      std::vector<uint64_t> bounds;
+      for (const auto& [lower, upper] : ranges) bounds.insert(bounds.end(), {uint64_t(lower), uint64_t(upper)});
+      builder_.shape_hints.push_back({IR::ShapeHint::range, map_.at(input), std::move(bounds)});
+    }
+    // With defaults for the inputs, every other open size of the function starts as unknown.
+    if (function_.default_shapes.empty()) return;
+    for (const Tensor* tensor : function_.tensors_by_id())
+      if (const IR::gen::Tensor* ir = map_.find(tensor);
+          ir && tensor->has_dynamic_shape() && tensor->dynamic_part_id == 0)
+        builder_.shape_hints.push_back({IR::ShapeHint::default_shape, ir, std::vector(tensor->rank(), IR::none)});
+  }
+
+  int add_operations() {
+    for (const auto& [entry, block] : blocks_) {
+      builder_.current = entry;
+      for (Operation* op : fetched_ahead(block->operations)) {
+        for (const auto* bindings : {&op->inputs(), &op->outputs()})
+          for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);
+        if (const int failure = op->generate_ir(builder_, map_, op->target_unit)) return failure;
+      }
+      uint64_t& scratch = builder_.functions.back().scratch_size;
+      entry->operations.for_each([&](const auto& call) { scratch = std::max(scratch, call.scratch_size); });
+    }
+    return 0;
+  }
+
+  struct Entry { IR::gen::Subgraph* ir; Subgraph* block; };
+
+  IR::gen::Builder& builder_;
+  Function& function_;
+  TensorMap map_;
+  block_map<const Subgraph*, Entry> entries_;   // looked up, never iterated
+  std::vector<Entry> blocks_;                            // by index
+};
+
+}  // namespace
+
+int generate_ir_pass(Program& program) {
+  const GraphOptionsInternal& options = *program.options();
+  IR::gen::Builder builder;
+  builder.compact = options.optimization_preference == 1;
+  builder.dedup_mode = options.deduplication_mode;
+  builder.separate_weights = options.separates_weights();
+  builder.with_names = options.get_generate_debug_info();
+  const Function* last = nullptr;
+  for (const std::string& name : program.function_names) {
+    Function* function = program.find_function(name);
+    if (!function) continue;
+    if (FunctionWriter(builder, *function).run() != 0) return -1;
+    last = function;
+  }
+  // From here on the description is all that is needed: the image can take the graph's memory.
+  for (const auto& function : program.functions) {
+    function->plans_when_shapes_are_known = function->has_unbounded_dynamic_input();
+    function->clear();
+  }
+  if (last && options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);
+  if (last) builder.inform = [last](const std::string& text) { last->report_message(information, "", text, IR::none); };
+
+  for (const auto& [key, value] : options.user_data)
+    builder.option_user_data[key].assign(static_cast<const char*>(value.data), value.size);
+  builder.compiler_user_data["__CompilerVersion"] = IR::package_version;
+
+  IR::Outputs outputs = IR::write_outputs(builder, options);
+  if (!outputs.graph) return -1;
+  program.image = std::move(outputs.graph);
+  program.weights = std::move(outputs.weights);
+  return 1;
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,41 @@
+// Rewrites that operations know themselves, and the removal of what nothing depends on any more.
+#include "frontend/passes/passes.h"
+
+namespace velt::graph_compiler {
+
+int local_opt_pass(Program& program) {
+  int changed = 0;
+  for (const auto& function : program.functions) {
+    std::vector<Operation*> candidates;
+    function->visit_operations([&](Operation* op) {
+      if (op->find_fusion()) candidates.push_back(op);
+      return 0;
+    });
+    // An earlier rewrite may have removed the operation or done its work.
+    for (Operation* op : candidates)
+      if (function->owns(op) && op->find_fusion()) changed |= op->apply_fusion();
+  }
+  return changed;
+}
+
+int dead_code_elimination(Subgraph& root) {
+  int changed = 0;
+  post_order(root, [&](Subgraph& block) {
+    for (Operation* op : block.dag.unreachable_operations()) {
+      const std::vector<Operation::Carried> blocks = op->carried_tensors();
+      block.drop_operation(op);
+      for (const Operation::Carried& carried : blocks) block.remove_child(carried.subgraph);
+      changed = 1;
+    }
+    return true;
+  });
+  return changed;
+}
+
+int dead_code_elimination_pass(Program& program) {
+  int changed = 0;
+  for (const auto& function : program.functions) changed |= dead_code_elimination(*function);
+  return changed;
+}
+
+}  // namespace velt::graph_compiler

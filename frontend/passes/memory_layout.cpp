@@ -1,0 +1,81 @@
+// Where memory lies that outlives an execution, and where workspace tensors lie during one.
+#include "frontend/passes/passes.h"
+#include "graph/ir/access.h"
+#include "graph/ir/plan.h"
+
+#include <algorithm>
+#include <set>
+
+namespace velt::graph_compiler {
+
+int persistent_memory_layout_pass(Program& program) {
+  uint64_t base = 0;
+  for (const auto& function : program.functions) {
+    base = align_up(base, uint64_t{256});
+    uint64_t size = 0;
+    const bool compact = function->options()->optimization_preference == 1;
+    post_order(*function, [&](Subgraph& block) {
+      std::set<const Tensor*> placed;
+      for (Operation* op : block.operations) {
+        Tensor* memory = op->get_persistent_memory();
+        if (!memory || !placed.insert(memory->base()).second) continue;
+        memory = memory->base();
+        size = align_up(size, uint64_t{memory->required_alignment(compact)});
+        op->set_persistent_memory_offset(base + size);
+        size += uint64_t(memory->data_size_in_bytes());
+      }
+      return true;
+    });
+    function->persistent_size = size;
+    base += size;
+  }
+  return 1;
+}
+
+namespace {
+
+// Small values that shape deduction computes have a place of their own, for all functions together.
+uint64_t place_shape_workspace(GraphInternal& graph) {
+  uint64_t size = 0;
+  for (const IR::SerializedTensor& tensor : graph.tensors) {
+    if (tensor.id.storage() != IR::Storage::shape_workspace) continue;
+    size = align_up(size, std::max<uint64_t>(1, tensor.link));
+    const_cast<IR::SerializedTensor&>(tensor).data_offset = size;
+    const TensorShape shape = get_tensor_declared_shape(graph, tensor);
+    uint64_t bytes = element_bytes(shape.data_type);
+    for (uint32_t i = 0; i < shape.rank; ++i) bytes *= uint64_t(shape.sizes[i]);
+    size += bytes;
+  }
+  return size;
+}
+
+}  // namespace
+
+// Works on the written graph, which nobody can read before it is sealed.
+int workspace_layout_pass(Program& program) {
+  GraphInternal graph{};
+  std::byte* image = program.image->data();
+  init_graph_view(graph, image, program.image->size(), true);
+  if (graph.status != ViewStatus::valid) return -1;
+  graph.settings = program.options();
+
+  graph.shape_workspace_size = place_shape_workspace(graph);
+  reinterpret_cast<IR::SerializedHeader*>(image)->shape_workspace_size = graph.shape_workspace_size;
+
+  for (size_t k = 0; k < program.functions.size(); ++k) {
+    auto& record = const_cast<IR::SerializedFunction&>(graph.functions[k]);
+    record.workspace_size = IR::none;      // planned when its shapes are known
+    if (record.has_dynamic_sizes() || program.functions[k]->plans_when_shapes_are_known) continue;
+    record.workspace_size =
+        plan_subgraph_workspace(graph, record.top_subgraph, uint32_t(program.options()->workspace_planning_mode));
+    if (record.workspace_size == IR::none) {
+      program.functions[k]->report_message(error, "func " + program.functions[k]->name,
+                                           "the memory for intermediate results does not fit into 63 bits",
+                                           ~uint64_t{0});
+      return -1;
+    }
+  }
+  return 1;
+}
+
+}  // namespace velt::graph_compiler

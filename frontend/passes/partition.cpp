@@ -1,0 +1,282 @@
+// Shapes that depend on computed values. Such a function cannot be planned in one piece: it becomes a chain of parts,
+// each nested in the one before it, run by an operation of its own and planned right before that. What shape deduction
+// can compute by itself needs no new part.
+#include "frontend/passes/passes.h"
+#include "ops/control/control_op.h"
+#include "ops/data_movement/alias_ops.h"
+#include "ops/data_movement/shape_op.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler {
+namespace {
+
+constexpr int64_t small_value = 64;        // bytes that shape deduction keeps at most for one tensor
+
+const op::while_loop* dynamic_loop(const Operation* op) {
+  const auto* loop = dynamic_cast<const op::while_loop*>(op);
+  return loop && loop->has_dynamic_loop_vars() ? loop : nullptr;
+}
+bool is_from_dynamic_loop(const Subgraph& block, const Tensor* tensor) {
+  return std::ranges::any_of(block.producers_of(tensor), dynamic_loop);
+}
+
+// Everything that has to be there before an operation runs, constants aside.
+template <class F> bool all_needed(const Operation& op, F&& f) {
+  const auto holds = [&](Tensor* tensor) { return tensor->is_constant() || f(tensor); };
+  return std::ranges::all_of(op.inputs(), [&](const auto& entry) { return holds(entry.second); }) &&
+         std::ranges::all_of(op.order_after(), holds);
+}
+
+std::unique_ptr<Operation> named(std::unique_ptr<Operation> op, const char* kind) {
+  op->kind = kind;
+  op->type = std::string("internal.") + kind;
+  op->location = "at undefined location";
+  return op;
+}
+
+// The operation that plans a part from the values that its shapes depend on.
+void make_dynamic_plan(Subgraph& part, Tensor* plan, const TensorSet& values) {
+  auto op = named(std::make_unique<op::subgraph_dynamic_plan>(&part), "subgraph_dynamic_plan");
+  op->set_output("output", plan);
+  int count = 0;
+  for (Tensor* tensor : values)
+    if (!tensor->is_constant() && !tensor->sd_available) op->set_input("data_input" + std::to_string(count++), tensor);
+  count = 0;
+  for (Tensor* tensor : part.captured_tensors(false))
+    if (!values.contains(tensor) && !tensor->sd_available && !part.outputs.contains(tensor))
+      op->set_input("shape_input" + std::to_string(count++), tensor);
+  part.parent->add_operation(std::move(op));
+}
+
+struct partition_result { int status; bool partitioned; };
+// `moves` counts operations that went on to a further part: each part takes along all that is left.
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves);
+constexpr uint64_t most_moves = 1 << 21;
+
+class partition {
+ public:
+  partition(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves)
+      : block_(block), part_(&block), moves_(moves), state_{{inputs.begin(), inputs.end()}, {}, {}} {}
+
+  partition_result run() {
+    for (;;) {
+      if (!choose_operations()) return {-1, result_.partitioned};
+      if (deferred_.empty()) break;
+      if (!part_->extra_scheduling_successors->empty())
+        return refuse(
+            "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
+            "to share input/output pointers?");
+      // Even without an operation a part helps the next one, when values that it has seen are known there.
+      if (deferred_.size() == part_->operation_count() && state_.known.size() == state_.available.size())
+        return refuse("VELT cannot find an order in which the shapes of this function are known");
+      if ((moves_ += deferred_.size()) > most_moves)
+        return refuse("VELT does not support functions whose shapes become known in so many steps");
+      begin_part();
+    }
+    if (plan_) {
+      TensorSet values;
+      part_->visit_operations([&](const Operation* op) { return values.merge(shape_inputs_if_dynamic(*op)), 0; });
+      make_dynamic_plan(*part_, plan_, values);
+    }
+    return result_;
+  }
+
+ private:
+  partition_result refuse(const char* text) const {
+    part_->report_message(unsupported, "", text, ~uint64_t{0});
+    return {-1, true};
+  }
+
+  // Decides what belongs to the current part; the rest is deferred. An operation that writes a tensor together with a
+  // deferred one is deferred too, which may take away what others were accepted for: then all decide again.
+  bool choose_operations() {
+    deferred_.clear();
+    const knowledge before = state_;
+    do {
+      state_ = before;
+      plan_inputs_.clear();
+      shape_values_.clear();
+      accepted_.clear();
+      decide_again_ = false;
+      if (part_->visit_operations([&](Operation* op) { return deferred_.contains(op) ? 0 : decide(op); }) < 0)
+        return false;
+    } while (decide_again_);
+    for (Tensor* tensor : shape_values_) {
+      tensor->base()->in_shape_workspace = true;
+      tensor->sd_available = state_.known.contains(tensor);
+    }
+    return true;
+  }
+
+  int decide(Operation* op) {
+    const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
+    if (!can_run_here(*op, shape_inputs)) return defer(op), 0;
+    accepted_.insert(op);
+    const bool deducible = is_deducible(*op);
+    for (const auto& [name, binding] : op->outputs()) {
+      Tensor* output = binding;
+      state_.available.insert(output);
+      if (!deducible || output->base()->is_function_output) continue;
+      shape_values_.push_back(output);
+      if (part_->producers_of(output).has(++state_.producers_seen[output])) state_.known.insert(output);
+    }
+    if (!partition_blocks(*op)) return -1;
+    for (Tensor* tensor : shape_inputs)
+      if (!tensor->is_constant() && (!state_.known.contains(tensor) || newly_known_.contains(tensor)))
+        plan_inputs_.insert(tensor);
+    if (!part_->is_control_flow_body && part_->parent)
+      for (const auto& [name, tensor] : op->inputs())
+        if (!tensor->is_constant() && is_from_dynamic_loop(*part_->parent, tensor)) plan_inputs_.insert(tensor);
+    return 0;
+  }
+
+  bool is_available(const Tensor* tensor) const {
+    // A view that nobody produces is there as soon as its memory is.
+    while (tensor->is_view() && !state_.available.contains(tensor) && part_->producers_of(tensor).empty())
+      tensor = tensor->base();
+    return state_.available.contains(tensor) || tensor->is_constant();
+  }
+
+  bool can_run_here(const Operation& op, const TensorSet& shape_inputs) const {
+    const bool shapes_known = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
+      return tensor->is_constant() || state_.known.contains(tensor);
+    });
+    // A loop whose variables change their shapes runs alone, before everything else in its part.
+    if (!shapes_known || (dynamic_loop(&op) && part_->dag.dependency_order().front() != &op)) return false;
+    return all_needed(
+        op, [&](const Tensor* tensor) { return is_available(tensor) && !is_from_dynamic_loop(*op.owner, tensor); });
+  }
+
+  // Whether shape deduction can compute the results: small values, from what it knows.
+  bool is_deducible(const Operation& op) const {
+    const auto is_small = [](const auto& entry) {
+      const Tensor *output = entry.second, *base = output->base();
+      return !output->has_dynamic_shape() && !base->has_dynamic_shape() && base->data_size_in_bytes() <= small_value &&
+             !storage_root(output)->as_mutable();
+    };
+    return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
+           (dynamic_cast<const op::shape*>(&op) ||
+            all_needed(op, [&](Tensor* tensor) { return state_.known.contains(tensor); }));
+  }
+
+  bool partition_blocks(const Operation& op) {
+    for (const Operation::Carried& carried : op.carried_tensors()) {
+      std::vector<Tensor*> inputs;
+      for (const auto& [name, tensor] : op.inputs()) inputs.push_back(tensor);
+      inputs.insert(inputs.end(), carried.tensors.begin(), carried.tensors.end());
+      const partition_result nested = partition_subgraph(*carried.subgraph, inputs, moves_);
+      if (nested.status < 0) return false;
+      result_.status |= nested.status;
+      result_.partitioned |= nested.partitioned;
+    }
+    return true;
+  }
+
+  void defer(Operation* op) {
+    const auto add = [&](Operation* other) {
+      if (deferred_.insert(other).second) decide_again_ |= accepted_.contains(other);
+    };
+    add(op);
+    for (const auto& [name, output] : op->outputs())
+      for (Operation* other : part_->producers_of(output)) {
+        add(other);
+        if (!dynamic_cast<op::alias_target_of*>(other)) continue;
+        for (const auto& [input_name, input] : other->inputs())
+          for (Operation* writer : part_->producers_of(input)) add(writer);
+      }
+  }
+
+  // Moves the deferred operations into a new part, run by an operation of the current one.
+  void begin_part() {
+    result_ = {1, true};
+    newly_known_.clear();
+    for (const Tensor* tensor : state_.available)
+      if (!state_.known.contains(tensor)) newly_known_.insert(tensor);
+    state_.known = state_.available;
+
+    Subgraph* next = part_->children.emplace_back(std::make_unique<Subgraph>(part_)).get();
+    next->move_operations(deferred_);
+    auto invocation = named(std::make_unique<op::subgraph_invocation>(next), "subgraph");
+    int count = 0;
+    for (Tensor* output : next->outputs) {
+      invocation->set_output("output" + std::to_string(count++), output);
+      output->dynamic_part_id = std::max(output->dynamic_part_id, uint32_t(next->id));
+    }
+    count = 0;
+    for (Tensor* input : next->captured_tensors(false))
+      if (!next->outputs.contains(input)) invocation->set_input("input" + std::to_string(count++), input);
+
+    Tensor* plan =
+        part_->add_tensor(std::make_unique<Tensor>("dynamic_subgraph_plan(" + std::to_string(part_->id) + ")"));
+    invocation->set_input("plan", plan);
+    part_->add_operation(std::move(invocation));
+    // The current part is complete now, and with it what it reads from outside.
+    if (part_ != &block_) make_dynamic_plan(*part_, plan_, plan_inputs_);
+    plan_ = plan;
+    part_ = next;
+  }
+
+  struct knowledge {
+    block_set<const Tensor*> available, known;             // computed; its value known when the part is planned
+    block_map<const Tensor*, size_t> producers_seen;       // of those that shape deduction computes
+  };
+
+  Subgraph& block_;
+  Subgraph* part_;
+  uint64_t& moves_;
+  Tensor* plan_ = nullptr;                 // of the current part
+  knowledge state_;
+  block_set<const Tensor*> newly_known_;   // computed by the part before, not by shape deduction
+  OperationSet deferred_;
+  block_set<const Operation*> accepted_;
+  bool decide_again_ = false;
+  TensorSet plan_inputs_;
+  std::vector<Tensor*> shape_values_;      // that shape deduction computes
+  partition_result result_{0, false};
+};
+
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, uint64_t& moves) {
+  return partition(block, inputs, moves).run();
+}
+
+}  // namespace
+
+int dynamic_shape_subgraph_partition_pass(Program& program) {
+  int largest = 0;
+  uint64_t moves = 0;
+  for (const auto& function : program.functions) {
+    if (!function->has_dynamic_shapes()) continue;
+    const partition_result result = partition_subgraph(*function, function->inputs, moves);
+    function->has_dynamic_partition = result.partitioned;
+    if (result.status < 0) return result.status;
+    largest = std::max(largest, result.status);
+  }
+  return largest;
+}
+
+// A loop whose variables change their shapes has its blocks planned for every iteration, in memory of their own.
+int handle_dynamic_while_loops(Program& program) {
+  int changed = 0;
+  for (const auto& function : program.functions) {
+    std::vector<op::while_loop*> loops;
+    post_order(*function, [&](Subgraph& block) {
+      if (block.children.empty()) return true;         // no loop without blocks
+      block.visit_operations([&](Operation* op) {
+        if (dynamic_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));
+        return 0;
+      });
+      return true;
+    });
+    for (op::while_loop* loop : loops) {
+      Subgraph& block = *loop->owner;
+      loop->own_subgraph = block.children.emplace_back(std::make_unique<Subgraph>(&block)).get();
+      loop->own_subgraph->adopt_block(loop->cond_block);
+      loop->own_subgraph->adopt_block(loop->body_block);
+      changed = 1;
+    }
+  }
+  return changed;
+}
+
+}  // namespace velt::graph_compiler

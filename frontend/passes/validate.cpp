@@ -1,0 +1,100 @@
+// What can be refused before anything is rewritten: operations that cannot be compiled, sizes that no machine has,
+// operations that wait for themselves, functions called from two places, and states that cannot stream.
+#include "frontend/passes/passes.h"
+
+#include <algorithm>
+#include <set>
+
+namespace velt::graph_compiler {
+namespace {
+
+int refuse_sizes(const Operation& op) {
+  for (const auto& [name, tensor] : op.outputs())
+    if (tensor->data_size_in_bytes() == size_overflow)
+      return invalid(op, error, "the size of " + tensor->name() + " does not fit into 63 bits");
+  return 0;
+}
+
+// Calls f on the operations of a function and of its blocks; the first nonzero answer ends the walk.
+template <class F> int visit_all(const Subgraph& root, F&& f) {
+  int result = 0;
+  pre_order(root, [&](const Subgraph& block) {
+    if (!result) result = block.visit_operations(f);
+    return result == 0;
+  });
+  return result;
+}
+
+// No function is reached twice on the calls that start at `function`, and all exist.
+bool every_call_has_at_most_one_instance(const Program& program, const Function& function,
+                                         std::set<std::string>& in_use) {
+  return !visit_all(function, [&](const Operation* op) {
+    const std::string* name = op->called_function();
+    if (!name) return 0;
+    const auto report = [&](const std::string& text) {
+      function.report_message(unsupported, op->location, text, op->qef_op_id);
+      return 1;
+    };
+    if (!in_use.insert(*name).second)
+      return report("QEF program calls function " + *name + " multiple times. This is not yet supported");
+    const Function* callee = program.find_function(*name);
+    if (!callee) return report("Could not find " + *name + " in program!");
+    return int(!every_call_has_at_most_one_instance(program, *callee, in_use));
+  });
+}
+
+}  // namespace
+
+int validate(Subgraph& root, bool stop_at_first) {
+  int result = 0;
+  post_order(root, [&](const Subgraph& block) {
+    if (const Operation* op = block.dag.find_cycle()) {
+      invalid(*op, error, "operation depends on its own result");
+      result = -1;
+      return !stop_at_first;
+    }
+    return !block.visit_operations([&](Operation* op) {
+      const bool refused = refuse_sizes(*op) || op->validate();
+      if (refused) result = -1;
+      return int(refused && stop_at_first);
+    });
+  });
+  return result;
+}
+
+int validate_graph_pass(Program& program) {
+  for (const auto& function : program.functions)
+    if (validate(*function, true) < 0) return -1;
+  return std::all_of(program.functions.begin(), program.functions.end(), [&](const auto& function) {
+    std::set<std::string> in_use{function->name};
+    return every_call_has_at_most_one_instance(program, *function, in_use);
+  }) ? 0 : -1;
+}
+
+int detect_streaming(Subgraph& root) {
+  int result = 0;
+  post_order(root, [&](const Subgraph& block) {
+    result = block.visit_operations([](Operation* op) { return op->detect_streaming(); });
+    return result == 0;
+  });
+  return result;
+}
+
+int streaming_detection_pass(Program& program) {
+  for (const auto& function : program.functions) {
+    if (function->options()->state_mode != StateMode::streaming) continue;
+    if (const int result = detect_streaming(*function)) {
+      if (result < 0) return result;
+      continue;
+    }
+    for (Tensor* input : function->inputs)
+      if (const MutableTensor* state = input->as_mutable(); state && state->first()->streaming_advance_by == 0) {
+        function->report_message(error, "", "Failed to determine streaming size for state " + input->name(),
+                                 ~uint64_t{0});
+        return -1;
+      }
+  }
+  return 0;
+}
+
+}  // namespace velt::graph_compiler

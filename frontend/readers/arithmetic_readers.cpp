@@ -1,0 +1,46 @@
+#include "frontend/readers/readers.h"
+#include "ops/arithmetic/binary_op.h"
+#include "ops/arithmetic/unary_op.h"
+
+#include <velt/functions.h>
+
+namespace velt::graph_compiler {
+namespace {
+
+// The constants of a function; the order is that in which they become inputs.
+void read_constants(Reading<op::unary_arithmetic>& reading) {
+  op::unary_arithmetic& op = *reading.op;
+  if (op.function >= VELTArithmeticInverseWithEps && op.function <= VELTArithmeticLogWithEps)
+    op.epsilon = reading.weight_scalar("epsilon", 0);
+  if (op.function == VELTArithmeticClip) op.beta = reading.weight_scalar("beta", 0);
+  if (op.function == VELTArithmeticClip || op.function == VELTArithmeticThreshold)
+    op.alpha = reading.weight_scalar("alpha", 0);
+}
+
+auto required(const char* name, const char* parameter) {
+  return [=](auto& reading) {
+    reading.input(name, parameter, 0, "Failed to parse `" + std::string(parameter) + "` argument");
+  };
+}
+
+}  // namespace
+
+ReaderRows arithmetic_readers() {
+  ReaderRows rows;
+  add_rows(rows, {"add", "floor_div", "maximum", "minimum", "mod", "mul", "pow", "real_div", "sub"},
+           reads<op::binary_arithmetic>(in("input0", "x"), in("input1", "y"), out()));
+  add_rows(rows,
+           {"equal", "greater", "greater_equal", "less", "less_equal", "logical_and", "logical_nand", "logical_nor",
+            "logical_or", "logical_xor", "not_equal"},
+           reads<op::binary_relational>(in("input0", "x"), in("input1", "y"), out()));
+  add_rows(rows, {"logical_not"}, reads<op::binary_relational>(in("input0", "x"), in("input1", "x"), out()));
+  add_rows(rows, {"abs",  "acos", "acosh", "asin", "asinh",  "atan",    "atanh", "ceil",     "clip",
+                  "cos",  "cosh", "exp",   "exp2", "floor",  "inverse", "log",   "round",    "rsqrt",
+                  "sign", "sin",  "sinh",  "sqrt", "square", "tan",     "tanh",  "threshold"},
+           reads<op::unary_arithmetic>(in("input", "x"), read_constants, out()));
+  add_rows(rows, {"select"}, reads<op::ternary_arithmetic>(required("input0", "cond"), required("input1", "a"),
+                                                           required("input2", "b"), out()));
+  return rows;
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,37 @@
+#include "frontend/readers/readers.h"
+
+namespace velt::graph_compiler {
+namespace {
+
+std::unique_ptr<Tensor> make_constant(const Tensor& like, const QEF::IRTensorValue& value) {
+  if (const auto strings = value.TryGetDataView<std::string>()) {
+    auto literal = std::make_unique<TensorStringLiteral>(like.name());
+    literal->qef_name = like.qef_name;
+    literal->set_shape(like.shape);
+    literal->data_type = like.data_type;
+    literal->strings.assign(strings->begin(), strings->end());
+    return literal;
+  }
+  auto constant = std::make_unique<TensorConstant>(like);
+  set_constant_from_qef_value(*constant, value);
+  return constant;
+}
+
+// A constant becomes a tensor of the block, not an operation.
+int parse_const(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext&) {
+  return attempt(context, source, [&] {
+    const QEF::IRNamedValueType& result = source.GetOutputs()[0];
+    const auto like = read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
+    if (!like) return -1;
+    std::unique_ptr<Tensor> constant = make_constant(*like, source.GetAttribute("val").AsTensor());
+    constant->attribute_strings = read_string_set_attribute(source);
+    context.add_tensor(std::move(constant));
+    return 0;
+  });
+}
+
+}  // namespace
+
+ReaderRows constant_readers() { return {{"const", parse_const}}; }
+
+}  // namespace velt::graph_compiler

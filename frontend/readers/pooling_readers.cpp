@@ -1,0 +1,77 @@
+// Pools. Their pads are fitted to the declared sizes, so that the last window ends with them.
+#include "frontend/readers/readers.h"
+#include "ops/pooling/pooling_op.h"
+#include "ops/pooling/records.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler {
+namespace {
+
+struct pool_traits { const char *function, *pad_type; size_t largest_rank; };
+constexpr pool_traits traits_of(const op::avg_pool&) { return {"avg", "Unsupported avg_pool pad type '", 5}; }
+constexpr pool_traits traits_of(const op::max_pool&) { return {"max", "Unsupported pad type '", 5}; }
+constexpr pool_traits traits_of(const op::l2_pool&) { return {"l2", "Unsupported pad type '", 4}; }
+
+template <size_t N, class Op> void take(Reading<Op>& reading, const char* parameter, uint64_t (&values)[N]) {
+  const std::vector<int64_t> given = reading.ints(parameter);
+  std::copy_n(given.begin(), std::min(N, given.size()), values);
+}
+
+template <class Op> void read_pads(Reading<Op>& reading, const pool_traits& traits) {
+  const std::string type = reading.template constant<std::string>("pad_type", "");
+  if (type == "custom") return take(reading, "pad", reading->pads);
+  if (type == "same") reading->pad_mode = pads_same;
+  else if (type == "same_lower") reading->pad_mode = pads_same_lower;
+  else if (type != "valid") reading.fail(traits.pad_type + type + "'");
+  const size_list& sizes = reading->input("input")->shape;
+  for (size_t i = 0; reading->pad_mode && i + 2 < sizes.size(); ++i) {
+    if (sizes[i + 2] < 0) continue;
+    const pool_pads pads = same_padding(reading->pad_mode, sizes[i + 2], int64_t(reading->kernel_sizes[i]),
+                                        int64_t(reading->strides[i]));
+    reading->pads[2 * i] = uint64_t(pads.before), reading->pads[2 * i + 1] = uint64_t(pads.after);
+  }
+}
+
+template <class Op> void fit_pads(Reading<Op>& reading) {
+  const size_list &sizes = reading->input("input")->shape, &wanted = reading->output("output")->shape;
+  for (size_t i = 0; i + 2 < sizes.size() && i + 2 < wanted.size(); ++i) {
+    uint64_t& after = reading->pads[2 * i + 1];
+    const int64_t count = wanted[i + 2], n = sizes[i + 2];
+    if (count <= 0 || n < 0) continue;
+    const uint64_t needed = reading->kernel_sizes[i] + uint64_t(count - 1) * reading->strides[i];
+    const uint64_t there = reading->pads[2 * i] + uint64_t(n);
+    if (there + after < needed && !reading->ceil_mode)
+      reading.fail("input size and padding don't have enough elements to generate output");
+    after = needed > there ? needed - there : 0;
+  }
+}
+
+template <class Op> OpReader pool_reader() {
+  return reads<Op>([](Reading<Op>& reading) {
+    const pool_traits traits = traits_of(*reading.op);
+    const size_t rank = reading.input("input", "x").rank();
+    if (rank < 3 || rank > traits.largest_rank)
+      reading.fail(std::string("only 1d") + (traits.largest_rank == 5 ? ", 2d and 3d " : " and 2d ") + traits.function +
+                   " pooling are supported");
+    if (reading.ints("kernel_sizes").size() != rank - 2) reading.fail("kernel_sizes needs a number for each dimension");
+    take(reading, "kernel_sizes", reading->kernel_sizes);
+    take(reading, "strides", reading->strides);
+    read_pads(reading, traits);
+    if constexpr (std::is_same_v<Op, op::avg_pool>)
+      reading->include_padding = !reading.constant("exclude_padding_from_average", false);
+    reading->ceil_mode = reading.constant("ceil_mode", false);
+    reading.output("output");
+    fit_pads(reading);
+  });
+}
+
+}  // namespace
+
+ReaderRows pooling_readers() {
+  return {{"avg_pool", pool_reader<op::avg_pool>()},
+          {"max_pool", pool_reader<op::max_pool>()},
+          {"l2_pool", pool_reader<op::l2_pool>()}};
+}
+
+}  // namespace velt::graph_compiler

@@ -1,0 +1,135 @@
+// The pose network is known by the names of its inputs, outputs and constants.
+#include "foundation/message.h"
+#include "frontend/readers/readers.h"
+#include "ops/attention/combo_op.h"
+#include "ops/pose/pose_weights.h"
+
+#include <algorithm>
+#include <array>
+
+namespace velt::graph_compiler {
+namespace {
+
+constexpr const char* output_names[] = {"var_36", "var_37", "var_58"};
+
+bool decline(const text<256>& reason) { return refuse_when_dumping(reason.c_str(), false); }
+bool miss(std::string_view name) { return decline(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str())); }
+bool mismatch() { return decline(text<256>("VELT VIO Pose: wrong size")); }
+
+class pose_reader {
+ public:
+  pose_reader(ParserSubgraphContext& context, const QEF::IRFunction& function)
+      : context_(context), function_(function) {}
+
+  bool read() {
+    if (!find_inputs() || !find_outputs() || !find_constants()) return false;
+    // Layers lie in rows of 64 values, and the scratch memory is made for the gates of a cell.
+    if (sizes_.w == 0 || sizes_.w % 64 != 0 || sizes_.w > 4 * sizes_.h)
+      return decline(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
+    op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_))));
+    auto scratch = std::make_unique<Tensor>("vio_pose_scratch");
+    scratch->data_type = VELTDataTypeFloat32;
+    scratch->set_shape({static_cast<int64_t>(8 * sizes_.h)});
+    op_->set_output("scratch", context_.add_tensor(std::move(scratch)));
+    for (size_t i = 0; i < outputs_.size(); ++i)
+      op_->set_output(output_names[i], context_.add_tensor(std::move(outputs_[i])));
+    context_.subgraph().add_operation(std::move(op_));
+    return true;
+  }
+
+ private:
+  // Whether a tensor has so many rows of `width` values, as far as its sizes are known.
+  static bool has_rows(const Tensor& tensor, size_t width, int64_t rows) {
+    if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() || tensor.as_mutable() ||
+        tensor.shape[2] != static_cast<int64_t>(width))
+      return false;
+    bool is_open = false;
+    for (const int64_t size : {tensor.shape[0], tensor.shape[1]}) {
+      if (size < 0) is_open = true;
+      else if (size == 0 || rows % size != 0) return false;
+      else rows /= size;
+    }
+    return is_open || rows == 1;
+  }
+  static size_t width_of(const Tensor& tensor) {
+    return tensor.rank() == 3 && tensor.shape[2] > 0 ? static_cast<size_t>(tensor.shape[2]) : 0;
+  }
+
+  bool find_inputs() {
+    for (const char* name : {"c", "h", "x"}) {
+      Tensor* const tensor = context_.find_tensor(name);
+      if (!tensor) return miss(name);
+      const bool is_state = name[0] != 'x';
+      size_t& width = is_state ? sizes_.h : sizes_.x;
+      if (width == 0) width = width_of(*tensor);
+      if (width == 0 || !has_rows(*tensor, width, is_state ? 2 : 1)) return mismatch();
+      op_->set_input(name, tensor);
+    }
+    return true;
+  }
+
+  bool find_outputs() {
+    const QEF::IRBlock& block = function_.GetBlock();
+    for (size_t i = 0; i < outputs_.size(); ++i) {
+      const QEF::IRValueType* const type = block.FindValueType(output_names[i], true);
+      if (!type) return miss(output_names[i]);
+      outputs_[i] = read_value_type(output_names[i], *type, function_.GetLocation(), context_.get_options());
+      if (!outputs_[i]) return false;
+      const bool is_state = i < 2;
+      if (!is_state) sizes_.o = width_of(*outputs_[i]);
+      if (!has_rows(*outputs_[i], is_state ? sizes_.h : sizes_.o, is_state ? 2 : 1)) return mismatch();
+    }
+    // Nothing else can be returned.
+    return std::ranges::all_of(block.GetOutputs(), [](const QEF::IRNamedValueType& output) {
+      return std::ranges::find(output_names, output.GetName()) != std::end(output_names);
+    });
+  }
+
+  bool find_constants() {
+    std::array<size_t, pose_tensor_count> by_name;
+    for (size_t i = 0; i < by_name.size(); ++i) by_name[i] = i;
+    std::ranges::sort(by_name, {}, [](size_t i) { return std::string_view(pose_tensors[i].name); });
+    constants_.resize(by_name.size());
+    for (const size_t i : by_name) {
+      const char* const name = pose_tensors[i].name;
+      const QEF::IRValue* const value = function_.GetBlock().FindValue(name, true);
+      if (!value) return miss(name);
+      const QEF::IRTensorValue* const tensor = value->TryAsTensor();
+      if (!tensor || !has_sizes(*tensor, pose_tensors[i])) return mismatch();
+      const auto like = read_value_type(name, value->GetType(), function_.GetLocation(), context_.get_options());
+      if (!like) return false;
+      TensorConstant constant(*like);
+      set_constant_from_qef_value(constant, *tensor);
+      constants_[i] = constant.source;
+    }
+    return true;
+  }
+
+  // The first constant that has the encoder's width decides it.
+  bool has_sizes(const QEF::IRTensorValue& value, const pose_tensor& wanted) {
+    const auto sizes = value.GetType().AsTensorType().GetDimensions();
+    const bool is_matrix = wanted.inputs != pose_side::none;
+    if (!value.TryGetDataView<float>() || sizes.size() != (is_matrix ? 2 : 1)) return false;
+    const auto fits = [&](pose_side side, int64_t size) {
+      if (side == pose_side::w && sizes_.w == 0) sizes_.w = static_cast<size_t>(size);
+      return sizes_[side] == static_cast<size_t>(size);
+    };
+    return fits(wanted.outputs, sizes[0]) && (!is_matrix || fits(wanted.inputs, sizes[1]));
+  }
+
+  ParserSubgraphContext& context_;
+  const QEF::IRFunction& function_;
+  std::unique_ptr<op::combo> op_ = std::make_unique<op::combo>(op::combo_kind::vio_pose);
+  std::array<std::unique_ptr<Tensor>, std::size(output_names)> outputs_;
+  std::vector<ConstantSource::pointer> constants_;
+  pose_sizes sizes_{};
+};
+
+}  // namespace
+
+bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& function) {
+  const bool keeps_fp32 = context.get_options().downconvert_mode == 0;       // as the operation does
+  return keeps_fp32 && pose_reader(context, function).read();
+}
+
+}  // namespace velt::graph_compiler

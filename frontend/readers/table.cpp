@@ -1,0 +1,56 @@
+#include "frontend/readers/readers.h"
+
+#include <cassert>
+#include <unordered_map>
+
+namespace velt::graph_compiler {
+namespace {
+
+// A family per line.
+ReaderRows (*const families[])() = {
+    activation_readers,
+    arithmetic_readers,
+    attention_readers,
+    constant_readers,
+    control_readers,
+    convolution_readers,
+    einsum_readers,
+    fill_readers,
+    indexed_readers,
+    list_readers,
+    matrix_readers,
+    movement_readers,
+    normalization_readers,
+    pad_readers,
+    pooling_readers,
+    quantization_readers,
+    random_readers,
+    recurrent_readers,
+    reduction_readers,
+    sampling_readers,
+    slice_readers,
+    sorting_readers,
+    state_readers,
+};
+
+using ReaderTable = std::unordered_map<std::string, OpReader>;
+
+ReaderTable make_op_reader_table() {
+  ReaderTable table;
+  for (const auto family : families)
+    for (ReaderRow& row : family()) {
+      [[maybe_unused]] const bool added = table.emplace(std::move(row.name), std::move(row.reader)).second;
+      assert(added);
+    }
+  return table;
+}
+
+}  // namespace
+
+const OpReader* find_op_reader(const std::string& canonical_name) {
+  static const ReaderTable table = make_op_reader_table();
+  const auto found = table.find(canonical_name);
+  return found == table.end() ? nullptr : &found->second;
+}
+
+}  // namespace velt::graph_compiler

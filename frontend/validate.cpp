@@ -1,0 +1,110 @@
+// Whether the operations of a program in this process can run here: <velt/compile.h>.
+#include "frontend/passes/passes.h"
+#include "frontend/parse_program.h"
+#include "graph/ir/options.h"
+#include "platform/log.h"
+
+#include <velt/compile.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <exception>
+#include <string>
+
+using namespace velt;
+
+namespace {
+
+// Device classes that a graph can be validated for.
+constexpr VELTTargetSystem device_classes[] = {1000, 1001, 1002, 1003, 1004, 1005, 1006, 1007, 1008, 1009, 1010,
+                                               1012, 1013, 1014, 2000, 2001, 2002, 2003, 2004, 2005, 2006, 2007,
+                                               2012, 2013, 2014, 2016, 2017, 3000, 3002, 3005, 3006};
+
+// Puts a value into a dictionary, which keeps it.
+template <class Key> void add(VELTValue* dictionary, Key key, VELTValue* value) {
+  if constexpr (std::is_integral_v<Key>) VELTDictionaryAddNumbered(dictionary, key, value);
+  else VELTDictionaryAdd(dictionary, key, value);
+  VELTValueRelease(value);
+}
+
+// The first text stays.
+void add_validation_error(VELTValue* result, const std::string& text) {
+  VELTValue* entry = VELTValueMakeDictionary();
+  add(entry, "errorMsg", VELTValueMakeString(text.c_str()));
+  add(result, -1, entry);
+}
+
+int validate_function_for_target(VELTTargetSystem target, int64_t version, const QEF::IRProgram& source,
+                                 const std::string& name, VELTValue* result) {
+  GraphOptionsInternal options;
+  options.target = target;
+  graph_compiler::Program program(&options);
+  program.validation_mode = true;
+  add(result, "resultsVersion", VELTValueMakeNumber(version));
+  const QEF::IRFunction* function = source.FindFunction(name);
+  if (!function) return add_validation_error(result, "QEF program does not have function: " + name), -1;
+  program.parse_status = graph_compiler::parse_function(program, *source.GetContext(), *function);
+  graph_compiler::Function* read = program.find_function(name);
+  if (!read) return add_validation_error(result, "Encountered invalid function: " + name), -1;
+  graph_compiler::validate(*read, false);
+  for (const auto& [id, message] : *read->op_messages) {
+    VELTValue* entry = VELTValueMakeDictionary();
+    add(entry, "support", VELTValueMakeBoolean(message.empty()));
+    add(entry, "errorMsg", VELTValueMakeString(message.c_str()));
+    add(result, static_cast<int64_t>(id), entry);
+  }
+  return 0;
+}
+
+void validate(int64_t version, const VELTValue* request, VELTValue* result) {
+  // The texts are known to callers as they are.
+  constexpr struct { const char* key; const char* missing;
+  } keys[] = {
+      {"QEF", "VELTGraphY3Validate: `QEF` key does notexist in input validation parameter dictionary."},
+      {"function", "VELTGraphY3Validate: `function` key does not exist in input validation parameter dictionary."},
+      {"architecture",
+       "VELTGraphY3Validate: `architecture` key does not exist in input validationparameter dictionary."},
+      {"parameters", "VELTGraphY3Validate: `parameters`key does not exist in input validationparameter dictionary."},
+  };
+  for (const auto& [key, missing] : keys)
+    if (!VELTDictionaryGet(request, key)) return add_validation_error(result, missing);
+
+  const char* function = VELTValueGetString(VELTDictionaryGet(request, "function"));
+  if (!function || !*function) return add_validation_error(result, "[VELT] The function key cannot be parsed.");
+  const char* architecture = VELTValueGetString(VELTDictionaryGet(request, "architecture"));
+  if (!architecture || !*architecture) return add_validation_error(result, "[VELT] The target key cannot be parsed.");
+  size_t size;
+  const void* address = VELTValueGetData(VELTDictionaryGet(request, "QEF"), &size);
+  const QEF::IRProgram* program = nullptr;
+  if (size == sizeof program) std::memcpy(&program, address, size);
+  if (!program) return add_validation_error(result, "[VELT] The QEF program cannot be obtained.");
+
+  if (validate_function_for_target(VELTConvertTargetSoC(architecture), version, *program, function, result) != 0)
+    add_validation_error(result,
+                         "VELTGraphY3Validate: Failure to validate program from the validation dictionary provided.");
+}
+
+}  // namespace
+
+VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
+  VELTValue* result = VELTValueMakeDictionary();
+  try {
+    validate(version, request, result);
+  } catch (const std::exception& exception) {
+    add_validation_error(result, std::string("VELTGraphY3Validate: ") + exception.what());
+  }
+  return result;
+}
+
+int64_t VELTGraphY3ValidateGetSupportedVersion(void) { return 1; }
+
+VELTTargetSystem VELTConvertTargetSoC(const char* key) {
+  std::string name = key ? key : "";
+  std::ranges::transform(name, name.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+  if (name == "local") return VELTTargetSystemLocal;
+  for (const VELTTargetSystem device : device_classes)
+    if (name == "soc" + std::to_string(device)) return device;
+  platform::log("VELTConvertTargetSoC: Key not found; defaulting to generic target system.");
+  return VELTTargetSystemLocal;
+}

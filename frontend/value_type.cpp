@@ -1,0 +1,146 @@
+#include "frontend/value_type.h"
+
+#include "foundation/checked.h"
+#include "foundation/message.h"
+
+namespace velt::graph_compiler {
+namespace {
+
+struct Refusal { std::string text; };
+
+std::string quoted(std::string_view name) { return "'" + std::string(name) + "'"; }
+
+std::vector<int64_t> sizes_of(std::span<const int64_t> dimensions) {
+  std::vector<int64_t> sizes(dimensions.begin(), dimensions.end());
+  for (int64_t& size : sizes)
+    if (size < 0) size = IR::dynamic_size;
+  return sizes;
+}
+
+void require_fixed_rank(std::string_view name, const QEF::IRTensorValueType& type) {
+  if (!type.HasFixedRank()) throw Refusal{quoted(name) + ": variadic tensors are not supported by VELTGraph"};
+}
+
+std::unique_ptr<Tensor> read_tensor(std::string_view name, const QEF::IRTensorValueType& type) {
+  require_fixed_rank(name, type);
+  auto tensor = std::make_unique<Tensor>(std::string(name));
+  tensor->set_shape(sizes_of(type.GetDimensions()));
+  tensor->data_type = velt_data_type(type.GetDataType());
+  return tensor;
+}
+
+// The list's length is never fixed for the compiler: the leading dimension only remembers it.
+std::unique_ptr<Tensor> read_list(std::string_view name, const QEF::IRListValueType& type) {
+  std::vector<int64_t> sizes = sizes_of(type.GetElementType().GetDimensions());
+  const int64_t length = std::max<int64_t>(type.GetLength(), 0);
+  sizes.insert(sizes.begin(), length | IR::dynamic_size);
+  auto tensor = std::make_unique<Tensor>(std::string(name));
+  tensor->set_shape(std::move(sizes));
+  tensor->data_type = velt_data_type(type.GetElementType().GetDataType());
+  return tensor;
+}
+
+// Dense strides over groups of interleaved elements, with rows padded to `row_elements` (a power of two).
+std::vector<int64_t> buffer_strides(std::span<const int64_t> sizes, std::span<const uint64_t> factors,
+                                    uint64_t row_elements) {
+  std::vector<int64_t> strides(sizes.size(), IR::dynamic_size);
+  uint64_t stride = 1;
+  for (const uint64_t factor : factors) stride *= factor;
+  for (size_t i = sizes.size(); i-- > 0;) {
+    strides[i] = static_cast<int64_t>(stride);
+    if (sizes[i] < 0) break;
+    const uint64_t groups = (static_cast<uint64_t>(sizes[i]) + factors[i] - 1) / factors[i];
+    const auto next = checked_mul(stride, groups);
+    if (!next || *next > uint64_t(INT64_MAX) - row_elements) throw Refusal{"the buffer is too large"};
+    stride = align_up(*next, row_elements);
+  }
+  return strides;
+}
+
+std::unique_ptr<Tensor> read_buffer(std::string_view name, const QEF::IRTensorBufferType& type) {
+  require_fixed_rank(name, type.GetTensorType());
+  auto tensor = std::make_unique<TensorBuffer>(std::string(name));
+  BufferLayout& layout = tensor->layout;
+  std::vector<int64_t> sizes = sizes_of(type.GetTensorType().GetDimensions()), strides;
+  for (const int64_t size : sizes) layout.has_dynamic_layout |= size < 0;
+  layout.has_explicit_strides = !type.GetStrides().empty();
+  for (const QEF::IRProperty& stride : type.GetStrides()) {
+    strides.push_back(stride.TryAsConstant().value_or(IR::dynamic_size));
+    layout.has_dynamic_layout |= strides.back() < 0;
+  }
+  for (const QEF::IRProperty& factor : type.GetInterleaveFactors()) {
+    if (!factor.TryAsConstant())
+      throw Refusal{quoted(name) + ": non-const interleave factors are not supported by VELTGraph"};
+    layout.interleave_factors.push_back(static_cast<uint64_t>(*factor.TryAsConstant()));
+  }
+  std::vector<uint64_t> factors = layout.interleave_factors;
+  factors.resize(sizes.size(), 1);
+  if (!layout.interleave_factors.empty()) layout.interleave_factors = factors;
+
+  tensor->data_type = velt_data_type(type.GetTensorType().GetDataType());
+  uint64_t row_elements = 1;
+  if (type.GetRowAlignment()) {
+    const int64_t alignment = type.GetRowAlignment()->TryAsConstant().value_or(0);
+    if (alignment <= 0 || (alignment & (alignment - 1)) != 0)
+      throw Refusal{quoted(name) + ": non power of two row_alignment_in_bytes values are not supported by VELTGraph"};
+    const size_t bytes = element_bytes(tensor->data_type);
+    if (bytes == 0 || static_cast<uint64_t>(alignment) < bytes)
+      throw Refusal{quoted(name) + ": row_alignment_in_bytes is smaller than an element"};
+    layout.row_alignment = static_cast<uint64_t>(alignment);
+    row_elements = layout.row_alignment / bytes;
+  }
+  if (strides.empty() || type.GetRowAlignment()) strides = buffer_strides(sizes, factors, row_elements);
+  tensor->set_shape(std::move(sizes));
+  tensor->strides = std::move(strides);
+  return tensor;
+}
+
+std::unique_ptr<Tensor> read_pixels(std::string_view name, const QEF::IRPixelBufferType& type) {
+  struct format { int64_t code; VELTDataType type; bool channels; };
+  static constexpr format formats[] = {{1, VELTDataTypeUInt8, false}, {2, VELTDataTypeFloat16, false},
+                                       {12, VELTDataTypeUInt8, true}, {14, VELTDataTypeFloat16, true}};
+  for (const format& row : formats) {
+    if (row.code != type.GetFormat()) continue;
+    std::vector<int64_t> sizes = sizes_of(type.GetDimensions());
+    if (row.channels) sizes.push_back(4);
+    auto tensor = std::make_unique<Tensor>(std::string(name));
+    tensor->set_shape(std::move(sizes));
+    tensor->data_type = row.type;
+    return tensor;
+  }
+  throw Refusal{quoted(name) + ": unsupported pixel format type"};
+}
+
+std::unique_ptr<Tensor> read_any(std::string_view name, const QEF::IRValueType& type) {
+  if (const auto* layout = type.TryCastAsMemoryLayoutType()) {
+    if (const auto* buffer = layout->TryAsTensorBufferType()) return read_buffer(name, *buffer);
+    if (const auto* pixels = layout->TryAsPixelBufferType()) return read_pixels(name, *pixels);
+  }
+  if (const auto* tensor = type.TryAsTensorType()) return read_tensor(name, *tensor);
+  if (const auto* list = type.TryAsListType()) return read_list(name, *list);
+  if (const auto* state = type.TryCastAsStateType())
+    return read_any(name, state->GetWrappedType())->to_mutable_tensor();
+  throw Refusal{quoted(name) + " may only be a tensor, state, list type or memory layout type."};
+}
+
+}  // namespace
+
+VELTDataType velt_data_type(QEF::IRDataType type) {
+  if (const QEF::IRDataTypeInfo* row = QEF::FindDataType(type)) return row->velt;
+  platform::log("VELT Graph Compile: Unsupported data type\n");
+  return 0;
+}
+
+std::unique_ptr<Tensor> read_value_type(std::string_view name, const QEF::IRValueType& type,
+                                        const QEF::IRLocation& location, const GraphOptionsInternal& options) {
+  try {
+    std::unique_ptr<Tensor> tensor = read_any(name, type);
+    if (tensor && (options.get_generate_debug_info() || type.TryAsListType())) tensor->qef_name = type.ToString();
+    return tensor;
+  } catch (const Refusal& refusal) {
+    options.report(MessageLevel::error, refusal.text.c_str(), location.ToString().c_str());
+    return nullptr;
+  }
+}
+
+}  // namespace velt::graph_compiler

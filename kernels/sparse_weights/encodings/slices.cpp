@@ -1,0 +1,211 @@
+#include "kernels/sparse_weights/encodings/slices.h"
+
+#include "foundation/element.h"
+
+#include <algorithm>
+
+namespace velt {
+namespace {
+
+constexpr uint64_t map_alignment = 128, record_alignment = 16384;
+constexpr uint64_t no_slots = ~uint64_t{0};          // the map of an input that is missing
+
+class reader : public weights_reader {
+ public:
+  reader(const slice_format& f, const block_reader& block, size_t inputs, size_t outputs)
+      : f_(f), inputs_(inputs), outputs_(outputs),
+        records_(block.section(block.long_word(8), (outputs + f.outputs - 1) / f.outputs * sizeof(slice_record))),
+        fields_(block.section_from(block.long_word(16))), lanes_(block.section_from(block.long_word(24))),
+        maps_(block.section_between(block.long_word(32), block.long_word(40))),
+        areas_{block.section_between(block.long_word(40), block.long_word(48)),
+               block.section_between(block.long_word(48), block.long_word(8))} {}
+  bool is_sound() const { return records_ != nullptr; }
+
+  bool find_next(part_place& place) const override {
+    place.begin = place.end;
+    place.outputs = {place.outputs.end, std::min(place.outputs.end + f_.outputs, outputs_)};
+    const auto pass = [](auto&&...) { return true; };
+    return walk(place, pass, pass, pass);
+  }
+
+  bool read(const part_place& place, weights_part& part, size_t scale) const override {
+    const size_t count = place.outputs.end - place.outputs.begin;
+    part_place at = place;
+    at.end = place.begin;
+    // Single weights may all belong to one output, all others come to each of them.
+    const slice_record record = record_of(place);
+    std::vector<size_t> room(count, record.whole + record.shared * f_.shared_inputs());
+    const auto count_single = [&](size_t, size_t lane, const std::byte*) { return lane < count && ++room[lane] > 0; };
+    const auto pass = [](auto&&...) { return true; };
+    if (!walk(at, pass, count_single, pass)) return false;
+
+    part.content = weights_part::in_taps;
+    part.lists = 1;
+    part.taps.begin(room, scale);
+    const auto add_whole = [&](size_t input, const std::byte* values) {
+      for (size_t lane = 0; lane < count; ++lane) part.taps.add(lane, input, value(values, lane));
+      return input < inputs_;
+    };
+    const auto add_single = [&](size_t input, size_t lane, const std::byte* values) {
+      part.taps.add(lane, input, value(values, 0));
+      return input < inputs_;
+    };
+    const auto add_shared = [&](size_t input, const std::byte* values, const uint64_t* maps, size_t words) {
+      for (size_t lane = 0; lane < std::min(count, 16 * words); ++lane)
+        part.taps.add(lane, input, value(values, maps[lane / 16] >> lane % 16 * 4 & 15));
+      return input < inputs_;
+    };
+    at.end = place.begin;
+    return walk(at, add_whole, add_single, add_shared);
+  }
+
+ private:
+  enum cursor { field_bit, slots_read, other_slots_read, lane_word, map_byte };
+
+  float value(const std::byte* values, size_t i) const {
+    if (f_.value_bytes == sizeof(float)) {
+      float value;
+      std::memcpy(&value, values + i * sizeof value, sizeof value);
+      return value;
+    }
+    half value;
+    std::memcpy(&value, values + i * sizeof value, sizeof value);
+    return to_float(value);
+  }
+
+  slice_record record_of(const part_place& place) const {
+    slice_record record;
+    std::memcpy(&record, records_ + place.outputs.begin / f_.outputs * sizeof record, sizeof record);
+    return record;
+  }
+
+  // `count` neighbours of `bytes` each in an area, from a slot on; null when it ends before.
+  const std::byte* slots(size_t area, uint64_t slot, uint64_t count, uint64_t bytes) const {
+    const std::span<const std::byte> all = areas_[area];
+    return slot <= all.size() / f_.slot_bytes && count * bytes <= all.size() - slot * f_.slot_bytes
+               ? all.data() + slot * f_.slot_bytes : nullptr;
+  }
+
+  // Calls whole(input, values), single(input, lane, value) and shared(input, values, maps, words) for all of a group,
+  // until one answers false. The cursors at the end of `place` move on.
+  template <class Whole, class Single, class Shared>
+  bool walk(part_place& place, Whole whole, Single single, Shared shared) const {
+    const slice_record r = record_of(place);
+    bit_reader fields(fields_, place.end[field_bit]);
+    const uint64_t bits_left = fields_.size() * 8 - std::min<uint64_t>(fields_.size() * 8, place.end[field_bit]);
+    const auto fits = [&](uint64_t count, unsigned width) {
+      return width > 0 && width <= 32 && count <= bits_left / width;
+    };
+    uint64_t* const slot = &place.end[slots_read];
+
+    // Whole slices and single weights follow each other from one slot on, which is the current one afterwards.
+    const auto begin = [&](uint64_t count, unsigned width, uint64_t bytes) -> const std::byte* {
+      if (!fits(count + 1, width)) return nullptr;
+      slot[0] += fields.take(width);
+      const std::byte* const values = slots(0, slot[0], count, bytes);
+      slot[0] += (count * bytes + f_.slot_bytes - 1) / f_.slot_bytes - 1;
+      return values;
+    };
+    if (r.whole > 0) {
+      const std::byte* const values = begin(r.whole, r.whole_width, slice_bytes);
+      if (!values) return false;
+      size_t input = 0;
+      for (uint32_t i = 0; i < r.whole; ++i)
+        if (!whole(input += fields.take(r.whole_width), values + i * slice_bytes)) return false;
+    }
+    if (r.singles > 0) {
+      const std::byte* const values = begin(r.singles, r.single_width, f_.value_bytes);
+      const uint64_t in_word = 64 / f_.lane_bits, words = (r.singles + in_word - 1) / in_word;
+      if (!values || words > lanes_.size() / 8 - std::min<uint64_t>(lanes_.size() / 8, place.end[lane_word]))
+        return false;
+      const std::byte* const lanes = lanes_.data() + place.end[lane_word] * 8;
+      place.end[lane_word] += words;
+      size_t input = 0;
+      for (uint32_t i = 0; i < r.singles; ++i) {
+        const auto byte = static_cast<size_t>(lanes[i * f_.lane_bits / 8]);
+        const size_t lane = byte >> i * f_.lane_bits % 8 & (f_.outputs - 1);
+        if (!single(input += fields.take(r.single_width), lane, values + i * f_.value_bytes)) return false;
+      }
+    }
+    if (r.shared > 0) {
+      const unsigned width = r.shared_width;
+      const uint64_t left = maps_.size() - std::min<uint64_t>(maps_.size(), place.end[map_byte]);
+      if (!fits(r.shared * (f_.shared_inputs() + 1), width) || r.shared > left / 16) return false;
+      const std::byte* maps = maps_.data() + place.end[map_byte];
+      size_t input[2] = {};
+      for (uint32_t i = 0; i < r.shared; ++i, maps += 16) {
+        for (size_t k = 0; k < f_.shared_inputs(); ++k) input[k] += fields.take(width);
+        const auto back = static_cast<int64_t>(uint64_t{fields.take(width)} << (64 - width)) >> (64 - width);
+        slot[i % 2] -= static_cast<uint64_t>(back);
+        const std::byte* const values = slots(i % 2, slot[i % 2], 1, f_.slot_bytes);
+        if (!values) return false;
+        uint64_t map[2];
+        std::memcpy(map, maps, sizeof map);
+        if (f_.shared_inputs() == 1) {
+          if (!shared(input[0], values, map, 2)) return false;
+          continue;
+        }
+        for (size_t k = 0; k < 2; ++k)
+          if (map[k] != no_slots && !shared(input[k], values + k * f_.slot_bytes / 2, map + k, 1)) return false;
+      }
+      place.end[map_byte] += align_up<uint64_t>(r.shared * uint64_t{16}, map_alignment);
+    }
+    place.end[field_bit] = fields.position();
+    return true;
+  }
+
+  const slice_format& f_;
+  const size_t inputs_, outputs_;
+  const std::byte* records_;
+  std::span<const std::byte> fields_, lanes_, maps_, areas_[2];
+};
+
+}  // namespace
+
+bool suits_slices(const slice_format& f, const dense_weights& w, const encode_request& request) {
+  if (request.batch_size < 5 || w.outputs < f.outputs || w.inputs < 128) return false;
+  const uint64_t slices = w.inputs * (w.outputs + f.outputs - 1) / f.outputs,
+                 records = (w.outputs + f.outputs - 1) / f.outputs * sizeof(slice_record);
+  uint64_t room = records + w.inputs;
+  for (const uint64_t bytes : f.room) room += align_up<uint64_t>(bytes * slices, 128);
+  if (request.workspace && request.workspace_size < std::max(room + 128, w.inputs + records + 255))
+    return refuse("VELT Fully Connected Sparsify: workspace size is too small", false);
+  return true;
+}
+
+bool slice_sections::write(const slice_format& f, uint32_t id, const dense_weights& from, size_t nonzero,
+                           const encode_request& request) {
+  std::vector<uint32_t> words = fields.finish();
+  if (bits % 32 != 0) words.push_back(words.back());
+  block_sections block(slice_header);
+  const uint64_t at_maps = block.add(maps), at_first = block.add(areas[0]), at_second = block.add(areas[1], 128),
+                 at_records = block.add(records, record_alignment), at_fields = block.add(words);
+  const uint64_t at_lanes = block.add(lanes, 8);
+  const uint64_t offsets[] = {at_records, at_fields, at_lanes, at_maps, at_first, at_second};
+  block.set(8, offsets);
+  if (block.size() >= from.inputs * from.outputs * f.value_bytes)
+    return refuse("VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
+                  "prune", false);
+  if (!write_block(block, id, from, request)) return false;
+  size_t singles = 0, shared = 0, whole = 0;
+  for (const slice_record& r : records) singles += r.singles, shared += r.shared, whole += r.whole;
+  const bool is_fp32 = f.value_bytes == sizeof(float);       // whose whole slices are not told
+  log_when_dumping(
+      text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
+                "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
+                "size in bytes: %zu",
+                is_fp32 ? "fp32" : "fp16", request.batch_size, from.inputs, from.outputs, nonzero, singles, shared,
+                is_fp32 ? 0 : whole, request.out.stride[0])
+          .c_str());
+  return true;
+}
+
+template <const slice_format& f>
+std::unique_ptr<weights_reader> read_slices(const block_reader& block, size_t inputs, size_t outputs) {
+  auto result = std::make_unique<reader>(f, block, inputs, outputs);
+  return result->is_sound() ? std::move(result) : nullptr;
+}
+template std::unique_ptr<weights_reader> read_slices<float_slices>(const block_reader&, size_t, size_t);
+template std::unique_ptr<weights_reader> read_slices<half_slices>(const block_reader&, size_t, size_t);
+
+}  // namespace velt

@@ -1,0 +1,135 @@
+// Convolutions that only devices run. Graphs that were compiled for them are read, checked and measured here, and fail
+// when they come to such an operation.
+#include "foundation/element.h"
+#include "graph/runtime/shape_routines.h"
+#include "ops/absent_hardware/absent.h"
+#include "ops/convolution/conv_exec.h"
+#include "ops/convolution/devices/matrix_extension.h"
+
+#include <algorithm>
+
+namespace velt {
+
+bool verify(const conv_sme2_params& record, const Operands& operands) {
+  constexpr uint64_t most = uint64_t{1} << 31;
+  const auto are_counts = [](const auto& numbers) {
+    return std::ranges::all_of(numbers, [](uint64_t n) { return n - 1 < most; });
+  };
+  const uint32_t rank = operands.input().rank;
+  return (rank == 3 || rank == 4) && operands.output().rank == rank && are_counts(record.kernel) &&
+         are_counts(record.stride) && are_counts(record.dilation) && are_counts(std::array{record.groups}) &&
+         std::ranges::all_of(record.pad, [](uint64_t n) { return n < most; }) &&
+         record.pad_type <= conv_pad_type::same_lower;
+}
+
+namespace {
+
+int execute_conv_vxa_special_op(const OpCall& call) {
+  return call.fail(8, "Convolution: Attempting to use zek_special kernel on non-zek hardware");
+}
+
+// --- The matrix extension ------------------------------------------------------------------------------------------
+
+// The layer of a run, as far as memory depends on it.
+conv_layer_parameters read_layer(const ShapeCall& call, const conv_sme2_params& record) {
+  const auto describe = [&](const IR::SerializedTensor& tensor) {
+    return describe_image(make_tensor_shape_view(call.context, tensor));
+  };
+  conv_layer_parameters layer{};
+  layer.i_desc = describe(call.input());
+  layer.o_desc = describe(call.output());
+  layer.w_desc.data_type = layer.i_desc.data_type;
+  const size_t sizes[] = {record.kernel[0], record.kernel[1], layer.i_desc.size[2] / record.groups,
+                          layer.o_desc.size[2]};
+  std::ranges::copy(sizes, layer.w_desc.size);
+  layer.x_stride = record.stride[0], layer.y_stride = record.stride[1];
+  layer.x_dilation = record.dilation[0], layer.y_dilation = record.dilation[1];
+  layer.groups = record.groups;
+  std::ranges::copy(record.pad, layer.pad);
+  return layer;
+}
+
+int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
+  const auto& record = op_params<conv_sme2_params>(call);
+  if (const int status = deduce_forward_sizes(call, record, call.sizes()[1])) return status;
+  if (call.op.output_count < 2 || has_unknown_size(call.context, call.input()) ||
+      has_unknown_size(call.context, call.output()))
+    return 0;
+  const uint64_t bytes = conv2d_params_scratch_size(read_layer(call, record));
+  return bytes <= uint64_t(INT64_MAX) && call.sizes(1).force(0, int64_t(bytes)) ? 0 : -1;
+}
+
+int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
+  if (call.op.output_count < 2)
+    return call.fail(8, "ConvTranspose Dynamic: Shape deduction received insufficient number of output tensors.");
+  const auto& record = op_params<conv_sme2_params>(call);
+  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
+  const QEF::shape from = input_sizes(call);
+  QEF::shape result = from;
+  result[1] = call.sizes()[1];
+  for (size_t k = 2; k < from.rank; ++k) {
+    const size_t axis = from.rank - 1 - k;                // x, y
+    if (from[k] < 0) continue;
+    const int64_t around = i(record.pad[2 * axis] + record.pad[2 * axis + 1]),
+                  gaps = i(record.kernel[axis] - 1) * i(record.dilation[axis]);
+    if (from[k] + around <= gaps) return call.fail(2, kernel_too_large);
+    result[k] = gaps + (from[k] - 1) * i(record.stride[axis]) - around + 1;
+  }
+  if (const int status = write_sizes(call, {}, result)) return status;
+  const auto lanes = 64 / static_cast<int64_t>(
+                              std::max<size_t>(1, element_bytes(get_tensor_data_type(call.context, call.output()))));
+  OutputSizes scratch = call.sizes(1);
+  return scratch[0] >= 4 * lanes * lanes || scratch.force(0, 4 * lanes * lanes) ? 0 : -1;
+}
+
+// Its checks, then the message.
+template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
+  constexpr size_t register_bytes = 64;
+  if (call.op.output_count < 2 || call.op.input_count < 2)
+    return call.fail(8, IsRow ? "SME 1D conv_transpose did not receive needed scratch space."
+                              : "SME 2D conv_transpose did not receive needed scratch space.");
+  const view y = make_tensor_view(call.context, call.output());
+  const auto bytes = static_cast<int64_t>(std::max<size_t>(1, element_bytes(y.data_type)));
+  if (get_tensor_byte_size(call.context, call.output(1)) < int64_t{register_bytes * register_bytes} / bytes)
+    return call.fail(8, IsRow ? "SME 1D conv_transpose received insufficient scratch space."
+                              : "SME 2D conv_transpose received insufficient scratch space.");
+  if (call.op.input_count > 2 && get_tensor_data_type(call.context, call.input(2)) != y.data_type)
+    return call.fail(2, IsRow ? "SME 1D conv_transpose: bias data type must match output data type"
+                              : "2D conv_transpose: bias data type must match output data type");
+  return execute_for_absent_hardware(call);
+}
+
+// A message whatever the operands are.
+constexpr kernel_row absent(uint32_t id, const char* name,
+                            int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+  return plain_kernel(id, name, 0, 0, execute, deduce_leading_dimension);
+}
+
+constexpr kernel_row transposed(const char* name, uint32_t id, int (*execute)(const OpCall&)) {
+  return kernel<conv_sme2_params>(id, name, 1, 1, execute, deduce_conv_trans_sme2_shape);
+}
+
+constexpr kernel_row rows[] = {
+    absent(KERNEL_CONV_VXA_SPECIAL, "KERNEL_CONV_VXA_SPECIAL", execute_conv_vxa_special_op),
+    absent(KERNEL_CONV_VXA, "KERNEL_CONV_VXA", execute_kernel_unsupported),
+    kernel<conv_dynamic_params>(KERNEL_CONV_VXA_DYNAMIC, "KERNEL_CONV_VXA_DYNAMIC", 1, 2, execute_kernel_unsupported,
+                                deduce_conv_dynamic_shape),
+    absent(KERNEL_CONV_SME2, "KERNEL_CONV_SME2"),
+    kernel<conv_sme2_params>(KERNEL_CONV_SME2_DYNAMIC, "KERNEL_CONV_SME2_DYNAMIC", 1, 2, execute_for_absent_hardware,
+                             deduce_conv_sme2_dynamic_shape),
+    absent(KERNEL_CONV_TRANS_2D_NEON, "KERNEL_CONV_TRANS_2D_NEON"),
+    absent(KERNEL_CONV_TRANS_2D_VXA1, "KERNEL_CONV_TRANS_2D_VXA1"),
+    absent(KERNEL_CONV_TRANS_2D_VXA2, "KERNEL_CONV_TRANS_2D_VXA2"),
+    absent(KERNEL_CONV_TRANS_2D_VXA3, "KERNEL_CONV_TRANS_2D_VXA3"),
+    transposed("KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0", KERNEL_CONV_TRANS_1D_SME2,
+               execute_conv_trans_sme2_op<true>),
+    transposed("KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0", KERNEL_CONV_TRANS_2D_SME2,
+               execute_conv_trans_sme2_op<false>),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> device_convolution_kernels;
+const std::span<const kernel_row> device_convolution_kernels = rows;
+
+}  // namespace velt

@@ -1,0 +1,275 @@
+#include "ops/convolution/devices/matrix_unit.h"
+
+#include "foundation/checked.h"
+#include "foundation/element.h"
+#include "foundation/filter.h"
+#include "foundation/layout.h"
+#include "foundation/message.h"
+#include "foundation/target.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace velt {
+namespace {
+
+bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
+  return std::ranges::find(types, type) != types.end();
+}
+
+bool is_point(const conv_layer_parameters& layer) { return layer.w_desc.size[0] == 1 && layer.w_desc.size[1] == 1; }
+bool has_pads(const conv_layer_parameters& layer) {
+  return std::ranges::any_of(pads_of(layer), [](uint64_t pad) { return pad != 0; });
+}
+bool has_given_pads(const conv_layer_parameters& layer) {        // different ones on the four sides
+  return std::ranges::any_of(layer.pad, [](uint64_t pad) { return pad != 0; });
+}
+
+}  // namespace
+
+// --- Special kernels ---------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr uint64_t most_buffered = 0x80000;
+
+// Half precision between images; the estimates are those of the kernels.
+bool fits_half_kernel(const conv_layer_parameters& layer) {
+  const uint64_t *in = layer.i_desc.size, *out = layer.o_desc.size, *window = layer.w_desc.size, width = in[0],
+                 height = in[1], inputs = in[2];
+  constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32;
+  const VELTDataType weights = layer.w_desc.data_type;
+  if (layer.i_desc.data_type != fp16 || layer.o_desc.data_type != fp16 || !is_one_of(weights, {fp16, fp32}) ||
+      (layer.bias.data && layer.bias.data_type != fp32) || window[0] != 3 || window[1] != 3)
+    return false;
+  const uint64_t activated = layer.activation.function >= 2;
+  const auto fits = [](std::initializer_list<uint64_t> parts) {
+    uint64_t sum = 0;
+    for (const uint64_t part : parts) sum = part > most_buffered ? part : sum + part;
+    return sum <= most_buffered;
+  };
+  const auto step = [&](uint64_t n) { return layer.x_stride == n && layer.y_stride == n; };
+  const auto around = [&](uint64_t n) { return layer.x_padding == n && layer.y_padding == n; };
+  if (step(2) && around(0))
+    return fits({capped_product({192, align_up(out[0], uint64_t{64})}),
+                 capped_product({36, inputs, align_up(out[2], uint64_t{16})}),
+                 capped_product({activated, 4, out[0], out[1]})});
+  if (!step(1) || !around(1) || weights != fp16) return false;
+  if (width <= 14 && height <= 14 && fits({capped_product({832, inputs}), 0x4000, activated * 1024})) return true;
+  if (width <= 30 && fits({capped_product({64 * height + 320, inputs}), 2048 * height, activated * 1024})) return true;
+  return width >= 32 && fits({align_up(capped_product({128, width}), uint64_t{4096}), capped_product({320, inputs}),
+                              capped_product({activated, 4, width, height})});
+}
+
+}  // namespace
+
+bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filter_parameters& parameters,
+                                 int32_t generation) {
+  if (generation == 0 || layer.x_dilation > 1 || layer.y_dilation > 1 || layer.o_desc.size[2] == 1 ||
+      is_point(layer) || keeps_narrow_sums(parameters))
+    return false;
+  if (fits_half_kernel(layer)) return true;
+  const auto is_fp32 = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
+  const uint64_t width = layer.o_desc.size[0];
+  return layer.x_stride == 2 && layer.y_stride == 2 && layer.x_padding == 0 && layer.y_padding == 0 &&
+         layer.w_desc.size[0] == 3 && layer.w_desc.size[1] == 3 && is_fp32(layer.i_desc) && is_fp32(layer.w_desc) &&
+         is_fp32(layer.o_desc) && !layer.activation.function && !layer.bias.data &&
+         (width % 64 > 48 || (width % 64 == 0 && width > 64));
+}
+
+weight_format conv_special_weight_format(const conv_layer_parameters& layer) {
+  return fits_half_kernel(layer) ? weight_format::none : weight_format::vxa_special;
+}
+
+// --- The engine --------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Layers of some types have kernels of their own; `narrow_` ones may keep their sums in 16 bits.
+enum class a1_class : uint8_t { general, fp32, fp16, bf16, narrow_fp16, narrow_bf16 };
+
+a1_class classify(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
+  const target_hardware hardware = get_target_hardware(target);
+  const VELTDataType type = layer.i_desc.data_type;
+  const bool is_alike = layer.w_desc.data_type == type && layer.o_desc.data_type == type,
+             has_usual_bias = !layer.bias.data || is_one_of(layer.bias.data_type, {type, VELTDataTypeFloat32}),
+             is_narrow = keeps_narrow_sums(parameters), is_late = hardware.matrix_unit_generation >= 3;
+  if (is_alike && type == VELTDataTypeFloat16) {
+    if (is_narrow) return has_usual_bias ? a1_class::narrow_fp16 : a1_class::general;
+    return is_late && hardware.has_matrix_extension <= 0 ? a1_class::fp16 : a1_class::general;
+  }
+  if (is_alike && type == VELTDataTypeBFloat16 && is_late)
+    return !is_narrow ? a1_class::bf16 : has_usual_bias ? a1_class::narrow_bf16 : a1_class::general;
+  const bool is_fp32 = type == VELTDataTypeFloat32 && layer.w_desc.data_type == type;
+  return is_fp32 && hardware.matrix_unit_generation >= 2 ? a1_class::fp32 : a1_class::general;
+}
+
+bool is_int8(const conv_layer_parameters& layer) {
+  return layer.i_desc.data_type == VELTDataTypeInt8 && layer.w_desc.data_type == VELTDataTypeInt8 &&
+         !weights_pack_width(&layer.w_desc);
+}
+
+bool has_known_types(const conv_layer_parameters& layer) {
+  const auto is_known = [](VELTDataType type) {
+    return is_floating(type) || is_one_of(type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32,
+                                                 VELTDataTypeUInt8, VELTDataTypeUInt16, VELTDataTypeUInt32});
+  };
+  return is_known(layer.i_desc.data_type) && is_known(layer.w_desc.data_type) &&
+         (!layer.bias.data || is_known(layer.bias.data_type)) &&
+         (is_floating(layer.o_desc.data_type) || layer.o_desc.data_type == VELTDataTypeInt32);
+}
+
+template <class... T> bool refuse_layer(const char* format, T... values) {
+  log_when_dumping(text<256>(format, values...).c_str());
+  return false;
+}
+
+bool has_general_strides(const conv_layer_parameters& layer) {
+  const uint64_t x = layer.x_stride, y = layer.y_stride, *window = layer.w_desc.size,
+                 reached = static_cast<uint64_t>(reach(columns_of(layer)));
+  if (std::max<uint64_t>(1, x) != std::max<uint64_t>(1, y))
+    return refuse_layer("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)", x, y);
+  if (x >= 3)
+    return refuse_layer("VELT Convolutions A1: strides larger than 2, aren't supported (-S %zu %zu)", x, y);
+  if (is_int8(layer) || x <= 1 || reached < 17) return true;
+  if (layer.x_dilation < 2)
+    return refuse_layer("VELT Convolutions A1   FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu)",
+                        window[0], window[1]);
+  return refuse_layer("VELT Convolutions A1  FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu), "
+                      "kernel width after dilation: %zu",
+                      window[0], window[1], reached);
+}
+
+}  // namespace
+
+bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
+  const a1_class kind = classify(target, layer, parameters);
+  const uint64_t* const in = layer.i_desc.size;
+  if (kind == a1_class::general && !has_general_strides(layer)) return false;
+  if (in[0] == 0 || in[1] == 0)
+    return refuse_layer("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)", in[0], in[1], in[2]);
+  if ((kind == a1_class::general || kind == a1_class::fp32) && !has_known_types(layer)) return false;
+  if (kind != a1_class::fp16 || layer.groups > 1) {
+    if (layer.o_desc.size[2] == 1 && (!is_point(layer) || count_elements(layer.i_desc) < 18000)) return false;
+    if (is_point(layer) && layer.w_desc.size[2] == 1) return false;
+  }
+  const auto are_small = [](uint64_t x, uint64_t y) { return x <= 1 && y <= 1; };
+  if (kind != a1_class::general || is_int8(layer) || are_small(layer.x_stride, layer.y_stride) ||
+      are_small(layer.x_dilation, layer.y_dilation))
+    return true;
+  return refuse_layer("VELT Convolutions A1: dilation is only supported for 1x1 stride (-DS %zu %zu) (-S %zu %zu)",
+                      layer.x_dilation, layer.y_dilation, layer.x_stride, layer.y_stride);
+}
+
+// --- Its weights and its memory ------------------------------------------------------------------------------------
+
+namespace {
+
+bool has_steps(const conv_layer_parameters& layer) { return layer.x_stride > 1 || layer.y_stride > 1; }
+
+// The input as layers with strides want it: elements that lie a stride apart side by side. Large images are taken in
+// parts.
+struct a1_input_plan {
+  uint64_t elements = 0x400001;
+  bool is_split = false;
+};
+a1_input_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
+  constexpr uint64_t most = 0x400000;
+  const uint64_t element = element_bytes(layer.i_desc.data_type), *weights = layer.w_desc.size;
+  if (element == 0) return {};
+  const bool has_few_weights = capped_product({weights[0], weights[1], weights[2], weights[3],
+                                               element_bytes(layer.w_desc.data_type)}) <= most;
+  const window_axis columns = columns_of(layer), rows = rows_of(layer);
+  const auto phases = [](const window_axis& axis, uint64_t results) {
+    const auto step = static_cast<uint64_t>(axis.step), reached = static_cast<uint64_t>(reach(axis));
+    return capped_product({((results - 1) * step + reached + step - 1) / step, std::min(step, reached)});
+  };
+  uint64_t parts = layer.o_desc.size[1];
+  for (a1_input_plan plan;; parts /= 2, plan.is_split = true) {
+    plan.elements = capped_product({phases(columns, layer.o_desc.size[0]), phases(rows, parts), layer.i_desc.size[2]});
+    if (layer.y_padding != 0 || capped_product({plan.elements, element}) <= most || !has_few_weights || parts < 2 ||
+        parts % 2)
+      return plan;
+  }
+}
+
+// Channels that lie a power of two apart meet in the same places of the cache.
+bool has_aliased_channels(const conv_layer_parameters& layer) {
+  const uint64_t stride = layer.i_desc.stride[2];
+  return !has_steps(layer) && count_elements(layer.i_desc) &&
+         capped_product({stride, element_bytes(layer.i_desc.data_type)}) >= 0x4000 && std::has_single_bit(stride) &&
+         layer.i_desc.size[2] > 32;
+}
+
+bool needs_padded_input(a1_class kind, const conv_layer_parameters& layer) {
+  const VELTDataType in = layer.i_desc.data_type, weights = layer.w_desc.data_type, out = layer.o_desc.data_type;
+  const bool is_direct =
+      kind == a1_class::narrow_fp16 || kind == a1_class::narrow_bf16 || kind == a1_class::bf16 || is_int8(layer);
+  if (!is_direct && (weights == VELTDataTypeBFloat16 || out == VELTDataTypeBFloat16 ||
+                     !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32})))
+    return true;
+  if (!has_pads(layer)) return false;
+  if (kind == a1_class::narrow_bf16) return !has_steps(layer) || has_given_pads(layer);
+  if (kind != a1_class::narrow_fp16 || has_given_pads(layer)) return true;
+  if (has_steps(layer)) return false;
+  const uint64_t width = layer.o_desc.size[0], few = layer.o_desc.size[2] <= 32,
+                 lanes = (out == VELTDataTypeFloat32 ? 16 : 32) * (few ? 2 : 1);
+  return layer.i_desc.size[0] < 32 ||
+         (layer.o_desc.stride[1] == width && !is_point(layer) && layer.o_desc.size[1] >= 2 &&
+          static_cast<float>(width) / static_cast<float>(align_up(width, lanes)) < 0.8f);
+}
+
+uint64_t conv_a1_padded_input_size(a1_class kind, const conv_layer_parameters& layer) {
+  const VELTDataType in = layer.i_desc.data_type;
+  const bool is_byte = is_one_of(in, {VELTDataTypeInt8, VELTDataTypeUInt8}),
+             is_bf16 = kind == a1_class::narrow_bf16 || kind == a1_class::bf16,
+             has_bf16 = layer.w_desc.data_type == VELTDataTypeBFloat16 ||
+                        layer.o_desc.data_type == VELTDataTypeBFloat16,
+             is_converted = !is_bf16 && kind != a1_class::narrow_fp16 && !is_int8(layer) &&
+                            (has_bf16 || !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32}));
+  const bool is_half = is_converted ? is_byte && !has_bf16
+                                    : is_bf16 || (in == VELTDataTypeFloat16 &&
+                                                  layer.o_desc.data_type == VELTDataTypeFloat16);
+  const auto [left, right, top, bottom] = pads_of(layer);
+  return capped_product({is_int8(layer) ? 1u : is_half ? 2u : 4u, layer.i_desc.size[0] + left + right,
+                         layer.i_desc.size[1] + top + bottom, layer.i_desc.size[2]});
+}
+
+}  // namespace
+
+weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer) {
+  const uint64_t *window = layer.w_desc.size, image = count_elements(layer.i_desc),
+                 bytes = capped_product({image, element_bytes(layer.i_desc.data_type)});
+  return choose_block_format(layer, layer.o_desc.size[2],
+                             bytes > capped_product({layer.groups, window[0], window[1], 0x800000}) ||
+                                 (image && has_steps(layer) && conv_a1_strided_input_plan(layer).is_split) ||
+                                 has_aliased_channels(layer));
+}
+
+std::optional<uint64_t> conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer,
+                                             const filter_parameters& parameters, bool has_constant_weights) {
+  const a1_class kind = classify(target, layer, parameters);
+  const uint64_t element = element_bytes(layer.i_desc.data_type), *in = layer.i_desc.size,
+                 *window = layer.w_desc.size;
+  const bool is_large_fp32 = get_target_hardware(target).matrix_unit_generation > 1 &&
+                             layer.i_desc.data_type == VELTDataTypeFloat32 &&
+                             layer.w_desc.data_type == VELTDataTypeFloat32;
+  std::optional<uint64_t> sum = 0;
+  const auto add = [&](std::initializer_list<uint64_t> factors) {
+    const uint64_t bytes = capped_product(factors);
+    sum = sum && bytes != ~uint64_t{0} ? checked_add(*sum, bytes) : std::nullopt;
+  };
+  if (has_steps(layer) && (kind == a1_class::narrow_fp16 || kind == a1_class::narrow_bf16 || is_large_fp32))
+    add({conv_a1_strided_input_plan(layer).elements, element});
+  if (!has_constant_weights)
+    add({repacked_weight_count(conv_a1_weight_repack_format(layer), window[3], layer.groups,
+                               capped_product({window[0], window[1], window[2]})),
+         element_bytes(layer.w_desc.data_type)});
+  if (needs_padded_input(kind, layer)) add({conv_a1_padded_input_size(kind, layer)});
+  if ((kind == a1_class::narrow_fp16 || is_large_fp32) && has_aliased_channels(layer) &&
+      layer.i_desc.stride[1] * element % 64 == 0)
+    window[0] < 2 ? add({in[2], window[1], 64}) : add({in[2], in[0], window[1], element});
+  return sum;
+}
+
+}  // namespace velt

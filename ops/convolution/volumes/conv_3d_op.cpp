@@ -1,0 +1,100 @@
+#include "ops/convolution/volumes/conv_3d_op.h"
+
+#include "foundation/target.h"
+#include "graph/compiler/rewrite.h"
+#include "ops/arithmetic/binary_op.h"
+#include "ops/convolution/neighbours.h"
+#include "ops/convolution/volumes/volume.h"
+#include "ops/data_movement/copy_op.h"
+#include "ops/data_movement/reshape_op.h"
+
+#include <algorithm>
+
+namespace velt::graph_compiler::op {
+
+int conv_3d::validate() {
+  constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16};
+  if (const int failure = check_types(*this, types, "conv op only supports bf16, fp16 and fp32 operands"))
+    return failure;
+  return can_convolve_volumes(input("input")->data_type, input("weights")->data_type, output("output")->data_type)
+             ? check_windows({input("input"), output("output")})
+             : invalid(*this, unsupported, "conv op does not support this mix of operand types");
+}
+
+bool conv_3d::has_open_sizes() const {
+  const auto is_open = [](const Tensor* tensor) {
+    return std::any_of(tensor->shape.begin() + 2, tensor->shape.end(), [](int64_t size) { return size < 0; });
+  };
+  return is_open(input("input")) || is_open(output("output"));
+}
+
+SupportedUnits conv_3d::supported_target_units() const {
+  const target_hardware hardware = get_target_hardware(target_of(*this));
+  if (!has_open_sizes()) {
+    const auto [m, n, k] =
+        products_of(make_record(), transposed, view_of(*input("input")), view_of(*output("output")));
+    if (m < 16 || n < 16 || m * k < 64 || k * n < 64) return {};
+  }
+  uint32_t mask = 0;
+  if (hardware.matrix_unit_generation > 0) mask |= SupportedUnits::VXA;
+  if (hardware.matrix_extension >= 0x20000000) mask |= SupportedUnits::SME;
+  return mask ? SupportedUnits{mask, true} : SupportedUnits{};
+}
+
+int conv_3d::finalize_kernel(TargetUnit unit) {
+  if (has_open_sizes()) return bind_scratch(*this, scratch_at_run_time), 0;
+  const auto bytes = volume_scratch_bytes(make_record(), transposed, choose_back_end(*this, unit), target_of(*this),
+                                          view_of(*input("input")), view_of(*input("weights")),
+                                          view_of(*output("output")));
+  if (!bytes || *bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large");
+  return bind_scratch(*this, int64_t(*bytes)), 0;
+}
+
+velt_graph_conv3d_params conv_3d::make_record() const {
+  velt_graph_conv3d_params record{};
+  std::ranges::copy(kernel, record.kernel_size);
+  std::ranges::copy(strides, record.strides);
+  std::ranges::copy(dilations, record.dilations);
+  std::ranges::copy(pads, record.pad);
+  record.groups = uint64_t(groups);
+  record.has_bias = find_input("bias") != nullptr;
+  record.pad_type = pad_type;
+  record.compute_type = compute_type ? compute_type : output("output")->data_type;
+  return record;
+}
+
+int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const volume_kernels& kernels = kernels_of_volumes[size_t(choose_back_end(*this, unit))];
+  IR::gen::Operation call = make_call(*this, tensors, transposed ? kernels.transposed : kernels.plain, {"output"},
+                                      {"input", "weights"});
+  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
+  call.set_parameters(make_record());
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+void conv_3d::lower() {
+  Tensor *bias = find_input("bias"), *const result = output("output");
+  if (!bias) return;
+  Neighbours around(*this);
+  if (bias->data_type != result->data_type) {
+    bias = around.add<copy>("cast", bias, bias->shape, "cast(" + bias->name() + ", for=conv3d_bias)", [](copy&) {});
+    bias->data_type = result->data_type;
+  }
+  Tensor* const spread =
+      around.add<reshape>("reshape", bias, {1, bias->num_elements(), 1, 1, 1}, "reshape(" + bias->name() + ")",
+                          [&](reshape& op) { op.attributes = attributes; });
+  Tensor* const sums = add_clone(*owner, *result, "pre_bias(" + result->name() + ")");
+  auto add = std::make_unique<binary_arithmetic>("add");
+  add->kind = "add";
+  add->type = "internal.add";
+  add->location = location;
+  remove_input("bias");
+  set_output("output", sums);
+  add->set_input("input0", sums);
+  add->set_input("input1", spread);
+  add->set_output("output", result);
+  owner->add_operation(std::move(add));
+}
+
+}  // namespace velt::graph_compiler::op

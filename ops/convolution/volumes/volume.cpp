@@ -1,0 +1,47 @@
+#include "ops/convolution/volumes/volume.h"
+
+namespace velt {
+namespace {
+
+uint64_t positions_of(const view& images) { return images.size[2] * images.size[3] * images.size[4]; }
+
+}  // namespace
+
+volume_products products_of(const velt_graph_conv3d_params& record, bool is_transposed, const view& input,
+                            const view& output) {
+  const uint64_t *window = record.kernel_size, taps = window[0] * window[1] * window[2];
+  if (is_transposed) return {positions_of(input), output.size[1] * taps / record.groups, input.size[1] / record.groups};
+  return {positions_of(output), output.size[1] / record.groups, input.size[1] / record.groups * taps};
+}
+
+std::optional<uint64_t> volume_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
+                                            const view& input, const view& output) {
+  const volume_products p = products_of(record, is_transposed, input, output);
+  std::optional<uint64_t> bytes = element_bytes(input.data_type);
+  for (const uint64_t factor : {p.m, is_transposed ? p.n : p.k, is_transposed ? record.groups : 1})
+    bytes = bytes ? checked_mul(*bytes, factor) : bytes;
+  return bytes;
+}
+
+std::optional<uint64_t> volume_scratch_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
+                                             product_back_end back_end, int32_t target, const view& input,
+                                             const view& weights, const view& output) {
+  const volume_products p = products_of(record, is_transposed, input, output);
+  const auto operand = [](VELTDataType type, uint64_t count) {
+    const auto bytes = static_cast<uint32_t>(element_bytes(type));
+    return gemm_operand{type, count * bytes, bytes, 1};
+  };
+  const auto matrix = volume_matrix_bytes(record, is_transposed, input, output);
+  if (!matrix || (back_end == product_back_end::intel64 && !is_transposed)) return matrix;
+  return checked_add(*matrix, gemm_workspace_size(back_end, {.target = target,
+                                                             .transpose_b = is_transposed,
+                                                             .m = p.m,
+                                                             .n = p.n,
+                                                             .k = p.k,
+                                                             .a = operand(input.data_type, p.m),
+                                                             .b = operand(weights.data_type, is_transposed ? p.n : p.k),
+                                                             .c_type = output.data_type,
+                                                             .ldc = p.m}));
+}
+
+}  // namespace velt

@@ -1,0 +1,40 @@
+#include "foundation/filter_text.h"
+#include "ops/data_movement/classic/copy_filter.h"
+
+namespace velt {
+namespace {
+
+const copysum_filter& as_copy(const filter_record& filter) { return static_cast<const copysum_filter&>(filter); }
+
+int apply(const filter_record& filter, const filter_call& call) {
+  return apply_copysum_filter(as_copy(filter), call.batch_size, call.in, call.in_stride, call.out, call.out_stride);
+}
+
+int backward(const filter_record& filter, const filter_call& call, const filter_gradients& g) {
+  if (g.bias_delta) return refuse("VELT Copysum filter has no bias: bias_delta must be NULL.");
+  if (g.weights_delta) return refuse("VELT Copysum filter has no weights: weights_delta must be NULL.");
+  if (!g.in_delta || !g.in_delta->data)
+    return refuse("VELT Copysum filter: backward pass requires in_delta and in_delta->data to be non-NULL.");
+  return apply_copysum_backward(as_copy(filter), call.batch_size, g.in_delta, g.in_delta_stride, g.out_delta,
+                                g.out_delta_stride);
+}
+
+void dump(const filter_record& record, const filter_call&, const char* about) {
+  const copysum_filter& filter = as_copy(record);
+  details_text details("{ .opstr = \"%s\", .zero_output = %c, .alpha = %f, .beta = %f, .apply_fn_type = %d, .sum = ",
+                       filter.name, filter.zero_output ? 'T' : 'F', static_cast<double>(filter.alpha),
+                       static_cast<double>(filter.beta), static_cast<int>(filter.apply_fn_type));
+  details.append("%s, .input = %s, .output = %s } ", describe_record(filter.sum).c_str(),
+                 describe_record(filter.input).c_str(), describe_record(filter.output).c_str());
+  dump_line("VELT COPYSUM ", details.c_str(), about, &filter.parameters);
+}
+
+}  // namespace
+
+const filter_family copysum_family = {
+    .apply = apply,
+    .backward = backward,
+    .destroy = [](filter_record* f) { destroy_copysum_filter(static_cast<copysum_filter*>(f)); },
+    .dump = dump};
+
+}  // namespace velt

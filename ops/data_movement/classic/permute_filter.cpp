@@ -1,0 +1,58 @@
+#include "ops/data_movement/classic/permute_filter.h"
+
+#include "foundation/layout.h"
+
+#include <string>
+
+namespace velt {
+namespace {
+
+// Whether each dimension appears once.
+bool check_permutation(const uint64_t* permutation, size_t rank) {
+  size_t count[max_rank] = {};
+  for (size_t i = 0; i < rank; ++i) {
+    if (permutation[i] >= rank)
+      return complain("VELT Permute Filter: permutation array index %zu has illegal value of %zu", i,
+                      static_cast<size_t>(permutation[i]));
+    ++count[permutation[i]];
+  }
+  for (size_t d = 0; d < rank; ++d) {
+    if (count[d] == 0) return complain("VELT Permute Filter: permutation array is missing axis %zu", d);
+    if (count[d] > 1)
+      return complain(
+          "VELT Permute Filter: permutation array axis %zu appears %zu times, each axis should appear exactly once", d,
+          count[d]);
+  }
+  return true;
+}
+
+bool check_layer(const permute_layer_parameters* layer) {
+  if (!layer) return complain("VELT Permute Filter: layer_params is NULL");
+  if (validate_ndarray_descriptor(layer->i_desc) != 0)
+    return complain("VELT Permute Filter: illegal input descriptor");
+  if (validate_ndarray_descriptor(layer->o_desc) != 0)
+    return complain("VELT Permute Filter: illegal output descriptor");
+  const size_t in = listed_rank(layer->i_desc.layout), out = listed_rank(layer->o_desc.layout);
+  if (in != out)
+    return complain(
+        "VELT Permute Filter: input and output descriptor layout dimension does not match. input dimm = %zu output "
+        "dimm = %zu",
+        in, out);
+  return check_permutation(layer->permutation, in);
+}
+
+}  // namespace
+
+copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters) {
+  if (!check_layer(layer)) return nullptr;
+  std::string from, to;  // a digit for each dimension
+  for (size_t i = 0; i < listed_rank(layer->i_desc.layout); ++i) {
+    from += static_cast<char>('0' + i);
+    to += static_cast<char>('0' + layer->permutation[i]);
+  }
+  const std::string name = "in_" + from + " -> out_" + to;
+  return create_copysum_filter(name.c_str(), "in", from.c_str(), "out", to.c_str(), &layer->i_desc, 1, 0,
+                               &layer->o_desc, parameters);
+}
+
+}  // namespace velt

@@ -1,0 +1,254 @@
+#include "ops/data_movement/slice/slice_exec.h"
+
+#include "foundation/element.h"
+#include "foundation/message.h"
+#include "graph/runtime/shape_routines.h"
+#include "ops/data_movement/copy_exec.h"
+#include "ops/data_movement/copy_shapes.h"
+#include "ops/data_movement/slice/slice_bounds.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+std::span<const int64_t> current_sizes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  return {get_tensor_sizes(context, tensor), tensor.rank};
+}
+
+template <class Record> int execute(const OpCall& call) {
+  const auto& record = op_params<Record>(call);
+  int failure = -1;
+  const int result =
+      copy_input(call, record.single_thread, [&](const view& to, view& from) -> std::optional<loop_nest<2>> {
+        slice_bounds bounds;
+        failure = read_bounds(call, record, current_sizes(call.context, call.input()), 1, bounds);
+        if (failure != 0) return std::nullopt;
+        advance(from, cut(from, bounds.all()));
+        failure = -1;
+        for (size_t k = 0; k < to.rank && k < from.rank; ++k)
+          if (to.size[k] != from.size[k])
+            return call.fail(8, text<128>("Slice: output.shape[%zu] = %zu, where it was expected to be %zu", k,
+                                          to.size[k], from.size[k])
+                                    .c_str()),
+                   std::nullopt;
+        return plan_copy(to, from);
+      });
+  return result == 0 ? 0 : failure;
+}
+
+// The sizes of the output; where it is a view of the input, its place too.
+template <class Record> int deduce(const ShapeCall& call, bool alias) {
+  slice_bounds bounds;
+  if (const int failure =
+          read_bounds(call, op_params<Record>(call), current_sizes(call.context, call.input()), 1, bounds))
+    return failure;
+  QEF::shape result;
+  for (const axis_slice& slice : bounds.all())
+    if (!slice.squeezed) result.add(slice.count);
+  if (const int failure = write_sizes(call, {}, result)) return failure;
+  if (alias && !has_unknown_size(call.context, call.input())) {
+    view seen = make_tensor_shape_view(call.context, call.input());
+    const ptrdiff_t offset = cut(seen, bounds.all());
+    if (place_view(call, call.output(), seen, offset) != 0) return -1;
+  }
+  return bounds.provisional ? 2 : 0;
+}
+
+// Copies what a record says, from the first byte of a tensor.
+int run_record(const OpCall& call, const velt_graph_copy_params& record, void* to, const IR::SerializedTensor& from) {
+  const loop_nest<2> nest = copy_nest(record);
+  if (nest.rows() == 0) return 0;
+  const void* data = get_tensor_data(call.context, resolve_version(call.context, from));
+  return data ? run_copy(nest, record.single_thread, to, record.type, data, record.type) : -1;
+}
+
+}  // namespace
+
+int execute_slice_by_index_dynamic_op(const OpCall& call) { return execute<velt_graph_slice_by_index_params>(call); }
+int execute_slice_by_size_dynamic_op(const OpCall& call) { return execute<velt_graph_slice_by_size_params>(call); }
+
+int execute_slice_expr_op(const OpCall& call) { return execute<velt_graph_slice_expr_params>(call); }
+
+// --- Updates -------------------------------------------------------------------------------------------------------
+
+int execute_slice_update_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_slice_update_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  auto* to = static_cast<std::byte*>(get_tensor_data(call.context, resolve_version(call.context, call.output())));
+  const void* from = get_tensor_data(call.context, resolve_version(call.context, call.input()));
+  if (!to || !from) return -1;
+  int64_t offset = record.update_copy.dest_type;
+  if (call.input_count() > 2 &&
+      (!read_ints(call.context, call.input(2), {&offset, 1}) || offset < 0 ||
+       !fits_output(record.update_copy, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
+    return -1;
+  if (to != from && run_record(call, record.input_copy, to, call.input()) != 0) return -1;
+  return run_record(call, record.update_copy,
+                    to + offset * static_cast<int64_t>(element_bytes(record.update_copy.type)), call.input(1));
+}
+
+int execute_slice_update_dynamic_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  view to = make_tensor_view(call.context, call.output());
+  const view from = make_tensor_view(call.context, call.input()),
+             update = make_tensor_view(call.context, call.input(1));
+  if (!to.data || !from.data) return -1;
+  if (update.data_type != to.data_type)
+    return call.fail(8, "Slice update: update data type must match output data type.");
+  if (from.data_type != to.data_type) return call.fail(8, "Slice update: input data type must match output data type.");
+
+  // Everything is checked before anything is written.
+  const auto whole = plan_copy(to, from);
+  slice_bounds bounds;
+  const view output = to;
+  if (const int failure = read_bounds(call, record.bounds, current_sizes(call.context, call.input()), 2, bounds))
+    return failure;
+  advance(to, cut(to, bounds.all()));
+  const auto part = plan_copy(to, update);
+  if (!whole || !part) return call.fail(8, "Slice Update: the sizes of input, update and output don't fit each other");
+  if (output.data != from.data &&
+      run_copy(*whole, record.single_thread, output.data, output.data_type, from.data, from.data_type) != 0)
+    return -1;
+  if (part->rows() == 0) return 0;
+  return update.data ? run_copy(*part, record.single_thread, to.data, to.data_type, update.data, update.data_type) : -1;
+}
+
+namespace {
+
+using bounds_list = std::array<int64_t, max_rank>;
+
+// From the first element of the region to the last one, whatever lies between them.
+int append_slice(const OpCall& call, const bounds_list& begin, const bounds_list& end) {
+  const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input()),
+             updates = make_tensor_view(call.context, call.input(1));
+  const auto whole = plan_copy(to, from);
+  if (!to.data || !from.data || !whole || !is_packed(to) || updates.data_type != to.data_type) return -1;
+  int64_t first = 0, last = 0;
+  for (size_t k = 0; k < to.rank; ++k) {
+    const auto size = static_cast<int64_t>(to.size[k]);
+    if (begin[k] < 0 || begin[k] > size || end[k] < 0 || end[k] > size) return -1;
+    first += begin[k] * to.stride[k];
+    last += (end[k] - 1) * to.stride[k];
+  }
+  const int64_t count = std::max<int64_t>(last - first + 1, 0);
+  if (count != 0 && (!updates.data || !is_packed(updates) || static_cast<size_t>(count) > element_count(updates)))
+    return -1;
+  if (to.data != from.data && run_copy(*whole, true, to.data, to.data_type, from.data, from.data_type) != 0) return -1;
+  view part = to;
+  advance(part, first);
+  const axis run[] = {{static_cast<size_t>(count), 1, 1}};
+  return run_copy(plan_copy(run), true, part.data, part.data_type, updates.data, updates.data_type);
+}
+
+}  // namespace
+
+int execute_append_slice_between_op(const OpCall& call) {
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const size_t rank = call.output().rank;
+  bounds_list begin{}, end{};
+  return read_ints(call.context, call.input(2), std::span(begin).first(rank)) &&
+                 read_ints(call.context, call.input(3), std::span(end).first(rank))
+             ? append_slice(call, begin, end)
+             : -1;
+}
+
+int execute_append_slice_korv_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_slice_expr_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const std::span<const int64_t> sizes = current_sizes(call.context, call.input());
+  bounds_list begin{}, end{};
+  for (size_t k = 0; k < sizes.size(); ++k) {
+    std::optional<int64_t> from, to;
+    if (evaluate_slice_expr_bound(call, record.begin_kind[k], record.begin[k], "begin", k, 2, 0, from) != 0 ||
+        evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, 2, sizes[k], to) != 0 || !from ||
+        !to)
+      return -1;
+    begin[k] = *from;
+    end[k] = *to;
+  }
+  return append_slice(call, begin, end);
+}
+
+// --- Gradients -----------------------------------------------------------------------------------------------------
+
+namespace {
+
+void clear(const view& tensor) {
+  const auto nest = plan_copy(tensor, tensor);
+  const auto bytes = static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
+  for_each_run(*nest, all_rows(*nest), [&](const auto& offset, size_t run) {
+    std::memset(static_cast<std::byte*>(tensor.data) + offset[0] * bytes, 0, run * static_cast<size_t>(bytes));
+  });
+}
+
+template <class Record> int execute_gradient(const OpCall& call) {
+  const auto& record = op_params<Record>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  view to = make_tensor_view(call.context, call.output());
+  const view dy = make_tensor_view(call.context, call.input());
+  if (!to.data) return -1;
+  slice_bounds bounds;
+  if (const int failure = read_bounds(call, record, current_sizes(call.context, call.output()), 2, bounds))
+    return failure;
+  view part = to;
+  advance(part, cut(part, bounds.all()));
+  const auto nest = plan_copy(part, dy);
+  if (!nest || (nest->rows() != 0 && !dy.data)) return -1;
+  clear(to);
+  return run_copy(*nest, record.single_thread, part.data, part.data_type, dy.data, dy.data_type);
+}
+
+}  // namespace
+
+int execute_slice_grad_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_slice_grad_params>(call);
+  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
+  if (bytes <= 0) return static_cast<int>(bytes);
+  const view to = make_tensor_view(call.context, call.output());
+  if (!to.data) return -1;
+  clear(to);
+  auto* part = static_cast<std::byte*>(to.data) + record.dest_offset * element_bytes(record.copy.type);
+  return run_record(call, record.copy, part, call.input());
+}
+int execute_slice_by_index_grad_dynamic_op(const OpCall& call) {
+  return execute_gradient<velt_graph_slice_by_index_params>(call);
+}
+int execute_slice_by_size_grad_dynamic_op(const OpCall& call) {
+  return execute_gradient<velt_graph_slice_by_size_params>(call);
+}
+
+int deduce_slice_grad_shape(const ShapeCall& call) { return write_sizes(call, {}, input_sizes(call, 1)); }
+
+// --- Shapes --------------------------------------------------------------------------------------------------------
+
+int deduce_slice_update_alias_shape(const ShapeCall& call) {
+  const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
+  slice_bounds bounds;
+  if (has_unknown_size(call.context, call.output())) return 0;
+  if (const int failure = read_bounds(call, record.bounds, current_sizes(call.context, call.output()), 2, bounds))
+    return failure;
+  view seen = make_tensor_shape_view(call.context, call.output());
+  const ptrdiff_t offset = cut(seen, bounds.all());
+  if (seen.rank != call.input(1).rank || place_view(call, call.input(1), seen, offset) != 0) return -1;
+  return bounds.provisional ? 2 : 0;
+}
+
+int deduce_slice_expr_shape(const ShapeCall& call) { return deduce<velt_graph_slice_expr_params>(call, false); }
+int deduce_slice_by_index_shape(const ShapeCall& call) { return deduce<velt_graph_slice_by_index_params>(call, false); }
+int deduce_slice_by_index_alias_shape(const ShapeCall& call) {
+  return deduce<velt_graph_slice_by_index_params>(call, true);
+}
+int deduce_slice_by_size_shape(const ShapeCall& call) { return deduce<velt_graph_slice_by_size_params>(call, false); }
+int deduce_slice_by_size_alias_shape(const ShapeCall& call) {
+  return deduce<velt_graph_slice_by_size_params>(call, true);
+}
+
+}  // namespace velt

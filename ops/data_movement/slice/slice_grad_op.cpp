@@ -1,0 +1,36 @@
+#include "ops/data_movement/slice/slice_grad_op.h"
+
+#include "graph/compiler/subgraph.h"
+#include "ops/data_movement/static_copy.h"
+
+namespace velt::graph_compiler::op {
+
+std::string slice_grad::to_string() const {
+  return output("output")->name() + " = slice_by_index_grad(dy=" + input("dy")->name() +
+         ", x=" + input("input")->name() + list_bounds() + ")";
+}
+
+int slice_grad::validate() {
+  if (const int refused = slice_base::validate()) return refused;
+  if (input("dy")->data_type != output("output")->data_type)
+    return invalid(*this, unsupported, "slice_grad requires dy and output types to match");
+  return check_replaced_part("dy");
+}
+
+int slice_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  IR::gen::Operation call = make_call(*this, tensors, KERNEL_COPY_SLICE_GRAD, {"output"}, {"dy", "input"});
+  if (!is_dynamic()) {
+    const auto [nest, part, offset] = plan();
+    call.set_parameters(velt_graph_slice_grad_params{
+        copy_make_params(nest, is_single_threaded(*this), output("output")->data_type), uint64_t(offset)});
+  } else {
+    for (const std::string_view name : dynamic_inputs()) call.inputs.push_back(tensors.at(input(name)));
+    call.kernel_id = is_by_size() ? KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC;
+    if (is_by_size()) call.set_parameters(size_record());
+    else call.set_parameters(index_record());
+  }
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
+}  // namespace velt::graph_compiler::op

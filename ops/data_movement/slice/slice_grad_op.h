@@ -1,0 +1,21 @@
+// The gradient of a slice.
+#pragma once
+
+#include "ops/data_movement/slice/slice_op.h"
+
+namespace velt::graph_compiler::op {
+
+// "output" has the sizes of the sliced tensor "input": "dy" where the slice was taken, and 0 elsewhere.
+class slice_grad : public slice_base {
+ public:
+  std::string to_string() const override;
+  int validate() override;
+  bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
+  TensorSet shape_input_names() const override { return {}; }
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+
+ protected:
+  placed_copy plan() const override { return plan_into_output("dy"); }
+};
+
+}  // namespace velt::graph_compiler::op

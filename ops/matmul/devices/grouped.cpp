@@ -1,0 +1,95 @@
+// Products with weights in groups that have a table or a scale each. Only devices compute them; here their graphs open
+// and know their shapes.
+#include "foundation/layout.h"
+#include "foundation/target.h"
+#include "graph/runtime/shape_routines.h"
+#include "ops/matmul/devices/three_bit_weights.h"
+#include "ops/matmul/records.h"
+
+namespace velt {
+namespace {
+
+int execute_grouped_matmul(const OpCall& call) {
+  return call.fail(8, "Model was compiled for hardware not available on this device");
+}
+
+// Rows come from the activations, batches from both; the columns are known. Answers the output's sizes.
+QEF::shape deduce_rows(const ShapeCall& call) {
+  const QEF::shape weights = input_sizes(call, 0), x = input_sizes(call, 1);
+  OutputSizes out = call.sizes();
+  const size_t rank = out.rank();
+  for (size_t i = 0; i + 1 < rank; ++i) {
+    const auto size = [&](const QEF::shape& shape) { return i + shape.rank < rank ? 1 : shape[i + shape.rank - rank]; };
+    const int64_t a = i + 2 == rank ? 1 : size(weights), b = size(x);
+    out.set(i, a < 0 || b < 0 ? IR::dynamic_size : a == 1 ? b : a);
+  }
+  QEF::shape sizes;
+  for (size_t i = 0; i < rank; ++i) sizes.add(out[i]);
+  return sizes;
+}
+
+int set_scratch(const ShapeCall& call, int64_t bytes) {
+  if (call.op.output_count > 1) call.sizes(1).set(0, bytes < 0 ? IR::dynamic_size : bytes);
+  return 0;
+}
+
+// The second version keeps a partial result for each part but the first that the sums are split into.
+int deduce_int4_v2_shape(const ShapeCall& call) {
+  const QEF::shape out = deduce_rows(call), x = input_sizes(call, 1);
+  if (!out.known() || !x.known()) return set_scratch(call, -1);
+  int64_t bytes = static_cast<int64_t>(get_data_size(get_tensor_data_type(call.context, call.output())));
+  for (const int64_t size : out.sizes())
+    if (__builtin_mul_overflow(bytes, size, &bytes)) return call.fail(8, "the result of a matrix product is too large");
+  return set_scratch(call, bytes * (matmul_split_count(10, static_cast<uint64_t>(x[x.rank - 1u])) - 1));
+}
+
+int deduce_int4_shape(const ShapeCall& call) {
+  const QEF::shape out = deduce_rows(call), x = input_sizes(call, 1);
+  int64_t weights;
+  if (!out.known() || !x.known()) return set_scratch(call, -1);
+  if (__builtin_mul_overflow(x[x.rank - 1u], out[out.rank - 1u], &weights))
+    return call.fail(8, "the weights of a matrix product are too many");
+  return set_scratch(call, weights / 128 * 64 + 64);
+}
+
+int deduce_int3_shape(const ShapeCall& call) {
+  const QEF::shape out = deduce_rows(call), x = input_sizes(call, 1);
+  if (!out.known() || !x.known()) return set_scratch(call, -1);
+  const auto& record = op_params<matmul_lut_params>(call);
+  const VELTDataType type = get_tensor_data_type(call.context, call.input(1));
+  const int64_t bytes = three_bit_lut_matvec_scratch_size(
+      {type, record.compute_type, static_cast<uint64_t>(out[out.rank - 1u]), static_cast<uint64_t>(x[x.rank - 1u]),
+       record.group_size_n, record.group_size_k});
+  return bytes < 0 ? -1 : set_scratch(call, bytes);
+}
+
+// The scratch tensor, if there is one, is a row of bytes.
+bool has_matrices(const Operands& operands) {
+  return operands.output().rank >= 2 && operands.input(1).rank >= 1 &&
+         (operands.outputs() < 2 || operands.output(1).rank == 1);
+}
+
+}  // namespace
+
+bool verify(const matmul_lut_params&, const Operands& operands) { return has_matrices(operands); }
+bool verify(const matmul_grouped_params&, const Operands& operands) { return has_matrices(operands); }
+
+namespace {
+
+constexpr kernel_row grouped(uint32_t id, const char* name, int (*shapes)(const ShapeCall&)) {
+  return kernel<matmul_grouped_params>(id, name, 1, 2, execute_grouped_matmul, shapes);
+}
+
+constexpr kernel_row rows[] = {
+    grouped(0xb0f, "KERNEL_MATMUL_VXA3_GRP_INT4_V2", deduce_int4_v2_shape),
+    grouped(0xb28, "KERNEL_MATMUL_VXA2_GRP_INT4", deduce_int4_shape),
+    kernel<matmul_lut_params>(0xb29, "KERNEL_MATMUL_VXA3_DKM_INT3", 1, 2, execute_grouped_matmul, deduce_int3_shape),
+    grouped(0xb82, "KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3", deduce_int4_v2_shape),
+};
+
+}  // namespace
+
+extern const std::span<const kernel_row> grouped_matmul_kernels;
+const std::span<const kernel_row> grouped_matmul_kernels = rows;
+
+}  // namespace velt

@@ -1,0 +1,177 @@
+#include "qef/library_opsets.h"
+
+#include "qef/operator_call.h"
+
+namespace velt {
+namespace {
+
+using QEF::IROperation;
+using QEF::IROperator;
+using QEF::IRTensorValueType;
+using QEF::ValidationResult;
+
+// --- What validation asks beyond the shape rules. The words and their order belong to the interface
+
+// Ends a validation.
+struct refused {
+  ValidationResult::Code code;
+  const char* text;
+};
+[[noreturn]] void bad_shape(const char* text) { throw refused{ValidationResult::bad_shape, text}; }
+[[noreturn]] void bad_value(const char* text) { throw refused{ValidationResult::bad_value, text}; }
+
+template <void (*check)(const IROperation&)> ValidationResult validate(const IROperation& operation) {
+  try {
+    check(operation);
+    return {};
+  } catch (const refused& reason) {
+    return {reason.code, reason.text, operation.GetLocation()};
+  }
+}
+
+int64_t scalar_or(const IROperation& operation, std::string_view parameter, int32_t absent) {
+  const QEF::IRValue* value = operation.TryGetParameterValue(parameter);
+  return value ? value->GetScalar<int32_t>() : absent;
+}
+
+const IRTensorValueType& argument_type(const IROperation& operation, std::string_view parameter) {
+  return operation.GetParameters().at(parameter).arguments[0].GetType().AsTensorType();
+}
+const IRTensorValueType& result_type(const IROperation& operation, size_t i) {
+  return operation.GetOutputs()[i].GetType().AsTensorType();
+}
+
+// One of the tensors whose dimensions correspond to those of x, and what to say when they don't.
+struct companion {
+  const IRTensorValueType* type;
+  const char *other_rank, *other_dimension, *other_size;
+
+  int64_t size(size_t i) const { return type->GetDimensions()[i]; }
+  void check_variadic(const IRTensorValueType& x) const {
+    if (type->HasFixedRank() != x.HasFixedRank()) bad_shape(other_dimension);
+  }
+  void check_known(const IRTensorValueType& x, size_t i) const {
+    if ((size(i) >= 0) != (x.GetDimensions()[i] >= 0)) bad_shape(other_size);
+  }
+};
+
+void check_ranks(const IRTensorValueType& x, std::span<const companion> companions) {
+  for (const companion& other : companions)
+    if (other.type->Rank() != x.Rank()) bad_shape(other.other_rank);
+}
+
+void check_kbit_quantize(const IROperation& operation) {
+  const IRTensorValueType& x = argument_type(operation, "x");
+  const int64_t rank = static_cast<int64_t>(x.Rank());
+  const int64_t axis = scalar_or(operation, "axis", -1), group_size = scalar_or(operation, "group_size", 0);
+  if (axis < 0 || axis >= rank) bad_value("axis specifies a value that is out of range given shape of x");
+  if (group_size < 0) bad_value("group_size must be positive");
+
+  std::vector<companion> results = {
+      {&result_type(operation, 0), "quantized output values has different rank to input x",
+       "quantized output values shape does not correspond to that of x",
+       "quantized output values shapes does not correspond to that of x"},
+      {&result_type(operation, 1), "scale output has different rank to input x",
+       "scale shape does not correspond to that of x", "scale shape does not correspond to that of x"}};
+  if (operation.GetOutputs().size() > 2)
+    results.push_back({&result_type(operation, 2), "zero_point output has different rank to input x",
+                       "zero_point shape does not correspond to that of x",
+                       "zero_point shape does not correspond to that of x"});
+  check_ranks(x, results);
+  for (size_t i = 0; i < x.Rank(); ++i) {
+    for (const companion& result : results) result.check_variadic(x);
+    if (!x.HasFixedRank()) continue;
+    for (const companion& result : results) result.check_known(x, i);
+    const int64_t n = x.GetDimensions()[i], packed = results[0].size(i);
+    if (n < 0) continue;
+    // Two values of 4 bits share a byte.
+    if (packed != n && !(i + 1 == x.Rank() && packed == (n + 1) / 2)) bad_shape(results[0].other_size);
+    // Without groups the whole axis has one scale.
+    const int64_t groups = group_size == 0 ? 1 : n / group_size + (n % group_size != 0);
+    const int64_t scales = results[1].size(i);
+    if (scales != n && !(static_cast<int64_t>(i) == axis && scales == groups)) bad_shape(results[1].other_size);
+    if (results.size() > 2 && results[2].size(i) != scales)
+      bad_shape("zero_point table shape does not correspond to that of x");
+  }
+}
+
+void check_kbit_dequantize(const IROperation& operation) {
+  const IRTensorValueType& x = argument_type(operation, "x");
+  const int64_t rank = static_cast<int64_t>(x.Rank());
+  int64_t axis = scalar_or(operation, "axis", -1);
+  if (axis < 0) axis += rank;
+  const int64_t group_size = scalar_or(operation, "group_size", 0);
+  if (axis < 0 || axis >= rank) bad_value("axis specifies a value that is out of range given shape of x");
+  if (group_size < 0) bad_value("group_size must be positive");
+  const auto wanted = operation.GetParameterValue("output_shape").AsTensor().GetDataView<int32_t>();
+  if (wanted.size() != x.Rank()) bad_shape("Shape of x is not compatible with value of output_shape");
+
+  const companion scale{&argument_type(operation, "scale"), "scale has different rank to input x",
+                        "scale shape does not correspond to that of x", "scale shape does not correspond to that of x"};
+  const companion output{&result_type(operation, 0), "output has different rank to input x",
+                         "output shape does not correspond to that of x",
+                         "output shape does not correspond to that of x"};
+  std::vector<companion> by_rank = {scale}, by_size = {output, scale};
+  if (operation.IsParameterSet("zero_point")) {
+    const companion zero_point{&argument_type(operation, "zero_point"), "zero_point has different rank to input x",
+                               "zero_point shape does not correspond to that of x",
+                               "zero_point shape does not correspond to that of x"};
+    by_rank.push_back(zero_point);
+    by_size.push_back(zero_point);
+  }
+  by_rank.push_back(output);
+  check_ranks(x, by_rank);
+  for (size_t i = 0; i < x.Rank(); ++i) {
+    for (const companion& other : by_rank) other.check_variadic(x);
+    if (!x.HasFixedRank()) continue;
+    for (const companion& other : by_size) other.check_known(x, i);
+    const int64_t n = x.GetDimensions()[i], o = output.size(i), s = scale.size(i);
+    if (n < 0) continue;
+    if (o != wanted[i]) bad_shape("output shape does not match value of output_shape parameter");
+    if (o != n && !(i + 1 == x.Rank() && o >= 2 * n - 1 && o <= 2 * n)) bad_shape(output.other_size);
+    // A scale serves up to group_size elements; without groups the whole axis.
+    const bool grouped = static_cast<int64_t>(i) == axis &&
+                         (group_size == 0 ? s == 1 : o > (s - 1) * group_size && o <= s * group_size);
+    if (o != s && !grouped) bad_shape("output shape does not correspond to that of scale");
+  }
+}
+
+void check_linalg_lstsq(const IROperation& operation) {
+  const size_t rank = argument_type(operation, "x").Rank();
+  if (argument_type(operation, "y").Rank() != rank) bad_value("invalid shapes, operation is not broadcastable");
+  if (result_type(operation, 0).Rank() != rank) bad_value("output has different rank to input x");
+}
+
+constexpr auto validate_kbit_quantize = validate<check_kbit_quantize>;
+constexpr auto validate_kbit_dequantize = validate<check_kbit_dequantize>;
+constexpr auto validate_linalg_lstsq = validate<check_linalg_lstsq>;
+
+// The result has the data type of scale and the sizes that output_shape gives.
+constexpr auto infer_kbit_dequantize_type = QEF::infer<QEF::shape_rules::kbit_dequantize>;
+
+}  // namespace
+
+void RegisterOpsets(QEF::QEFContext& context) {
+  context.RegisterOpset("veltx", std::make_unique<graph::VELTXOpset>());
+  context.RegisterOpset("veltlinalg", std::make_unique<graph::VELTLinalgOpset>());
+}
+
+namespace graph {
+
+VELTXOpset::VELTXOpset() {
+  RegisterOp("kbit_quantize",
+             IROperator::Make("x:F, bits=i, group_size=i?0, axis=i?-1, custom_lut=F[]?, scheme=s?", "uint8, x, x?",
+                              validate_kbit_quantize, QEF::infer<QEF::shape_rules::kbit_quantize>));
+  RegisterOp("kbit_dequantize",
+             IROperator::Make("x:B, scale:F, zero_point:F?, bits=i, group_size=i?0, axis=i?-1, output_shape=i[], "
+                              "custom_lut=F[]?",
+                              "scale", validate_kbit_dequantize, infer_kbit_dequantize_type));
+}
+
+VELTLinalgOpset::VELTLinalgOpset() {
+  RegisterOp("linalg_lstsq", IROperator::Make("x:H, y:H", "written", validate_linalg_lstsq,
+                                              [](QEF::OperatorCall&) { return std::string(); }));
+}
+
+}  // namespace graph
+}  // namespace velt

@@ -1,0 +1,283 @@
+#include "qef/operator_table.h"
+
+#include "qef/control_rules.h"
+#include "qef/operator_call.h"
+
+namespace QEF {
+namespace {
+
+using namespace shape_rules;
+
+// --- Operators whose arguments a shape rule does not take as they are
+
+// Without axes the program must say which sizes of 1 go or come.
+template <auto rule> std::string infer_with_axes(OperatorCall& call) {
+  if (!call.given(1) && !call.declared_tensor(0)) return "without axes the type of the result must be written";
+  return infer<rule>(call);
+}
+
+// The number of elements of a range, and int32 when all three numbers are.
+std::string infer_range_1d(OperatorCall& call) {
+  bool whole = true, known = true;
+  for (size_t i : {0, 1, 2}) {
+    whole &= call.type(i).AsTensorType().GetDataType() == IRDataType::Int32;
+    known &= call.constant(i) != nullptr;
+  }
+  call.sizes[0] = {shape::unknown};
+  if (known) {
+    const auto number = [&](size_t i) { return static_cast<float>(call.decimal(i)); };
+    const auto length = whole ? range_length(call.number(0), call.number(1), call.number(2))
+                              : range_length(number(0), number(1), number(2));
+    if (!length) return "no step leads from start to end";
+    call.sizes[0] = {*length};
+  }
+  const IRTensorValueType* declared = call.declared_tensor(0);
+  call.results[0].data_type = declared ? declared->GetDataType() : whole ? IRDataType::Int32 : IRDataType::Fp32;
+  return {};
+}
+
+std::string infer_non_maximum_suppression(OperatorCall& call) {
+  const double max_boxes = call.decimal(2);
+  const shape &boxes = call.tensor(0), &scores = call.tensor(1);
+  if (call.any_rank()) return {};
+  if (!(max_boxes >= 0 && max_boxes < 0x1p31)) return "max_boxes is no count";
+  return non_maximum_suppression(boxes, scores, static_cast<int64_t>(max_boxes), call.given(5), call.sizes);
+}
+
+template <int64_t gates> std::string infer_recurrent(OperatorCall& call) {
+  const shape &x = call.tensor(0), &initial_h = call.tensor(1), &weight_ih = call.tensor(2),
+              &weight_hh = call.tensor(3);
+  const shape *bias = call.optional_tensor(4), *input_bias = gates == 3 ? call.optional_tensor(5) : nullptr;
+  if (call.any_rank()) return {};
+  return recurrent(x, initial_h, weight_ih, weight_hh, bias, input_bias, gates, call.number(gates == 3 ? 6 : 5) != 0,
+                   call.sizes);
+}
+
+std::string infer_lstm(OperatorCall& call) {
+  const shape &x = call.tensor(0), &initial_h = call.tensor(1), &initial_c = call.tensor(2);
+  const lstm_weights forward{&call.tensor(3), &call.tensor(4), call.optional_tensor(5)};
+  const lstm_weights backward{call.optional_tensor(6), call.optional_tensor(7), call.optional_tensor(8)};
+  if (call.any_rank()) return {};
+  return lstm(x, initial_h, initial_c, forward, backward, call.word(9) == "bidirectional", call.number(10) != 0,
+              call.sizes);
+}
+
+std::string infer_sparse_to_dense(OperatorCall& call) {
+  const IRTensorValueType &data = call.type(0).AsTensorType(), &mask = call.type(1).AsTensorType();
+  const IRTensorValueType* result = call.declared_tensor(0);
+  if (!result || result->GetDataType() != data.GetDataType()) return "the result must have the type of nonzero_data";
+  return constexpr_sparse_to_dense(mask.GetShape(), FindDataType(mask.GetDataType())->bits, call.sizes[0]);
+}
+
+std::string refuse_const(OperatorCall&) { return "a constant is written as const name = value"; }
+
+// --- The table. docs/model-format.md shows it to users: keep both alike.
+
+struct Row {
+  std::string_view names, parameters, results;
+  IROperator::Infer infer;
+  std::string_view until_tza17 = {};            // the parameters of the older opsets, where they differ
+};
+
+constexpr Row table[] = {
+    {"const", "", "written", refuse_const},
+
+    // Elementwise
+    {"relu relu6 sigmoid silu softsign softplus erf identity abs acos acosh asin asinh atan atanh ceil cos cosh exp "
+     "exp2 "
+     "floor round sign sin sinh sqrt square tan tanh",
+     "x", "x", infer<same>},
+    {"leaky_relu elu thresholded_relu threshold", "x, alpha=f", "x", infer<same>},
+    {"scaled_tanh sigmoid_hard clamped_relu linear_activation clip", "x, alpha=f, beta=f", "x", infer<same>},
+    {"inverse rsqrt log", "x, epsilon=f", "x", infer<same>},
+    {"gelu", "x, mode=s?", "x", infer<same>},
+    {"prelu", "x, alpha", "x", infer<prelu>},
+    {"softplus_parametric", "x, alpha, beta", "x", infer<softplus_parametric>},
+    {"softmax", "x, axis=i?0", "x", infer<same_along_axis>},
+    {"cast", "x", "written", infer<same>},
+    {"add floor_div maximum minimum mod mul pow real_div sub", "x, y", "x", infer<binary>},
+    {"equal greater greater_equal less less_equal logical_and logical_nand logical_nor logical_or logical_xor "
+     "not_equal",
+     "x, y", "bool", infer<binary>},
+    {"logical_not", "x", "bool", infer<same>},
+    {"select", "cond, a, b", "a", infer<select>},
+
+    // Changes of rank and order
+    {"squeeze", "x, axes=i[]?", "x", infer_with_axes<squeeze>},
+    {"expand_dims", "x, axes=i[]?", "x", infer_with_axes<expand_dims>},
+    {"flatten2d", "x, axis=i?1", "x", infer<flatten2d>},
+    {"transpose", "x, perm=i[]", "x", infer<transpose>},
+    {"reverse", "x, axes=i[]?", "x", infer<reverse>},
+    {"reverse_sequence", "x, lengths, seq_axis=i?0, batch_axis=i?0", "x", infer<reverse_sequence>},
+    {"reshape", "x, shape~I[]", "x", infer<reshape>},
+    {"reshape_like", "x, ref_tensors..., begins, ends, end_masks", "written",
+     [](OperatorCall& call) -> std::string { return reshape_like(call.tensor(0), call.sizes[0]); }},
+
+    // Windows and images
+    {"conv", "x, weight, bias?, strides=i[]?, dilations=i[]?, pad_type=s, pad=i[]?, groups=i?1", "x", infer<conv>},
+    {"conv_transpose",
+     "x, weight, bias?, strides=i[]?, dilations=i[]?, pad_type=s, pad=i[]?, groups=i?1, output_shape=i[]?", "x",
+     infer<conv_transpose>},
+    {"conv_grad",
+     "dy, x, weight, has_input_grad=b, has_weight_grad=b, has_bias_grad=b, strides=i[]?, dilations=i[]?, pad_type=s, "
+     "pad=i[]?, groups=i?1",
+     "x...?", infer<conv_grad>},
+    {"avg_pool",
+     "x, kernel_sizes=i[], strides=i[]?, pad_type=s, pad=i[]?, ceil_mode=b?, exclude_padding_from_average=b?", "x",
+     infer<pool>},
+    {"max_pool l2_pool", "x, kernel_sizes=i[], strides=i[]?, pad_type=s, pad=i[]?, ceil_mode=b?", "x", infer<pool>},
+    {"crop", "x, crop_height=i[], crop_width=i[]", "x", infer<crop>},
+    {"upsample_nearest_neighbor", "x, scale_factor_height=f, scale_factor_width=f", "x", infer<upsample>},
+    {"upsample_bilinear", "x, scale_factor_height=f, scale_factor_width=f, align_corners=b?, half_pixel_centers=b?",
+     "x", infer<upsample>},
+    {"resize_nearest_neighbor", "x, target_size_height=i, target_size_width=i", "x", infer<resize_to>},
+    {"resize_bilinear", "x, target_size_height=i, target_size_width=i, sampling_mode=s?", "x", infer<resize_to>},
+    {"resize", "x, shape~I[], resized_dims=u, interpolation_mode=s, sampling_mode=s?", "x", infer<resize>},
+    {"crop_resize",
+     "x, roi?, boxes?, box_indices?, target_height=i, target_width=i, normalized_coordinates=b?, spatial_scale=f?, "
+     "pad_value=f?, box_coordinate_mode=s?, sampling_mode=s?",
+     "x", infer<crop_resize>},
+    {"resample",
+     "x, coordinates, coordinates_format=s?, coordinates_type=s?, sampling_mode=s?, padding_mode=s?, "
+     "coordinates_mode=s?, align_corners=b?, padding_value=f?",
+     "x", infer<resample>},
+    {"affine",
+     "x, transform_matrix, output_height=i?, output_width=i?, sampling_mode=s?, padding_mode=s?, coordinates_mode=s?, "
+     "align_corners=b?, padding_value=f?",
+     "x", infer<affine>},
+    {"non_maximum_suppression",
+     "boxes, scores, max_boxes=f, iou_threshold=f, per_class_suppression=b?, score_threshold=f?",
+     "boxes, scores, int32, int32?", infer_non_maximum_suppression},
+
+    // Products
+    {"linear", "x, weight, bias?", "x", infer<linear>},
+    {"matmul", "x, y, transpose_x=b?, transpose_y=b?", "x", infer<matmul>},
+    {"einsum", "values..., equation=s", "values", infer<einsum>},
+    {"scaled_dot_product_attention", "query, key, value, attn_mask?", "query", infer<scaled_dot_product_attention>},
+
+    // Normalization and reductions
+    {"batch_norm", "x, mean, variance, gamma?, beta?, epsilon=f?", "x", infer<batch_norm>},
+    {"instance_norm", "x, gamma?, beta?, epsilon=f?", "x", infer<instance_norm>},
+    {"layer_norm layer_norm_train", "x, gamma?, beta?, axes=i[]?, epsilon=f?", "x", infer<layer_norm>},
+    {"l2_norm", "x, epsilon=f?", "x", infer<same>},
+    {"local_response_norm", "x, size=i, alpha=f?, beta=f?, k=f?", "x", infer<local_response_norm>},
+    {"reduce_l1_norm reduce_l2_norm reduce_log_sum reduce_log_sum_exp reduce_max reduce_mean reduce_min reduce_prod "
+     "reduce_sum reduce_sum_square",
+     "x, axes=i[]?, keep_dims=b?", "x", infer<reduce>},
+    {"reduce_argmax reduce_argmin", "x, axis=i?-1, keep_dims=b?", "int32", infer<reduce_arg>},
+    {"cumsum", "x, axis=i?0, exclusive=b, reverse=b", "x", infer<same_along_axis>},
+    {"argsort", "x, axis=i?-1, ascending=b?", "int32", infer<same_along_axis>},
+    {"topk", "x, k=i?1, axis=i?-1, ascending=b?", "x, int32?", infer<topk>},
+
+    // Indexed, slices, splits
+    {"gather", "x, indices, axis=i?0, batch_dims=i?0, validate_indices=b?", "x", infer<gather>},
+    {"gather_along_axis", "x, indices, axis=i?0, validate_indices=b?", "x", infer<gather_along_axis>},
+    {"gather_nd", "x, indices, batch_dims=i?0, validate_indices=b?", "x", infer<gather_nd>},
+    {"scatter", "data, indices, updates, axis=i?0, mode=s?, validate_indices=b?", "data", infer<scatter>},
+    {"scatter_along_axis", "data, indices, updates, axis=i?0, mode=s?, validate_indices=b?", "data",
+     infer<scatter_along_axis>},
+    {"scatter_nd", "data, indices, updates, mode=s?, validate_indices=b?", "data", infer<scatter_nd>},
+    {"slice_by_index", "x, begin~I[], end~I[], stride~I[]?, begin_mask~b[]?, end_mask~b[]?, squeeze_mask=b[]?", "x",
+     infer<slice_by_index>},
+    {"slice_update", "x, update, begin~I[], end~I[], stride~I[]?, begin_mask~b[]?, end_mask~b[]?, squeeze_mask=b[]?",
+     "x", infer<slice_update>},
+    {"slice_by_index_grad", "dy, x, begin~i[], end~i[], stride~i[]?, begin_mask~b[]?, end_mask~b[]?, squeeze_mask=b[]?",
+     "x", infer<slice_by_index_grad>},
+    {"slice_by_size", "x, begin~I[], size~I[]", "x", infer<slice_by_size>},
+    {"slice_by_size_grad", "dy, x, begin~i[], size~i[]", "x", infer<slice_by_size_grad>},
+    {"split", "x, axis=i, num_splits=i?, split_sizes=i[]?", "x...", infer<split>},
+    {"sliding_windows", "x, axis=i, size=i, stride=i", "x", infer<sliding_windows>},
+
+    // Joining, repeating, padding, blocks
+    {"concat", "values..., axis=i, interleave=b?", "values", infer<concat>},
+    {"stack", "values..., axis=i", "values", infer<stack>},
+    {"tile", "x, reps~i[]", "x", infer<tile>},
+    {"pad", "x, pad~i[], mode=s?, constant_val=f?", "x", infer<pad>},
+    {"pixel_shuffle", "x, upscale_factor=i", "x", infer<depth_to_space>},
+    {"depth_to_space", "x, block_size=i", "x", infer<depth_to_space>},
+    {"pixel_unshuffle", "x, downscale_factor=i", "x", infer<space_to_depth>},
+    {"space_to_depth", "x, block_size=i", "x", infer<space_to_depth>},
+    {"batch_to_space", "x, block_shape=i[], crops=i[]", "x", infer<batch_to_space>},
+    {"space_to_batch", "x, block_shape=i[], paddings=i[]", "x", infer<space_to_batch>},
+
+    // Made from numbers
+    {"fill", "shape~i[], value~e", "value", infer<fill>},
+    {"fill_like", "ref_tensor, value~e?", "value", infer<same>},
+    {"one_hot", "indices, one_hot_vector_size~i, axis=i, on_value=f, off_value=f", "on_value", infer<one_hot>},
+    {"range_1d", "start~f, end~f, step~f", "start", infer_range_1d},
+    {"shape", "x", "int32", infer<shape_of>},
+    {"non_zero", "x", "int32", infer<non_zero>},
+    {"band_part", "x, lower=i?, upper=i?", "x", infer<band_part>},
+    {"random_uniform", "shape~i[], low=f?, high=f?, seed=i?", "fp32", infer<fill>},
+    {"random_normal", "shape~i[], mean=f?, stddev=f?, seed=i?", "fp32", infer<fill>},
+    {"random_bernoulli", "shape~i[], prob=f?, seed=i?", "fp32", infer<fill>},
+    {"random_categorical", "x, size=i?1, mode=s?, seed=i?", "x", infer<random_categorical>},
+
+    // Recurrent layers
+    {"rnn", "x, initial_h, weight_ih, weight_hh, bias?, output_sequence=b?, direction=s?, activation=s?", "x, x",
+     infer_recurrent<1>},
+    {"gru",
+     "x, initial_h, weight_ih, weight_hh, bias?, input_bias?, output_sequence=b?, direction=s?, reset_after=b?, "
+     "activation=s?, recurrent_activation=s?",
+     "x, x", infer_recurrent<3>},
+    {"lstm",
+     "x, initial_h, initial_c, weight_ih, weight_hh, bias?, weight_ih_back?, weight_hh_back?, bias_back?, "
+     "direction=s?, "
+     "output_sequence=b?, peephole?, peephole_back?, activation=s?, recurrent_activation=s?, cell_activation=s?, "
+     "clip=f?",
+     "x, x, x", infer_lstm},
+
+    // Lists, control flow, calls, states, buffers
+    {"make_list", "init_length~i, elem_shape~i..., dtype=s?", "written", infer_make_list},
+    {"list_read", "ls:L, index~i", "ls", infer_list_read},
+    {"list_gather", "ls:L, indices~i[]", "ls", infer_list_gather},
+    {"list_write", "ls:L, index~i, value", "ls", infer_list_write},
+    {"list_scatter", "ls:L, indices~i[], value", "ls", infer_list_scatter},
+    {"list_length", "ls:L", "int32", infer_scalar},
+    {"cond", "pred:b", "pred...?", infer_cond},
+    {"while_loop", "loop_vars:*...", "loop_vars...", infer_while_loop},
+    {"call", "@function=s, *", "written...?", infer_call},
+    {"read_state", "input:S", "input", infer_read_state},
+    {"write_state", "input:S, data", "", infer_write_state},
+    {"tensor_buffer_to_tensor", "input:M", "input", infer_buffer_to_tensor},
+    {"tensor_to_tensor_buffer", "input, strides:l[]?, row_alignment_in_bytes=U?", "written", infer_tensor_to_buffer},
+
+    // Quantized data
+    {"quantize", "input, scale, zero_point?, axis=i?", "written", infer<quantize>},
+    {"dequantize", "input, scale, zero_point?, axis=i?", "scale", infer<quantize>},
+    {"constexpr_blockwise_shift_scale", "data, scale, offset?", "scale", infer<constexpr_blockwise_shift_scale>},
+    {"constexpr_affine_dequantize", "@quantized_data, @zero_point, @scale, @axis=i", "scale",
+     infer<constexpr_affine_dequantize>},
+    {"constexpr_cast", "source_val", "written", infer<same>, "@source_val"},
+    {"constexpr_sparse_to_dense", "nonzero_data, mask", "written", infer_sparse_to_dense, "@nonzero_data, @mask"},
+    {"constexpr_lut_to_dense", "indices, lut, vector_axis=i?", "lut", infer<constexpr_lut_to_dense>},
+};
+
+class CommonOpset : public IROpset {
+ public:
+  explicit CommonOpset(std::string_view name) : name_(name) {
+    const bool older = name != "tza18";
+    for (const Row& row : table) {
+      const IROperator definition = IROperator::Make(
+          older && !row.until_tza17.empty() ? row.until_tza17 : row.parameters, row.results, nullptr, row.infer);
+      for (std::string_view names = row.names; !names.empty();) {
+        const size_t blank = names.find(' ');
+        RegisterOp(names.substr(0, blank), definition);
+        names.remove_prefix(blank == names.npos ? names.size() : blank + 1);
+      }
+    }
+    // The table of values comes with its result's shape here.
+    if (older)
+      RegisterOp("constexpr_lut_to_dense", IROperator::Make("@shape=u[], @lut, @indices", "lut", nullptr, infer<fill>));
+  }
+  std::string_view GetName() const override { return name_; }
+
+ private:
+  std::string_view name_;
+};
+
+}  // namespace
+
+std::unique_ptr<IROpset> MakeCommonOpset(std::string_view name) { return std::make_unique<CommonOpset>(name); }
+
+}  // namespace QEF

@@ -1,0 +1,11 @@
+// The operators that every program may use.
+#pragma once
+
+#include "qef/opset.h"
+
+namespace QEF {
+
+// `name` is one of tza15 to tza18 and must outlive the opset.
+std::unique_ptr<IROpset> MakeCommonOpset(std::string_view name);
+
+}  // namespace QEF

@@ -1,0 +1,257 @@
+// The compile interface: options, finding the program, validation, and the first generation of it all.
+#include "qef/library_opsets.h"
+#include "tests/support/files.h"
+#include "tests/support/hand_made_graph.h"
+#include "tests/support/messages.h"
+
+#include <velt/graph_v1.h>
+#include <velt/qef/text.h>
+#include <velt/velt.hpp>
+
+#include <gmock/gmock.h>
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <numeric>
+
+using namespace velt;
+using namespace velt::test;
+namespace fs = std::filesystem;
+
+namespace {
+
+TEST(CompileOptions, KeepWhatIsSet) {
+  LogCapture log;
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  EXPECT_EQ(options.size, 224u);
+  EXPECT_EQ(VELTGraphCompileOptionsGetTarget(options), 10);
+  EXPECT_EQ(VELTGraphCompileOptionsGetOutputFD(options), -1);
+  EXPECT_TRUE(VELTGraphCompileOptionsGetFileWriteFSyncBarrier(options));
+  VELTGraphCompileOptionsSetPredefinedOptimizations(options, 0x4952361D);
+  EXPECT_EQ(VELTGraphCompileOptionsGetPredefinedOptimizations(options), 0x4952361Du);
+  VELTGraphCompileOptionsSetOutputPathWithPermissions(options, "a/b", 0644);
+  EXPECT_STREQ(VELTGraphCompileOptionsGetOutputPath(options), "a/b");
+  VELTGraphCompileOptionsSetOutputPath(options, nullptr);
+  EXPECT_EQ(VELTGraphCompileOptionsGetOutputPath(options), nullptr);
+  VELTGraphCompileOptionShareIOPointer(options, "main", "out", "x");
+  EXPECT_TRUE(VELTGraphCompileOptionsGetShapeBounding(options));
+
+  VELTGraphCompileOptionsSetUserData(options, nullptr, "first", 5);
+  errno = EBADF;
+  VELTGraphCompileOptionsSetUserData(options, "__default", "second", 6);
+  EXPECT_EQ(log.take(), "Bad file descriptor: Attempted to store a reserved key.\n");
+  errno = 0;
+  VELTGraphCompileOptionsSetUserData(options, "__default", "second", 6);
+  EXPECT_EQ(log.take(), "Attempted to store a reserved key.\n");
+  VELTGraphCompileOptionsSetUserData(options, "__", "short", 5);
+  EXPECT_EQ(VELTGraphCompileOptionsGetUserData(options, nullptr).size, 5u);
+  EXPECT_EQ(VELTGraphCompileOptionsGetUserData(options, "__").size, 5u);
+  EXPECT_EQ(log.take(), "");
+
+  EXPECT_TRUE(VELTGraphCompileOptionsGetPreallocateOutputFile({options.data, 223}));
+  EXPECT_EQ(log.take(),
+            "VELT Graph: VELTGraphCompileOptionsGetPreallocateOutputFile : graph compile options size too small.");
+  VELTGraphOptionsSetSingleThread(nullptr, true);
+  EXPECT_EQ(log.take(),
+            "VELT Graph: VELTGraphCompileOptionsSetTargetSingleThread : received NULL graph compile options.");
+  VELTGraphCompileOptionsDestroy(options);
+}
+
+TEST(Compile, FindsTheProgram) {
+  const TemporaryFolder temporary;
+  const fs::path& folder = temporary.path;
+  const auto write = [&](const char* file, const char* text = "") {
+    fs::create_directories((folder / file).parent_path());
+    std::ofstream(folder / file) << text;
+  };
+  write("upper/a.QEF");
+  write("two/a.qef");
+  write("two/b.qef");
+  write("one/net.qef", "no program");
+  write("one/more/other.qef");
+
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  std::string messages;
+  VELTGraphCompileOptionsSetMessageLogCallback(
+      options, [](uint32_t, const char* text, const char*, void* all) { *static_cast<std::string*>(all) += text; },
+      &messages);
+  const std::string path = folder;
+  const std::pair<std::string, std::string> rows[] = {
+      {"", "filename provided is empty"},
+      {path + "/missing", "path '" + path + "/missing' does not exist"},
+      {path + "/upper", "model '" + path + "/upper' does not contain a .qef file at top level"},
+      {path + "/two", "VELTGraphCompileFromFile does not support models with multiple .qef files"},
+      {path + "/one", "QEF ParseProgramFromFile failed"},
+      {path + "/upper/a.QEF", "QEF ParseProgramFromFile failed"},
+  };
+  for (const auto& [file, message] : rows) {
+    messages.clear();
+    EXPECT_EQ(VELTGraphCompileFromFile_v2(file.c_str(), nullptr, options).data, nullptr) << file;
+    EXPECT_EQ(messages, message);
+  }
+  messages.clear();
+  VELTGraphCompileOptionsSetMessageLogMask(options, 1);
+  EXPECT_EQ(VELTGraphCompileFromFile_v2("", nullptr, options).data, nullptr);
+  EXPECT_EQ(messages, "");
+
+  LogCapture log;
+  VELTGraphCompileOptionsSetOutputFD(options, 5);
+  VELTGraphCompileFromFile_v2("x", nullptr, options);
+  EXPECT_EQ(log.take(), "Compiling x to fd=5 initiatedCompiling x to fd=5 failed");
+  VELTGraphCompileOptionsDestroy(options);
+}
+
+// A model with weights in a file of its own, in a folder that goes with the test.
+struct Model {
+  explicit Model(const char* text) {
+    std::ofstream(folder / "model.qef") << text;
+    std::vector<float> weights(1000);
+    std::iota(weights.begin(), weights.end(), 1.0f);
+    std::ofstream(folder / "weights.bin", std::ios::binary).write(reinterpret_cast<const char*>(weights.data()), 4000);
+  }
+  const TemporaryFolder temporary;
+  const fs::path& folder = temporary.path;
+};
+
+TEST(Compile, GivesTheSameGraphAndWeightsEveryTime) {
+  const Model model(R"(qef 1
+function main(x: fp32[2, 3]) opset tza18 {
+    const w = fp32[10, 100] from "weights.bin" at 0
+    y = identity(x: x)
+    v = identity(x: w)
+    return y, v
+}
+)");
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  const auto compile = [&] { return VELTGraphCompileFromFile_v2(model.folder.c_str(), "main", options); };
+  const auto same = [](velt_graph_t a, velt_graph_t b) {
+    return a.data && a.size == b.size && std::memcmp(a.data, b.data, a.size) == 0;
+  };
+  const velt_graph_t first = compile(), second = compile();
+  EXPECT_TRUE(same(first, second));
+  EXPECT_EQ(VELTGraphGetArgumentCount(first, "main"), 3u);
+
+  const std::string graph_file = model.folder / "graph", weights_file = model.folder / "weights";
+  VELTGraphCompileOptionsSetOutputPath(options, graph_file.c_str());
+  const velt_graph_t mapped = compile();
+  EXPECT_TRUE(same(first, mapped));
+
+  // Weights apart: the file's are those that the program gives for this graph again, and for no other graph.
+  VELTGraphCompileOptionsSetOutputPath(options, nullptr);
+  VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, weights_file.c_str(), 0600);
+  const velt_graph_t bare = compile();
+  VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, nullptr, 0600);
+  const velt_graph_t weights = VELTRepackWeightsFromFile(model.folder.c_str(), bare, options);
+  ASSERT_EQ(weights.size, 4000u);
+  EXPECT_EQ(static_cast<const float*>(weights.data)[999], 1000);
+  std::string stored(4001, 0);
+  std::ifstream(weights_file, std::ios::binary).read(stored.data(), 4001);
+  EXPECT_EQ(std::memcmp(stored.data(), weights.data, 4000), 0);
+  LogCapture log;
+  EXPECT_EQ(VELTRepackWeightsFromFile(model.folder.c_str(), first, options).data, nullptr);
+  EXPECT_THAT(log.take(),
+              testing::HasSubstr("VELT Repack weights: newly repacked weights incompatible with original IR"));
+
+  VELTGraphCompileOptionsDestroy(options);
+  for (const velt_graph_t graph : {first, second, bare}) free(const_cast<void*>(graph.data));
+  for (const velt_graph_t graph : {mapped, weights}) munmap(const_cast<void*>(graph.data), graph.size);
+}
+
+TEST(Validation, TellsOperationsApart) {
+  const Model model(R"(qef 1
+function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1]) opset tza18 {
+    y = identity(x: x) with (qefId: uint64{7})
+    z: fp16[2, 1] = veltlinalg.linalg_lstsq(x: a, y: b) with (qefId: uint64{9})
+    w: fp32[3, 2] = no_such_operator(x: x, mode: "same") with (qefId: uint64{11})
+    return y, z, w
+}
+)");
+  const auto context = QEF::QEFContext::Make();
+  RegisterOpsets(*context);
+  const auto parser = QEF::ParserOptions::Make();
+  parser->SetPath(model.folder / "model.qef");
+  const auto program = QEF::Text::ParseProgramFromFile(context, *parser);
+  ASSERT_TRUE(program) << parser->GetError();
+  const QEF::IRProgram* address = program.get();
+
+  VELTValue* request = VELTValueMakeDictionary();
+  const std::pair<const char*, VELTValue*> entries[] = {{"QEF", VELTValueMakeData(&address, sizeof address)},
+                                                        {"function", VELTValueMakeString("main")},
+                                                        {"architecture", VELTValueMakeString("local")},
+                                                        {"parameters", VELTValueMakeNumber(0)}};
+  for (const auto& [key, value] : entries) VELTDictionaryAdd(request, key, value), VELTValueRelease(value);
+  VELTValue* result = VELTGraphY3Validate(1, request);
+  EXPECT_EQ(VELTValueGetNumber(VELTDictionaryGet(result, "resultsVersion")), 1);
+  int64_t ids[4];
+  ASSERT_EQ(VELTDictionaryGetNumbers(result, 4, ids), 3u);
+  EXPECT_TRUE(VELTValueGetBoolean(VELTDictionaryGet(VELTDictionaryGetNumbered(result, 7), "support")));
+  for (const auto& [id, name] : {std::pair{9, "linalg_lstsq"}, {11, "no_such_operator"}}) {
+    const VELTValue* refused = VELTDictionaryGetNumbered(result, id);
+    EXPECT_FALSE(VELTValueGetBoolean(VELTDictionaryGet(refused, "support")));
+    EXPECT_THAT(VELTValueGetString(VELTDictionaryGet(refused, "errorMsg")), testing::HasSubstr(name));
+  }
+  VELTValueRelease(result);
+  VELTValueRelease(request);
+}
+
+TEST(Validation, AnswersInADictionary) {
+  LogCapture log;
+  EXPECT_EQ(VELTConvertTargetSoC("LOCAL"), 10);
+  EXPECT_EQ(VELTConvertTargetSoC("SoC2016"), 2016);
+  EXPECT_EQ(log.take(), "");
+  EXPECT_EQ(VELTConvertTargetSoC("soc1011"), 10);
+  EXPECT_THAT(log.take(), testing::HasSubstr("Key not found"));
+
+  VELTValue* request = VELTValueMakeDictionary();
+  const auto add = [&](const char* key, VELTValue* value) {
+    VELTDictionaryAdd(request, key, value), VELTValueRelease(value);
+  };
+  const auto message = [&] {
+    VELTValue* result = VELTGraphY3Validate(1, request);
+    const char* text = VELTValueGetString(VELTDictionaryGet(VELTDictionaryGetNumbered(result, -1), "errorMsg"));
+    const std::string copy = text ? text : "";
+    VELTValueRelease(result);
+    return copy;
+  };
+  add("QEF", VELTValueMakeData("short", 5));
+  EXPECT_EQ(message(), "VELTGraphY3Validate: `function` key does not exist in input validation parameter dictionary.");
+  add("function", VELTValueMakeString("main"));
+  add("architecture", VELTValueMakeString("local"));
+  add("parameters", VELTValueMakeNumber(0));
+  EXPECT_EQ(message(), "[VELT] The QEF program cannot be obtained.");
+  VELTValueRelease(request);
+}
+
+TEST(FirstGeneration, FindsTheSizes) {
+  HandMadeGraph made;
+  made.output("z", VELTDataTypeFloat32, {4});
+  made.input("x", VELTDataTypeFloat32, {4});
+  const void* graph = made.image().data;
+  EXPECT_EQ(VELTGraphGetSize(graph), static_cast<int64_t>(made.image().size));
+  EXPECT_EQ(VELTGraphGetNumInputs(graph, nullptr), 1u);
+  EXPECT_EQ(VELTGraphGetArgPosition(graph, "x"), 1);
+
+  const auto size = static_cast<size_t>(VELTGraphContextGetContextSize(graph));
+  std::vector<uint64_t> block(size / 8 + 2, 0x5555555555555555);
+  ASSERT_EQ(VELTGraphContextInitialize(block.data(), graph), 0);
+  EXPECT_EQ(block[(size + 7) / 8], 0x5555555555555555) << "the context stays inside its block";
+  float z[4], x[4] = {};
+  void* const arguments[] = {z, x};
+  EXPECT_EQ(VELTGraphContextExecute(block.data(), arguments, nullptr), 0);
+  EXPECT_EQ(VELTGraphExecute(graph, arguments, nullptr), 0);
+
+  void* context = VELTGraphContextCreate(graph);
+  ASSERT_TRUE(context);
+  EXPECT_EQ(VELTGraphContextGetArgPosition(context, "y"), 0x7fffffff);
+  VELTGraphContextDestroy(context);
+
+  LogCapture log;
+  std::unique_ptr<QEF::IRProgram> none;
+  EXPECT_EQ(GraphCompile(2, std::move(none), "main", nullptr), nullptr);
+  EXPECT_EQ(log.take(), "VELT: Cross compilation is not presently supported\n");
+}
+
+}  // namespace

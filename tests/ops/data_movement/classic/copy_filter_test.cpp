@@ -1,0 +1,458 @@
+#include "ops/data_movement/classic/copy_filter.h"
+
+#include "foundation/element.h"
+#include "tests/support/messages.h"
+
+#include <velt/copy.h>
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <numeric>
+#include <random>
+#include <string>
+#include <vector>
+
+namespace velt {
+namespace {
+
+constexpr VELTDataLayout last_major(size_t rank) { return VELTDataLayout(rank << 16 | 0x8000); }
+
+VELTNDArrayDescriptor descriptor(VELTDataType type, const std::vector<size_t>& sizes, void* data,
+                                 const std::vector<size_t>& strides = {}) {
+  VELTNDArrayDescriptor x{};
+  x.layout = last_major(sizes.size());
+  std::ranges::copy(sizes, x.size);
+  std::ranges::copy(strides, x.stride);
+  x.data = data;
+  x.data_type = type;
+  return x;
+}
+
+// --- Elements as numbers, small enough to be exact in every type ---------------------------------------------
+
+template <class T> T from_number(double x) {
+  if constexpr (std::is_same_v<T, boolean>) return {x != 0};
+  else if constexpr (std::is_integral_v<T>) return static_cast<T>(static_cast<int64_t>(x));
+  else return from_float<T>(static_cast<float>(x));
+}
+template <class T> double to_number(T x) {
+  if constexpr (std::is_integral_v<T>) return static_cast<double>(x);
+  else return to_float(x);
+}
+
+std::vector<double> numbers(VELTDataType type, const std::vector<std::byte>& data) {
+  std::vector<double> result;
+  with_type(type, [&]<class T>(std::type_identity<T>) {
+    const T* elements = reinterpret_cast<const T*>(data.data());
+    for (size_t i = 0; i < data.size() / sizeof(T); ++i) result.push_back(to_number(elements[i]));
+  });
+  return result;
+}
+
+std::vector<std::byte> random_elements(std::mt19937& random, VELTDataType type, size_t n) {
+  std::vector<std::byte> data(n * element_bytes(type));
+  with_type(type, [&]<class T>(std::type_identity<T>) {
+    for (size_t i = 0; i < n; ++i) reinterpret_cast<T*>(data.data())[i] = from_number<T>(random() % 4);
+  });
+  return data;
+}
+
+struct tensor {
+  std::string indices;
+  std::vector<size_t> sizes, strides;
+  size_t extent = 1;
+
+  // The element at the place that the indices have reached; a dimension of size 1 has only the first.
+  size_t at(const std::string& symbols, const std::vector<size_t>& index) const {
+    size_t offset = 0;
+    for (size_t k = 0; k < indices.size(); ++k)
+      if (sizes[k] != 1) offset += index[symbols.find(indices[k])] * strides[k];
+    return offset;
+  }
+};
+
+// What the filter is to compute: a loop over every value of every index.
+void reference(const tensor& in, const std::vector<double>& source, const tensor& out, std::vector<double>& result,
+               double alpha, bool accumulate) {
+  std::string symbols;
+  std::vector<size_t> sizes;
+  for (const tensor* t : {&in, &out})
+    for (size_t k = 0; k < t->indices.size(); ++k) {
+      const size_t known = symbols.find(t->indices[k]);
+      if (known == symbols.npos) symbols += t->indices[k], sizes.push_back(t->sizes[k]);
+      else if (sizes[known] == 1) sizes[known] = t->sizes[k];
+    }
+  const auto walk = [](const std::vector<size_t>& limits, auto&& f) {
+    std::vector<size_t> index(limits.size());
+    for (size_t k = 0; k <= limits.size();) {
+      f(index);
+      for (k = 0; k < limits.size() && ++index[k] == limits[k]; ++k) index[k] = 0;
+      if (k == limits.size()) return;
+    }
+  };
+  if (!accumulate) {
+    tensor all = out;
+    all.indices = std::string("abcdefgh").substr(0, out.sizes.size());
+    walk(out.sizes, [&](const auto& index) { result[all.at(all.indices, index)] = 0; });
+  }
+  walk(sizes, [&](const auto& index) { result[out.at(symbols, index)] += alpha * source[in.at(symbols, index)]; });
+}
+
+void place(std::mt19937& random, tensor& t) {
+  for (size_t size : t.sizes) {
+    t.strides.push_back(t.extent);
+    t.extent = t.extent * size + (random() % 4 == 0 ? 2 : 0);
+  }
+}
+
+struct settings {
+  VELTDataType from = VELTDataTypeFloat32, to = VELTDataTypeFloat32;
+  float alpha = 1;
+  bool accumulate = false;
+  size_t threads = 0;
+  size_t batch = 1, in_stride = 0, out_stride = 0;
+};
+
+// Runs one filter on random data. False when the pair of types is refused.
+bool matches_reference(std::mt19937& random, const tensor& in, const tensor& out, const settings& s) {
+  const VELTNDArrayDescriptor input = descriptor(s.from, in.sizes, nullptr, in.strides),
+                              output = descriptor(s.to, out.sizes, nullptr, out.strides);
+  filter_parameters parameters{};
+  parameters.thread_count = s.threads;
+  test::LogCapture log;
+  copysum_filter* const filter = create_copysum_filter("random", "x", in.indices.c_str(), "y", out.indices.c_str(),
+                                                       &input, s.alpha, s.accumulate, &output, &parameters);
+  if (!filter) {
+    EXPECT_NE(log.take().find("Unsupported data type"), std::string::npos);
+    return false;
+  }
+
+  const std::vector<std::byte> source = random_elements(random, s.from, s.batch * in.extent);
+  std::vector<std::byte> result = random_elements(random, s.to, s.batch * out.extent);
+  std::vector<double> expected = numbers(s.to, result);
+  for (size_t item = 0; item < s.batch; ++item) {
+    const auto first = static_cast<ptrdiff_t>(item * s.in_stride), place = static_cast<ptrdiff_t>(item * s.out_stride);
+    std::vector<double> x = numbers(s.from, source), y(expected.begin() + place, expected.end());
+    x.erase(x.begin(), x.begin() + first);
+    reference(in, x, out, y, s.alpha, s.accumulate || (item != 0 && s.out_stride == 0));
+    std::ranges::copy(y, expected.begin() + place);
+  }
+  with_type(s.to, [&]<class T>(std::type_identity<T>) {
+    for (double& x : expected) x = to_number(from_number<T>(x));
+  });
+  EXPECT_EQ(apply_copysum_filter(*filter, s.batch, source.data(), s.in_stride, result.data(), s.out_stride), 0);
+  destroy_copysum_filter(filter);
+  const bool is_exact = element_bits(s.to) != 16 || std::ranges::max(expected) <= 256;
+  EXPECT_TRUE(!is_exact || numbers(s.to, result) == expected)
+      << in.indices << testing::PrintToString(in.sizes) << " -> " << out.indices << testing::PrintToString(out.sizes)
+      << ", " << element_name(s.from) << " to " << element_name(s.to) << ", batch " << s.batch << ' ' << s.in_stride
+      << ' ' << s.out_stride;
+  return true;
+}
+
+TEST(CopyFilter, RandomIndexStringsAgainstPlainLoops) {
+  constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeUInt8,
+                                    VELTDataTypeInt32, VELTDataTypeInt64, VELTDataTypeBoolean};
+  std::mt19937 random(3);
+  int accepted = 0;
+  for (int round = 0; round < 20000 && !HasFailure(); ++round) {
+    const size_t symbol_sizes[] = {1 + random() % 5, 1 + random() % 4, 1 + random() % 3, 1 + random() % 20,
+                                   1 + random() % 2};
+    tensor in, out;
+    for (tensor* t : {&in, &out}) {
+      for (size_t k = 1 + random() % 4; k != 0; --k) {
+        const size_t symbol = random() % 5, before = t->indices.find(static_cast<char>('a' + symbol));
+        t->indices += static_cast<char>('a' + symbol);
+        t->sizes.push_back(before != std::string::npos ? t->sizes[before]
+                           : random() % 6 == 0         ? 1
+                                                       : symbol_sizes[symbol]);
+      }
+      place(random, *t);
+    }
+    settings s{types[random() % std::size(types)], types[random() % 3 ? 0 : random() % std::size(types)]};
+    s.alpha = random() % 2 ? 1 : 2;
+    s.accumulate = random() % 2;
+    s.threads = random() % 3;
+    if (random() % 3 == 0) {
+      s.batch = 3;
+      s.in_stride = random() % 4 ? in.extent : 0;
+      s.out_stride = random() % 4 ? out.extent : 0;
+    }
+    accepted += matches_reference(random, in, out, s);
+  }
+  EXPECT_GT(accepted, 10000);
+}
+
+// Long enough for every way to add and to split.
+TEST(CopyFilter, LargeSums) {
+  const struct { const char *in, *out; std::vector<size_t> sizes;
+  } cases[] = {{"ab", "a", {700, 300}},     {"ab", "b", {700, 300}},
+               {"ab", "b", {90000, 3}},     {"ab", "a", {3, 90000}},
+               {"abc", "b", {50, 60, 70}},  {"abc", "ac", {50, 60, 70}},
+               {"abc", "cb", {50, 60, 70}}, {"abcd", "dbe", {9, 8, 20, 100, 5}},
+               {"ab", "ba", {500, 600}}};
+  std::mt19937 random(4);
+  for (const auto& c : cases)
+    for (const VELTDataType from : {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeUInt8}) {
+      tensor in, out;
+      for (const auto& [indices, t] : {std::pair{c.in, &in}, std::pair{c.out, &out}}) {
+        t->indices = indices;
+        for (char symbol : t->indices) t->sizes.push_back(c.sizes[static_cast<size_t>(symbol - 'a')]);
+        place(random, *t);
+      }
+      EXPECT_TRUE(
+          matches_reference(random, in, out, {.from = from, .alpha = 2, .accumulate = from == VELTDataTypeFloat16}));
+    }
+}
+
+// --- Rounding: one element, the same one in a run and in a tile, and sums ------------------------------------
+
+enum class shape { single, run, tile, dropped, collected };
+
+double computed(shape way, VELTDataType from, const std::vector<double>& values, VELTDataType to, float alpha,
+                const double* old, uint32_t flags, float scale, float bias) {
+  std::vector<std::byte> in(values.size() * 4 * element_bytes(from)), out(4 * element_bytes(to));
+  with_type(from, [&]<class T>(std::type_identity<T>) {
+    for (size_t i = 0; i < in.size() / sizeof(T); ++i)
+      reinterpret_cast<T*>(in.data())[i] = from_number<T>(values[i % values.size()]);
+  });
+  with_type(to, [&]<class T>(std::type_identity<T>) {
+    for (size_t i = 0; i < 4; ++i) reinterpret_cast<T*>(out.data())[i] = from_number<T>(old ? *old : 9);
+  });
+  std::vector<size_t> sizes{values.size()}, result{1};
+  if (way == shape::run) sizes = result = {4};
+  if (way == shape::tile) sizes = result = {2, 2};
+  VELTNDArrayDescriptor input = descriptor(from, sizes, nullptr);
+  const VELTNDArrayDescriptor output = descriptor(to, result, nullptr);
+  input.data_scale = scale;
+  input.data_bias = bias;
+  filter_parameters parameters{};
+  parameters.flags = flags;
+  copysum_filter* const filter = create_copysum_filter("f", "x", way == shape::tile ? "ab" : "a", "y",
+                                                       way == shape::tile      ? "ba"
+                                                       : way == shape::dropped ? ""
+                                                                               : "a",
+                                                       &input, alpha, old != nullptr, &output, &parameters);
+  if (!filter) return -12345;
+  EXPECT_EQ(apply_copysum_filter(*filter, 1, in.data(), 0, out.data(), 0), 0);
+  destroy_copysum_filter(filter);
+  return numbers(to, out)[0];
+}
+
+TEST(CopyFilter, Rounding) {
+  constexpr auto fp32 = VELTDataTypeFloat32, fp16 = VELTDataTypeFloat16, b16 = VELTDataTypeBFloat16,
+                 int32 = VELTDataTypeInt32, int8 = VELTDataTypeInt8, truth = VELTDataTypeBoolean;
+  const std::vector<double> thousands(3000, 1.0), hundreds(300, 1.0);
+  constexpr uint32_t narrow = 0x300000;
+  const double one = 1, five = 5, below = -1.5, far_below = -1537;
+  const struct {
+    shape way;
+    VELTDataType from;
+    std::vector<double> values;
+    VELTDataType to;
+    float alpha;
+    const double* old;
+    double expected;
+    uint32_t flags = 0; float scale = 1, bias = 0;
+  } cases[] = {{shape::dropped, fp16, thousands, fp16, 1, nullptr, 3000},
+               {shape::dropped, fp16, thousands, fp16, 1, nullptr, 2048, narrow},
+               {shape::collected, fp16, thousands, fp16, 1, nullptr, 3000},
+               {shape::collected, fp16, thousands, fp16, 1, nullptr, 2048, narrow},
+               {shape::collected, b16, hundreds, b16, 1, nullptr, 300},
+               {shape::dropped, b16, hundreds, b16, 1, nullptr, 256, narrow},
+               {shape::collected, b16, hundreds, fp16, 1, nullptr, 300},
+               {shape::dropped, fp16, thousands, fp16, 1, nullptr, 3000, 0x100000},
+               {shape::single, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3.015625},
+               {shape::run, fp32, {1 + 0x1p-8}, b16, 3, nullptr, 3},
+               {shape::tile, fp32, {1 + 0x1p-8}, b16, 3, &one, 4},
+               {shape::single, fp32, {1 + 0x1p-8}, b16, 3, &one, 4},
+               {shape::run, fp32, {1 + 0x1p-10}, fp16, 1.5f, &below, 0.00146484375},
+               {shape::tile, fp32, {1 + 0x1p-10}, fp16, 1.5f, &below, 0.001953125},
+               {shape::run, int32, {1025}, fp16, 1.5f, &far_below, 0.5},
+               {shape::tile, int32, {1025}, fp16, 1.5f, &far_below, 1},
+               {shape::single, int32, {1025}, fp16, 1.5f, &far_below, 1},
+               {shape::run, fp32, {10}, int32, 2.7f, nullptr, 16, 0, 0.5f, 3},
+               {shape::run, fp32, {10}, int32, 2.7f, &five, 21, 0, 0.5f, 3},
+               {shape::single, fp32, {10}, int32, 2.7f, nullptr, 27, 0, 0.5f, 3},
+               {shape::collected, int8, {100, 100}, int8, 2.9f, nullptr, -112},
+               {shape::dropped, int8, {2, 4}, fp32, 1, nullptr, 5, 0, 0.5f, 1},
+               {shape::dropped, fp32, {1, -1}, truth, 1, nullptr, 0},
+               {shape::dropped, fp32, {1, -1, 3}, truth, 1, nullptr, 1},
+               {shape::dropped, int32, {1, 2}, int32, 1, nullptr, -12345}};
+  for (const auto& c : cases)
+    EXPECT_EQ(computed(c.way, c.from, c.values, c.to, c.alpha, c.old, c.flags, c.scale, c.bias), c.expected)
+        << "case " << &c - cases << ": " << element_name(c.from) << " to " << element_name(c.to);
+  EXPECT_FALSE(std::signbit(computed(shape::single, fp32, {-0.0}, fp32, 1, nullptr, 0, 1, 0)));
+  EXPECT_TRUE(std::signbit(computed(shape::run, fp32, {-0.0}, fp32, 1, nullptr, 0, 1, 0)));
+}
+
+// --- What is refused, and how --------------------------------------------------------------------------------
+
+TEST(CopyFilter, Refusals) {
+  const struct {
+    std::vector<size_t> in;
+    const char* in_indices;
+    std::vector<size_t> out;
+    const char *out_indices, *message;
+  } cases[] = {
+      {{2, 2, 2}, "a*b", {2, 2}, "ab", "Wildcard index '*' can only appear as first or last index of \"x_a*b\""},
+      {{2, 2}, "*a", {2, 2}, "ab", "must appear on both sides of operation or neither: \"f\""},
+      {{2, 2}, "*a*", {2, 2}, "*a", "must appear at most once per index set"},
+      {{2, 2}, "*a", {2, 2}, "a*", "must appear consistently only at start or end of index sets"},
+      {{2, 2},
+       "abc",
+       {2},
+       "a",
+       "number of indices from operation (3) does not match dimension of input A descriptor (2) \"f\""},
+      {{2, 2},
+       "ab",
+       {2},
+       "ab",
+       "number of indices from operation (2) does not match dimension of output descriptor (1) \"f\""},
+      {{2, 3}, "aa", {2}, "a", "index 'a' appears multiple times on left-hand side, but with different sizes"},
+      {{2}, "a", {2, 3}, "aa", "index 'a' appears multiple times on right-hand side, but with different sizes"},
+      {{2, 3},
+       "ab",
+       {3, 5},
+       "ba",
+       "'a', index 0 of input has size 2 and index 1 of output has size 5, but sizes are required to match"}};
+  for (const auto& c : cases) {
+    test::LogCapture log;
+    const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, c.in, nullptr),
+                                out = descriptor(VELTDataTypeFloat32, c.out, nullptr);
+    EXPECT_EQ(create_copysum_filter("f", "x", c.in_indices, "y", c.out_indices, &in, 1, 0, &out, nullptr), nullptr);
+    const std::string message = log.take();
+    EXPECT_NE(message.find(c.message), std::string::npos) << message;
+  }
+}
+
+TEST(CopyFilter, WildcardsPairFromTheWrittenIndicesOutwards) {
+  std::vector<float> in(24), out(24);
+  std::iota(in.begin(), in.end(), 0.0f);
+  const auto result = [&](const char* from, const char* to, const std::vector<size_t>& sizes) {
+    const VELTNDArrayDescriptor x = descriptor(VELTDataTypeFloat32, {2, 3, 4}, nullptr),
+                                y = descriptor(VELTDataTypeFloat32, sizes, nullptr);
+    copysum_filter* const filter = create_copysum_filter("f", "x", from, "y", to, &x, 1, 0, &y, nullptr);
+    EXPECT_EQ(apply_copysum_filter(*filter, 1, in.data(), 0, out.data(), 0), 0);
+    destroy_copysum_filter(filter);
+    return out[1];
+  };
+  EXPECT_EQ(result("*b", "*", {2, 3}), 1 + 7 + 13 + 19);           // sums the last dimension
+  EXPECT_EQ(result("*", "*", {3, 4}), 2 + 3);                      // sums the first one
+  EXPECT_EQ(result("a*", "*", {3, 4}), 2 + 3);
+}
+
+// --- Gradients -----------------------------------------------------------------------------------------------
+
+TEST(CopyFilter, GradientOfABroadcastSums) {
+  std::vector<float> x(3), y(12), dx{10, 20, 30}, dy(12);
+  std::iota(dy.begin(), dy.end(), 1.0f);
+  const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, {1, 3}, x.data()),
+                              out = descriptor(VELTDataTypeFloat32, {4, 3}, y.data());
+  copysum_filter* const filter = create_copysum_filter("f", "x", "*", "y", "*", &in, 2, 0, &out, nullptr);
+  VELTNDArrayDescriptor in_delta = in, out_delta = out;
+  in_delta.data = dx.data();
+  out_delta.data = dy.data();
+  ASSERT_EQ(apply_copysum_backward(*filter, 1, &in_delta, 0, &out_delta, 0), 0);
+  EXPECT_EQ(dx, (std::vector<float>{20, 52, 84}));
+  in_delta.flags = VELTNDArrayFlagBackpropAccumulate;
+  ASSERT_EQ(apply_copysum_backward(*filter, 1, &in_delta, 0, &out_delta, 0), 0);
+  EXPECT_EQ(dx, (std::vector<float>{40, 104, 168}));
+  destroy_copysum_filter(filter);
+}
+
+// --- The functions -------------------------------------------------------------------------------------------
+
+template <class T>
+int copy(const std::vector<size_t>& to, std::vector<T>& y, const std::vector<size_t>& from, std::vector<T>& x) {
+  const VELTNDArrayDescriptor dest = descriptor(code_of<T>, to, y.data()), src = descriptor(code_of<T>, from, x.data());
+  return VELTCopy(&dest, &src, nullptr);
+}
+
+TEST(Copy, BroadcastsAndSums) {
+  test::LogCapture log;
+  std::vector<float> x(12), sums(4, -1), rows(3, -1), all(12, -1);
+  std::iota(x.begin(), x.end(), 1.0f);
+  ASSERT_EQ(copy({1, 4}, sums, {3, 4}, x), 0);
+  EXPECT_EQ(sums, (std::vector<float>{6, 15, 24, 33}));
+  ASSERT_EQ(copy({3, 1}, rows, {3, 4}, x), 0);
+  EXPECT_EQ(rows, (std::vector<float>{22, 26, 30}));
+  ASSERT_EQ(copy({3, 4}, all, {1, 4}, sums), 0);
+  EXPECT_EQ(all, (std::vector<float>{6, 6, 6, 15, 15, 15, 24, 24, 24, 33, 33, 33}));
+  EXPECT_EQ(copy({3, 2}, all, {3, 4}, x), -2);
+  EXPECT_EQ(copy({12}, all, {3, 4}, x), -1);
+  ASSERT_EQ(copy({0, 4}, all, {0, 4}, x), 0);
+  ASSERT_EQ(copy({1, 4}, sums, {0, 4}, x), 0);
+  EXPECT_EQ(sums, (std::vector<float>(4)));
+  std::vector<int64_t> wide{1, -1, 1ll << 40}, wide_copy(3);
+  ASSERT_EQ(copy({3}, wide_copy, {3}, wide), 0);
+  EXPECT_EQ(wide_copy, wide);
+}
+
+TEST(Copy, Refusals) {
+  test::LogCapture log;
+  float data[6] = {};
+  VELTNDArrayDescriptor x = descriptor(VELTDataTypeFloat32, {2, 3}, data), y = x;
+  EXPECT_EQ(VELTCopy(nullptr, &x, nullptr), -1);
+  EXPECT_EQ(VELTTranspose(&y, nullptr, 0, 1, nullptr), -1);
+  EXPECT_EQ(log.take(), "");
+  EXPECT_EQ(VELTTranspose(&y, &x, 0, 2, nullptr), -1);
+  EXPECT_NE(log.take().find("(axes: 0, 2) dimension of tensor is 2"), std::string::npos);
+  y.data = nullptr;
+  EXPECT_EQ(VELTCopy(&y, &x, nullptr), -3);
+  x.layout = y.layout = 0xf8000;                     // 15 dimensions
+  EXPECT_EQ(VELTCopy(&y, &x, nullptr), -2);
+  EXPECT_EQ(VELTTranspose(&y, &x, 0, 14, nullptr), -2);
+}
+
+// Small copies and large ones treat a row-major matrix alike: index by index.
+TEST(Copy, MatrixLayoutsMeetIndexByIndex) {
+  for (size_t n : {5, 300}) {
+    std::vector<float> x(n * n), y(n * n), z(n * n);
+    std::iota(x.begin(), x.end(), 0.0f);
+    VELTNDArrayDescriptor rows = descriptor(VELTDataTypeFloat32, {n, n}, x.data()),
+                          columns = descriptor(VELTDataTypeFloat32, {n, n}, y.data());
+    rows.layout = VELTDataLayoutRowMajorMatrix;
+    ASSERT_EQ(VELTCopy(&columns, &rows, nullptr), 0);
+    EXPECT_EQ(x, y) << n;
+    rows.data = z.data();
+    ASSERT_EQ(VELTCopy(&rows, &columns, nullptr), 0);
+    EXPECT_EQ(x, z) << n;
+  }
+}
+
+TEST(Copy, TransposesBetweenTypes) {
+  std::vector<float> x(6);
+  std::iota(x.begin(), x.end(), 0.0f);
+  std::vector<half> y(6);
+  const VELTNDArrayDescriptor src = descriptor(VELTDataTypeFloat32, {2, 3}, x.data()),
+                              dest = descriptor(VELTDataTypeFloat16, {3, 2}, y.data());
+  ASSERT_EQ(VELTTranspose(&dest, &src, 1, 0, nullptr), 0);
+  for (size_t i = 0; i < 2; ++i)
+    for (size_t j = 0; j < 3; ++j) EXPECT_EQ(to_float(y[j + 3 * i]), x[i + 2 * j]);
+}
+
+TEST(Copy, ThreadsChangeNothing) {
+  std::mt19937 random(5);
+  std::vector<float> x(1000 * 1000);
+  for (float& value : x) value = static_cast<float>(random()) * 0x1p-20f - 2000;
+  const auto result = [&](size_t threads, const std::vector<size_t>& sizes) {
+    std::vector<half> y(x.size());
+    const VELTNDArrayDescriptor src = descriptor(VELTDataTypeFloat32, {1000, 1000}, x.data()),
+                                dest = descriptor(VELTDataTypeFloat16, sizes, y.data());
+    filter_parameters parameters{};
+    parameters.thread_count = threads;
+    EXPECT_EQ(VELTCopy(&dest, &src, &parameters), 0);
+    return y;
+  };
+  for (const std::vector<size_t>& sizes : {std::vector<size_t>{1000, 1000}, {1, 1000}, {1000, 1}}) {
+    const std::vector<half> one = result(1, sizes), eight = result(8, sizes);
+    EXPECT_EQ(std::memcmp(one.data(), eight.data(), one.size() * sizeof(half)), 0);
+  }
+}
+
+}  // namespace
+}  // namespace velt
