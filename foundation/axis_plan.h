@@ -15,7 +15,6 @@
 namespace velt {
 
 // Which dimension of a view is walked innermost: the last of a graph's tensor, the first of a classic layer's.
-enum class fastest : uint8_t { first, last };
 
 // An element of operand i lies at its group's offset plus its own. Dimensions of size 1 are gone, and neighbours that
 // every operand walks as one are one.

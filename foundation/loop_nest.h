@@ -15,6 +15,9 @@ namespace velt {
 
 struct range { size_t begin = 0, end = 0; };
 
+// Share i of n that differ by one at the most.
+constexpr range even_share(size_t all, size_t i, size_t n) { return {all * i / n, all * (i + 1) / n}; }
+
 // N operands; operand 0 is the output. Strides count elements and may be negative or 0. Dimensions are
 // listed fastest first; an innermost call covers `run` elements, and 0 means there is nothing to do.
 template <size_t N, size_t Capacity = 9> struct loop_nest {

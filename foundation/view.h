@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 namespace velt {
 
@@ -41,6 +42,38 @@ constexpr std::optional<size_t> checked_element_count(const view& v) {
   std::optional<size_t> n = 1;
   for (size_t k = 0; k < v.rank && n; ++k) n = checked_mul(*n, v.size[k]);
   return n;
+}
+
+// Which dimension's elements are neighbours.
+enum class fastest : uint8_t { first, last };
+
+// Whether elements follow each other without gaps. Dimensions of one element may have any stride.
+constexpr bool is_packed(const view& v, fastest innermost = fastest::last) {
+  size_t packed = 1;
+  for (size_t i = 0; i < v.rank; ++i) {
+    const size_t k = innermost == fastest::first ? i : v.rank - 1 - i;
+    if (v.size[k] != 1 && v.stride[k] != static_cast<ptrdiff_t>(packed)) return false;
+    packed *= v.size[k];
+  }
+  return true;
+}
+
+constexpr view matrix_at(const void* data, VELTDataType type, size_t rows, size_t columns, ptrdiff_t row_stride,
+                         ptrdiff_t column_stride) {
+  view m;
+  m.rank = 2;
+  m.size[0] = rows, m.size[1] = columns;
+  m.stride[0] = row_stride, m.stride[1] = column_stride;
+  m.data = const_cast<void*>(data);
+  m.data_type = type;
+  return m;
+}
+
+// The same elements with two dimensions exchanged.
+constexpr view turned(view v, size_t a = 0, size_t b = 1) {
+  std::swap(v.size[a], v.size[b]);
+  std::swap(v.stride[a], v.stride[b]);
+  return v;
 }
 
 constexpr bool same_sizes(const view& a, const view& b) {

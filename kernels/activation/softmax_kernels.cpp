@@ -47,7 +47,7 @@ void columns_of(typename E::type* out, const typename E::type* in, size_t axis_s
       if (columns < 8) {
         partial<typename E::type> block;
         E::store(block.raw, x);
-        std::memcpy(to, block.raw, columns * sizeof(block.raw[0]));
+        block.copy_to(to, columns);
         return;
       }
     store_blocks<E>(to, x);

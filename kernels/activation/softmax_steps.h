@@ -66,7 +66,7 @@ template <class E, softmax_kind kind> class exponentials {
     const lanes distance = in.load(i, rest_) - lanes(most), e = exp_below(distance);
     partial<typename E::type> last;
     E::store(last.raw, kind == softmax_kind::softmax ? e : distance);
-    std::memcpy(out + i, last.raw, rest_ * sizeof(last.raw[0]));
+    last.copy_to(out + i, rest_);
     e.store(last_);
   }
 

@@ -69,7 +69,7 @@ template <class E, class Terms> class gradient_rows {
     if (n == 8) return Out::store(to, x);
     partial<typename Out::type> block;
     Out::store(block.raw, x);
-    std::memcpy(to, block.raw, n * sizeof(block.raw[0]));
+    block.copy_to(to, n);
   }
   template <class Out> static lanes old(const typename Out::type* at, size_t n, gradient_mode mode) {
     if (mode != gradient_mode::add) return lanes(0.0f);

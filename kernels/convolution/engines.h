@@ -20,9 +20,6 @@ void convolve_listed(const convolution& of);         // of.listed
 void convolve_inside(const convolution& of);         // term by term, without those outside of the input
 void write_biases(const convolution& of);            // the results of sums without terms
 
-// The i-th of n shares, which differ by one at the most.
-constexpr range even_share(size_t all, size_t i, size_t n) { return {all * i / n, all * (i + 1) / n}; }
-
 // Whether each result is a sum over the channels of a single position.
 constexpr bool is_pointwise(const convolution& of) {
   const auto is_point = [](const window_axis& axis) {

@@ -317,7 +317,7 @@ void tiny_lines(const tiny_layer& g) {
         tiny_line(g, x, n, [=](const float* p) { return lanes::load(partial<float>(p, rest).raw); }, sum);
         partial<float> last;
         sum[0].store(last.raw);
-        std::memcpy(y + n, last.raw, rest * sizeof(float));
+        last.copy_to(y + n, rest);
       }
     }
   }

@@ -21,14 +21,6 @@ constexpr block_sizes channels_along(uint64_t axis) {
 
 constexpr size_t blocks_along(size_t size, uint64_t block) { return block == 0 ? 1 : (size + block - 1) / block; }
 
-// Whether elements follow each other in the order of their places.
-constexpr bool is_dense(const view& v) {
-  ptrdiff_t stride = 1;
-  for (size_t k = v.rank; k-- > 0; stride *= static_cast<ptrdiff_t>(v.size[k]))
-    if (v.size[k] > 1 && v.stride[k] != stride) return false;
-  return true;
-}
-
 // Strides over the blocks of a tensor, for something that has one entry for each, whatever its rank, or a single one
 // for all. Nothing when it has another number of entries.
 std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& of,

@@ -46,8 +46,8 @@ int look_up_stream(const view& out, const view& indices, const view& table) {
   const size_t entries = table.size[0], n = element_count(out);
   const auto bits = static_cast<unsigned>(std::countr_zero(entries));
   const auto held = packed_bytes(indices.data_type, element_count(indices));
-  if (!std::has_single_bit(entries) || bits < 1 || bits > 8 || !is_dense(out) || !is_dense(indices) ||
-      !is_dense(table) || !held || n / 8 * bits + (n % 8 * bits + 7) / 8 > *held)
+  if (!std::has_single_bit(entries) || bits < 1 || bits > 8 || !is_packed(out) || !is_packed(indices) ||
+      !is_packed(table) || !held || n / 8 * bits + (n % 8 * bits + 7) / 8 > *held)
     return -1;
   palette(bits, element_bytes(out.data_type))
       .look_up(static_cast<std::byte*>(out.data), indices.data, 0, n, static_cast<const std::byte*>(table.data));
@@ -110,7 +110,7 @@ int expand_sparse(const view& out, const view& values, const void* mask, size_t 
   if (n == 0) return 0;
   const auto held = packed_bytes(out.data_type, n);
   if (!out.data || !mask || values.data_type != out.data_type || (bits != 4 && bits % 8 != 0) || !held ||
-      mask_bytes < (n + 7) / 8 || !is_dense(out) || !is_dense(values))
+      mask_bytes < (n + 7) / 8 || !is_packed(out) || !is_packed(values))
     return -1;
   const auto* const words = static_cast<const uint8_t*>(mask);
   size_t set = 0;

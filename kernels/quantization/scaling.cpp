@@ -186,7 +186,7 @@ std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& e
     expected *= along;
     has_own_strides = has_own_strides && entries.size[k] == along;
   }
-  if (expected != *count || !(has_own_strides || is_dense(entries))) return {};
+  if (expected != *count || !(has_own_strides || is_packed(entries))) return {};
   if (has_own_strides) std::copy_n(entries.stride, of.rank, strides.begin());
   return strides;
 }

@@ -95,7 +95,7 @@ template <class Pass, class Element, size_t Single> void run_rows(void* const* o
     for (size_t k = 0; k < Pass::writes; ++k) {
       partial<type> last;
       Element::store(last.raw, y[k]);
-      std::memcpy(to(k) + i, last.raw, (whole - i) * sizeof(type));
+      last.copy_to(to(k) + i, whole - i);
     }
     i = whole;
   }

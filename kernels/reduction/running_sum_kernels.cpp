@@ -46,7 +46,7 @@ void run_columns(void* sums, void* out, const void* in, size_t columns, size_t l
         } else {
           partial<T> last(x, width);
           E::store(last.raw, advance(running, E::load(last.raw), exclusive));
-          std::memcpy(y, last.raw, width * sizeof(T));
+          last.copy_to(y, width);
         }
       }
       running.store(sum + c);
@@ -78,7 +78,7 @@ void run_rows(void* sums, void* const* out, const void* const* in, size_t length
       T* row = static_cast<T*>(out[k]) + first;
       partial<T> last;
       E::store(count == 8 ? row : last.raw, block[k]);
-      if (count != 8) std::memcpy(row, last.raw, count * sizeof(T));
+      if (count != 8) last.copy_to(row, count);
     }
   }
   running.store(static_cast<Sum*>(sums));

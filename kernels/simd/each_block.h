@@ -41,7 +41,7 @@ void each_block(typename Out::type* out, size_t n, F f, const In&... in) {
   if (i < n) {
     partial<typename Out::type> last;
     Out::store(last.raw, f(in.load(i, n - i)...));
-    std::memcpy(out + i, last.raw, (n - i) * sizeof(last.raw[0]));
+    last.copy_to(out + i, n - i);
   }
 }
 

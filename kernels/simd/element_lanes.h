@@ -11,11 +11,42 @@
 
 namespace velt::VELT_ISA {
 
-// Loads the first n (below 8) elements of a block through a copy; the other lanes are zero.
+// A block of which only the first n (up to 8) elements exist: the others are zero when it is read, and left alone when it
+// is written. Nothing behind them is touched, since they may end with their page.
 template <class T> struct partial {
   T raw[8];
-  partial(const T* p, size_t n) : raw{} { std::memcpy(raw, p, n * sizeof(T)); }
   partial() = default;
+
+#ifdef __AVX512VL__
+  partial(const T* p, size_t n) {
+    const auto first = static_cast<__mmask8>((1u << n) - 1);
+    if constexpr (sizeof(T) == 1) _mm_storel_epi64(reinterpret_cast<__m128i*>(raw), _mm_maskz_loadu_epi8(first, p));
+    else if constexpr (sizeof(T) == 2) _mm_storeu_epi16(raw, _mm_maskz_loadu_epi16(first, p));
+    else if constexpr (sizeof(T) == 4) _mm256_storeu_epi32(raw, _mm256_maskz_loadu_epi32(first, p));
+    else _mm512_storeu_epi64(raw, _mm512_maskz_loadu_epi64(first, p));
+  }
+  void copy_to(T* p, size_t n) const {
+    const auto first = static_cast<__mmask8>((1u << n) - 1);
+    if constexpr (sizeof(T) == 1)
+      _mm_mask_storeu_epi8(p, first, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(raw)));
+    else if constexpr (sizeof(T) == 2) _mm_mask_storeu_epi16(p, first, _mm_loadu_epi16(raw));
+    else if constexpr (sizeof(T) == 4) _mm256_mask_storeu_epi32(p, first, _mm256_loadu_epi32(raw));
+    else _mm512_mask_storeu_epi64(p, first, _mm512_loadu_epi64(raw));
+  }
+#else
+  partial(const T* p, size_t n) : raw{} { copy_pieces(raw, p, n); }
+  void copy_to(T* p, size_t n) const { copy_pieces(p, raw, n); }
+
+ private:
+  // Lengths that the compiler knows: a call for a few bytes would take longer than all else.
+  static void copy_pieces(T* to, const T* from, size_t n) {
+    if (n & 8) std::memcpy(to, from, 8 * sizeof(T));
+    size_t at = 0;
+    if (n & 4) std::memcpy(to, from, 4 * sizeof(T)), at = 4;
+    if (n & 2) std::memcpy(to + at, from + at, 2 * sizeof(T)), at += 2;
+    if (n & 1) to[at] = from[at];
+  }
+#endif
 };
 
 // Eight 16-bit patterns.

@@ -49,7 +49,8 @@ struct columns {
   }
 };
 
-bool is_packed(const view& v) { return spanned_elements(v) == element_count(v); }
+// In whatever order the elements lie.
+bool has_no_gaps(const view& v) { return spanned_elements(v) == element_count(v); }
 
 }  // namespace
 
@@ -66,7 +67,7 @@ bool top_k(const view& input, const view& values, const view& indices, size_t ax
   drop_units(others);
   sort_by_output(others);
   merge(others);
-  if (found && is_packed(input) && is_packed(values) && is_packed(places)) take_run(others, false);
+  if (found && has_no_gaps(input) && has_no_gaps(values) && has_no_gaps(places)) take_run(others, false);
 
   for_each_run(others, all_rows(others), [&](const auto& offset, size_t neighbours) {
     const columns from(input, offset[2], axis), best(values, offset[0], axis), at(indices, offset[1], axis);

@@ -87,7 +87,7 @@ template <class E> void write(void* data, size_t i, size_t n, lanes x) {
   if (n >= 8) return E::store(to, x);
   partial<typename E::type> last;
   E::store(last.raw, x);
-  std::memcpy(to, last.raw, n * sizeof(last.raw[0]));
+  last.copy_to(to, n);
 }
 
 template <class E> lanes repeat(const void* data) { return same<E>(static_cast<const typename E::type*>(data)).value; }

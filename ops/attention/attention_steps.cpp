@@ -18,13 +18,6 @@ bool is_binary(uint32_t kernel) {
 }
 bool is_softmax(uint32_t kernel) { return kernel == KERNEL_SOFTMAX || kernel == KERNEL_SOFTMAX_DYNAMIC; }
 
-bool is_packed(const view& v) {
-  ptrdiff_t stride = 1;
-  for (size_t d = v.rank; d-- > 0; stride *= static_cast<ptrdiff_t>(v.size[d]))
-    if (v.size[d] != 1 && v.stride[d] != stride) return false;
-  return true;
-}
-
 class steps_reader {
  public:
   steps_reader(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations)

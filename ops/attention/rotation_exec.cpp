@@ -7,13 +7,6 @@
 namespace velt {
 namespace {
 
-bool is_dense(const view& v) {
-  ptrdiff_t stride = 1;
-  for (size_t d = v.rank; d-- > 0; stride *= static_cast<ptrdiff_t>(v.size[d]))
-    if (v.size[d] != 1 && v.stride[d] != stride) return false;
-  return true;
-}
-
 // Whether the tables are shaped like the input's last dimensions, and pairs are whole.
 bool tables_fit(const view& in, const view& cos, const view& sin) {
   return same_sizes(cos, sin) && cos.rank > 0 && cos.rank <= in.rank && cos.size[cos.rank - 1] % 2 == 0 &&
@@ -37,7 +30,8 @@ int execute_rotation_op(const OpCall& call) {
   std::array<view, 4> v;
   if (!load_views(call, v)) return -1;
   const auto& [out, in, cos, sin] = v;
-  if (!same_sizes(out, in) || !tables_fit(in, cos, sin) || !std::ranges::all_of(v, is_dense)) return -1;
+  if (!same_sizes(out, in) || !tables_fit(in, cos, sin) || !std::ranges::all_of(v, [](const view& one) { return is_packed(one); }))
+    return -1;
   const size_t elements = element_count(out), length = element_count(cos);
   if (elements == 0) return 0;
   const attention_kernels& kernels = for_this_processor(attention_table);

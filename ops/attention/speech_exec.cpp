@@ -41,12 +41,6 @@ struct head_rows {
   }
 };
 
-view turned(view m) {
-  std::swap(m.size[0], m.size[1]);
-  std::swap(m.stride[0], m.stride[1]);
-  return m;
-}
-
 struct attention {
   size_t heads = 0, head_dim = 0;
   head_rows out, queries, keys, values;

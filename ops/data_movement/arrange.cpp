@@ -85,13 +85,6 @@ void advance(view& tensor, ptrdiff_t elements) {
       static_cast<std::byte*>(tensor.data) + elements * static_cast<ptrdiff_t>(element_bytes(tensor.data_type));
 }
 
-bool is_packed(const view& tensor) {
-  size_t run = 1;
-  for (size_t k = tensor.rank; k-- > 0; run *= tensor.size[k])
-    if (tensor.size[k] != 1 && static_cast<size_t>(tensor.stride[k]) != run) return false;
-  return true;
-}
-
 std::optional<loop_nest<2>> plan_copy(const view& to, const view& from) {
   const auto skip_units = [](const view& tensor, size_t& k) {
     while (k < tensor.rank && tensor.size[k] == 1) ++k;

@@ -32,9 +32,6 @@ void slide(view& tensor, size_t axis, size_t size, size_t step);
 // Moves the data by a number of elements.
 void advance(view& tensor, ptrdiff_t elements);
 
-// Whether the elements follow each other without gaps in the order of their indices.
-bool is_packed(const view& tensor);
-
 // The copy between tensors whose shapes differ by dimensions of size 1 at most; nothing for others.
 std::optional<loop_nest<2>> plan_copy(const view& to, const view& from);
 

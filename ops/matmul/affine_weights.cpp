@@ -32,7 +32,7 @@ int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
   const bool fits = out.size[out.rank - 1] == n && of[x].size[of[x].rank - 1] == k &&
                     element_count(of[x]) == rows * k && of[zero_point].size[0] == n && of[scale].size[0] == n &&
                     (!has_bias || element_count(of[bias]) == n);
-  if (!fits || !is_dense(out) || !std::all_of(of, of + given, is_dense))
+  if (!fits || !is_packed(out) || !std::all_of(of, of + given, [](const view& one) { return is_packed(one); }))
     return call.fail(8, "matmul op detected incompatible tensor shapes");
   const auto halves = [](const view& v) { return static_cast<const half*>(v.data); };
   const auto bytes = [](const view& v) { return static_cast<const int8_t*>(v.data); };

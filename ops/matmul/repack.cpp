@@ -21,14 +21,11 @@ void swap_last_sizes(size_list& shape) { std::swap(shape[shape.size() - 1], shap
 // Weights that are stored as [N, K], as [K, N].
 void transpose_weights(matmul& op) {
   const auto& weights = static_cast<const TensorConstant&>(*op.input("input1"));
-  auto turned = std::make_unique<TensorConstant>(static_cast<const Tensor&>(weights));
-  turned->set_name(name_of_repacked(op, weights));
-  turned->set_shape({weights.shape[1], weights.shape[0]});
-  view from = view_of(weights);
-  std::swap(from.size[0], from.size[1]);
-  std::swap(from.stride[0], from.stride[1]);
-  set_copies(*turned, {{&weights, copy_between(view_of(*turned), from)}});
-  op.set_input("input1", op.owner->add_tensor(std::move(turned)));
+  auto repacked = std::make_unique<TensorConstant>(static_cast<const Tensor&>(weights));
+  repacked->set_name(name_of_repacked(op, weights));
+  repacked->set_shape({weights.shape[1], weights.shape[0]});
+  set_copies(*repacked, {{&weights, copy_between(view_of(*repacked), turned(view_of(weights)))}});
+  op.set_input("input1", op.owner->add_tensor(std::move(repacked)));
   op.transpose_y = false;
 }
 

@@ -155,7 +155,7 @@ int affine_dequantize_conv_op(const OpCall& call) {
   const size_t places = count / given, whole = channels / side, rest = channels % side;
   const size_t needed = whole * places * side + (rest ? (places - 1) * side + rest : 0);
   for (const view* operand : {&work.out, &work.codes, &work.scale, &work.zero})
-    if (!operand->data || !is_dense(*operand)) return -1;
+    if (!operand->data || !is_packed(*operand)) return -1;
   if (count < needed || element_count(work.out) < needed ||
       (work.zero.rank != 0 && element_count(work.zero) < channels))
     return -1;

@@ -27,25 +27,8 @@ attention_cache::attention_cache(const multihead_attention_filter& f, size_t bat
   }
 }
 
-view matrix_at(const void* data, VELTDataType type, size_t rows, size_t columns, ptrdiff_t row_stride,
-               ptrdiff_t column_stride) {
-  view m;
-  m.rank = 2;
-  m.size[0] = rows, m.size[1] = columns;
-  m.stride[0] = row_stride, m.stride[1] = column_stride;
-  m.data = const_cast<void*>(data);
-  m.data_type = type;
-  return m;
-}
-
 void* moved(const void* data, VELTDataType type, size_t elements) {
   return static_cast<std::byte*>(const_cast<void*>(data)) + elements * element_bytes(type);
-}
-
-view turned(view m) {
-  std::swap(m.size[0], m.size[1]);
-  std::swap(m.stride[0], m.stride[1]);
-  return m;
 }
 
 view matrix_of(const view& t, size_t i) {

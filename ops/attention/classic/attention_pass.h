@@ -22,11 +22,8 @@ struct attention_cache {
 
 // --- Matrices --------------------------------------------------------------------------------------------------------
 
-view matrix_at(const void* data, VELTDataType type, size_t rows, size_t columns, ptrdiff_t row_stride,
-               ptrdiff_t column_stride);
 // `elements` further.
 void* moved(const void* data, VELTDataType type, size_t elements);
-view turned(view matrix);
 // Matrix `i` of a tensor of three dimensions; all of its matrices side by side, where they follow each other.
 view matrix_of(const view& tensor, size_t i);
 view all_matrices_of(const view& tensor);

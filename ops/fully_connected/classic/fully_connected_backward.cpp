@@ -89,9 +89,7 @@ class gradients_of {
     ndarray_fill_default_strides(d);
     d.size[0] = filter_.layer.i_desc.size[0];
     const view dx = vector_rows(d, d.data, rows_, delta.stride == 0 ? d.size[0] * d.stride[0] : delta.stride);
-    view w = weights_view(filter_.layer.w_desc);
-    std::swap(w.size[0], w.size[1]);
-    std::swap(w.stride[0], w.stride[1]);
+    const view w = turned(weights_view(filter_.layer.w_desc));
     const auto multiply = [&](const view& to) {
       return fully_connected(dy_, w, {}, to, {}, filter_.parameters.thread_count) == 0
                  ? 0 : refuse("VELT Fully Connected Backward: failed to compute input delta", 1);

@@ -353,12 +353,8 @@ view vector_rows(const descriptor& d, const void* data, size_t rows, size_t stri
 }
 
 view weights_view(const descriptor& w) {
-  view v = vector_rows(w, w.data, w.size[1], w.stride[1]);
-  if (w.layout == VELTDataLayoutColumnMajorMatrix) {
-    std::swap(v.size[0], v.size[1]);
-    std::swap(v.stride[0], v.stride[1]);
-  }
-  return v;
+  const view v = vector_rows(w, w.data, w.size[1], w.stride[1]);
+  return w.layout == VELTDataLayoutColumnMajorMatrix ? turned(v) : v;
 }
 
 fully_connected_filter* fully_connected_filter_create(const layer_parameters& description,

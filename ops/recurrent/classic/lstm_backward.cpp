@@ -295,8 +295,7 @@ class backward_pass {
     for (size_t g = 0; g < lstm_gate_count; ++g) {
       const lstm_matrix weights = find_matrix(run_.gate(g), lstm_source::input, place);
       if (!weights || sources == 0) continue;
-      view turned = as_floats(weights, m_.matrix);
-      std::swap(turned.size[0], turned.size[1]), std::swap(turned.stride[0], turned.stride[1]);
+      const view from = turned(as_floats(weights, m_.matrix));
       const view slopes{.rank = 2,
                         .size = {run_.units, rows},
                         .stride = {1, stride(lstm_gate_count * run_.row)},
@@ -307,7 +306,7 @@ class backward_pass {
             .stride = {1, stride(m_.width)},
             .data = to,
             .data_type = VELTDataTypeFloat32};
-      if (gemm_batch(turned, slopes, c, {}, 1, 1, {}, run_.threads)) return -1;
+      if (gemm_batch(from, slopes, c, {}, 1, 1, {}, run_.threads)) return -1;
     }
     return 0;
   }

@@ -75,9 +75,7 @@ int write_weight_gradient(const lstm_run& run, const lstm_matrix& to, const lstm
   if (!to || to.sources == 0) return 0;
   if (!is_gemm_float(gemm_type(to.tensor.data_type)))
     return add_step_by_step(run, to, slopes, gate, sources, memory);
-  view c = as_floats(to, nullptr);
-  std::swap(c.size[0], c.size[1]), std::swap(c.stride[0], c.stride[1]);
-  return multiply(run, slopes, gate, sources, {0, run.all_rows()}, to.sources, c);
+  return multiply(run, slopes, gate, sources, {0, run.all_rows()}, to.sources, turned(as_floats(to, nullptr)));
 }
 
 void write_bias_gradient(const lstm_run& run, const VELTNDArrayDescriptor& bias, lstm_place place,

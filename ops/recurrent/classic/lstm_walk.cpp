@@ -25,8 +25,7 @@ void lstm_product::pack(lstm_place place, float* converted) {
     of_[g].reset();
     const lstm_matrix weights = find_matrix(run_.gate(g), source_, place);
     if (!weights || weights.sources == 0) continue;
-    view matrix = as_floats(weights, converted);
-    if (is_turned_) std::swap(matrix.size[0], matrix.size[1]), std::swap(matrix.stride[0], matrix.stride[1]);
+    const view floats = as_floats(weights, converted), matrix = is_turned_ ? turned(floats) : floats;
     of_[g] = packed_matrix(memory_[g], matrix.size[0], matrix.size[1]);
     of_[g]->pack(0, matrix, run_.threads);
   }

@@ -13,17 +13,6 @@ template <class... T> bool reject(const char* format, T... values) {
   return refuse(text<256>(format, values...).c_str(), false);
 }
 
-// Whether a tensor has no gaps, its first or its last dimension being the fastest.
-bool is_packed(const view& tensor, fastest innermost) {
-  ptrdiff_t stride = 1;
-  for (size_t i = 0; i < tensor.rank; ++i) {
-    const size_t k = innermost == fastest::first ? i : tensor.rank - 1 - i;
-    if (tensor.size[k] != 1 && tensor.stride[k] != stride) return false;
-    stride *= static_cast<ptrdiff_t>(tensor.size[k]);
-  }
-  return true;
-}
-
 bool check_types(const reduction_layer_parameters& layer) {
   if (!find_reduction_function(layer.function))
     return reject("VELT Reduction Create: Invalid reduction function %u\n", layer.function);
