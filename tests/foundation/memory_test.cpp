@@ -61,7 +61,7 @@ TEST(Memory, MeasuringArenaAddsUp) {
 
 TEST(Memory, MappedFiles) {
   mapped_file file;
-  ASSERT_TRUE(map_file_read_only(file, VELT_SOURCE_DIR "/tests/foundation/memory_test.cpp"));
+  ASSERT_TRUE(map_file_read_only(file, "tests/foundation/memory_test.cpp"));
   EXPECT_EQ(std::memcmp(file.data, "#include", 8), 0);
   unmap_file(file);
   testing::internal::CaptureStderr();

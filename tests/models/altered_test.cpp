@@ -21,7 +21,7 @@ struct Sample { std::string path, text; };
 
 std::vector<Sample> read_samples() {
   std::vector<Sample> samples;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(VELT_SOURCE_DIR "/tests/models"))
+  for (const auto& entry : std::filesystem::recursive_directory_iterator("tests/models"))
     if (entry.path().extension() == ".qef") {
       std::ostringstream text;
       text << std::ifstream(entry.path()).rdbuf();

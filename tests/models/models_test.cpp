@@ -201,7 +201,7 @@ class CompiledModel {
 
 std::vector<std::string> model_names() {
   std::vector<std::string> names;
-  const std::filesystem::path folder = VELT_SOURCE_DIR "/tests/models";
+  const std::filesystem::path folder = "tests/models";
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
     if (entry.path().extension() == ".qef" && !read_cases(entry.path()).empty())
       names.push_back(std::filesystem::relative(entry.path(), folder));
@@ -212,7 +212,7 @@ std::vector<std::string> model_names() {
 class Models : public testing::TestWithParam<std::string> {};
 
 TEST_P(Models, AnswersAsItSays) {
-  const std::string path = VELT_SOURCE_DIR "/tests/models/" + GetParam();
+  const std::string path = "tests/models/" + GetParam();
   CompiledModel compiled(path);
   ASSERT_TRUE(compiled.ready());
   for (const Case& test : read_cases(path)) compiled.run(test);
@@ -220,7 +220,7 @@ TEST_P(Models, AnswersAsItSays) {
 
 // fp16 between arguments of the old type; bf16 only with arguments of its own on this processor.
 TEST_P(Models, StaysNearInHalfPrecision) {
-  const std::string path = VELT_SOURCE_DIR "/tests/models/" + GetParam();
+  const std::string path = "tests/models/" + GetParam();
   std::vector<Case> cases = read_cases(path);
   std::erase_if(cases, [](const Case& test) { return test.half_tolerance == 0; });
   for (const int32_t mode : {int32_t(VELTDataTypeFloat16), int32_t(VELTDataTypeBFloat16 | 1u << 31)}) {
@@ -236,7 +236,7 @@ TEST_P(Models, StaysNearInHalfPrecision) {
 
 // The second case asks for other sizes than the first, which memory for the largest has room for.
 TEST(BoundedShapes, FollowTheValuesOfEveryExecution) {
-  const std::string path = VELT_SOURCE_DIR "/tests/models/data_movement/slice_by_index.qef";
+  const std::string path = "tests/models/data_movement/slice_by_index.qef";
   CompiledModel compiled(path, 0, true);
   ASSERT_TRUE(compiled.ready());
   for (const Case& test : read_cases(path)) compiled.run(test);

@@ -16,14 +16,14 @@ struct Sample {
 const std::vector<Sample>& samples() {
   static const std::vector<Sample> all = [] {
     std::vector<Sample> found;
-    for (const std::string folder : {"/tests/models", "/tests/qef"})
-      for (const auto& entry : std::filesystem::recursive_directory_iterator(VELT_SOURCE_DIR + folder))
+    for (const std::string folder : {"tests/models", "tests/qef"})
+      for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
         if (entry.path().extension() == ".qef") found.push_back({entry.path(), read_text(entry.path())});
-    const std::string page = read_text(VELT_SOURCE_DIR "/docs/model-format.md");
+    const std::string page = read_text("docs/model-format.md");
     for (size_t begin = page.find("```\nqef 1"); begin != page.npos; begin = page.find("```\nqef 1", begin)) {
       begin += 4;
       const size_t end = page.find("```", begin);
-      found.push_back({VELT_SOURCE_DIR "/tests/models/page.qef", page.substr(begin, end - begin)});
+      found.push_back({"tests/models/page.qef", page.substr(begin, end - begin)});
       begin = end + 3;
     }
     return found;
@@ -58,7 +58,7 @@ TEST(Programs, PrintAndReadBack) {
 // What the user's page says in its tables: the parameters behind each operator's name.
 std::map<std::string, std::string> parameters_in_page() {
   std::map<std::string, std::string> found;
-  std::istringstream page(read_text(VELT_SOURCE_DIR "/docs/model-format.md"));
+  std::istringstream page(read_text("docs/model-format.md"));
   for (std::string line; std::getline(page, line);) {
     const size_t column = line.find(" | `");
     if (!line.starts_with("| `") || column == line.npos) continue;
@@ -70,7 +70,7 @@ std::map<std::string, std::string> parameters_in_page() {
 }
 
 TEST(Programs, UseAndDocumentEveryOperator) {
-  const std::string all = read_text(VELT_SOURCE_DIR "/tests/qef/all_operators.qef");
+  const std::string all = read_text("tests/qef/all_operators.qef");
   const auto page = parameters_in_page();
   for (std::string_view name : {"tza18", "veltx", "veltlinalg"}) {
     const IROpset& opset = *test_context()->GetOpset(name);

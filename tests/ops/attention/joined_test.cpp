@@ -132,7 +132,7 @@ TEST(JoinedAttention, HasTheSameBitsAsItsOperations) {
 
 // Normalizations have no bf16, so that the model itself says nothing of half precision.
 TEST(JoinedAttention, ATransformerBlockStaysNearInHalfPrecision) {
-  std::ifstream file(VELT_SOURCE_DIR "/tests/models/attention/transformer_block.qef");
+  std::ifstream file("tests/models/attention/transformer_block.qef");
   std::string text, line;
   fp32_tensor expected{{4, 4}, {}};
   for (std::getline(file, line); std::getline(file, line); text += line + "\n")
