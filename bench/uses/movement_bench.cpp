@@ -1,0 +1,31 @@
+// Images and tables on their way from one order to another.
+#include "bench/uses/uses.h"
+
+namespace velt::bench {
+
+static const uses movements{
+    graph("pixels to planes, 1080 x 1920 x 3", "x: fp32[1080, 1920, 3]", "transpose(x: x, perm: [2, 0, 1])",
+          [](float* y, inputs x) {
+            constexpr size_t pixels = 1080 * 1920;
+            for (size_t i = 0; i < pixels; ++i)
+              for (size_t c = 0; c < 3; ++c) y[c * pixels + i] = x[0][i * 3 + c];
+          }),
+    graph("planes to pixels, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]", "transpose(x: x, perm: [1, 2, 0])",
+          [](float* y, inputs x) {
+            constexpr size_t pixels = 1080 * 1920;
+            for (size_t i = 0; i < pixels; ++i)
+              for (size_t c = 0; c < 3; ++c) y[i * 3 + c] = x[0][c * pixels + i];
+          }),
+    graph("an image flipped, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]", "reverse(x: x, axes: [2])",
+          rows(3 * 1080, 1920, [](inputs x, size_t i, size_t k) { return x[0][i * 1920 + 1919 - k]; })),
+    graph("a border of zeros, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
+          "pad(x: x, pad: [1, 1, 1, 1], mode: \"constant\", constant_val: 0.0)"),
+    graph("the middle of an image, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]",
+          "slice_by_index(x: x, begin: [0, 28, 448], end: [3, 1052, 1472])"),
+    graph("some columns of a table, 4096 x 64", "x: fp32[4096, 64]", "gather(x: x, indices: [3, 1, 40, 7], axis: 1)",
+          rows(4096, 4, [](inputs x, size_t i, size_t k) { return x[0][i * 64 + (const size_t[]){3, 1, 40, 7}[k]]; })),
+    graph("two images side by side, 3 x 512 x 512", "a: fp32[3, 512, 512], b: fp32[3, 512, 512]",
+          "concat(values: (a, b), axis: 2)"),
+};
+
+}  // namespace velt::bench

@@ -1,0 +1,52 @@
+// Sums, means and the place of the largest, over what people have few or many of.
+#include "bench/uses/uses.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace velt::bench {
+
+static constexpr auto plus = [](float sum, float x) { return sum + x; };
+
+static const uses reductions{
+    graph("mean of planes of 7 x 7, batch of 64", "x: fp32[64, 512, 7, 7]", "reduce_mean(x: x, axes: [2, 3])",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 64 * 512; ++i) {
+              float sum = 0;
+              for (size_t k = 0; k < 49; ++k) sum += x[0][i * 49 + k];
+              y[i] = sum / 49;
+            }
+          }),
+    graph("sum of triples, 65536 x 3", "x: fp32[65536, 3]", "reduce_sum(x: x, axes: [1])",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 65536; ++i) y[i] = x[0][i * 3] + x[0][i * 3 + 1] + x[0][i * 3 + 2];
+          }),
+    graph("sum over the first dimension, 4096 x 64", "x: fp32[4096, 64]", "reduce_sum(x: x, axes: [0])",
+          folds(1, 4096, 64, 0, plus)),
+    graph("sum over the middle dimension, 64 x 128 x 64", "x: fp32[64, 128, 64]", "reduce_sum(x: x, axes: [1])",
+          folds(64, 128, 64, 0, plus)),
+    graph("sum of one column, 100000 x 1", "x: fp32[100000, 1]", "reduce_sum(x: x, axes: [0])",
+          folds(1, 100000, 1, 0, plus)),
+    graph("most of 21 classes of each pixel, 21 x 512 x 512", "x: fp32[1, 21, 512, 512]", "reduce_argmax(x: x, axis: 1)",
+          [](float* y, inputs x) {
+            constexpr size_t pixels = 512 * 512;
+            int* const place = reinterpret_cast<int*>(y);
+            static float most[pixels];
+            for (size_t i = 0; i < pixels; ++i) most[i] = x[0][i], place[i] = 0;
+            for (int k = 1; k < 21; ++k)
+              for (size_t i = 0; i < pixels; ++i) {
+                const float next = x[0][static_cast<size_t>(k) * pixels + i];
+                place[i] = next > most[i] ? k : place[i];
+                most[i] = next > most[i] ? next : most[i];
+              }
+          }),
+    graph("most of 1000 classes, batch of 64", "x: fp32[64, 1000]", "reduce_argmax(x: x, axis: 1)",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 64; ++i) {
+              const float* const row = x[0] + i * 1000;
+              reinterpret_cast<int*>(y)[i] = static_cast<int>(std::max_element(row, row + 1000) - row);
+            }
+          }),
+};
+
+}  // namespace velt::bench
