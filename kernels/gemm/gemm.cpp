@@ -275,7 +275,7 @@ class cutting {
     } else {
       const size_t even = threads / std::gcd(threads, count);    // so that each thread gets as many
       const size_t goal = std::min(std::max<size_t>(1, wanted / (count * even)) * even, parts() * work / least_work);
-      cut(goal, reads_lines ? least_line(of.m, threads) : row_unit, !reads_lines);
+      if (goal > parts()) cut(goal, reads_lines ? least_line(of.m, threads) : row_unit, !reads_lines);
     }
   }
 
