@@ -58,12 +58,11 @@ struct volume_call {
   }
 };
 
-constexpr char small_scratch[] = "VELT Convolution 3D: scratch is too small",
-               small_transposed_scratch[] = "VELT Convolution Transposed: scratch is too small";
-
 int execute_for_sme2(const volume_call& v, bool is_transposed) {
   if (!v.has_data()) return -1;
-  if (!v.has_scratch(is_transposed)) return refuse_with_errno(is_transposed ? small_transposed_scratch : small_scratch);
+  if (!v.has_scratch(is_transposed))
+    return refuse_with_errno(is_transposed ? "VELT Convolution Transposed: scratch is too small"
+                                           : "VELT Convolution 3D: scratch is too small");
   return v.input.size[0] == 0 ? 0 : sme2_gemm({});
 }
 
@@ -109,7 +108,6 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   const volume_call v{call};
   if (element_count(v.output) == 0) return 0;
   if (!v.has_data() || !v.fits(v.input.size[1], v.output.size[1] / v.record.groups)) return -1;
-  if (!v.has_scratch(true)) return refuse_with_errno(small_transposed_scratch);
   try {
     const packed_floats weights(v.weights, 0, false);
     return spread({.images = v.input.size[0],

@@ -42,6 +42,7 @@ SupportedUnits conv_3d::supported_target_units() const {
 }
 
 int conv_3d::finalize_kernel(TargetUnit unit) {
+  if (choose_back_end(*this, unit) == product_back_end::intel64) return 0;      // finds its memory itself
   if (has_open_sizes()) return bind_scratch(*this, scratch_at_run_time), 0;
   const auto bytes = volume_scratch_bytes(make_record(), transposed, choose_back_end(*this, unit), target_of(*this),
                                           view_of(*input("input")), view_of(*input("weights")),

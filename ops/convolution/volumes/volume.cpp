@@ -26,13 +26,14 @@ std::optional<uint64_t> volume_matrix_bytes(const velt_graph_conv3d_params& reco
 std::optional<uint64_t> volume_scratch_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
                                              product_back_end back_end, int32_t target, const view& input,
                                              const view& weights, const view& output) {
+  if (back_end == product_back_end::intel64) return 0;
   const volume_products p = products_of(record, is_transposed, input, output);
   const auto operand = [](VELTDataType type, uint64_t count) {
     const auto bytes = static_cast<uint32_t>(element_bytes(type));
     return gemm_operand{type, count * bytes, bytes, 1};
   };
   const auto matrix = volume_matrix_bytes(record, is_transposed, input, output);
-  if (!matrix || (back_end == product_back_end::intel64 && !is_transposed)) return matrix;
+  if (!matrix) return {};
   return checked_add(*matrix, gemm_workspace_size(back_end, {.target = target,
                                                              .transpose_b = is_transposed,
                                                              .m = p.m,

@@ -31,8 +31,8 @@ struct volume_products { uint64_t m, n, k; };
 volume_products products_of(const velt_graph_conv3d_params& record, bool is_transposed, const view& input,
                             const view& output);
 
-// Bytes of the matrix that back ends lay out beside the operands, and of all that they ask for. Graphs keep a tensor of
-// this size; on this machine only its size is looked at. Nothing for a size that cannot be counted.
+// Bytes of the matrix that devices lay out beside the operands, and of all that they ask for. Graphs for them keep a
+// tensor of this size; this machine needs none. Nothing for a size that cannot be counted.
 std::optional<uint64_t> volume_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
                                             const view& input, const view& output);
 std::optional<uint64_t> volume_scratch_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
