@@ -116,6 +116,8 @@ int quantize::validate() {
   if (kernel == 0 || block_sizes.size() > max_rank)
     return invalid(*this, unsupported, "unsupported (de)quantization operation");
   const Tensor& in = *input("input");
+  // What follows are the limits of kernels: constants need none.
+  if (can_fold(*this)) return 0;
   using enum quantization_scheme;
   if ((scheme == symmetric_full || scheme == asymmetric_scale_outside) && block_sizes.size() == in.rank())
     for (size_t k = 0; k < in.rank(); ++k) {

@@ -89,8 +89,9 @@ TEST(QuantizationKernels, RefuseOtherOperands) {
        "output_shape: [4, 4])", "unsupported (de)quantization operation"},
   };
   for (const auto& row : cases) {
-    const test::text_model model("function main(x: fp32[1]) opset tza18 {\n  q = " + std::string(row.operation) +
-                                 "\n  y = reduce_sum(x: q)\n  return y\n}");
+    const test::text_model model("function main(x: fp32[1]) opset tza18 "
+                                 "with (VELTOptions: dict(\"OptimizationPreference\": \"IRSize\")) {\n  q = " +
+                                 std::string(row.operation) + "\n  y = reduce_sum(x: q)\n  return y\n}");
     EXPECT_FALSE(model.ready());
     EXPECT_NE(model.error.find(row.message), std::string::npos) << row.operation << ": " << model.error;
   }
