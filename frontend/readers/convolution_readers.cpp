@@ -65,9 +65,14 @@ template <class Op> void read_same_pads(Reading<Op>& reading, const std::string&
   if (!conv.transposed)
     return fit_same_pads(conv, how == "same" ? conv_pad_type::same : conv_pad_type::same_lower,
                          conv.input("input")->shape, conv.output("output")->shape);
-  for (size_t axis = first_axis(conv); axis < Op::dimensions; ++axis)
-    split_pads(conv, axis,
-               std::max<int64_t>(0, conv.dilations[axis] * (conv.kernel[axis] - 1) + 1 - conv.strides[axis]));
+  const size_t first = first_axis(conv);
+  for (size_t axis = first; axis < Op::dimensions; ++axis) {
+    const int64_t all = conv.dilations[axis] * (conv.kernel[axis] - 1) + 1 - conv.strides[axis];
+    split_pads(conv, axis, std::max<int64_t>(0, all));
+    // Windows that reach less far than their steps leave results behind the last one.
+    if constexpr (Op::dimensions == 2)
+      if (all < 0 && conv.input("input")->shape[2 + axis - first] < 0) conv.end_excess[2 * axis + 1] = -all;
+  }
   if constexpr (Op::dimensions == 3) conv.pad_type = conv_pad_type::same;
 }
 

@@ -32,11 +32,12 @@ bool is_countable(const window_axis& axis) {
   return axis.out > 0 && std::max({axis.in, axis.out, axis.window}) < int64_t{1} << 31;
 }
 
-// Whether so many windows lie on the padded axis; the record's padding behind may be larger than the model's.
-bool is_covered(const window_axis& axis, uint64_t behind) {
+// Whether so many windows lie on the padded axis; the record's padding behind may be larger than the model's. It tells
+// no steps where a single window was known to lie there.
+bool is_covered(const window_axis& axis, uint64_t behind, bool has_steps) {
   const auto after = static_cast<int64_t>(behind);
   const int64_t last = (axis.out - 1) * axis.step + reach(axis), room = axis.in + axis.before;
-  return last <= room + after && (axis.out == 1 || last + axis.step > room);
+  return last <= room + after && (!has_steps || last + axis.step > room);
 }
 
 }  // namespace
@@ -46,9 +47,11 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
   const auto view_of = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
   const view dy = view_of(call.input(0)), x = view_of(call.input(1)), w = view_of(call.input(2));
   const auto is_missing = [](const view& tensor) { return !tensor.data && element_count(tensor); };
-  if (is_missing(dy) || is_missing(x) || is_missing(w) || dy.size[0] != x.size[0] || dy.size[1] != w.size[0] ||
-      x.size[1] != w.size[1])
-    return -1;
+  const auto refuse = [&] {
+    return log_graph_message(call.context, 2, "the gradient does not fit the convolution", &call.op), -1;
+  };
+  if (is_missing(dy) || is_missing(x) || is_missing(w)) return -1;
+  if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1]) return refuse();
 
   if (x.size[0] == 0) {                    // sums over no images
     for (size_t i = 0; i < call.output_count(); ++i) {
@@ -79,8 +82,9 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
     layer.x_padding = layer.y_padding = 0;
   }
   const auto pads = pads_of(layer);
-  if (!is_covered(columns_of(layer), pads[1]) || !is_covered(rows_of(layer), pads[3]))
-    return log_graph_message(call.context, 2, "the gradient does not fit the convolution", &call.op), -1;
+  const bool has_steps = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
+  if (!is_covered(columns_of(layer), pads[1], has_steps) || !is_covered(rows_of(layer), pads[3], has_steps))
+    return refuse();
 
   size_t next = 0;
   VELTNDArrayDescriptor dx{}, dw{}, db{};

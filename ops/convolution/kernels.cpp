@@ -89,9 +89,7 @@ bool verify(const compact_convolution_params& record, const Operands& operands) 
     return fits(columns) && fits(rows);
   }
   // The small kernels have orders for these sizes only.
-  const auto fits = [](const window_axis& axis) {
-    return axis.in > (axis.out - 1) * axis.step && axis.in <= axis.out * axis.step;
-  };
+  const auto fits = [](const window_axis& axis) { return axis.in > (axis.out - 1) * axis.step; };
   return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && fits(columns) && fits(rows);
 }
 

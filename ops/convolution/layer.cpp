@@ -75,10 +75,11 @@ VELTNDArrayDescriptor describe_image(const view& tensor) {
   const size_t last = tensor.rank - 1;
   const bool has_rows = tensor.rank == 4;
   const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.stride[k]); };
+  const size_t column = tensor.size[last] == 1 ? 1 : stride(last);      // a single one has no neighbour
   VELTNDArrayDescriptor d{};
   d.layout = VELTDataLayoutImageCHW;
   const size_t sizes[] = {tensor.size[last], has_rows ? tensor.size[2] : 1, tensor.size[1]},
-               strides[] = {stride(last), has_rows ? stride(2) : stride(last) * tensor.size[last], stride(1)};
+               strides[] = {column, has_rows ? stride(2) : column * tensor.size[last], stride(1)};
   std::ranges::copy(sizes, d.size);
   std::ranges::copy(strides, d.stride);
   d.data_type = tensor.data_type;

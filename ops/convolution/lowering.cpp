@@ -68,7 +68,6 @@ void conv::lower_transposed() {
   Neighbours builder(*this);
   Tensor *x = input("input"), *y = output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;            // of the pairs: a row has the last one only
-  const bool is_open = x->has_dynamic_shape() || y->has_dynamic_shape();
 
   if (strides != std::array<int64_t, 2>{1, 1}) {
     size_list shape = x->shape;
@@ -92,7 +91,8 @@ void conv::lower_transposed() {
   for (size_t k = 2; k < rank; ++k) {
     const size_t axis = k - 2 + first_axis;
     const int64_t reach = (kernel[axis] - 1) * dilations[axis], before = reach - pads[2 * axis];
-    const int64_t after = is_open ? reach - pads[2 * axis + 1] : y->shape[k] - x->shape[k] + pads[2 * axis];
+    const int64_t after = x->shape[k] < 0 || y->shape[k] < 0 ? reach - pads[2 * axis + 1] + end_excess[2 * axis + 1]
+                                                             : y->shape[k] - x->shape[k] + pads[2 * axis];
     around[2 * axis] = std::max<int64_t>(before, 0);
     around[2 * axis + 1] = std::max<int64_t>(after, 0);
     crops |= before < 0 || after < 0;

@@ -80,54 +80,50 @@ void conv::replace_by_matvecs() {
   Neighbours around(*this);
   Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
          *const b = find_input("bias");
-  const int64_t images = x->shape[0], outputs = w->shape[0] / groups, inner = w->num_elements() / w->shape[0];
+  const int64_t images = x->shape[0], outputs = w->shape[0], inner = w->num_elements() / outputs;
   const std::string purpose = ", for: matvec(" + y->name() + ")";
   const auto like_us = [&](Operation& op) { op.attributes = attributes; };
-  const auto take_group = [&](Tensor* from, size_t axis, int64_t group, size_list shape) {
-    Neighbours::taken part[3];
-    part[axis] = {group, group + 1};
-    const std::string name = "slice(of:" + from->name() + purpose + ", index: " + std::to_string(group) + ")";
-    return around.add<copy>("squeeze", around.add_part(from, part, name), std::move(shape),
-                            "squeeze(of:" + name + purpose + ")", like_us);
+  const auto take_group = [&](Tensor* from, size_t axis, int64_t size, int64_t group) {
+    Neighbours::taken part[2];
+    part[axis] = {group * size, (group + 1) * size};
+    return around.add_part(from, part, "slice(of:" + from->name() + purpose + ", index: " + std::to_string(group) + ")");
   };
 
-  Tensor *const rows = around.add<reshape>("reshape", x, {images, groups, inner},
-                                           "reshape(of: " + x->name() + purpose + ")", like_us),
-         *const matrices =
-             around.add<reshape>("reshape", w, {groups, outputs, inner}, "reshape(" + w->name() + ")", like_us);
+  Tensor *const rows = around.add<flatten2d>("flatten2d", x, {images, groups * inner},
+                                             "flatten2d(of: " + x->name() + purpose + ")", like_us),
+         *const matrices = around.add<reshape>("reshape", w, {outputs, inner}, "reshape(" + w->name() + ")", like_us);
   auto joined = std::make_unique<concat>();
   joined->axis = 1;
   for (int64_t g = 0; g < groups; ++g) {
     auto product = std::make_unique<matvec>();
     product->compute_type = compute_type;
-    product->set_input("vector", take_group(rows, 1, g, {images, inner}));
-    product->set_input("matrix", take_group(matrices, 0, g, {outputs, inner}));
-    const std::string name = y->name() + purpose + ", index: " + std::to_string(g) + ")";
-    Tensor* const result = around.add(std::move(product), "linear", *y, {images, outputs}, "pre_expand(of:" + name);
+    product->set_input("vector", take_group(rows, 1, inner, g));
+    product->set_input("matrix", take_group(matrices, 0, outputs / groups, g));
     joined->set_input(concat::input_name(size_t(g), size_t(groups)),
-                      around.add<copy>("expand_dims", result, {images, 1, outputs}, "pre_concat(of:" + name, like_us));
+                      around.add(std::move(product), "linear", *y, {images, outputs / groups},
+                                 "pre_concat(of:" + y->name() + purpose + ", index: " + std::to_string(g) + ")"));
   }
-  Tensor* result = around.add(std::move(joined), "concat", *y, {images, groups, outputs},
-                              "pre_reshape(of:" + y->name() + purpose + ")");
-  result = around.add<reshape>("reshape", result, y->shape, "reshape(" + result->name() + ")", like_us);
+  Tensor* result = around.add(std::move(joined), "concat", *y, {images, outputs},
+                              "pre_expand(of:" + y->name() + purpose + ")");
   if (b) {
-    size_list shape(y->rank(), 1);
-    shape[1] = w->shape[0];
     auto add = std::make_unique<binary_arithmetic>("add");
     add->set_input("input0", result);
-    add->set_input("input1", around.add<reshape>("reshape", b, shape, "reshape(" + b->name() + ")", like_us));
-    result = around.add(std::move(add), "add", *y, y->shape, "pre_activation(of:" + y->name() + purpose + ")");
+    add->set_input("input1", around.add<reshape>("reshape", b, {1, outputs}, "reshape(" + b->name() + ")", like_us));
+    result = around.add(std::move(add), "add", *y, {images, outputs}, "pre_activation(of:" + y->name() + purpose + ")");
   }
   Subgraph& block = *owner;
   if (activation) {
     activation->set_input("input", result);
-    activation->set_output("output", add_clone(block, *y));
-    result = activation->output("output");
+    result = add_clone(block, *result);
+    activation->set_output("output", result);
     block.add_operation(std::move(activation));
   }
-  Operation* const last = block.sole_producer_of(result);
-  block.drop_operation(this);
-  block.take_over_output(y, last, "output");
+  auto expand = std::make_unique<copy>();
+  expand->kind = "expand_dims";
+  expand->type = "internal.expand_dims";
+  expand->location = location;
+  expand->set_input("input", result);
+  replace(std::move(expand), "output", y);           // this operation is gone now
 }
 
 }  // namespace velt::graph_compiler::op

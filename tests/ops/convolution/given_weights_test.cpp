@@ -1,4 +1,4 @@
-// Weights that come with the run.
+// Weights and gradients that come with the run.
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -24,6 +24,23 @@ TEST(GivenWeights, MustFillTheirLayer) {
     const text_model open("function main(x: fp32[1, 1, 2, 4], w: fp32[1, 1, ?, 3], dy: fp32[1, 1, ?, 2]) opset tza18 "
                           "{ y = " + std::string(op) + "x: x, weight: w, " + how);
     EXPECT_EQ(open.error, "convolutions need known channels and kernel sizes\n") << op;
+  }
+}
+
+TEST(GivenGradients, MustBeThoseOfTheConvolution) {
+  text_model model(
+      "function main(dy: fp32[?, 1, ?, ?], x: fp32[?, 1, ?, ?]) opset tza18 { dw = conv_grad(dy: dy, x: x, "
+      "weight: fp32[1, 1, 2, 2]{1}, has_input_grad: false, has_weight_grad: true, has_bias_grad: false, "
+      "pad_type: \"valid\") return dw }");
+  ASSERT_TRUE(model.ready()) << model.error;
+  const auto ones = [](std::vector<int64_t> sizes) {
+    return fp32_tensor{sizes, std::vector<float>(size_t(sizes[0] * sizes[2] * sizes[3]), 1)};
+  };
+  EXPECT_EQ(model.run({{"dy", ones({1, 1, 2, 1})}, {"x", ones({1, 1, 3, 2})}})["dw"],
+            (fp32_tensor{{1, 1, 2, 2}, {2, 2, 2, 2}}));
+  for (const std::vector<int64_t>& others : {std::vector<int64_t>{1, 1, 1, 1}, {1, 1, 2, 2}, {2, 1, 2, 1}}) {
+    EXPECT_TRUE(model.run({{"dy", ones(others)}, {"x", ones({1, 1, 3, 2})}}).empty());
+    EXPECT_NE(model.error.find("does not fit the convolution"), std::string::npos) << model.error;
   }
 }
 
