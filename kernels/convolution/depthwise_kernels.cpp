@@ -259,7 +259,11 @@ template <int K, int S> void add_short_lines(const channel_sums& g) {
         if (y >= end) break;
         float* const to = out + y * out_line;
         _mm256_mask_storeu_ps(to, wanted, sums[pair].lower().v);
-        if (y + 1 < end) _mm256_mask_storeu_ps(to + out_line, wanted, sums[pair].upper().v);
+        if (y + 1 == end) break;
+        lanes upper = sums[pair].upper();
+        // Else taking it out and storing it become one instruction, which faults for lanes that the mask leaves out.
+        asm volatile("" : "+v"(upper.v));
+        _mm256_mask_storeu_ps(to + out_line, wanted, upper.v);
       }
     }
   }

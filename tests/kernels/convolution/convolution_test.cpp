@@ -6,6 +6,7 @@
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "tests/support/each_build.h"
+#include "tests/support/page_end.h"
 
 #include <gtest/gtest.h>
 
@@ -352,15 +353,14 @@ TEST(Convolution, EveryBuildAddsChannelsOnTheirOwn) {
         std::vector<float> in(2 * lines * line), expected;
         for (int64_t y = 0; y < 2 * lines; ++y) std::ranges::copy(numbers<float>(size), &in[y * line + 8]);
         for (const depthwise_kernels* table : test::each_build(depthwise_table)) {
-          std::vector<float> out(2 * rows.out * columns.out + 1);
+          const test::PageEnd<float> out(static_cast<size_t>(2 * rows.out * columns.out));
           table->add[window == 5][step - 1]({.in = &in[8], .outside = &zeros[8], .out = out.data(), .in_line = line,
                                              .out_line = columns.out, .in_channel = lines * line,
                                              .out_channel = rows.out * columns.out, .rows = rows, .columns = columns,
                                              .channels = 2, .weights = weights.data(), .bias = nullptr,
                                              .begins_with_bias = false, .is_rectified = false});
-          if (expected.empty()) expected = out;
-          EXPECT_EQ(out, expected) << window << " step " << step << ", " << size << " wide";
-          EXPECT_EQ(out.back(), 0);
+          if (expected.empty()) expected.assign(out.begin(), out.end());
+          EXPECT_TRUE(std::ranges::equal(out, expected)) << window << " step " << step << ", " << size << " wide";
         }
       }
 }
