@@ -8,6 +8,8 @@ cmake -G Ninja -S "$1/examples" -B "$place/examples" -DCMAKE_PREFIX_PATH="$place
 cmake --build "$place/examples" > /dev/null
 "$place/examples/demo" "$1/examples/xor.qef"
 "$place/examples/stream" "$1/examples/smooth.qef"
+"$place/examples/stored" "$1/examples/xor.qef" "$place/xor.velt"   # compiles
+"$place/examples/stored" "" "$place/xor.velt"                        # maps what is there
 "$place/examples/train"
 "$place/examples/images"
 "$place/examples/classify"
