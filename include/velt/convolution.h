@@ -11,6 +11,10 @@ extern "C" {
 
 /* Images in planes (VELTDataLayoutImageCHW: width, height, channels) and weights of width, height, input channels of
    one group and output channels. */
+enum {                                     /* of transposed layers: the two numbers of channels change places */
+  VELTDataLayoutConvolutionWeightsIOHrWr = 0x40002,
+  VELTDataLayoutConvolutionWeightsIOHW = 0x40003
+};
 typedef struct conv_layer_parameters {
   VELTNDArrayDescriptor i_desc, w_desc, o_desc;
   VELTNDArrayDescriptor bias;              /* one value per output channel; no data: no bias */

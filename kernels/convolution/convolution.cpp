@@ -25,6 +25,11 @@ void* image_planes::at(size_t i, size_t c, size_t y, size_t x, size_t z) const {
   return static_cast<std::byte*>(data) + offset * static_cast<ptrdiff_t>(element_bytes(type));
 }
 
+image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width) {
+  const ptrdiff_t plane = height * width;
+  return {const_cast<float*>(data), VELTDataTypeFloat32, static_cast<ptrdiff_t>(channels) * plane, plane, width, 1};
+}
+
 void image_planes::write_row(const element_conversion& narrow, const float* line, size_t n, void* to) const {
   if (column == 1) narrow.run(n, line, to);
   else narrow.tile(n, 1, line, n, to, static_cast<size_t>(column));
@@ -51,17 +56,6 @@ bool has_listable_terms(const convolution& of) {
     return false;
   return fit({of.rows.window, of.columns.window, inputs, static_cast<int64_t>(panel_width)}) &&
          fit({reach(of.rows), 12 * of.columns.step + reach(of.columns), inputs + 16});
-}
-
-// For many images panels are made once, in memory that all threads read.
-platform::call_floats make_panels(convolution& of) {
-  const size_t panels = pieces_of(of.outputs, panel_width), each = panel_floats(of);
-  platform::call_floats memory = platform::allocate_floats(of.groups * panels * each);
-  parallel_apply(of.groups * panels, of.threads,
-                 [&](size_t i, size_t) { panel_of(of, i / panels, i % panels, memory.get() + i * each); });
-  of.weights = memory.get();
-  of.are_panels = true;
-  return memory;
 }
 
 bool sees_outside(const window_axis& axis) { return axis.before > 0 || padding_after(axis) > 0; }
@@ -99,6 +93,43 @@ void write_biases(const convolution& of) {
   });
 }
 
+namespace {
+
+// How a convolution is computed. Only some ways read panels of weights, and some leave it to others to normalize.
+struct convolution_way {
+  void (*compute)(const convolution&);
+  bool reads_panels = false, normalizes = true;
+};
+
+// Whether positions leave fewer lanes empty than output channels, of which a panel holds 32.
+bool has_few_outputs(const convolution& of) {
+  if (of.winograd) return false;
+  if (of.outputs < 8) return true;
+  if (of.are_turned || has_gaps(of) || is_pointwise(of)) return false;
+  const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
+  const size_t line = width + static_cast<size_t>((reach(of.columns) - 1) / of.columns.step),
+               orders = of.order == term_order::by_place && of.outputs % 16 ? 2 : 1,         // that are summed
+               by_position = of.outputs * round_up(height * line, panel_width) * orders,
+               by_channel = round_up(of.outputs, panel_width) * height * width;
+  return by_position + by_position / 8 < by_channel;
+}
+
+convolution_way way_of(const convolution& of) {
+  if (of.inputs == 0 || of.rows.window <= 0 || of.columns.window <= 0) return {write_biases, false, false};
+  if (of.listed) return {convolve_sparse, false, false};
+  const bool are_few = has_few_outputs(of);
+  if (are_few && (of.are_turned || has_gaps(of))) return {convolve_few_outputs_apart};
+  if (is_depthwise(of)) return {convolve_depthwise};
+  if (are_few) return {convolve_few_outputs};
+  return {of.winograd ? convolve_by_winograd : is_pointwise(of) ? convolve_points : convolve_many_outputs, true};
+}
+
+}  // namespace
+
+size_t count_panels(const convolution& of) {
+  return way_of(of).reads_panels ? of.groups * pieces_of(of.outputs, panel_width) * panel_floats(of) : 0;
+}
+
 int convolve(const convolution& given) {
   if (is_empty(given)) return 0;
   constexpr int64_t most = std::numeric_limits<int32_t>::max();
@@ -110,22 +141,19 @@ int convolve(const convolution& given) {
   of.images *= static_cast<size_t>(of.slices.out);
   of.inputs *= static_cast<size_t>(of.slices.window);
   if (!has_listable_terms(of)) return -1;
-  const bool has_terms = of.inputs > 0 && of.rows.window > 0 && of.columns.window > 0;
   try {
-    const auto convolve_plainly = !has_terms                              ? write_biases
-                                  : of.listed                             ? convolve_listed
-                                  : of.skips_outside && differs_outside(of) ? convolve_inside
-                                                                            : nullptr;
-    if (convolve_plainly) return convolve_plainly(of), finish_planes(of), 0;
-    // A panel holds 32 output channels: for a few, positions fill the lanes better.
-    const bool are_few = of.outputs < 8 && !of.winograd;
-    if (are_few && (of.are_turned || has_gaps(of))) return convolve_by_parts(of), 0;
-    if (is_depthwise(of)) return convolve_channels(of), 0;
-    const platform::call_floats panels = !are_few && !of.are_panels && of.images > 1 ? make_panels(of) : nullptr;
-    if (are_few) convolve_by_planes(of);
-    else if (of.winograd) convolve_by_winograd(of);
-    else if (is_pointwise(of)) convolve_points(of);
-    else convolve_by_panels(of);
+    convolution_way way = way_of(of);
+    if (of.skips_outside && way.compute != write_biases && differs_outside(of))
+      way = {convolve_without_outside, false, false};
+    // For many images panels are made once, and all threads read them.
+    platform::call_floats panels;
+    if (way.reads_panels && !of.are_panels && of.images > 1) {
+      panels = platform::allocate_floats(count_panels(of));
+      make_panels(of, panels.get());
+      of.weights = panels.get(), of.are_panels = true;
+    }
+    way.compute(of);
+    if (!way.normalizes) finish_planes(of);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

@@ -49,6 +49,9 @@ struct listed_weights {
   bool has_narrow_sums = false;          // which are rounded to half precision after every term
 };
 
+// Packed fp32 images.
+image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width);
+
 class place_order;
 
 struct convolution {

@@ -145,6 +145,6 @@ class depthwise_convolution {
 
 }  // namespace
 
-void convolve_channels(const convolution& of) { depthwise_convolution(of).run(); }
+void convolve_depthwise(const convolution& of) { depthwise_convolution(of).run(); }
 
 }  // namespace velt

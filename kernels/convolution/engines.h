@@ -10,15 +10,15 @@ namespace velt {
 
 // Every slice of a volume's output is an image for them, and every slice that a window sees a channel: `images` and
 // `inputs` count these.
-void convolve_by_panels(const convolution& of);
-void convolve_by_winograd(const convolution& of);    // 3 x 3 at stride and dilation 1
-void convolve_by_planes(const convolution& of);      // for few output channels: of.weights as they come
-void convolve_channels(const convolution& of);       // the same; see is_depthwise
-void convolve_points(const convolution& of);         // see is_pointwise
-void convolve_by_parts(const convolution& of);       // for few output channels: with gaps, or weights that are turned
-void convolve_listed(const convolution& of);         // of.listed
-void convolve_inside(const convolution& of);         // term by term, without those outside of the input
-void write_biases(const convolution& of);            // the results of sums without terms
+void convolve_many_outputs(const convolution& of);         // output channels in the lanes
+void convolve_points(const convolution& of);               // see is_pointwise
+void convolve_by_winograd(const convolution& of);          // 3 x 3 at stride and dilation 1
+void convolve_few_outputs(const convolution& of);          // positions in the lanes
+void convolve_few_outputs_apart(const convolution& of);    // the same with gaps, or weights that are turned
+void convolve_depthwise(const convolution& of);            // see is_depthwise
+void convolve_sparse(const convolution& of);               // of.listed
+void convolve_without_outside(const convolution& of);      // term by term, where weights are infinite
+void write_biases(const convolution& of);                  // sums without terms
 
 // Whether each result is a sum over the channels of a single position.
 constexpr bool is_pointwise(const convolution& of) {

@@ -49,7 +49,7 @@ std::vector<float> weights_of(const convolution& of, const axis_part& y, const a
 
 }  // namespace
 
-void convolve_by_parts(const convolution& of) {
+void convolve_few_outputs_apart(const convolution& of) {
   const std::vector<axis_part> rows = parts_of(of.rows, of.row_gap), columns = parts_of(of.columns, of.column_gap);
   const auto covers = [](const std::vector<axis_part>& parts, const window_axis& axis, int64_t gap) {
     return static_cast<int64_t>(parts.size()) == std::min(gap, axis.out);

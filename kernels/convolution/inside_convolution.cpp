@@ -21,7 +21,7 @@ bool is_inside(const window_axis& axis, size_t out, size_t place, size_t& at) {
 
 }  // namespace
 
-void convolve_inside(const convolution& of) {
+void convolve_without_outside(const convolution& of) {
   const element_conversion widen(of.input.type, VELTDataTypeFloat32), narrow(VELTDataTypeFloat32, of.output.type);
   const size_t taps = static_cast<size_t>(of.rows.window * of.columns.window), each = of.inputs * taps;
   const size_t panels = of.are_panels ? panel_elements(of.outputs, each, panel_width) : 0;

@@ -117,6 +117,6 @@ class listed_convolution {
 
 }  // namespace
 
-void convolve_listed(const convolution& of) { listed_convolution(of).run(); }
+void convolve_sparse(const convolution& of) { listed_convolution(of).run(); }
 
 }  // namespace velt

@@ -146,7 +146,11 @@ class panel_convolution : bands {
   // `starts` are those of m, from the band's first position on.
   void sum_positions(const band& b, size_t panel, const float* weights, const float* const* starts,
               const band_memory& m) const {
-    if (orders_.size() > 1 || has_gaps(of_) || inside_.pays()) return sum_parts(b, panel, weights, starts, m);
+    // Most places have the last order.
+    const bool is_last = orders_.size() > 1 && places_.channels_from(b.rows.begin) <= panel * panel_width;
+    if ((orders_.size() > 1 && !is_last) || has_gaps(of_) || inside_.pays())
+      return sum_parts(b, panel, weights, starts, m);
+    const term* const terms = m.terms + is_last * (parts_.front().terms + terms_read_ahead);
     const size_t results = b.positions() * panel_width;
     const bool has_start = of_.start != sum_start::zero;
     if (has_start) begin_sums(b, panel, m.sums);
@@ -154,7 +158,7 @@ class panel_convolution : bands {
       kernels_.add_terms({.wide = weights,
                           .one = starts,
                           .columns = b.positions(),
-                          .terms = m.terms + first,
+                          .terms = terms + first,
                           .count = length,
                           .sums = first ? m.lines : m.sums,
                           .keep = !first && has_start});
@@ -241,6 +245,6 @@ class panel_convolution : bands {
 
 }  // namespace
 
-void convolve_by_panels(const convolution& of) { panel_convolution(of).run(); }
+void convolve_many_outputs(const convolution& of) { panel_convolution(of).run(); }
 
 }  // namespace velt

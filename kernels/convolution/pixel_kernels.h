@@ -1,5 +1,6 @@
 // The innermost loop of weights' gradients: sums over pixels of some channels, side by side, times a few on the other
-// side of the layer. A sum is parted into chains of pixels, whose sums are joined in the end.
+// side of the layer, or times as many on the other side, lane by lane. A sum is parted into chains of pixels, whose sums
+// are joined in the end.
 #pragma once
 
 #include "kernels/convolution/term_kernels.h"
@@ -24,9 +25,10 @@ struct pixel_sums {
   const pixel_chain* chains;
   size_t count;                 // of chains
   float* sums;
+  size_t apart = 0;             // `add_by_lanes`: panel_width channels for each column, so many floats further
 };
 
-struct pixel_kernels { void (*add)(const pixel_sums&); };
+struct pixel_kernels { void (*add)(const pixel_sums&), (*add_by_lanes)(const pixel_sums&); };
 
 namespace sse { extern const pixel_kernels pixel_table; }
 namespace avx { extern const pixel_kernels pixel_table; }

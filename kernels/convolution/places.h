@@ -37,8 +37,13 @@ class place_order {
     if (x + y * row_ >= width_ % 16) return channels_everywhere();
     return row_ || y < height_ % 6 ? outputs_ : outputs_ % 16;
   }
-  // The least that `channels_at` answers for any place.
+  // The least that `channels_at` answers for any place, and the most from a row on.
   constexpr size_t channels_everywhere() const { return outputs_ % 4; }
+  constexpr size_t channels_from(size_t y) const {
+    y = first_row_ + y * row_step_;
+    if (y * row_ >= width_ % 16) return channels_everywhere();
+    return row_ || y < height_ % 6 ? outputs_ : outputs_ % 16;
+  }
 
  private:
   size_t outputs_, width_, height_, row_ = 0;

@@ -9,6 +9,7 @@
 #include "kernels/convolution/places.h"
 #include "kernels/convolution/small_sums.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
@@ -19,7 +20,9 @@ namespace velt {
 namespace {
 
 constexpr size_t most_strip = size_t{1} << 16;         // floats of one channel group's input
-constexpr size_t usual_line = 1 << 12;                 // positions of a piece
+constexpr size_t usual_line = 1 << 12, least_line = 1 << 8;    // positions of a piece
+constexpr size_t least_work = size_t{1} << 17;         // products that are worth handing over
+constexpr size_t most_together = 12;                   // output channels whose sums share what they read
 
 // How one axis of the input is staged for `outputs` positions: `phases` parts of `length` elements each.
 struct phased_axis {
@@ -32,14 +35,31 @@ struct phased_axis {
   }
 };
 
+// Some results of a group.
+struct result_piece {
+  size_t image, group;
+  range rows, columns;
+
+  size_t height() const { return rows.end - rows.begin; }
+  size_t width() const { return columns.end - columns.begin; }
+};
+
 class plane_convolution {
  public:
   explicit plane_convolution(const convolution& of)
       : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
-    const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
-    columns_ = phased_axis(of.columns, width);
+    const auto height = static_cast<size_t>(of.rows.out);
+    width_ = static_cast<size_t>(of.columns.out);
+    columns_ = phased_axis(of.columns, width_);
     band_ = std::clamp<size_t>(usual_line / columns_.length, 1, height);
+    // Few images are cut further, so that all threads have some.
+    const size_t wanted = pieces_of(thread_count_for(of.threads), of.images * of.groups),
+                 least = pieces_of(least_work, each_ * of.outputs * columns_.length);
+    band_ = std::min(band_, std::max(least, pieces_of(height, wanted)));
     while (rows_ = phased_axis(of.rows, band_), strip() > most_strip && band_ > 1) band_ = (band_ + 1) / 2;
+    for (; !of.is_small && strip() > most_strip && width_ > least_line; columns_ = phased_axis(of.columns, width_))
+      width_ = (width_ + 1) / 2;
+    if (!of.is_small && of.start != sum_start::bias_by_channel) together_ = std::min(of.outputs, most_together);
     list_terms(of.order, terms_);
     if (of.order == term_order::by_place) list_terms(term_order::channel_row_column, by_channel_);
   }
@@ -55,85 +75,135 @@ class plane_convolution {
       terms.push_back({static_cast<int32_t>((part * rows_.length + row / step_y) * columns_.length + column / step_x),
                         static_cast<int32_t>(of.are_panels ? weight * panel_width : weight)});
     });
+    terms.insert(terms.end(), terms_read_ahead, term(terms.back()));
   }
 
   void run() {
-    const size_t bands = pieces_of(static_cast<size_t>(of_.rows.out), band_), threads = thread_count_for(of_.threads);
-    const size_t pieces = of_.images * of_.groups * bands;
-    const size_t work = terms_.size() * of_.outputs * band_ * columns_.length;
+    const auto height = static_cast<size_t>(of_.rows.out), width = static_cast<size_t>(of_.columns.out);
+    const size_t bands = pieces_of(height, band_), across = pieces_of(width, width_),
+                 threads = thread_count_for(of_.threads), pieces = of_.images * of_.groups * bands * across;
+    const size_t work = each_ * of_.outputs * band_ * columns_.length;
     // Neighbouring pieces go to one thread, so that none is too small to hand over.
-    const size_t together = std::clamp<size_t>((size_t{1} << 17) / std::max<size_t>(work, 1), 1, pieces);
-    parallel_apply(pieces_of(pieces, together), pieces * work < (size_t{1} << 18) ? 1 : threads, [&](size_t i, size_t) {
+    const size_t together = std::clamp<size_t>(least_work / std::max<size_t>(work, 1), 1, pieces);
+    parallel_apply(pieces_of(pieces, together), pieces * work < 2 * least_work ? 1 : threads, [&](size_t i, size_t) {
       const size_t end = std::min(pieces, (i + 1) * together);
-      for (size_t piece = i * together; piece < end; ++piece)
-        compute(piece / bands / of_.groups, piece / bands % of_.groups, piece % bands * band_,
-                piece == i * together || bands > 1 || has_volumes(of_));
+      for (size_t piece = i * together; piece < end; ++piece) {
+        const size_t plane = piece / across / bands, y = piece / across % bands * band_, x = piece % across * width_;
+        compute({plane / of_.groups, plane % of_.groups, {y, std::min(y + band_, height)},
+                 {x, std::min(x + width_, width)}},
+                piece == i * together || bands * across > 1 || has_volumes(of_));
+      }
     });
   }
 
  private:
   size_t strip() const { return of_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }
 
-  // The strip of the piece before has its zeros where this one's are, unless `other_rows`.
-  void compute(size_t image, size_t group, size_t first_row, bool other_rows) const {
-    const size_t rows = std::min(band_, static_cast<size_t>(of_.rows.out) - first_row);
-    const auto width = static_cast<size_t>(of_.columns.out);
-    const size_t length = (rows - 1) * columns_.length + width;
-    constexpr size_t slack = 2 * line_unit;
-    const size_t room = length + slack, lines = of_.is_small ? 4 : 2;
+  // Sums of some neighbouring output channels, a line each.
+  struct line_set {
+    const result_piece& piece;
+    const float* staged;
+    size_t first, count;                 // channels of the group
+    size_t length, room;                 // of a line, and floats from one to the next
+  };
+
+  // The strip of the piece before has its zeros where this one's are, unless `is_elsewhere`.
+  void compute(const result_piece& piece, bool is_elsewhere) const {
+    const size_t length = (piece.height() - 1) * columns_.length + piece.width();
+    constexpr size_t slack = panel_width;                // that is read and written behind the last position
+    const size_t room = round_up(length + slack, line_unit), lines = of_.is_small ? 4 : 2 * together_;
     float* const staged = static_cast<float*>(thread_memory((strip() + slack + lines * room) * sizeof(float)));
-    float *const sums = staged + strip() + slack, *const others = sums + room;
-    if (other_rows) std::fill_n(staged, strip(), 0.0f);
-    stage(image, group, first_row, staged);
-    const size_t each = terms_.size();
-    for (size_t k = 0; k < of_.outputs; ++k) {
-      const size_t channel = group * of_.outputs + k;
-      const float* const weights =
-          of_.are_panels ? of_.weights + group * panel_width * each + k : of_.weights + channel * each;
-      if (of_.is_small) {
-        add_small_sums({of_, terms_, staged, weights, sums, others, room, columns_.length, first_row, rows});
-      } else {
-        if (!by_channel_.empty()) add_by_place(staged, weights, k, first_row, rows, length, sums, others);
-        else for_each_chain(of_, each, [&](size_t first, size_t count) {
-          kernels_.add_lines({staged, weights, terms_.data() + first, count, first ? others : sums, length,
-                              first ? 0 : first_value(of_, channel)});
-          for (size_t i = 0; first && i < length; ++i) sums[i] += others[i];
-        });
-        apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, last_value(of_, channel));
-      }
-      write_rows(sums, rows, width, image, channel, first_row);
-      finish_results(of_, channel, output_at(of_, image, channel, first_row, 0), rows * width);
+    float *const sums = staged + strip() + slack, *const others = sums + together_ * room;
+    if (is_elsewhere) std::fill_n(staged, strip(), 0.0f);
+    stage(piece, staged);
+    for (size_t k = 0; k < of_.outputs; k += together_) {
+      const line_set some = {piece, staged, k, std::min(together_, of_.outputs - k), length, room};
+      if (of_.is_small) add_small_sums({of_, terms_, staged, weights_of(piece.group, k), sums, others, room,
+                                        columns_.length, piece.rows.begin, piece.height()});
+      else if (of_.start == sum_start::bias_by_channel) add_chains(some, sums, others);
+      else if (by_channel_.empty()) add(some, terms_, sums);
+      else add_by_place(some, sums, others);
+      for (size_t i = 0; i < some.count; ++i) finish(piece, piece.group * of_.outputs + k + i, sums + i * room, length);
     }
   }
 
-  // In one order, and in the other one where the place asks for it.
-  void add_by_place(const float* staged, const float* weights, size_t channel, size_t first_row, size_t rows,
-                    size_t length, float* sums, float* others) const {
+  void finish(const result_piece& piece, size_t channel, float* sums, size_t length) const {
+    if (!of_.is_small)
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, last_value(of_, channel));
+    write_rows(sums, piece, channel);
+    finish_results(of_, channel, output_at(of_, piece.image, channel, piece.rows.begin, piece.columns.begin),
+                   piece.height() * piece.width());
+  }
+
+  const float* weights_of(size_t group, size_t output) const {
+    if (!of_.are_panels) return of_.weights + (group * of_.outputs + output) * each_;
+    return of_.weights + group * panel_elements(of_.outputs, each_, panel_width) +
+           output / panel_width * panel_width * each_ + output % panel_width;
+  }
+
+  void add(const line_set& some, const std::vector<term>& terms, float* sums) const {
+    constexpr size_t least_together = 3;                 // for fewer, longer pieces of a line are faster
+    const size_t group = some.piece.group, channel = group * of_.outputs + some.first;
+    const float* weights[most_together];
+    for (size_t i = 0; i < some.count; ++i) {
+      weights[i] = weights_of(group, some.first + i);
+      const float start = first_value(of_, channel + i);
+      if (some.count < least_together)
+        kernels_.add_lines({some.staged, weights[i], terms.data(), each_, sums + i * some.room, some.length, start});
+      else if (of_.start != sum_start::zero) std::fill_n(sums + i * some.room, some.room, start);
+    }
+    for (size_t x = 0; some.count >= least_together && x < some.length; x += panel_width)
+      kernels_.add_terms({.wide = some.staged + x,
+                          .one = weights,
+                          .columns = some.count,
+                          .terms = terms.data(),
+                          .count = each_,
+                          .sums = sums + x,
+                          .keep = of_.start != sum_start::zero,
+                          .column = some.room});
+  }
+
+  // An output channel whose input channels have sums of their own.
+  void add_chains(const line_set& one, float* sums, float* others) const {
+    const float* const weights = weights_of(one.piece.group, one.first);
+    for_each_chain(of_, each_, [&](size_t first, size_t count) {
+      kernels_.add_lines({one.staged, weights, terms_.data() + first, count, first ? others : sums, one.length,
+                          first ? 0 : first_value(of_, one.piece.group * of_.outputs + one.first)});
+      for (size_t i = 0; first && i < one.length; ++i) sums[i] += others[i];
+    });
+  }
+
+  // In one order, and in the other one where the place asks for it: mostly in the first rows alone.
+  void add_by_place(line_set some, float* sums, float* others) const {
     const place_order places = places_of(of_);
-    const auto add = [&](const std::vector<term>& terms, float* to) {
-      kernels_.add_lines({staged, weights, terms.data(), terms.size(), to, length});
-    };
-    add(by_channel_, sums);
-    if (channel < places.channels_everywhere()) return;  // no place is different
-    add(terms_, others);
+    const result_piece& piece = some.piece;
+    if (some.first + some.count <= places.channels_everywhere()) return add(some, by_channel_, sums);
+    add(some, terms_, sums);
+    size_t rows = piece.height();
+    while (rows > 0 && places.channels_from(piece.rows.begin + rows - 1) <= some.first) --rows;
+    if (rows == 0) return;
+    some.length = (rows - 1) * columns_.length + piece.width();
+    add(some, by_channel_, others);
     for (size_t y = 0; y < rows; ++y)
-      for (size_t x = 0; x < static_cast<size_t>(of_.columns.out); ++x)
-        if (channel >= places.channels_at(first_row + y, x))
-          sums[y * columns_.length + x] = others[y * columns_.length + x];
+      for (size_t x = 0; x < piece.width(); ++x) {
+        const size_t channels = places.channels_at(piece.rows.begin + y, piece.columns.begin + x);
+        for (size_t i = 0; i < some.count && some.first + i < channels; ++i)
+          sums[i * some.room + y * columns_.length + x] = others[i * some.room + y * columns_.length + x];
+      }
   }
 
   // Zeros around the input are there already.
-  void stage(size_t image, size_t group, size_t first_row, float* to) const {
+  void stage(const result_piece& piece, float* to) const {
     const auto step_y = static_cast<size_t>(of_.rows.step), step_x = static_cast<size_t>(of_.columns.step);
-    const seen_input y = see_input(of_.rows, first_row, rows_.length * step_y),
-                     x = see_input(of_.columns, 0, columns_.length * step_x);
+    const seen_input y = see_input(of_.rows, piece.rows.begin, rows_.length * step_y),
+                     x = see_input(of_.columns, piece.columns.begin, columns_.length * step_x);
     for (size_t c = 0; c < of_.inputs; ++c)
       for (size_t row = 0; row < rows_.phases; ++row)
         for (size_t column = 0; column < columns_.phases; ++column, to += rows_.length * columns_.length) {
           const range down = elements_of_phase(y.real, row, step_y, rows_.length),
                       across = elements_of_phase(x.real, column, step_x, columns_.length);
           if (down.begin == down.end || across.begin == across.end) continue;
-          const void* const from = input_at(of_, image, group * of_.inputs + c,
+          const void* const from = input_at(of_, piece.image, piece.group * of_.inputs + c,
                                             y.begin + down.begin * step_y + row - y.real.begin,
                                             x.begin + across.begin * step_x + column - x.real.begin);
           if (!from) continue;
@@ -161,27 +231,30 @@ class plane_convolution {
     }
   }
 
-  void write_rows(const float* lines, size_t rows, size_t n, size_t image, size_t channel, size_t y) const {
+  void write_rows(const float* lines, const result_piece& piece, size_t channel) const {
+    const size_t rows = piece.height(), n = piece.width(), x = piece.columns.begin;
     const image_planes& out = of_.output;
     if (out.type == VELTDataTypeFloat32 && out.column == 1)
       return kernels_.copy_rows({lines, static_cast<ptrdiff_t>(columns_.length), 1, rows, n,
-                                 static_cast<float*>(output_at(of_, image, channel, y, 0)),
+                                 static_cast<float*>(output_at(of_, piece.image, channel, piece.rows.begin, x)),
                                  static_cast<size_t>(out.row)});
     for (size_t r = 0; r < rows; ++r, lines += columns_.length)
-      out.write_row(narrow_, lines, n, output_at(of_, image, channel, y + r, 0));
+      out.write_row(narrow_, lines, n, output_at(of_, piece.image, channel, piece.rows.begin + r, x));
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
   const convolution& of_;
   const element_conversion widen_, narrow_;
   phased_axis rows_, columns_;
-  size_t band_ = 1;                      // rows of output
+  const size_t each_ = of_.inputs * static_cast<size_t>(of_.rows.window * of_.columns.window);        // terms of a sum
+  size_t band_ = 1, width_ = 1;          // rows and columns of output that are computed together,
+  size_t together_ = 1;                  // and output channels
   std::vector<term> by_channel_;         // for orders that depend on the place
   std::vector<term> terms_;              // `wide` from the staged input, `one` from a channel's weights
 };
 
 }  // namespace
 
-void convolve_by_planes(const convolution& of) { plane_convolution(of).run(); }
+void convolve_few_outputs(const convolution& of) { plane_convolution(of).run(); }
 
 }  // namespace velt

@@ -2,6 +2,8 @@
 
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/term_kernels.h"
+#include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
 
 #include <algorithm>
 
@@ -65,6 +67,12 @@ const float* panel_of(const convolution& of, size_t group, size_t panel, float* 
   for (size_t k = 0; k < 4; ++k) kernels.size[k] = sizes[k], kernels.stride[k] = static_cast<ptrdiff_t>(strides[k]);
   pack_panels(kernels, panel_width, memory);
   return memory;
+}
+
+void make_panels(const convolution& of, float* panels) {
+  const size_t each = panel_floats(of), count = pieces_of(of.outputs, panel_width);
+  parallel_apply(of.groups * count, of.threads,
+                 [&](size_t i, size_t) { panel_of(of, i / count, i % count, panels + i * each); });
 }
 
 }  // namespace velt

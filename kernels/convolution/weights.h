@@ -23,4 +23,9 @@ constexpr size_t panel_floats(const convolution& of) {
 }
 const float* panel_of(const convolution& of, size_t group, size_t panel, float* memory);
 
+// Whoever keeps weights for many calls may keep them as all panels of all groups: so many floats, or 0 where
+// `convolve` reads weights as they lie. `make_panels` writes them, for of.are_panels.
+size_t count_panels(const convolution& of);
+void make_panels(const convolution& of, float* panels);
+
 }  // namespace velt

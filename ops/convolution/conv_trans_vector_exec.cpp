@@ -1,6 +1,5 @@
 // Transposed convolutions of rows with wide kernels.
 #include "kernels/convolution/spread_convolution.h"
-#include "ops/convolution/classic/turned.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/packed_floats.h"
 

@@ -6,7 +6,6 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/convolution/classic/convolution_filter.h"
-#include "ops/convolution/classic/turned.h"
 #include "ops/convolution/layer.h"
 #include "platform/parallel.h"
 
@@ -95,20 +94,12 @@ class gradients_of {
 
  private:
   int add_slopes(const float* weights, const image_planes& to) const {
-    if (!is_transposed_) return convolve_back(shape_, weights, slopes_.data, to);
-    const convolution_engine engine = engine_of(shape_);
-    return convolve({.images = shape_.images,
-                     .groups = shape_.groups,
-                     .inputs = shape_.inputs,
-                     .outputs = shape_.outputs,
-                     .rows = shape_.rows,
-                     .columns = shape_.columns,
-                     .input = packed_planes(slopes_.data, channels_, shape_.rows.in, shape_.columns.in),
-                     .output = to,
-                     .weights = weights,
-                     .order = engine.order,
-                     .winograd = engine.winograd,
-                     .threads = shape_.threads});
+    convolution of = is_transposed_ ? plan_convolution(shape_) : plan_way_back(shape_);
+    of.input = packed_planes(slopes_.data, channels_, static_cast<int64_t>(layer_.o_desc.size[1]),
+                             static_cast<int64_t>(layer_.o_desc.size[0]));
+    of.output = to;
+    of.weights = weights;
+    return convolve(of);
   }
 
   const convolution_filter& filter_;
@@ -251,6 +242,10 @@ int convolution_backward(const convolution_filter& filter, const filter_call& ca
         "VELT Convolution Backward: Fusion of compute with activation is unsupported for given activation function");
   layer_deltas deltas;
   if (describe_deltas(filter, g, deltas)) return -1;
+  if (g.in_delta && do_images_overlap(deltas.in, call.batch_size, g.in_delta_stride))
+    return refuse(text<256>("VELT Convolution Backward: in_delta batch stride doesn't make sense (%zu < %zu x %zu)",
+                            g.in_delta_stride, deltas.in.stride[2], deltas.in.size[2])
+                      .c_str());
   try {
     gradients_of gradients(filter, call);
     gradients.load(deltas.out, g.out_delta_stride);

@@ -6,65 +6,26 @@
 #include "foundation/legacy.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/convolution.h"
-#include "kernels/convolution/weights.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/choice.h"
 #include "ops/convolution/layer.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <cstring>
+#include <array>
 #include <new>
-#include <vector>
 
 namespace velt {
 namespace {
-
-constexpr bool is_turned(VELTDataLayout layout) {
-  return layout == VELTDataLayoutConvolutionWeightsOIHrWr || layout == turned_by_input;
-}
 
 const convolution_filter& as_convolution(const filter_record& record) {
   return static_cast<const convolution_filter&>(record);
 }
 
-// Whether every call reads the caller's weights.
-bool uses_given_weights(const convolution_filter& filter, const filter_parameters* parameters) {
-  if (!parameters) return false;
-  if (parameters->flags & VELTFlagsUseClientPtr) return true;
-  return parameters->flags & low_memory && filter.kind == convolution_kind::plain &&
-         filter.engine.kind == convolution_engine::terms && !filter.engine.winograd &&
-         filter.layer.o_desc.size[2] > 1 && !weights_pack_width(&filter.layer.w_desc);
-}
-
-// The layer's own weights and bias, so that the caller's may go. Transposed layers keep them as they are. Of depthwise
-// layers the bias may always go.
-bool own_constants(convolution_filter& filter, const filter_parameters* parameters) {
-  VELTNDArrayDescriptor &w = filter.layer.w_desc, &b = filter.layer.bias;
-  const bool uses_given = uses_given_weights(filter, parameters);
-  if (uses_given && (filter.kind != convolution_kind::depthwise || !b.data)) return true;
-  const bool copies = uses_given || filter.kind == convolution_kind::transposed;
-  const size_t weights = uses_given ? 0 : copies ? (ndarray_data_size(w) + 63) / 64 * 64 : prepared_bytes(filter),
-               bias = copies && b.data ? ndarray_data_size(b) : 0;
-  auto* const memory = static_cast<std::byte*>(filter_alloc(parameters, weights + bias));
-  if (!memory) return complain("VELT Create Layer Convolution: failed to allocate memory to copy weights and bias");
-  filter.owned = memory;
-  if (!copies) {
-    prepare_weights(filter, memory);
-    filter.prepared = memory;
-    w.data = nullptr;                      // nobody reads the caller's again
-    return true;
-  }
-  if (weights) w.data = std::memcpy(memory, w.data, ndarray_data_size(w));
-  if (b.data) b.data = std::memcpy(memory + weights, b.data, bias);
-  return true;
-}
-
 void destroy(filter_record* record) {
   auto* const filter = static_cast<convolution_filter*>(record);
   const preallocated_filter_parameters parameters = filter->parameters;
-  filter_free(&parameters, filter->owned);
+  filter_free(&parameters, filter->weights ? filter->weights : filter->bias);      // which share their memory
   filter_free(&parameters, filter);
 }
 
@@ -165,70 +126,25 @@ image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, siz
           static_cast<ptrdiff_t>(image.stride[0])};
 }
 
-// Integers stand for scaled numbers.
-static element_conversion widening(const VELTNDArrayDescriptor& from) {
-  return {from.data_type, VELTDataTypeFloat32, {.source = {from.data_scale, from.data_bias}}};
-}
-
-size_t weight_count(const convolution_filter& filter) {
-  const size_t* const size = filter.layer.w_desc.size;
-  return size[0] * size[1] * size[2] * size[3];
-}
-
-// Calls f(first of a kernel's weights in the tensor, row, the same in order) for all rows of all kernels.
-template <class F>
-static void for_each_kernel_row(const convolution_filter& filter, const VELTNDArrayDescriptor& w, F&& f) {
-  const convolution_shape shape = shape_of(filter, 1);
-  const size_t height = w.size[1], width = w.size[0];
-  size_t next = 0;
-  for (size_t o = 0; o < shape.groups * shape.outputs; ++o)
-    for (size_t i = 0; i < shape.inputs; ++i) {
-      size_t inner = i, outer = o;                            // on the last two dimensions
-      if (filter.kind == convolution_kind::depthwise) inner = o / shape.outputs, outer = o % shape.outputs;
-      else if (filter.kind == convolution_kind::transposed && !is_by_input(w.layout))
-        inner = o % shape.outputs, outer = o / shape.outputs * shape.inputs + i;
-      for (size_t y = 0; y < height; ++y, next += width)
-        f(inner * w.stride[2] + outer * w.stride[3] + (is_turned(w.layout) ? height - 1 - y : y) * w.stride[1], next);
-    }
-}
-
-bool are_weights_in_order(const convolution_filter& filter, const VELTNDArrayDescriptor& w) {
-  const bool begins_with_output = filter.kind == convolution_kind::transposed  ? is_by_input(w.layout)
-                                  : filter.kind == convolution_kind::depthwise ? w.size[3] == 1
-                                                                               : true;
-  return begins_with_output && !is_turned(w.layout) && ndarray_packed_count(w);
-}
-
-packed_data pack_weights(const convolution_filter& filter) {
-  const VELTNDArrayDescriptor& w = filter.layer.w_desc;
-  if (w.data_type == VELTDataTypeFloat32 && are_weights_in_order(filter, w)) return {static_cast<const float*>(w.data)};
-  platform::call_floats copy = platform::allocate_floats(weight_count(filter));
-  read_weights(filter, copy.get());
-  return {copy.get(), std::move(copy)};
-}
-
-void read_weights(const convolution_filter& filter, float* weights) {
-  const VELTNDArrayDescriptor& w = filter.layer.w_desc;
-  const element_conversion widen = widening(w);
-  if (are_weights_in_order(filter, w)) return widen.run(weight_count(filter), w.data, weights);
-  const size_t bytes = element_bytes(w.data_type), width = w.size[0];
-  for_each_kernel_row(filter, w, [&](size_t at, size_t next) {
-    const auto* const row = static_cast<const std::byte*>(w.data) + at * bytes;
-    if (w.stride[0] == 1) widen.run(width, row, weights + next);
-    else for (size_t x = 0; x < width; ++x) widen.run(1, row + x * w.stride[0] * bytes, weights + next + x);
-    if (is_turned(w.layout)) std::reverse(weights + next, weights + next + width);
-  });
-}
-
-void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to) {
-  const element_conversion narrow(VELTDataTypeFloat32, to.data_type);
-  const size_t bytes = element_bytes(to.data_type), width = to.size[0];
-  std::vector<float> row(width);
-  for_each_kernel_row(filter, to, [&](size_t at, size_t next) {
-    std::copy_n(weights + next, width, row.begin());
-    if (is_turned(to.layout)) std::ranges::reverse(row);
-    narrow.run(width, row.data(), static_cast<std::byte*>(to.data) + at * bytes);
-  });
+convolution convolution_of(const convolution_filter& filter, size_t images) {
+  if (filter.kind == convolution_kind::transposed) return plan_way_back(shape_of(filter, images));
+  conv_layer_parameters layer = filter.layer;
+  turn_column(layer);                      // seen from the side, but in the same order
+  const convolution_engine& engine = filter.engine;
+  return {.images = images,
+          .groups = layer.groups,
+          .inputs = layer.i_desc.size[2] / layer.groups,
+          .outputs = layer.o_desc.size[2] / layer.groups,
+          .rows = rows_of(layer),
+          .columns = columns_of(layer),
+          .input = planes_of(layer.i_desc, nullptr, 0),
+          .output = planes_of(layer.o_desc, nullptr, 0),
+          .order = engine.order,
+          .start = engine.start,
+          .is_small = engine.is_small,
+          .winograd = engine.winograd,
+          .skips_outside = engine.skips_outside,
+          .threads = thread_count_of(filter.parameters)};
 }
 
 packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
@@ -237,7 +153,8 @@ packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, si
   if (image.data_type == VELTDataTypeFloat32 && ndarray_packed_count(image) &&
       (images == 1 || batch_stride == channels * plane))
     return {static_cast<const float*>(data)};
-  const element_conversion widen = widening(image);
+  const element_conversion widen(image.data_type, VELTDataTypeFloat32,
+                                 {.source = {image.data_scale, image.data_bias}});
   const image_planes planes = planes_of(image, data, batch_stride);
   platform::call_floats copy = platform::allocate_floats(images * channels * plane);
   parallel_apply(images * channels, threads, [&](size_t i, size_t) {
@@ -250,6 +167,19 @@ packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, si
     }
   });
   return {copy.get(), std::move(copy)};
+}
+
+bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride) {
+  struct dimension { size_t stride, size; };
+  std::array<dimension, 4> all{{{batch_stride, images}}};
+  for (size_t k = 0; k < 3; ++k) all[k + 1] = {image.stride[k], image.size[k]};
+  std::ranges::sort(all, {}, &dimension::stride);
+  size_t covered = 1;
+  for (const auto& [stride, size] : all) {
+    if (size > 1 && stride < covered) return true;
+    covered += (size - 1) * stride;
+  }
+  return false;
 }
 
 }  // namespace velt

@@ -5,7 +5,6 @@
 #include "foundation/filter.h"
 #include "foundation/memory.h"
 #include "ops/convolution/classic/engine.h"
-#include "ops/convolution/classic/turned.h"
 #include "platform/large_pages.h"
 
 #include <velt/convolution.h>
@@ -14,18 +13,20 @@ namespace velt {
 
 enum class convolution_kind : uint8_t { plain, depthwise, transposed };
 
-// Weights of a transposed layer may begin with the input channels, or have their rows and columns backwards.
-constexpr VELTDataLayout turned_by_input = 0x40002, weights_by_input = 0x40003;
-constexpr bool is_by_input(VELTDataLayout layout) { return layout == turned_by_input || layout == weights_by_input; }
+constexpr bool is_by_input(VELTDataLayout layout) {
+  return layout == VELTDataLayoutConvolutionWeightsIOHrWr || layout == VELTDataLayoutConvolutionWeightsIOHW;
+}
 
 // Calls change nothing here, so one filter may run on many threads.
 struct convolution_filter : filter_record {
-  conv_layer_parameters layer;       // with strides and pads filled in; weights and bias are the caller's, or copies
+  conv_layer_parameters layer;       // with strides and pads filled in
   preallocated_filter_parameters parameters;
   convolution_kind kind;
   convolution_engine engine;
-  void* owned = nullptr;             // memory for weights and bias, unless the caller's are used
-  const void* prepared = nullptr;    // both as forward calls read them; null: each call sees to that itself
+  // The layer's own, as forward calls read them: weights in the order of `convolution_shape`, or panels. Null where
+  // each call reads the caller's.
+  float *weights = nullptr, *bias = nullptr;
+  bool has_panels = false;
 };
 
 extern const filter_family convolution_family, depthwise_convolution_family;
@@ -42,10 +43,8 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients);
 
-// Weights, and bias behind them, as a forward call of a plain or depthwise layer reads them: floats in the order of
-// `weight_count` or panels, or 16-bit integers.
-size_t prepared_bytes(const convolution_filter& filter);
-void prepare_weights(const convolution_filter& filter, void* prepared);
+// Whether images of a batch share elements. They may lie between each other's channels or rows.
+bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride);
 
 // Fills in what a description leaves out, and answers whether it describes a layer; false after a message.
 bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind kind);
@@ -58,9 +57,11 @@ void summarize_convolution(const conv_layer_parameters& layer, text<200>& summar
 // The convolution behind a layer: that of a transposed one leads from its output to its input.
 convolution_shape shape_of(const convolution_filter& filter, size_t images);
 
-// Its weights as fp32, in the order of `convolution_shape`, and back into a tensor that lies as the layer's.
+// The convolution that a forward call computes, for its images, weights and bias.
+convolution convolution_of(const convolution_filter& filter, size_t images);
+
+// Its weights from the order of `convolution_shape` into a tensor that lies as the layer's.
 size_t weight_count(const convolution_filter& filter);
-void read_weights(const convolution_filter& filter, float* weights);
 void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to);
 
 // Whether a tensor holds them just so.
@@ -71,7 +72,19 @@ struct packed_data {
   const float* data = nullptr;
   platform::call_floats copy{};
 };
-packed_data pack_weights(const convolution_filter& filter);
+packed_data pack_weights(const convolution_filter& filter);            // the caller's, in the order of the shape
+
+// What a forward call reads: the layer's own, or the caller's. Throws std::bad_alloc.
+struct layer_constants {
+  packed_data weights, bias;
+  bool has_panels = false;
+};
+layer_constants constants_of(const convolution_filter& filter);
+
+// Copies weights and bias, so that the caller's may go, unless the parameters promise that they stay. False without
+// memory, after a message.
+bool own_constants(convolution_filter& filter, const filter_parameters* parameters);
+
 packed_data pack_images(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                         size_t threads);
 

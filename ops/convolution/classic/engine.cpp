@@ -20,8 +20,10 @@ bool has_pads(const conv_layer_parameters& layer) {
 }
 bool is_packed(const VELTNDArrayDescriptor& d) { return ndarray_packed_count(d) != 0; }
 bool is_fp32(const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; }
-bool is_byte(const VELTNDArrayDescriptor& d) {
-  return d.data_type == VELTDataTypeInt8 || d.data_type == VELTDataTypeUInt8;
+// That stands for itself.
+bool is_plain_byte(const VELTNDArrayDescriptor& d) {
+  return (d.data_type == VELTDataTypeInt8 || d.data_type == VELTDataTypeUInt8) && d.data_scale == 1 &&
+         d.data_bias == 0;
 }
 
 // Short rows of many channels in groups, on one thread.
@@ -94,12 +96,87 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
       is_floating(layer.o_desc.data_type))
     return convolution_engine{.order = term_order::by_place};
   const auto code = layer.activation.function;
-  if (is_byte(layer.i_desc) && is_byte(layer.w_desc) && is_byte(layer.o_desc) && !layer.bias.data &&
+  if (is_plain_byte(layer.i_desc) && is_plain_byte(layer.w_desc) && is_plain_byte(layer.o_desc) && !layer.bias.data &&
       (code == VELTActivationFunctionIdentity || code == VELTActivationFunctionIntegerLinearSaturate))
     return convolution_engine{convolution_engine::integers};
   if (conv_version_2_check(&one, parameters, true, target) == version_2_verdict::accepted) return convolution_engine{};
   return refuse<std::optional<convolution_engine>>(
       "VELT Convolution Create: the types of input, weights, bias and output don't go together", std::nullopt);
+}
+
+namespace {
+
+// But for a single product of a matrix and a vector.
+convolution_engine engine_of(const convolution_shape& shape) {
+  const window_axis &rows = shape.rows, &columns = shape.columns;
+  conv_layer_parameters layer{};
+  const auto describe = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<size_t> sizes) {
+    VELTNDArrayDescriptor d{};
+    d.layout = layout;
+    d.data_type = type;
+    std::ranges::copy(sizes, d.size);
+    return d;
+  };
+  const auto u = [](int64_t x) { return static_cast<size_t>(x); };
+  layer.i_desc = describe(VELTDataLayoutImageCHW, shape.input_type,
+                          {u(columns.in), u(rows.in), shape.groups * shape.inputs});
+  layer.o_desc = describe(VELTDataLayoutImageCHW, shape.output_type,
+                          {u(columns.out), u(rows.out), shape.groups * shape.outputs});
+  layer.w_desc = describe(VELTDataLayoutConvolutionWeightsOIHW, shape.weight_type,
+                          {u(columns.window), u(rows.window), shape.inputs, shape.groups * shape.outputs});
+  layer.x_stride = u(columns.step), layer.y_stride = u(rows.step);
+  layer.x_dilation = u(columns.dilation), layer.y_dilation = u(rows.dilation);
+  layer.groups = shape.groups;
+  const int64_t pads[] = {columns.before, padding_after(columns), rows.before, padding_after(rows)};
+  if (std::ranges::all_of(pads, [](int64_t pad) { return pad >= 0; })) std::ranges::copy(pads, layer.pad);
+  else {                                 // what the results see, as if it were the input
+    layer.i_desc.size[0] = u((columns.out - 1) * columns.step + reach(columns));
+    layer.i_desc.size[1] = u((rows.out - 1) * rows.step + reach(rows));
+  }
+  fill_default_strides(layer);
+  const auto engine = choose_convolution_engine(layer, nullptr);
+  if (!engine) return {};
+  return engine->kind == convolution_engine::terms ? *engine : convolution_engine{.order = term_order::by_place};
+}
+
+window_axis turned(const window_axis& axis) {
+  return {(axis.out - 1) * axis.step + 1, axis.in, axis.window, 1, axis.dilation, reach(axis) - 1 - axis.before};
+}
+
+}  // namespace
+
+convolution plan_convolution(const convolution_shape& shape) {
+  const convolution_engine engine = engine_of(shape);
+  return {.images = shape.images,
+          .groups = shape.groups,
+          .inputs = shape.inputs,
+          .outputs = shape.outputs,
+          .rows = shape.rows,
+          .columns = shape.columns,
+          .order = engine.order,
+          .winograd = engine.winograd,
+          .threads = shape.threads};
+}
+
+convolution plan_way_back(const convolution_shape& shape) {
+  const window_axis rows = turned(shape.rows), columns = turned(shape.columns);
+  const convolution_engine engine =
+      engine_of({shape.images, shape.groups, shape.outputs, shape.inputs, rows, columns, shape.threads,
+                 shape.output_type, shape.input_type, shape.weight_type});
+  const bool has_gaps = shape.rows.step > 1 || shape.columns.step > 1;
+  return {.images = shape.images,
+          .groups = shape.groups,
+          .inputs = shape.outputs,
+          .outputs = shape.inputs,
+          .rows = rows,
+          .columns = columns,
+          .row_gap = shape.rows.step,
+          .column_gap = shape.columns.step,
+          .are_turned = true,
+          .order = engine.order,
+          .is_small = engine.is_small && !has_gaps,
+          .winograd = engine.winograd && !has_gaps,
+          .threads = shape.threads};
 }
 
 }  // namespace velt

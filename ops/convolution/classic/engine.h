@@ -3,6 +3,7 @@
 
 #include "foundation/memory.h"
 #include "kernels/convolution/convolution.h"
+#include "kernels/convolution/gradient/weight_gradient.h"
 #include "ops/convolution/layer.h"
 
 #include <optional>
@@ -25,5 +26,11 @@ inline bool only_measures(const preallocated_filter_parameters& parameters) {
 // For a layer that is sound, with its strides and pads filled in. Null, with a message, when no engine takes it.
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters);
+
+// A convolution, and the way back from its results to its input: the gradient of the input, and the forward pass of a
+// transposed layer. Both are computed by the engine that would take them as a layer. Images, weights, which are the
+// convolution's in either case, and what follows the sums are to be filled in.
+convolution plan_convolution(const convolution_shape& shape);
+convolution plan_way_back(const convolution_shape& shape);
 
 }  // namespace velt

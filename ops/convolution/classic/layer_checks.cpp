@@ -1,4 +1,5 @@
 // What a classic convolution layer must be like, and what is said of one that isn't.
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
@@ -89,7 +90,7 @@ constexpr requirement of_transposed_groups[] = {
     {divides_outputs, "VELT Transposed Convolution Create: output channels must divide by groups\n"},
     {divides_inputs, "VELT Transposed Convolution Create: input channels must divide by groups\n"},
     {[](const layer_t& layer) {
-       return layer.w_desc.layout >= VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout <= weights_by_input;
+       return layer.w_desc.layout >= VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout <= VELTDataLayoutConvolutionWeightsIOHW;
      },
      "VELT Transposed Convolution Create: packed weights aren't supported\n"}};
 
@@ -140,15 +141,19 @@ constexpr requirement of_depthwise_values[] = {
      "VELT Create Depthwise Convolution: bias data type is not supported"},
     {has_its_bias, "VELT Create Depthwise Convolution: bias must match output channels"}};
 
-// Whether products of the layer's sizes can be counted.
+// Whether the layer's tensors can be counted in bytes, and products of two numbers of its windows.
 bool is_countable(const layer_t& layer) {
-  constexpr uint64_t most = 1u << 24;
-  const auto is_small = [](uint64_t each) { return each <= most; };
-  const auto has_small_sizes = [&](const VELTNDArrayDescriptor& d) {
-    return std::all_of(d.size, d.size + descriptor_rank(d.layout), is_small);
+  const auto is_small = [](uint64_t each) { return each <= INT32_MAX; };
+  const auto has_countable_sizes = [&](const VELTNDArrayDescriptor& d) {
+    std::optional<uint64_t> bytes = sizeof(float);
+    for (size_t k = 0; k < descriptor_rank(d.layout); ++k) {
+      if (!is_small(d.size[k])) return false;
+      bytes = bytes ? checked_mul(*bytes, uint64_t{d.size[k]}) : bytes;
+    }
+    return bytes && *bytes <= INT64_MAX;
   };
-  return has_small_sizes(layer.i_desc) && has_small_sizes(layer.w_desc) && has_small_sizes(layer.o_desc) &&
-         std::ranges::all_of(layer.pad, is_small) &&
+  return has_countable_sizes(layer.i_desc) && has_countable_sizes(layer.w_desc) &&
+         has_countable_sizes(layer.o_desc) && std::ranges::all_of(layer.pad, is_small) &&
          std::ranges::all_of(std::initializer_list<uint64_t>{layer.x_stride, layer.y_stride, layer.x_dilation,
                                                              layer.y_dilation, layer.x_padding, layer.y_padding},
                              is_small);

@@ -10,8 +10,8 @@ const char* name_type(const VELTNDArrayDescriptor& tensor) { return element_name
 const char* name_order(VELTDataLayout weights) {
   switch (weights) {
     case VELTDataLayoutConvolutionWeightsOIHrWr: return " -wl OIHrWr";
-    case turned_by_input: return " -wl IOHrWr";
-    case weights_by_input: return " -wl IOHW";
+    case VELTDataLayoutConvolutionWeightsIOHrWr: return " -wl IOHrWr";
+    case VELTDataLayoutConvolutionWeightsIOHW: return " -wl IOHW";
     default: return "";
   }
 }

@@ -294,7 +294,8 @@ TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
   };
   layer<float> layers[] = {{1, 3, 33, padded(2, 1), padded(700, 3, 2), 1},
                            {1, 520, 70, padded(5, 3), padded(5, 3), 9},
-                           {1, 64, 64, padded(14, 1), padded(14, 1), 2}};
+                           {1, 64, 64, padded(14, 1), padded(14, 1), 2},
+                           {1, 3, 2, padded(2, 1), padded(90000, 3), 1}};
   for (layer<float>& each : layers) {
     ASSERT_EQ(convolve(each.of), 0);
     ASSERT_NO_FATAL_FAILURE(each.check());

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 #include <vector>
@@ -136,31 +137,37 @@ TEST(ConvolutionFilter, TakesPackedWeights) {
     }
 }
 
+// Also where more products are added than a float has bits for: there the last byte of the sum is asked for.
 TEST(ConvolutionFilter, SumsBytesExactly) {
-  std::vector<uint8_t> x(6 * 5 * 2), w(3 * 3 * 2), y(6 * 5);
-  for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<uint8_t>(i * 37);
-  for (size_t i = 0; i < w.size(); ++i) w[i] = static_cast<uint8_t>(i % 5);
-  conv_layer_parameters p{};
-  p.i_desc = shaped(VELTDataLayoutImageCHW, {6, 5, 2}), p.o_desc = shaped(VELTDataLayoutImageCHW, {6, 5, 1});
-  p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {3, 3, 2, 1}, w.data());
-  p.i_desc.data_type = p.w_desc.data_type = p.o_desc.data_type = VELTDataTypeUInt8;
-  p.x_padding = p.y_padding = 1;
-  p.activation.function = VELTActivationFunctionIntegerLinearSaturate;
-  p.activation.integer_parameters[0] = 3, p.activation.integer_parameters[1] = 5,
-  p.activation.integer_parameters[2] = 6;
-  const Filter filter(VELTFilterCreateLayerConvolution(&p, nullptr));
-  ASSERT_TRUE(filter);
-  ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
-  for (int oy = 0; oy < 5; ++oy)
-    for (int ox = 0; ox < 6; ++ox) {
-      int sum = 0;
-      for (int c = 0; c < 2; ++c)
-        for (int ky = 0; ky < 3; ++ky)
-          for (int kx = 0; kx < 3; ++kx)
-            if (const int iy = oy + ky - 1, ix = ox + kx - 1; iy >= 0 && iy < 5 && ix >= 0 && ix < 6)
-              sum += x[static_cast<size_t>((c * 5 + iy) * 6 + ix)] * w[static_cast<size_t>((c * 3 + ky) * 3 + kx)];
-      EXPECT_EQ(y[static_cast<size_t>(oy * 6 + ox)], std::min((sum * 3 + 5) >> 6, 255)) << oy << " " << ox;
-    }
+  struct row { size_t channels; VELTDataType out; std::array<int32_t, 3> integers; int (*result)(int sum); };
+  const row rows[] = {
+      {2, VELTDataTypeUInt8, {3, 5, 12}, [](int sum) { return std::min((sum * 3 + 5) >> 12, 255); }},
+      {61, VELTDataTypeInt8, {1 << 24, 0, 24}, [](int sum) { return int{static_cast<int8_t>(sum)}; }}};
+  for (const auto& [channels, out, integers, result] : rows) {
+    std::vector<uint8_t> x(6 * 5 * channels), w(3 * 3 * channels), y(6 * 5);
+    for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<uint8_t>(255 - i % 5);
+    for (size_t i = 0; i < w.size(); ++i) w[i] = static_cast<uint8_t>(255 - i % 7);
+    conv_layer_parameters p{};
+    p.i_desc = shaped(VELTDataLayoutImageCHW, {6, 5, channels}), p.o_desc = shaped(VELTDataLayoutImageCHW, {6, 5, 1});
+    p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {3, 3, channels, 1}, w.data());
+    p.i_desc.data_type = p.w_desc.data_type = VELTDataTypeUInt8, p.o_desc.data_type = out;
+    p.x_padding = p.y_padding = 1;
+    p.activation.function = VELTActivationFunctionIntegerLinearSaturate;
+    std::ranges::copy(integers, p.activation.integer_parameters);
+    const Filter filter(VELTFilterCreateLayerConvolution(&p, nullptr));
+    ASSERT_TRUE(filter);
+    ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
+    for (int oy = 0; oy < 5; ++oy)
+      for (int ox = 0; ox < 6; ++ox) {
+        int sum = 0;
+        for (int c = 0; c < static_cast<int>(channels); ++c)
+          for (int ky = 0; ky < 3; ++ky)
+            for (int kx = 0; kx < 3; ++kx)
+              if (const int iy = oy + ky - 1, ix = ox + kx - 1; iy >= 0 && iy < 5 && ix >= 0 && ix < 6)
+                sum += x[static_cast<size_t>((c * 5 + iy) * 6 + ix)] * w[static_cast<size_t>((c * 3 + ky) * 3 + kx)];
+        EXPECT_EQ(y[static_cast<size_t>(oy * 6 + ox)], static_cast<uint8_t>(result(sum))) << oy << " " << ox;
+      }
+  }
 }
 
 // Without an image there is only padding, and results are their bias.
@@ -233,6 +240,17 @@ TEST(ConvolutionFilter, ReadsAndWritesScaledIntegers) {
   ASSERT_TRUE(filter);
   ASSERT_EQ(VELTFilterApply(filter.get(), x.data(), y.data()), 0);
   EXPECT_EQ(y, (std::vector<int32_t>{8, 104, -1, 4}));       // of -1, 4, 51: 7.5 and 104, to even
+
+  // From bytes to bytes, too.
+  int8_t eight = 8, three = 3, result = 0;
+  p.i_desc = shaped(VELTDataLayoutImageCHW, {1, 1, 1}), p.o_desc = p.i_desc;
+  p.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {1, 1, 1, 1}, &three);
+  p.i_desc.data_type = p.o_desc.data_type = p.w_desc.data_type = VELTDataTypeInt8;
+  p.i_desc.data_scale = 0.5f;
+  const Filter bytes(VELTFilterCreateLayerConvolution(&p, nullptr));
+  ASSERT_TRUE(bytes);
+  ASSERT_EQ(VELTFilterApply(bytes.get(), &eight, &result), 0);
+  EXPECT_EQ(result, 12);
 }
 
 // Whole planes, also those that several threads have computed.
@@ -246,6 +264,15 @@ TEST(ConvolutionFilter, SoftmaxTakesThePlaneOfAChannel) {
     for (size_t first = 0; first < y.size(); first += 1600)
       EXPECT_NEAR(std::accumulate(y.begin() + ptrdiff_t(first), y.begin() + ptrdiff_t(first) + 1600, 0.0), 1, 1e-4);
   }
+  // Results may lie apart.
+  Layer apart({2, 1, 1}, {1, 1, 1, 1}, {2, 1, 1}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters& p) {
+    p.activation.function = VELTActivationFunctionSoftmax;
+    p.o_desc.stride[0] = 2, p.o_desc.stride[1] = p.o_desc.stride[2] = 4;
+  });
+  const float same[] = {1, 1};
+  std::vector<float> y(4, 9);
+  ASSERT_EQ(VELTFilterApply(apart.filter.get(), same, y.data()), 0);
+  EXPECT_EQ(y, (std::vector<float>{0.5f, 9, 0.5f, 9}));
 }
 
 // Kernels of single threads begin their sums with the bias: beside a large one nothing else counts.
@@ -345,6 +372,23 @@ TEST(ConvolutionFilter, KeepsTheResultsOfABatchApart) {
       EXPECT_EQ(VELTFilterApply(layer.filter.get(), &layer.x[image * 32], &alone[image * plane]), 0);
     EXPECT_EQ(y, alone);
   }
+  // Of layers with groups, 0 is the distance of images that follow each other.
+  const Layer groups({2, 1, 2}, {1, 1, 1, 2}, {2, 1, 2}, VELTFilterCreateLayerConvolution,
+                     [](conv_layer_parameters& p) { p.groups = 2; });
+  std::vector<float> y(8);
+  ASSERT_EQ(VELTFilterApplyBatch(groups.filter.get(), 2, groups.x.data(), 0, y.data(), 0), 0);
+  EXPECT_EQ(y, groups.run());
+}
+
+// Seven minutes of sound; nothing is computed here.
+TEST(ConvolutionFilter, TakesLongSignals) {
+  Layer layer({1, 1, 1}, {1, 1, 1, 1}, {1, 1, 1}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters&) {});
+  layer.p.i_desc.size[0] = layer.p.o_desc.size[0] = 20'000'000;
+  EXPECT_TRUE(Filter(VELTFilterCreateLayerConvolution(&layer.p, nullptr)));
+  LogCapture log;
+  layer.p.i_desc.size[1] = layer.p.o_desc.size[1] = layer.p.i_desc.size[0];
+  layer.p.i_desc.size[2] = layer.p.w_desc.size[2] = layer.p.i_desc.size[0];
+  EXPECT_FALSE(Filter(VELTFilterCreateLayerConvolution(&layer.p, nullptr)));
 }
 
 TEST(ConvolutionFilter, RefusesGradientsThatDoNotFit) {
@@ -371,6 +415,15 @@ TEST(ConvolutionFilter, RefusesGradientsThatDoNotFit) {
     EXPECT_THAT(log.take(), testing::HasSubstr(says));
   }
   EXPECT_EQ(dw, std::vector<float>(dw.size()));
+  std::vector<float> dx(100);
+  VELTNDArrayDescriptor to_x = layer.p.i_desc, from_y = layer.p.o_desc;
+  to_x.data = dx.data(), from_y.data = layer.factors.data();
+  LogCapture log;
+  EXPECT_EQ(VELTFilterApplyBackwardBatch(layer.filter.get(), 2, nullptr, 0, &to_x, 25, y.data(), 27, &from_y, 27,
+                                         nullptr, nullptr),
+            -1);
+  EXPECT_THAT(log.take(), testing::HasSubstr("in_delta batch stride doesn't make sense (25 < 25 x 2)"));
+  EXPECT_EQ(dx, std::vector<float>(100));
 }
 
 }  // namespace

@@ -95,6 +95,27 @@ TEST(TransposedConvolution, AddsWideKernelsInOrder) {
   }
 }
 
+// A layer's own weights outlive the caller's, however these lie.
+TEST(TransposedConvolution, KeepsWeightsOfAnyOrder) {
+  for (const VELTDataLayout order : std::initializer_list<VELTDataLayout>{
+           VELTDataLayoutConvolutionWeightsOIHW, VELTDataLayoutConvolutionWeightsOIHrWr,
+           VELTDataLayoutConvolutionWeightsIOHrWr, VELTDataLayoutConvolutionWeightsIOHW})
+    for (const size_t outputs : {3, 40}) {
+      const bool is_by_input = order >= VELTDataLayoutConvolutionWeightsIOHrWr;
+      Layer layer({4, 4, 2}, {3, 3, is_by_input ? outputs : 2, is_by_input ? 2 : outputs}, {9, 9, outputs},
+                  VELTFilterCreateLayerTransposedConvolution, [&](conv_layer_parameters& p) {
+                    p.x_stride = p.y_stride = 2, p.w_desc.layout = order;
+                    if (outputs == 3) p.bias = {};
+                  });
+      ASSERT_TRUE(layer.filter);
+      const std::vector<float> expected = layer.run();
+      layer.filter.reset(VELTFilterCreateLayerTransposedConvolution(&layer.p, nullptr));
+      ASSERT_TRUE(layer.filter);
+      std::ranges::fill(layer.w, 0.0f), std::ranges::fill(layer.b, 0.0f);
+      EXPECT_EQ(layer.run(), expected) << std::hex << order;
+    }
+}
+
 TEST(TransposedConvolution, RefusesLayersThatShareLittleMemory) {
   Layer layer({3, 3, 2}, {3, 3, 2, 2}, {5, 5, 2}, VELTFilterCreateLayerTransposedConvolution,
               [](conv_layer_parameters&) {});

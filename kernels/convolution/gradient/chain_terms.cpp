@@ -1,4 +1,4 @@
-#include "ops/convolution/classic/chain_terms.h"
+#include "kernels/convolution/gradient/chain_terms.h"
 
 #include <algorithm>
 

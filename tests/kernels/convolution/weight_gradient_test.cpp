@@ -1,10 +1,12 @@
 // Gradients of weights against loops that add the same products in the same order, written out for each way in which
 // pixels are shared out: no bit may differ.
-#include "ops/convolution/classic/turned.h"
+#include "kernels/convolution/gradient/weight_gradient.h"
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <random>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -22,7 +24,8 @@ struct weight_sum {
   weight_sum(const convolution_shape& shape, const float* images, const float* slopes, size_t output, size_t input,
              size_t row, size_t column)
       : s(shape), x(images + input * shape.in_plane()), g(slopes + output * shape.out_plane()),
-        x_image(shape.inputs * shape.in_plane()), g_image(shape.outputs * shape.out_plane()), ky(row), kx(column) {
+        x_image(shape.groups * shape.inputs * shape.in_plane()),
+        g_image(shape.groups * shape.outputs * shape.out_plane()), ky(row), kx(column) {
     bound(shape.rows, ky, first_row, end_row);
     bound(shape.columns, kx, first, end);
   }
@@ -166,8 +169,9 @@ window_axis axis(size_t in, int64_t window, int64_t step, int64_t dilation, int6
 }
 
 void check(const convolution_shape& shape) {
-  std::vector<float> images(shape.images * shape.inputs * shape.in_plane()),
-      slopes(shape.images * shape.outputs * shape.out_plane()), result(shape.outputs * shape.inputs * shape.taps());
+  std::vector<float> images(shape.images * shape.groups * shape.inputs * shape.in_plane()),
+      slopes(shape.images * shape.groups * shape.outputs * shape.out_plane()),
+      result(shape.groups * shape.outputs * shape.inputs * shape.taps());
   for (std::vector<float>* each : {&images, &slopes})
     for (float& x : *each) x = static_cast<float>(below(2001)) / 997 - 1;
   ASSERT_EQ(gather_weight_gradient(shape, images.data(), slopes.data(), result.data()), 0);
@@ -179,11 +183,13 @@ void check(const convolution_shape& shape) {
              is_copied =
                  !is_large && shape.rows.step == 1 && shape.columns.step == 1 &&
                  (is_point ? shape.outputs >= 4 && shape.inputs >= 8 && shape.out_plane() <= 195 : shape.inputs >= 9);
-  for (size_t o = 0, next = 0; o < shape.outputs; ++o) {
-    const size_t group = o < shape.outputs / 4 * 4 ? 4 : o < shape.outputs / 2 * 2 ? 2 : 1;
+  for (size_t k = 0, next = 0; k < shape.groups * shape.outputs; ++k) {
+    const size_t g = k / shape.outputs, o = k % shape.outputs,
+                 group = o < shape.outputs / 4 * 4 ? 4 : o < shape.outputs / 2 * 2 ? 2 : 1;
     for (size_t c = 0; c < shape.inputs; ++c)
       for (size_t tap = 0; tap < shape.taps(); ++tap, ++next) {
-        const weight_sum sum(shape, images.data(), slopes.data(), o, c, tap / static_cast<size_t>(shape.columns.window),
+        const weight_sum sum(shape, images.data(), slopes.data(), k, g * shape.inputs + c,
+                             tap / static_cast<size_t>(shape.columns.window),
                              tap % static_cast<size_t>(shape.columns.window));
         const bool copied = is_copied && c < shape.inputs / 8 * 8;
         const float expected = !shape.are_weights_packed ? sum.one_by_one()
@@ -192,7 +198,7 @@ void check(const convolution_shape& shape) {
                                    ? copied ? sum.interleaved_points(8 / group) : sum.points_in_blocks(group == 4)
                                : copied ? sum.interleaved(8 / group)
                                         : sum.blocks(group == 1);
-        ASSERT_EQ(result[next], expected) << o << " " << c << " " << tap << (copied ? " copied" : "");
+        ASSERT_EQ(result[next], expected) << k << " " << c << " " << tap << (copied ? " copied" : "");
       }
   }
 }
@@ -214,6 +220,11 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   }
   for (const int64_t window : {1, 3})
     check({2, 1, 2, 3, axis(53, window, 1, 1, 0), axis(62, window, 1, 1, window / 2), 0});
+  // Small groups, which are summed side by side.
+  for (const size_t size : {7, 30, 55})
+    for (const int64_t step : {1, 2})
+      for (const auto& [groups, inputs, outputs] : {std::array<size_t, 3>{35, 1, 1}, {9, 3, 6}, {64, 9, 1}})
+        check({2, groups, inputs, outputs, axis(size, 3, step, 1, 1), axis(size, 3, step, 1, 0), 3});
   // So many pixels that they are taken in several strips, the last of them shorter.
   for (const int64_t step : {1, 2})
     check({5, 1, 11, 7, axis(30 * static_cast<size_t>(step), 3, step, 1, 1),

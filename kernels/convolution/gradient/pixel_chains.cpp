@@ -1,4 +1,4 @@
-#include "ops/convolution/classic/pixel_chains.h"
+#include "kernels/convolution/gradient/pixel_chains.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "ops/convolution/classic/gradient_strips.h"
+#include "kernels/convolution/gradient/gradient_strips.h"
 
 #include "kernels/gemm/matrix.h"
 
@@ -68,5 +68,35 @@ std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images,
   }
   return strips;
 }
+
+namespace {
+
+// The same outputs over those elements of the input alone that a window of one element meets.
+window_axis without_gaps(const window_axis& axis) {
+  if (axis.window != 1) return axis;
+  const range met = outputs_meeting(axis, 0);
+  return {static_cast<int64_t>(length(met)), axis.out, 1, 1, 1, static_cast<int64_t>(met.begin)};
+}
+convolution_shape without_gaps(convolution_shape shape) {
+  shape.rows = without_gaps(shape.rows), shape.columns = without_gaps(shape.columns);
+  return shape;
+}
+read_places places_read(const convolution_shape& shape) {
+  const auto first = [](const window_axis& axis) {
+    return axis.window == 1 ? static_cast<int64_t>(outputs_meeting(axis, 0).begin) * axis.step - axis.before : 0;
+  };
+  const auto step = [](const window_axis& axis) { return axis.window == 1 ? axis.step : 1; };
+  const window_axis &rows = shape.rows, &columns = shape.columns;
+  return {static_cast<size_t>(first(rows) * columns.in + first(columns)), static_cast<size_t>(step(rows) * columns.in),
+          static_cast<size_t>(step(columns))};
+}
+
+}  // namespace
+
+layer_planes::layer_planes(const convolution_shape& given, const float* images_of, const float* slopes_of)
+    : shape(without_gaps(given)), is_point(is_pointwise(given)),
+      images{images_of, given.groups * given.inputs * given.in_plane(), given.in_plane(), places_read(given)},
+      slopes{slopes_of, given.groups * given.outputs * given.out_plane(), given.out_plane(),
+             {0, static_cast<size_t>(given.columns.out), 1}} {}
 
 }  // namespace velt

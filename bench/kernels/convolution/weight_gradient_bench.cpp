@@ -1,7 +1,7 @@
 // Gradients of weights, as training asks for them, beside the kernel library that a user could install instead.
 #include "bench/support/arrays.h"
 #include "bench/support/dnnl.h"
-#include "ops/convolution/classic/turned.h"
+#include "kernels/convolution/gradient/weight_gradient.h"
 
 #include <string>
 

@@ -1,10 +1,10 @@
 // One side of the layer is in the lanes: 32 of its channels times a few of the other's, over the pixels of a chain.
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/engines.h"
 #include "kernels/gemm/matrix.h"
-#include "ops/convolution/classic/chain_terms.h"
-#include "ops/convolution/classic/gradient_pieces.h"
+#include "kernels/convolution/gradient/chain_terms.h"
+#include "kernels/convolution/gradient/gradient_pieces.h"
+#include "kernels/convolution/gradient/group_gradient.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
 
@@ -16,39 +16,12 @@ namespace {
 
 constexpr size_t most_kept = size_t{1} << 22;          // floats of memory that a thread keeps for the next call
 
-// The same outputs over those elements of the input alone that a window of one element meets.
-window_axis without_gaps(const window_axis& axis) {
-  if (axis.window != 1) return axis;
-  const range met = outputs_meeting(axis, 0);
-  return {static_cast<int64_t>(length(met)), axis.out, 1, 1, 1, static_cast<int64_t>(met.begin)};
-}
-convolution_shape without_gaps(convolution_shape shape) {
-  shape.rows = without_gaps(shape.rows), shape.columns = without_gaps(shape.columns);
-  return shape;
-}
-read_places places_read(const convolution_shape& shape) {
-  const auto first = [](const window_axis& axis) {
-    return axis.window == 1 ? static_cast<int64_t>(outputs_meeting(axis, 0).begin) * axis.step - axis.before : 0;
-  };
-  const auto step = [](const window_axis& axis) { return axis.window == 1 ? axis.step : 1; };
-  const window_axis &rows = shape.rows, &columns = shape.columns;
-  return {static_cast<size_t>(first(rows) * columns.in + first(columns)), static_cast<size_t>(step(rows) * columns.in),
-          static_cast<size_t>(step(columns))};
-}
-
 // What all pieces of a gradient know.
-struct layer_gradient {
-  const convolution_shape shape;                       // without what no tap meets
-  const bool is_point;
-  const channel_planes images, slopes;
+struct layer_gradient : layer_planes {
   const gradient_pieces pieces;
 
   layer_gradient(const convolution_shape& given, const float* images_of, const float* slopes_of)
-      : shape(without_gaps(given)), is_point(is_pointwise(given)),
-        images{images_of, given.groups * given.inputs * given.in_plane(), given.in_plane(), places_read(given)},
-        slopes{slopes_of, given.groups * given.outputs * given.out_plane(), given.out_plane(),
-               {0, static_cast<size_t>(given.columns.out), 1}},
-        pieces(cut_gradient(given)) {}
+      : layer_planes(given, images_of, slopes_of), pieces(cut_gradient(given)) {}
 
   channel_planes of_group(size_t group, bool of_outputs) const {
     channel_planes planes = of_outputs ? slopes : images;
@@ -166,6 +139,7 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
   const size_t group = shape.outputs * shape.inputs * shape.taps(), all = shape.groups * group;
   if (all == 0 || shape.images == 0 || shape.out_plane() == 0) return std::fill_n(result, all, 0.0f), 0;
   try {
+    if (fills_lanes_with_groups(shape)) return gather_group_gradient(layer_planes(shape, images, slopes), result), 0;
     const layer_gradient gradient(shape, images, slopes);
     const std::vector<gradient_piece>& pieces = gradient.pieces.all;
     const bool are_apart = gradient.pieces.are_images_apart;

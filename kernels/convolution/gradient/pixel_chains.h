@@ -4,7 +4,7 @@
 
 #include "foundation/loop_nest.h"
 #include "foundation/short_list.h"
-#include "ops/convolution/classic/turned.h"
+#include "kernels/convolution/gradient/weight_gradient.h"
 
 #include <vector>
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kernels/convolution/pixel_kernels.h"
-#include "ops/convolution/classic/gradient_strips.h"
+#include "kernels/convolution/gradient/gradient_strips.h"
 
 #include <array>
 #include <vector>

@@ -1,8 +1,8 @@
 // The pixels that weights meet, strip after strip: so many at a time that they stay near while all weights read them.
 #pragma once
 
-#include "ops/convolution/classic/arranged_pixels.h"
-#include "ops/convolution/classic/pixel_chains.h"
+#include "kernels/convolution/gradient/arranged_pixels.h"
+#include "kernels/convolution/gradient/pixel_chains.h"
 
 #include <vector>
 
@@ -22,5 +22,14 @@ struct pixel_strip {
 // single image or row.
 std::vector<pixel_strip> strips_of(const convolution_shape& shape, range images, gradient_order order, bool is_point,
                                    size_t most);
+
+// What is read of a layer.
+struct layer_planes {
+  const convolution_shape shape;                       // without what no tap meets
+  const bool is_point;
+  const channel_planes images, slopes;
+
+  layer_planes(const convolution_shape& given, const float* images, const float* slopes);
+};
 
 }  // namespace velt

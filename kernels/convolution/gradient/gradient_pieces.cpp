@@ -1,9 +1,9 @@
-#include "ops/convolution/classic/gradient_pieces.h"
+#include "kernels/convolution/gradient/gradient_pieces.h"
 
 #include "foundation/config.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
-#include "ops/convolution/classic/arranged_pixels.h"
+#include "kernels/convolution/gradient/arranged_pixels.h"
 
 #include <algorithm>
 #include <limits>

@@ -2,7 +2,7 @@
 // Pixels that others have arranged would come from their caches, which takes longer.
 #pragma once
 
-#include "ops/convolution/classic/pixel_chains.h"
+#include "kernels/convolution/gradient/pixel_chains.h"
 
 #include <vector>
 

@@ -1,4 +1,4 @@
-#include "ops/convolution/classic/arranged_pixels.h"
+#include "kernels/convolution/gradient/arranged_pixels.h"
 
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/term_kernels.h"

@@ -1,0 +1,163 @@
+// Weights and biases of the classic convolution layers: where they lie, and who keeps them.
+#include "foundation/element.h"
+#include "foundation/layout.h"
+#include "foundation/work_split.h"
+#include "kernels/conversion/conversion.h"
+#include "kernels/convolution/weights.h"
+#include "kernels/gemm/matrix.h"
+#include "ops/convolution/classic/convolution_filter.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <new>
+#include <vector>
+
+namespace velt {
+namespace {
+
+constexpr bool is_turned(VELTDataLayout layout) {
+  return layout == VELTDataLayoutConvolutionWeightsOIHrWr || layout == VELTDataLayoutConvolutionWeightsIOHrWr;
+}
+
+// Integers stand for scaled numbers.
+element_conversion widening(const VELTNDArrayDescriptor& from) {
+  return {from.data_type, VELTDataTypeFloat32, {.source = {from.data_scale, from.data_bias}}};
+}
+
+// Elements that follow each other in memory.
+packed_data as_floats(const VELTNDArrayDescriptor& from, size_t count, size_t threads) {
+  if (from.data_type == VELTDataTypeFloat32) return {static_cast<const float*>(from.data)};
+  platform::call_floats copy = platform::allocate_floats(count);
+  const element_conversion widen = widening(from);
+  const size_t parts = pieces_of(count, least_shared_elements);
+  parallel_apply(parts, threads, [&](size_t i, size_t) {
+    const auto [begin, end] = even_share(count, i, parts);
+    widen.run(end - begin, static_cast<const std::byte*>(from.data) + begin * widen.source_size(), copy.get() + begin);
+  });
+  return {copy.get(), std::move(copy)};
+}
+
+// Calls f(first of a kernel's weights in the tensor, row, the same in order) for all rows of all kernels.
+template <class F>
+void for_each_kernel_row(const convolution_filter& filter, const VELTNDArrayDescriptor& w, F&& f) {
+  const convolution_shape shape = shape_of(filter, 1);
+  const size_t height = w.size[1], width = w.size[0];
+  size_t next = 0;
+  for (size_t o = 0; o < shape.groups * shape.outputs; ++o)
+    for (size_t i = 0; i < shape.inputs; ++i) {
+      size_t inner = i, outer = o;                            // on the last two dimensions
+      if (filter.kind == convolution_kind::depthwise) inner = o / shape.outputs, outer = o % shape.outputs;
+      else if (filter.kind == convolution_kind::transposed && !is_by_input(w.layout))
+        inner = o % shape.outputs, outer = o / shape.outputs * shape.inputs + i;
+      for (size_t y = 0; y < height; ++y, next += width)
+        f(inner * w.stride[2] + outer * w.stride[3] + (is_turned(w.layout) ? height - 1 - y : y) * w.stride[1], next);
+    }
+}
+
+// The caller's weights may be panels already; those of a single output channel are in plain order nevertheless.
+bool are_given_panels(const convolution_filter& filter) {
+  return weights_pack_width(&filter.layer.w_desc) != 0 && filter.layer.o_desc.size[2] > 1;
+}
+
+// Whether every call reads the caller's weights.
+bool uses_given_weights(const convolution_filter& filter, const filter_parameters* parameters) {
+  if (!parameters) return false;
+  if (parameters->flags & VELTFlagsUseClientPtr) return true;
+  return parameters->flags & low_memory && filter.kind == convolution_kind::plain &&
+         filter.engine.kind == convolution_engine::terms && !filter.engine.winograd &&
+         filter.layer.o_desc.size[2] > 1 && !weights_pack_width(&filter.layer.w_desc);
+}
+
+}  // namespace
+
+size_t weight_count(const convolution_filter& filter) {
+  const size_t* const size = filter.layer.w_desc.size;
+  return size[0] * size[1] * size[2] * size[3];
+}
+
+bool are_weights_in_order(const convolution_filter& filter, const VELTNDArrayDescriptor& w) {
+  const bool begins_with_output = filter.kind == convolution_kind::transposed  ? is_by_input(w.layout)
+                                  : filter.kind == convolution_kind::depthwise ? w.size[3] == 1
+                                                                               : true;
+  return begins_with_output && !is_turned(w.layout) && ndarray_packed_count(w);
+}
+
+packed_data pack_weights(const convolution_filter& filter) {
+  const VELTNDArrayDescriptor& w = filter.layer.w_desc;
+  const size_t count = weight_count(filter);
+  if (are_weights_in_order(filter, w)) return as_floats(w, count, thread_count_of(filter.parameters));
+  platform::call_floats copy = platform::allocate_floats(count);
+  const element_conversion widen = widening(w);
+  const size_t bytes = element_bytes(w.data_type), width = w.size[0];
+  for_each_kernel_row(filter, w, [&](size_t at, size_t next) {
+    const auto* const row = static_cast<const std::byte*>(w.data) + at * bytes;
+    float* const to = copy.get() + next;
+    if (w.stride[0] == 1) widen.run(width, row, to);
+    else for (size_t x = 0; x < width; ++x) widen.run(1, row + x * w.stride[0] * bytes, to + x);
+    if (is_turned(w.layout)) std::reverse(to, to + width);
+  });
+  return {copy.get(), std::move(copy)};
+}
+
+void write_weights(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& to) {
+  const element_conversion narrow(VELTDataTypeFloat32, to.data_type);
+  const size_t bytes = element_bytes(to.data_type), width = to.size[0];
+  std::vector<float> row(width);
+  for_each_kernel_row(filter, to, [&](size_t at, size_t next) {
+    std::copy_n(weights + next, width, row.begin());
+    if (is_turned(to.layout)) std::ranges::reverse(row);
+    narrow.run(width, row.data(), static_cast<std::byte*>(to.data) + at * bytes);
+  });
+}
+
+layer_constants constants_of(const convolution_filter& filter) {
+  const VELTNDArrayDescriptor &w = filter.layer.w_desc, &b = filter.layer.bias;
+  const size_t outputs = filter.layer.o_desc.size[2];
+  layer_constants constants;
+  constants.has_panels = filter.weights ? filter.has_panels : are_given_panels(filter);
+  if (filter.weights) constants.weights.data = filter.weights;
+  else if (!constants.has_panels) constants.weights = pack_weights(filter);
+  else constants.weights = as_floats(w, panel_elements(outputs, w.size[0] * w.size[1] * w.size[2], 32),
+                                     thread_count_of(filter.parameters));
+  if (filter.bias) constants.bias.data = filter.bias;
+  else if (b.data) constants.bias = as_floats(b, outputs, 1);
+  return constants;
+}
+
+bool own_constants(convolution_filter& filter, const filter_parameters* parameters) {
+  VELTNDArrayDescriptor& w = filter.layer.w_desc;
+  const bool uses_given = uses_given_weights(filter, parameters);
+  const size_t outputs = filter.layer.o_desc.size[2], bias = filter.layer.bias.data ? outputs : 0;
+  // Of depthwise layers the bias may always go.
+  if (uses_given && (filter.kind != convolution_kind::depthwise || !bias)) return true;
+  const char* const no_memory = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
+  const bool has_given_panels = are_given_panels(filter);
+  convolution of = convolution_of(filter, 1);
+  const size_t panels = has_given_panels ? panel_elements(outputs, w.size[0] * w.size[1] * w.size[2], 32)
+                        : filter.engine.kind == convolution_engine::terms ? count_panels(of)
+                                                                          : 0,
+               weights = uses_given ? 0 : round_up(panels ? panels : weight_count(filter), 16);
+  auto* const memory = static_cast<float*>(filter_alloc(parameters, (weights + bias) * sizeof(float)));
+  if (!memory) return complain(no_memory);
+  try {
+    const layer_constants given = constants_of(filter);
+    if (panels && !has_given_panels) {
+      of.weights = given.weights.data;
+      make_panels(of, memory);
+    } else if (weights) {
+      std::copy_n(given.weights.data, panels ? panels : weight_count(filter), memory);
+    }
+    std::copy_n(given.bias.data, bias, memory + weights);
+  } catch (const std::bad_alloc&) {
+    filter_free(parameters, memory);
+    return complain(no_memory);
+  }
+  filter.has_panels = panels != 0;
+  if (bias) filter.bias = memory + weights;
+  if (!weights) return true;
+  filter.weights = memory;
+  w.data = nullptr;                        // nobody reads the caller's again
+  return true;
+}
+
+}  // namespace velt
