@@ -31,8 +31,13 @@ image_planes packed_planes(const float* data, size_t channels, int64_t height, i
 }
 
 void image_planes::write_row(const element_conversion& narrow, const float* line, size_t n, void* to) const {
-  if (column == 1) narrow.run(n, line, to);
-  else narrow.tile(n, 1, line, n, to, static_cast<size_t>(column));
+  if (column == 1) return narrow.run(n, line, to);
+  if (type != VELTDataTypeFloat32) return narrow.tile(n, 1, line, n, to, static_cast<size_t>(column));
+  const auto scatter = [&](auto apart) {
+    for (size_t i = 0; i < n; ++i) static_cast<float*>(to)[static_cast<ptrdiff_t>(i) * apart] = line[i];
+  };
+  if (column == 2) scatter(std::integral_constant<ptrdiff_t, 2>());        // which the compiler does with registers
+  else scatter(column);
 }
 
 namespace {
@@ -108,8 +113,8 @@ bool has_few_outputs(const convolution& of) {
   if (of.are_turned || has_gaps(of) || is_pointwise(of)) return false;
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
   const size_t line = width + static_cast<size_t>((reach(of.columns) - 1) / of.columns.step),
-               orders = of.order == term_order::by_place && of.outputs % 16 ? 2 : 1,         // that are summed
-               by_position = of.outputs * round_up(height * line, panel_width) * orders,
+               again = of.order == term_order::by_place ? of.outputs % 16 : 0,         // in their other order
+               by_position = (of.outputs + again) * round_up(height * line, panel_width),
                by_channel = round_up(of.outputs, panel_width) * height * width;
   return by_position + by_position / 8 < by_channel;
 }

@@ -59,7 +59,7 @@ class plane_convolution {
     while (rows_ = phased_axis(of.rows, band_), strip() > most_strip && band_ > 1) band_ = (band_ + 1) / 2;
     for (; !of.is_small && strip() > most_strip && width_ > least_line; columns_ = phased_axis(of.columns, width_))
       width_ = (width_ + 1) / 2;
-    if (!of.is_small && of.start != sum_start::bias_by_channel) together_ = std::min(of.outputs, most_together);
+    if (!of.is_small && of.start != sum_start::bias_by_channel) together_ = pieces_of(of.outputs, pieces_of(of.outputs, most_together));
     list_terms(of.order, terms_);
     if (of.order == term_order::by_place) list_terms(term_order::channel_row_column, by_channel_);
   }
@@ -116,14 +116,17 @@ class plane_convolution {
     float *const sums = staged + strip() + slack, *const others = sums + together_ * room;
     if (is_elsewhere) std::fill_n(staged, strip(), 0.0f);
     stage(piece, staged);
-    for (size_t k = 0; k < of_.outputs; k += together_) {
-      const line_set some = {piece, staged, k, std::min(together_, of_.outputs - k), length, room};
+    for (size_t k = 0, n; k < of_.outputs; k += n) {
+      // Those that have two orders everywhere stay among themselves.
+      const size_t apart = by_channel_.empty() ? 0 : of_.outputs % 16;
+      n = std::min(together_, (k < apart ? apart : of_.outputs) - k);
+      const line_set some = {piece, staged, k, n, length, room};
       if (of_.is_small) add_small_sums({of_, terms_, staged, weights_of(piece.group, k), sums, others, room,
                                         columns_.length, piece.rows.begin, piece.height()});
       else if (of_.start == sum_start::bias_by_channel) add_chains(some, sums, others);
       else if (by_channel_.empty()) add(some, terms_, sums);
       else add_by_place(some, sums, others);
-      for (size_t i = 0; i < some.count; ++i) finish(piece, piece.group * of_.outputs + k + i, sums + i * room, length);
+      for (size_t i = 0; i < n; ++i) finish(piece, piece.group * of_.outputs + k + i, sums + i * room, length);
     }
   }
 
