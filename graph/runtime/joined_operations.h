@@ -12,6 +12,11 @@ namespace velt {
 size_t run_joined_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations);
 size_t run_joined_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
 size_t run_joined_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
+size_t run_joined_expansion(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
+
+// Whether the function reads or writes a tensor, or a part of it, also outside of `count` operations from `first` on.
+bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                       const IR::SerializedOperationV3& first, size_t count);
 
 // The same for any operation. Nearly all are told apart by their kernel.
 inline size_t run_joined_operations(const OpCall& call, std::span<const IR::SerializedOperationV3> operations) {
@@ -19,6 +24,7 @@ inline size_t run_joined_operations(const OpCall& call, std::span<const IR::Seri
     case 0xb02: case 0xb07: case 0xb12: return run_joined_attention(call.context, operations);         // products
     case 0x502: case 0x506: case 0x509: return run_joined_convolution(call, operations.subspan(1));
     case 0x200: return run_joined_copies(call, operations.subspan(1));
+    case 0x600: return run_joined_expansion(call, operations.subspan(1));
     default: return 0;
   }
 }

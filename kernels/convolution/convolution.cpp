@@ -12,6 +12,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <new>
@@ -30,14 +31,24 @@ image_planes packed_planes(const float* data, size_t channels, int64_t height, i
   return {const_cast<float*>(data), VELTDataTypeFloat32, static_cast<ptrdiff_t>(channels) * plane, plane, width, 1};
 }
 
+template <class Element> static void scatter(const Element* from, size_t n, Element* to, ptrdiff_t column) {
+  const auto move = [&](auto apart) {
+    for (size_t i = 0; i < n; ++i) to[static_cast<ptrdiff_t>(i) * apart] = from[i];
+  };
+  if (column == 2) move(std::integral_constant<ptrdiff_t, 2>());         // which the compiler does with registers
+  else move(column);
+}
+
 void image_planes::write_row(const element_conversion& narrow, const float* line, size_t n, void* to) const {
   if (column == 1) return narrow.run(n, line, to);
-  if (type != VELTDataTypeFloat32) return narrow.tile(n, 1, line, n, to, static_cast<size_t>(column));
-  const auto scatter = [&](auto apart) {
-    for (size_t i = 0; i < n; ++i) static_cast<float*>(to)[static_cast<ptrdiff_t>(i) * apart] = line[i];
-  };
-  if (column == 2) scatter(std::integral_constant<ptrdiff_t, 2>());        // which the compiler does with registers
-  else scatter(column);
+  if (type == VELTDataTypeFloat32) return scatter(line, n, static_cast<float*>(to), column);
+  if (!is_half(type)) return narrow.tile(n, 1, line, n, to, static_cast<size_t>(column));
+  std::array<uint16_t, 256> some;
+  for (size_t i = 0; i < n; i += some.size()) {
+    const size_t count = std::min(some.size(), n - i);
+    narrow.run(count, line + i, some.data());
+    scatter(some.data(), count, static_cast<uint16_t*>(to) + static_cast<ptrdiff_t>(i) * column, column);
+  }
 }
 
 namespace {

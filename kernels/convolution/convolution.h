@@ -61,7 +61,7 @@ struct convolution {
   window_axis slices{};                  // of volumes, whose kernels have them between input channels and rows
   image_planes input{}, output{};        // apart from each other
   // Elements of the input may lie some rows and columns apart. Nobody multiplies the zeros between them, which `in`
-  // counts. Then the steps are 1, and sums begin with 0.
+  // counts. Then the steps are 1, and sums begin with 0 or the bias.
   int64_t row_gap = 1, column_gap = 1;
   const float* weights = nullptr;        // [output channel][input channel][row][column], group after group,
   bool are_panels = false;               // or panels of 32 output channels: see weights.h,

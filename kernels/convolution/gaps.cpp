@@ -2,6 +2,7 @@
 
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/places.h"
+#include "kernels/convolution/term_kernels.h"
 
 #include <algorithm>
 #include <numeric>
@@ -37,11 +38,13 @@ std::vector<float> weights_of(const convolution& of, const axis_part& y, const a
     for (size_t o = 0; o < of.outputs; ++o)
       for (size_t i = 0; i < of.inputs; ++i) {
         const size_t kernel = of.are_turned ? i * of.outputs + o : o * of.inputs + i;
-        const float* const from = of.weights + (g * of.inputs * of.outputs + kernel) * height * width;
+        const float* const from =
+            of.are_panels ? of.weights + (g * of.inputs + i) * height * width * panel_width + o
+                          : of.weights + (g * of.inputs * of.outputs + kernel) * height * width;
         for (size_t row = y.place; row < height; row += y.place_step)
           for (size_t column = x.place; column < width; column += x.place_step) {
             const size_t at = row * width + column;
-            weights.push_back(from[of.are_turned ? height * width - 1 - at : at]);
+            weights.push_back(from[of.are_turned ? height * width - 1 - at : of.are_panels ? at * panel_width : at]);
           }
       }
   return weights;
@@ -66,7 +69,7 @@ void convolve_few_outputs_apart(const convolution& of) {
       part.output.data = of.output.at(0, 0, y.first, x.first);
       part.output.row *= static_cast<ptrdiff_t>(y.apart), part.output.column *= static_cast<ptrdiff_t>(x.apart);
       part.weights = weights.data();
-      part.are_turned = false;
+      part.are_turned = part.are_panels = false;
       part.places = &part_places;
       if (convolve(part)) throw std::bad_alloc();
     }

@@ -12,11 +12,11 @@ namespace velt {
 namespace {
 
 // The element of the input under a place of the kernel, from the start of the padded axis.
-bool is_inside(const window_axis& axis, size_t out, size_t place, size_t& at) {
+bool is_inside(const window_axis& axis, int64_t gap, size_t out, size_t place, size_t& at) {
   const int64_t element =
       static_cast<int64_t>(out) * axis.step - axis.before + static_cast<int64_t>(place) * axis.dilation;
-  at = static_cast<size_t>(element);
-  return element >= 0 && element < axis.in;
+  at = static_cast<size_t>(element / gap);
+  return element >= 0 && element < axis.in && element % gap == 0;
 }
 
 }  // namespace
@@ -28,7 +28,9 @@ void convolve_without_outside(const convolution& of) {
   const auto weight = [&](size_t group, size_t output, size_t place) {
     return of.are_panels ? of.weights[group * panels + (output / panel_width * each + place) * panel_width +
                                       output % panel_width]
-                         : of.weights[(group * of.outputs + output) * each + place];
+           : of.are_turned ? of.weights[((group * of.inputs + place / taps) * of.outputs + output + 1) * taps - 1 -
+                                        place % taps]
+                           : of.weights[(group * of.outputs + output) * each + place];
   };
   const size_t channels = of.groups * of.outputs;
   parallel_apply(of.images * channels, of.threads, [&](size_t i, size_t) {
@@ -40,7 +42,7 @@ void convolve_without_outside(const convolution& of) {
         for_each_term(of, of.order, [&](size_t c, size_t ky, size_t kx) {
           if (of.start == sum_start::bias_by_channel && c != current) done += sum, sum = 0, current = c;
           size_t row, column;
-          if (!is_inside(of.rows, y, ky, row) || !is_inside(of.columns, x, kx, column)) return;
+          if (!is_inside(of.rows, of.row_gap, y, ky, row) || !is_inside(of.columns, of.column_gap, x, kx, column)) return;
           const void* const from = input_at(of, image, group * of.inputs + c, row, column);
           if (!from) return;
           float value;

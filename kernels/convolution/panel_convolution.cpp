@@ -169,7 +169,7 @@ class panel_convolution : bands {
   // Part by part, since each has terms of its own.
   void sum_parts(const band& b, size_t panel, const float* weights, const float* const* starts,
                    const band_memory& m) const {
-    if (has_gaps(of_)) std::fill_n(m.sums, b.positions() * panel_width, 0.0f);     // some are in no part
+    if (has_gaps(of_)) begin_sums(b, panel, m.sums);     // some are in no part
     const term* list = m.terms;
     for (const result_part& part : parts_)
       for (const bool is_last : {false, true}) {
@@ -193,6 +193,7 @@ class panel_convolution : bands {
     });
     if (all.count == 0) return;
     sums.one = all.one.data(), sums.columns = all.count, sums.apart = all.sums.data();
+    sums.keep = of_.start != sum_start::zero;
     if (!is_last || !inside_.pays() || !inside_.add(all, sums.wide, m.inside)) kernels_.add_terms(sums);
     for (size_t i = 0; i < all.count; ++i)
       if (done[i]) std::copy(all.sums[i] + done[i], all.sums[i] + panel_width,

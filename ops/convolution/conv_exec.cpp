@@ -4,6 +4,7 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/convolution/gaps.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/records.h"
@@ -12,6 +13,7 @@
 #include <velt/compile.h>
 
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <new>
 
@@ -37,14 +39,14 @@ void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool singl
   dump_convolution(title_of(call.op.kernel_id), layer, describe_call(described).c_str(), parameters);
 }
 
-namespace {
-
-// [N, C, W] is an image of one row.
 image_planes planes_of(const view& tensor) {
   const size_t last = tensor.rank - 1;
-  return {tensor.data, tensor.data_type, tensor.stride[0], tensor.stride[1], tensor.rank == 4 ? tensor.stride[2] : 0,
-          tensor.stride[last]};
+  return {tensor.data, tensor.data_type, tensor.stride[0], tensor.stride[1],
+          tensor.rank > 3 ? tensor.stride[last - 1] : 0, tensor.stride[last], tensor.rank > 4 ? tensor.stride[2] : 0};
 }
+
+namespace {
+
 int64_t height_of(const view& tensor) { return tensor.rank == 4 ? static_cast<int64_t>(tensor.size[2]) : 1; }
 int64_t width_of(const view& tensor) { return static_cast<int64_t>(tensor.size[tensor.rank - 1]); }
 
@@ -72,6 +74,25 @@ const float* read_floats(const OpCall& call, size_t input, size_t n, std::unique
   return copy.get();
 }
 
+// Zeros times such weights are zeros.
+bool are_finite(const float* weights, size_t n) {
+  constexpr uint32_t infinity = 0x7f800000;
+  uint32_t largest = 0;                  // without its sign
+  for (size_t i = 0; i < n; ++i) largest = std::max(largest, std::bit_cast<uint32_t>(weights[i]) & 0x7fffffff);
+  return largest < infinity;
+}
+
+// Takes the elements of the input from where they lie side by side. Not all orders of sums can do without the zeros.
+bool skip_zeros(convolution& layer, const convolution_neighbours& neighbours) {
+  if (layer.rows.step != 1 || layer.columns.step != 1 || layer.start != sum_start::zero || layer.winograd ||
+      layer.is_small)
+    return false;
+  layer.input = *neighbours.elements;
+  layer.row_gap = neighbours.row_gap;
+  layer.column_gap = neighbours.column_gap;
+  return true;
+}
+
 int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has_bias) {
   const size_t outputs = layer.groups * layer.outputs;
   const size_t each = layer.inputs * static_cast<size_t>(layer.rows.window * layer.columns.window);
@@ -80,6 +101,7 @@ int run(const OpCall& call, convolution& layer, VELTDataLayout weights, bool has
   layer.are_panels = weights == 0x40010 && layer.outputs > 1;
   const size_t count = layer.are_panels ? panel_elements(outputs, each, 32) : outputs * each;
   layer.weights = read_floats(call, 1, count, weights_copy);
+  if (layer.weights && has_gaps(layer) && !are_finite(layer.weights, count)) return -1;
   if (has_bias) layer.bias = read_floats(call, 2, outputs, bias_copy);
   return !layer.weights || (has_bias && !layer.bias) ? -1 : convolve(layer);
 }
@@ -94,7 +116,7 @@ bool lies_on_its_side(const view& from, const view& to, const compact_conv_layer
 }
 
 int run_static(const OpCall& call, const compact_conv_layer_parameters& record, bool has_bias, bool single_thread,
-               dedicated_kernels dedicated, const channel_normalization* behind) {
+               dedicated_kernels dedicated, const convolution_neighbours& neighbours) {
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0) return 0;
   if (!to.data || !from.data || to.size[0] != from.size[0]) return -1;
@@ -110,15 +132,17 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
                  .input = planes_of(from),
                  .output = planes_of(to),
                  .activation = layer.activation,
-                 .behind = behind,
+                 .behind = neighbours.behind,
                  .is_small = call.op.kernel_id == KERNEL_CONV_SPECIAL,
                  .winograd = call.op.kernel_id == KERNEL_CONV_WINOGRAD,
                  .threads = single_thread};
   dump_run(call, layer, single_thread);
   follow(of, dedicated);
+  if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
   if (lies_on_its_side(from, to, record)) {
     std::swap(of.input.row, of.input.column);
     std::swap(of.output.row, of.output.column);
+    std::swap(of.row_gap, of.column_gap);
   }
   return run(call, of, layer.w_desc.layout, has_bias);
 }
@@ -157,7 +181,7 @@ dedicated_kernels dedicated_kernels_for(const conv_layer_parameters& layer, cons
       choose_conv_version_2_kernel(VELTTargetSystemLocal, layer_of_one_group(layer), 1));
 }
 
-int run_dynamic(const OpCall& call, const channel_normalization* behind) {
+int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   const auto& record = op_params<conv_dynamic_params>(call);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0 || record.inputs == 0 || record.outputs == 0) return 0;
@@ -179,44 +203,49 @@ int run_dynamic(const OpCall& call, const channel_normalization* behind) {
                  .columns = axis(0, width_of(from), width_of(to)),
                  .input = planes_of(from),
                  .output = planes_of(to),
-                 .behind = behind,
+                 .behind = neighbours.behind,
                  .threads = record.single_thread};
   if (record.single_thread || get_global_config().parameter_dumps) {
     const conv_layer_parameters layer = describe_run(from, to, of, record);
     dump_run(call, layer, record.single_thread);
     if (record.single_thread) follow(of, dedicated_kernels_for(layer, record));
   }
+  if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
   return run(call, of, record.weights_layout, record.has_bias);
 }
 
 }  // namespace
 
-int run_convolution(const OpCall& call, const channel_normalization* behind) {
-  if (call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC) return run_dynamic(call, behind);
+int run_convolution(const OpCall& call, const convolution_neighbours& neighbours) {
+  if (call.op.kernel_id == KERNEL_CONV_VERSION_2_DYNAMIC) return run_dynamic(call, neighbours);
   if (call.op.kernel_id != KERNEL_CONV_VERSION_2) {
     const auto& record = op_params<compact_convolution_params>(call);
-    return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated_kernels::none, behind);
+    return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated_kernels::none, neighbours);
   }
   const auto& record = op_params<conv_version_2_params>(call);
   const dedicated_kernels dedicated = conv_version_2_kernel_family(record.kernel_number);
   if (dedicated == dedicated_kernels::absent) return -1;
-  return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated, behind);
+  return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated, neighbours);
+}
+
+bool is_expansion(std::span<const uint64_t> factors, const view& to, const view& from) {
+  for (size_t k = 2; k < to.rank; ++k)
+    if (to.size[k] != (from.size[k] - 1) * factors[k - 2] + 1) return false;
+  return to.size[0] == from.size[0] && to.size[1] == from.size[1];
 }
 
 template <class Record> static int spread_apart(const OpCall& call) {
   const auto& record = op_params<Record>(call);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0) return 0;
-  if (!to.data || !from.data) return -1;
+  if (!to.data || !from.data || !is_expansion(record.factor, to, from)) return -1;
   view zeros = to, spread = to;
   const uint32_t nothing = 0;
   zeros.data = const_cast<uint32_t*>(&nothing);
   std::fill_n(zeros.stride, zeros.rank, 0);
   for (size_t k = 2; k < to.rank; ++k) {
-    const uint64_t factor = record.factor[k - 2];
-    if (to.size[k] != (from.size[k] - 1) * factor + 1) return -1;
     spread.size[k] = from.size[k];
-    spread.stride[k] *= static_cast<ptrdiff_t>(factor);
+    spread.stride[k] *= static_cast<ptrdiff_t>(record.factor[k - 2]);
   }
   const auto fill = plan_copy(to, zeros), move = plan_copy(spread, from);
   if (!fill || !move) return -1;

@@ -54,10 +54,22 @@ conv_layer_parameters describe_run(const view& from, const view& to, const convo
 // A line about the operation, where the parameters of layers are logged.
 void dump_run(const OpCall& call, const conv_layer_parameters& layer, bool single_thread);
 
-// The four forward kernels of this processor. The results may be normalized on the way, where they are fp32 planes
-// without gaps.
-int run_convolution(const OpCall& call, const channel_normalization* behind);
-inline int execute_convolution_op(const OpCall& call) { return run_convolution(call, nullptr); }
+// What a convolution may do beside its own work. -1, without a message, where its kernel can't.
+struct convolution_neighbours {
+  const channel_normalization* behind = nullptr;       // of the results, where they are fp32 planes without gaps
+  const image_planes* elements = nullptr;              // of the input, which has zeros between them:
+  int64_t row_gap = 1, column_gap = 1;                 // so far apart they lie there
+};
+
+// The four forward kernels of this processor.
+int run_convolution(const OpCall& call, const convolution_neighbours& neighbours);
+inline int execute_convolution_op(const OpCall& call) { return run_convolution(call, {}); }
+
+// [N, C, ((D,) H,) W]: a row is an image of height 1.
+image_planes planes_of(const view& tensor);
+
+// Whether `to` has room for the elements of `from` so far apart.
+bool is_expansion(std::span<const uint64_t> factors, const view& to, const view& from);
 
 int execute_conv_create_apply_backward_op(const OpCall& call);
 int execute_conv_trans_vector_op(const OpCall& call);

@@ -36,7 +36,7 @@ int execute_conv_trans_vector_op(const OpCall& call) {
         .rows = {height, height},
         .columns = {length(x), length(y), length(w), record.layer.x_stride, 1, static_cast<int64_t>(pads_of(layer)[0])},
         .input = packed_planes(elements.data(), inputs, height, length(x)),
-        .output = {y.data, y.data_type, y.stride[0], y.stride[1], rank == 4 ? y.stride[2] : 0, y.stride[rank - 1]},
+        .output = planes_of(y),
         .weights = kernels.data(),
         .threads = record.single_thread};
     spread_rows(of, record.has_bias ? bias.data() : nullptr);

@@ -4,6 +4,8 @@
 #include "graph/runtime/joined_operations.h"
 #include "ops/activation/records.h"
 #include "ops/convolution/conv_exec.h"
+#include "ops/data_movement/arrange.h"
+#include "ops/matmul/product.h"
 #include "ops/normalization/normalization_exec.h"
 
 namespace velt {
@@ -40,7 +42,46 @@ size_t run_joined_convolution(const OpCall& call, std::span<const IR::Serialized
     how->activation = read_activation(follow(1));
     done += how->activation.function != 0;
   }
-  return run_convolution(call, &*how) == 0 ? done : 0;
+  return run_convolution(call, {.behind = &*how}) == 0 ? done : 0;
+}
+
+// A transposed layer is a convolution over an input with zeros between its elements. Nobody else reads these zeros, so
+// they are neither written nor multiplied.
+size_t run_joined_expansion(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+  const IR::SerializedTensor& spread = call.output();
+  if (behind.empty() || (behind[0].kernel_id != KERNEL_CONV_VERSION_2 &&
+                         behind[0].kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC))
+    return 0;
+  const OpCall layer{call.context, behind[0], call.runner, call.scratch, call.workspace};
+  if (layer.input().id != spread.id || spread.id.storage() != IR::Storage::workspace ||
+      is_used_elsewhere(call.context, spread, call.op, 2))
+    return 0;
+  const view from = make_tensor_view(call.context, call.input()), to = make_tensor_view(call.context, spread),
+             results = make_tensor_view(call.context, layer.output());
+  const auto& record = op_params<conv_transpose_expand_params>(call);
+  if (!from.data || !to.data || !results.data || element_count(from) == 0 || !is_expansion(record.factor, to, from))
+    return 0;
+  // The results may lie where the elements are, since these were not wanted any more: then a copy takes a little of the
+  // place of the zeros.
+  view elements = from;
+  const bool is_copied = overlap(from, results);
+  const auto copy = [&](const view& a, const view& b) {
+    const auto plan = plan_copy(a, b);
+    return plan && run_copy(*plan, record.single_thread, a.data, a.data_type, b.data, b.data_type) == 0;
+  };
+  if (is_copied) {
+    elements.data = to.data;
+    for (size_t k = elements.rank, stride = 1; k-- > 0; stride *= elements.size[k])
+      elements.stride[k] = static_cast<ptrdiff_t>(stride);
+    if (!copy(elements, from)) return 0;
+  }
+  const image_planes planes = planes_of(elements);
+  const bool has_rows = from.rank == 4;
+  const auto gap = [&](size_t k) { return static_cast<int64_t>(record.factor[k]); };
+  if (run_convolution(layer, {.elements = &planes, .row_gap = has_rows ? gap(0) : 1, .column_gap = gap(has_rows)}) == 0)
+    return 2;
+  if (is_copied) copy(from, elements);   // which the operations by themselves want to read
+  return 0;
 }
 
 }  // namespace velt

@@ -36,11 +36,6 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
 namespace {
 
 size_t height_of(const view& image) { return image.rank == 4 ? image.size[2] : 1; }
-image_planes planes_of(const view& image) {
-  const size_t last = image.rank - 1;
-  return {image.data, image.data_type, image.stride[0], image.stride[1], image.rank == 4 ? image.stride[2] : 0,
-          image.stride[last]};
-}
 
 // One axis, and the input's size with its pads.
 std::pair<window_axis, size_t> axis_of(const conv_sparse_params& record, size_t k, size_t in, size_t out) {

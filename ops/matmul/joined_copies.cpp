@@ -29,7 +29,7 @@ class parted_product {
       if (!v->data || v->data_type != VELTDataTypeFloat32) return false;
     row_ = whole_.rank - 2;
     return begins_whole() && copies_from() && reads_rows() && shared_rows() > 0 &&
-           !overlap(out_, from_) && !overlap(out_, load(second_.input())) && !is_read_elsewhere();
+           !overlap(out_, from_) && !overlap(out_, load(second_.input())) && !is_used_elsewhere(product_.context, whole(), first_.op, 3);
   }
 
   bool run() const {
@@ -99,20 +99,6 @@ class parted_product {
       advance(left, how_.transpose_x ? first * static_cast<ptrdiff_t>(how_.left_row_stride) : first);
     }
     return run_product(part, out, right, left, {}, !how_.transpose_y && rows.begin > 0 ? 1.0f : 0.0f);
-  }
-
-  bool is_read_elsewhere() const {
-    const GraphInternal& context = product_.context;
-    const auto is_of_whole = [&](IR::TensorId id) {
-      while (id.storage() == IR::Storage::view) id = get_tensor(context, id).target();
-      return id == whole().id;
-    };
-    const auto [begin, end] = get_function_op_range(context, get_subgraph_function(context, whole().subgraph));
-    const uint64_t own = get_op_index(context, first_.op);
-    for (uint64_t i = begin; i < end; ++i)
-      if ((i < own || i > own + 2) && std::ranges::any_of(get_op_operands(context, context.operations[i]), is_of_whole))
-        return true;
-    return false;
   }
 
   const OpCall &first_, &second_, &product_;

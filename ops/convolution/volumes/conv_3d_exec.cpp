@@ -13,11 +13,6 @@
 namespace velt {
 namespace {
 
-image_planes planes_of(const view& volumes) {
-  const ptrdiff_t* const stride = volumes.stride;
-  return {volumes.data, volumes.data_type, stride[0], stride[1], stride[3], stride[4], stride[2]};
-}
-
 // What the model computes in decides how operands are rounded; sums are fp32 always.
 VELTDataType precision_of(const velt_graph_conv3d_params& record, VELTDataType weights, VELTDataType output) {
   const VELTDataType type = record.compute_type;

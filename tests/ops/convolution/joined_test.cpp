@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <random>
 
 namespace velt::test {
@@ -78,6 +79,39 @@ TEST(JoinedConvolution, HasTheSameBitsAsItsOperations) {
     ASSERT_FALSE(joined.values.empty()) << model.error;
     VELTGraphContextEnableSignposts(model.context(), 1);
     EXPECT_EQ(model.run({{"x", x}})["r"], joined) << model.kernels();
+  }
+}
+
+// Transposed layers skip the zeros between the elements of their input, unless these would make a difference.
+TEST(JoinedExpansion, HasTheSameBitsAsItsOperations) {
+  const struct {
+    int64_t inputs, outputs, groups, window, step;
+    const char* sizes;
+    const char* last_weight = "0.5";
+  } cases[] = {{9, 40, 1, 2, 2, "7, 6"}, {6, 10, 2, 4, 2, "?, 6"},  {8, 3, 1, 4, 2, "7, 6"}, {5, 5, 5, 3, 3, "7, 6"},
+               {3, 2, 1, 1, 2, "7, 6"},  {4, 9, 1, 16, 5, "?"},    {9, 9, 1, 2, 2, "7, 6", "inf"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto n = [](int64_t x) { return std::to_string(x); };
+    const bool is_row = std::string(c.sizes) == "?";
+    const auto each = [&](int64_t x) { return is_row ? n(x) : n(x) + ", " + n(x); };
+    const int64_t count = c.inputs * c.outputs / c.groups * c.window * (is_row ? 1 : c.window);
+    std::string weights = numbers(count, 1, -0.5f);
+    weights.replace(weights.rfind(' ') + 1, std::string::npos, c.last_weight + std::string("}"));
+    text_model model("function main(x: fp32[2, " + n(c.inputs) + ", " + c.sizes +
+                     "]) opset tza18 {\n  a = abs(x: x)\n  t = conv_transpose(x: a, weight: fp32[" + n(c.inputs) + ", " +
+                     n(c.outputs / c.groups) + ", " + each(c.window) + "]" + weights + ", groups: " + n(c.groups) +
+                     ", strides: [" + each(c.step) + "], pad_type: \"same\")\n  r = abs(x: t)\n  return r\n}");
+    ASSERT_TRUE(model.ready()) << model.error;
+    EXPECT_NE(model.kernels().find("CONV_TRANS_EXPAND_INPUT CONV_VERSION_2"), std::string::npos) << model.kernels();
+    fp32_tensor x{{2, c.inputs, 7, 6}, {}};
+    if (is_row) x.sizes.pop_back();
+    for (int64_t i = 0; i < 14 * c.inputs * (is_row ? 1 : 6); ++i) x.values.push_back(float(i * 7 % 13) - 5.3f);
+    const fp32_tensor joined = model.run({{"x", x}})["r"];
+    VELTGraphContextEnableSignposts(model.context(), 1);
+    const fp32_tensor apart = model.run({{"x", x}})["r"];
+    ASSERT_EQ(joined.values.size(), apart.values.size());
+    EXPECT_EQ(std::memcmp(joined.values.data(), apart.values.data(), joined.values.size() * sizeof(float)), 0);
   }
 }
 
