@@ -24,7 +24,7 @@ conv_layer_parameters conv::describe_sparse_layer() const {
 std::vector<std::byte> conv::encode_pruned_weights() const {
   const Tensor* const weights = input("weights");
   conv_layer_parameters layer = describe_sparse_layer();
-  if (transposed || groups > 1 || layer.x_stride > 1 || layer.y_stride > 1 || !weights->is_constant() ||
+  if (transposed || groups > 1 || strides != std::array<int64_t, 2>{1, 1} || !weights->is_constant() ||
       !weights->is_contiguous() || !are_pruned(*weights))
     return {};
   const auto& dense = static_cast<const TensorConstant&>(*weights);

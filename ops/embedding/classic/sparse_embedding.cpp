@@ -76,11 +76,12 @@ sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameter
 
 // --- Reading -------------------------------------------------------------------------------------------------
 
-void sparse_embedding_filter::catch_up(size_t index) {
-  const size_t place = store.place_of(index);
+void sparse_embedding_filter::catch_up(size_t index) { take_missed_steps(index, store.place_of(index), steps); }
+
+void sparse_embedding_filter::take_missed_steps(size_t index, size_t place, uint64_t until) noexcept {
   uint64_t& stamp = store.stamp(place);
-  optimizer.catch_up(stamp, steps, item_floats(), row(index), store.values(place), zeros.data(), before.data());
-  stamp = steps;
+  optimizer.catch_up(stamp, until, item_floats(), row(index), store.values(place), zeros.data(), before.data());
+  stamp = until;
 }
 
 bool is_one_run(const view& tensor, range dimensions, size_t step) {
@@ -101,7 +102,7 @@ int apply(const filter_record& record, const filter_call& call) {
   if (filter.has_ended) return refuse_with_errno("VELT Sparse Embedding Apply: Filter is no longer valid");
   if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
   const item_reader items(filter);
-  const bool catches_up = !filter.skips_lazy_updates && filter.steps != 0;
+  const bool catches_up = filter.catches_up();
   const auto fetch = [&](int64_t index) {
     const auto row = static_cast<size_t>(index);
     if (row >= filter.item_count()) return;

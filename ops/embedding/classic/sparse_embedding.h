@@ -27,6 +27,9 @@ struct sparse_embedding_filter : embedding_filter {
   }
   // Gives a row the steps that it has missed. Throws when the store cannot grow; the row is as it was then.
   void catch_up(size_t index);
+  // The same up to a step, for a row and its place in the store.
+  void take_missed_steps(size_t index, size_t place, uint64_t until) noexcept;
+  bool catches_up() const { return !skips_lazy_updates && steps != 0; }
 };
 
 // Whether some dimensions of a tensor are one run, the first one the fastest, with `step` elements from one to the

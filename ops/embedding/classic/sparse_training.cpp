@@ -265,9 +265,12 @@ int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const spars
   }
 
   if (new_fields) filter.optimizer.change(filter.steps, new_fields);
+  // Rows that were not read here, such as those of gradients from another copy of the model, take first what they missed.
+  const bool catches_up = filter.catches_up();
   ++filter.steps;
   struct entry { size_t row, place; const float* gradient; };
   const auto train = [&](const entry& each) {
+    if (catches_up) filter.take_missed_steps(each.row, each.place, filter.steps - 1);
     filter.store.stamp(each.place) = filter.steps;
     step(filter.item_floats(), filter.row(each.row), each.gradient, filter.store.values(each.place));
   };

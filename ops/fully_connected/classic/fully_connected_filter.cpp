@@ -206,7 +206,7 @@ struct converted_weights {
 
   // Weights that are not worth it stay as they are.
   void replace(layer_parameters& layer) {
-    if (!get_global_config().auto_sparsify || !sparse_weights_at(layer.w_desc.data).empty()) return;
+    if (!get_global_config().auto_sparsify || layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse) return;
     const descriptor &x = layer.i_desc, &y = layer.o_desc;
     log_when_dumping(text<128>("VELT Fully Connected: attempting to convert %zu x %zu x %zu to Sparse", x.size[1],
                                x.size[0], y.size[0]).c_str());

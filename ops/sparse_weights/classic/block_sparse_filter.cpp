@@ -110,7 +110,7 @@ void compute(const block_sparse_filter& filter, const filter_call& call, range r
   float *const y = x + inputs, *const bias = y + round_up(count, 8);
   if (layer.bias.data) read_column(vectors(layer.bias, layer.bias.data, 0), first, 0, count, bias);
   const auto& kernels = for_this_processor(block_matrix_table);
-  const auto multiply = filter.transposed_blocks ? kernels.squares : kernels.columns;
+  const auto multiply = w.block_cols == 4 ? kernels.squares : kernels.columns;
   const half* const values = filter.transposed_blocks ? filter.transposed_blocks : static_cast<const half*>(w.data);
   for (size_t b = 0; b < call.batch_size; ++b) {
     read_column(vectors(layer.i_desc, call.in, call.in_stride), 0, b, w.columns, x);

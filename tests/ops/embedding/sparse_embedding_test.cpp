@@ -93,8 +93,8 @@ class Sparse {
     return VELTSparseEmbeddingApplyBackward(filter, in.size() / 3, in.data(), 3, &from, 0, &gradient);
   }
   int step(const void* fields = nullptr) { return VELTSparseEmbeddingOptimizerStep(filter, &gradient, fields); }
-  int train(const std::vector<int32_t>& in, const values& delta, const void* fields = nullptr) {
-    return read(in) || backward(in, delta) || step(fields);
+  int train(const std::vector<int32_t>& in, const values& delta, const void* fields = nullptr, bool reads = true) {
+    return (reads && read(in)) || backward(in, delta) || step(fields);
   }
 
   values table, out, items;
@@ -129,6 +129,7 @@ std::vector<int32_t> batch_of(int step) { return {step % 4, 7, step % 2 ? 39 : 7
 TEST(SparseEmbedding, LearnsWhatDenseTrainingDoes) {
   for (const uint32_t function : {1u, 2u, 3u, 4u, 5u, 6u})
     for (const float dense_fraction : {0.0f, 0.9f, 1.0f}) {
+      const bool reads = dense_fraction != 0.9f;                 // else gradients come from another copy of the model
       optimizer how{function};
       Sparse sparse(how, random_values(rows * width, 1), 0, dense_fraction);
       ASSERT_TRUE(sparse.filter);
@@ -137,7 +138,7 @@ TEST(SparseEmbedding, LearnsWhatDenseTrainingDoes) {
         const values delta = random_values(6 * width, 100 + static_cast<uint32_t>(step));
         const bool changes = step == 6;                          // half the rate from here on
         if (changes) how.adam.learning_rate /= 2, how.rmsprop.learning_rate /= 2, how.sgd.learning_rate /= 2;
-        ASSERT_EQ(sparse.train(batch_of(step), delta, changes ? how.fields() : nullptr), 0);
+        ASSERT_EQ(sparse.train(batch_of(step), delta, changes ? how.fields() : nullptr, reads), 0);
         how.adam.time_step = static_cast<float>(step + 1);
         dense.train(how, batch_of(step), delta);
       }

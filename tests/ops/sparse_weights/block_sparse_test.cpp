@@ -102,6 +102,22 @@ TEST(BlockSparse, ComputesEveryVectorWithBiasOnAnyNumberOfThreads) {
   }
 }
 
+TEST(BlockSparse, WithoutBlocksTheBiasIsLeft) {
+  for (const uint32_t block_rows : {4u, 16u}) {
+    Layer layer(block_rows, 100, 1, 0);
+    std::vector<float> bias(layer.p.weights.rows, 3), y(bias.size() + 1, -5);
+    layer.p.bias = describe(VELTDataTypeFloat32, bias.data());
+    layer.p.bias.size[0] = bias.size();
+    const std::vector<half> x(layer.p.weights.columns);
+    const VELTFilter filter = VELTFilterCreateLayerSparseFullyConnected(&layer.p, nullptr);
+    ASSERT_EQ(VELTFilterApplyBatch(filter, 1, x.data(), x.size(), y.data(), y.size()), 0);
+    VELTFilterDestroy(filter);
+    EXPECT_EQ(y.back(), -5);
+    y.pop_back();
+    EXPECT_EQ(y, bias);
+  }
+}
+
 TEST(BlockSparse, RefusesWhatDoesNotFit) {
   const struct {
     void (*change)(Layer&);
