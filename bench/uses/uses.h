@@ -36,7 +36,7 @@ using inputs = const float* const*;
 using loop = std::function<void(float* y, inputs x)>;
 
 // One operation of the model format. All inputs are fp32 and have known sizes; other ways follow from the texts: fp16 in
-// place of fp32, the first size of every input open.
+// place of fp32, the first size of every input open. An operation with several results names them: "y, more = ...".
 use graph(std::string name, std::string arguments, std::string operation, loop instead = {});
 
 // Calls of a classic layer. `make` answers one for a number of threads, 0 for all of them.

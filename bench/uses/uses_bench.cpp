@@ -67,13 +67,16 @@ class running_model {
     if (how.open) arguments = std::regex_replace(arguments, std::regex(R"(\[\d+)"), "[?");
     if (how.half)
       for (std::string* text : {&arguments, &operation}) *text = std::regex_replace(*text, std::regex("fp32"), "fp16");
+    const std::string result = operation.find(" = ") < operation.find('(') ? "" : "y = ";
     const std::string text =
-        "qef 1\nfunction main(" + arguments + ") opset tza18 {\n  y = " + operation + "\n  return y\n}\n";
+        "qef 1\nfunction main(" + arguments + ") opset tza18 {\n  " + result + operation + "\n  return y\n}\n";
     const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
     VELTGraphCompileOptionsSetTargetSingleThread(options, !how.all_threads);
     VELTGraphCompileOptionsSetMessageLogCallback(options, [](uint32_t, const char*, const char*, void*) {}, nullptr);
     const auto parser = QEF::ParserOptions::Make();
-    const auto program = QEF::Text::ParseProgram(QEF::QEFContext::Make(), *parser, text);
+    const auto context = QEF::QEFContext::Make();
+    RegisterOpsets(*context);
+    const auto program = QEF::Text::ParseProgram(context, *parser, text);
     if (program) graph_ = GraphCompile(*program, "main", options);
     else std::fprintf(stderr, "%s\n", parser->GetError().c_str());
     VELTGraphCompileOptionsDestroy(options);
@@ -90,7 +93,7 @@ class running_model {
 
   bool run() { return VELTGraphContextExecute_v2(context_, "main", bound_.size(), bound_.data(), 0, nullptr) == 0; }
   bool works() { return context_.data && run(); }
-  size_t result_bytes() const { return tensors_[0].data_size_in_bytes; }
+  size_t result_bytes() const { return tensors_.empty() ? 0 : tensors_[0].data_size_in_bytes; }
 
  private:
   void bind(bool half) {
@@ -160,6 +163,7 @@ struct row { std::string name; double time, instead, copy, half, open, all_threa
 
 row measure(const use& named) {
   const comparison one = named.prepare();
+  if (!one.library({})) return {named.name, 0, 1, 1, 0, 0, 0};                  // a message has told why
   const size_t half = one.bytes / 2;
   const work copy = [to = reinterpret_cast<char*>(numbers(half / sizeof(float) + 1)),
                      from = reinterpret_cast<char*>(numbers(half / sizeof(float) + 1)), half] {

@@ -7,6 +7,8 @@
 
 #include <cmath>
 #include <limits>
+#include <tuple>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -26,18 +28,35 @@ class block_encoder {
     for (int i = 0; i < 15; ++i) borders_[i] = stored((entries[i + 1] + entries[i]) * 0.5f);
   }
 
+  // How many whole blocks of n neighbours are encoded together.
+  static constexpr size_t blocks_together(size_t n) { return n % 16 == 0 ? std::max<size_t>(1, tile / n) : 1; }
+
+  void short_blocks(const start& at, size_t n, size_t blocks) {
+    float low[tile / 16], high[tile / 16], values[tile];
+    read(at.in, n * blocks, values);
+    for (size_t b = 0; b < blocks; ++b) {
+      bounds of;
+      of.widen(n, values + b * n);
+      std::tie(low[b], high[b]) = of.all();
+    }
+    find_scales(blocks, low, high, at);
+    for (size_t b = blocks; b-- > 0;)                       // which end before their own places begin
+      std::fill_n(least_ + b * n, n, least_[b]), std::fill_n(inverse_ + b * n, n, inverse_[b]);
+    write(at.codes, n * blocks, values, false);
+  }
+
   // n neighbours that are one block. Blocks that are cut round ties away from zero, as those across rows do.
   void row(const start& at, size_t n, bool is_cut) {
-    float low[16], high[16], values[tile];
-    begin_bounds(16, low, high);
+    float values[tile];
+    bounds of;
     for (size_t i = 0, count; i < n; i += count) {
       count = std::min(tile, n - i);
       read(at.in + static_cast<ptrdiff_t>(i), count, values);
       for (size_t k = count; k % 16 != 0; ++k) values[k] = values[0];
-      for (size_t k = 0; k < count; k += 16) widen_bounds(16, values + k, low, high);
+      of.widen(count, values);
     }
-    for (int k = 1; k < 16; ++k) low[0] = std::min(low[0], low[k]), high[0] = std::max(high[0], high[k]);
-    find_scales(1, low, high, at);
+    const auto [low, high] = of.all();
+    find_scales(1, &low, &high, at);
     std::fill_n(least_ + 1, tile - 1, least_[0]), std::fill_n(inverse_ + 1, tile - 1, inverse_[0]);
     for (size_t i = 0, count; i < n; i += count) {
       count = std::min(tile, n - i);
@@ -68,6 +87,19 @@ class block_encoder {
   bool has_table() const { return work_.table.data; }
   size_t last() const { return work_.in.rank - 1; }
 
+  // Those of one block, in the order in which equal numbers win.
+  struct bounds {
+    float low[16], high[16];
+    bounds() { begin_bounds(16, low, high); }
+    void widen(size_t n, const float* values) {
+      for (size_t k = 0; k < n; k += 16) widen_bounds(16, values + k, low, high);
+    }
+    std::pair<float, float> all() {
+      for (int k = 1; k < 16; ++k) low[0] = std::min(low[0], low[k]), high[0] = std::max(high[0], high[k]);
+      return {low[0], high[0]};
+    }
+  };
+
   // A NaN changes no bounds.
   static void begin_bounds(size_t n, float* low, float* high) {
     std::fill_n(low, n, std::numeric_limits<float>::infinity());
@@ -92,16 +124,22 @@ class block_encoder {
 
   // Those of n blocks that begin side by side.
   void find_scales(size_t n, const float* low, const float* high, const start& at) {
+    float scales[tile];
     for (size_t i = 0; i < n; ++i) {
       const float span = has_table() ? std::max(-low[i], high[i]) : (high[i] - low[i]) / 15;
-      const float scale = low[i] <= high[i] ? span : 0;               // nothing but NaN: 0
+      scales[i] = low[i] <= high[i] ? span : 0;                       // nothing but NaN: 0
       least_[i] = has_table() || !(low[i] <= high[i]) ? 0 : low[i];
-      narrow_.run(1, &scale, element(work_.scale, at.scale + static_cast<ptrdiff_t>(i) * work_.scale.stride[last()]));
-      if (!has_table())
-        narrow_.run(1, least_ + i,
-                    element(work_.zero, at.zero + static_cast<ptrdiff_t>(i) * work_.zero.stride[last()]));
-      inverse_[i] = 1 / stored(scale);
     }
+    store(n, scales, work_.scale, at.scale);
+    if (!has_table()) store(n, least_, work_.zero, at.zero);
+    uint32_t bits[tile];
+    narrow_.run(n, scales, bits), widen_.run(n, bits, scales);
+    for (size_t i = 0; i < n; ++i) inverse_[i] = 1 / scales[i];
+  }
+  void store(size_t n, const float* values, const view& to, ptrdiff_t at) const {
+    const ptrdiff_t step = to.stride[last()];
+    if (step == 1) return narrow_.run(n, values, element(to, at));
+    for (size_t i = 0; i < n; ++i) narrow_.run(1, values + i, element(to, at + static_cast<ptrdiff_t>(i) * step));
   }
 
   void write(ptrdiff_t to, size_t n, const float* values, bool ties_away) const {
@@ -114,12 +152,20 @@ class block_encoder {
         codes[i] = static_cast<uint8_t>(code);
       }
     } else {
-      for (size_t i = 0; i < n; ++i) {
-        const float x = (values[i] - least_[i]) * inverse_[i], kept = x > 0 ? x < 15 ? x : 15 : 0;    // a NaN is 0
-        const auto whole = static_cast<int>(kept);
-        const float rest = kept - static_cast<float>(whole);
-        codes[i] = static_cast<uint8_t>(whole + (rest > 0.5f || (rest == 0.5f && (ties_away || whole % 2 != 0))));
-      }
+      const auto encode = [&](auto round) {
+        for (size_t i = 0; i < n; ++i) {
+          const float x = (values[i] - least_[i]) * inverse_[i], kept = x > 0 ? x < 15 ? x : 15 : 0;  // a NaN is 0
+          codes[i] = static_cast<uint8_t>(round(kept));
+        }
+      };
+      const auto up_from_half = [](float x) {
+        const auto whole = static_cast<int>(x);
+        return whole + (x - static_cast<float>(whole) >= 0.5f);
+      };
+      // Numbers of this size have no places behind the point.
+      const auto to_even = [](float x) { return static_cast<int>((x + 0x1p23f) - 0x1p23f); };
+      if (ties_away) encode(up_from_half);
+      else encode(to_even);
     }
     for (size_t i = 0; i < n; ++i) write_nibble(work_.codes.data, static_cast<size_t>(to) + i, codes[i]);
   }
@@ -163,13 +209,14 @@ int quantize_blocks(const block_quantizer& work) {
   block_encoder encode(work);
   for_each_run(lines, all_rows(lines), [&](const auto& offset, size_t) {
     ptrdiff_t entry = 0;
-    for (size_t i = 0; i < length; i += block, ++entry) {
+    for (size_t i = 0, together; i < length; i += together * block, entry += static_cast<ptrdiff_t>(together)) {
       const size_t n = std::min(block, length - i);
+      together = work.axis == last && n == block ? std::min(encode.blocks_together(n), (length - i) / n) : 1;
       const auto place = static_cast<ptrdiff_t>(i);
       start at{offset[0] + place * work.codes.stride[work.axis], offset[1] + entry * work.scale.stride[work.axis],
                offset[2] + entry * work.zero.stride[work.axis], offset[3] + place * in.stride[work.axis]};
       if (work.axis == last) {
-        encode.row(at, n, n < block);
+        together > 1 ? encode.short_blocks(at, n, together) : encode.row(at, n, n < block);
         continue;
       }
       for (size_t column = 0, count; column < in.size[last]; column += count) {

@@ -78,6 +78,8 @@ uint32_t quantize::select_kernel() const {
   const Tensor *const zero = find_factor("zero_point"), *const table = find_input("custom_lut");
   const auto axis = blocked_axis();
   const VELTDataType numbers = floats().data_type;
+  // One scale serves all where every block covers its axis.
+  const bool has_one_scale = block_sizes.empty() || (!is_dequantize && !is_blocked());
   return select_quantization_kernel({.is_dequantize = is_dequantize,
                                      .kbit_style = kbit_style,
                                      .scheme = scheme,
@@ -85,9 +87,9 @@ uint32_t quantize::select_kernel() const {
                                      .out = is_dequantize ? numbers : code_type(),
                                      .zero_point = zero ? zero->data_type : VELTDataType{0},
                                      .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
-                                     .blocks = axis                  ? quantization_case::along_one_axis
-                                               : block_sizes.empty() ? quantization_case::nowhere
-                                                                     : quantization_case::along_several_axes,
+                                     .blocks = axis            ? quantization_case::along_one_axis
+                                               : has_one_scale ? quantization_case::nowhere
+                                                               : quantization_case::along_several_axes,
                                      .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
 }
 
@@ -112,12 +114,14 @@ std::string quantize::to_string() const {
 }
 
 int quantize::validate() {
-  const uint32_t kernel = select_kernel();
-  if (kernel == 0 || block_sizes.size() > max_rank)
+  if (select_kernel() == 0 || block_sizes.size() > max_rank)
     return invalid(*this, unsupported, "unsupported (de)quantization operation");
+  const char* const limit = can_fold(*this) ? nullptr : limit_of_kernel();
+  return limit ? invalid(*this, unsupported, limit) : 0;
+}
+
+const char* quantize::limit_of_kernel() const {
   const Tensor& in = *input("input");
-  // What follows are the limits of kernels: constants need none.
-  if (can_fold(*this)) return 0;
   using enum quantization_scheme;
   if ((scheme == symmetric_full || scheme == asymmetric_scale_outside) && block_sizes.size() == in.rank())
     for (size_t k = 0; k < in.rank(); ++k) {
@@ -128,18 +132,19 @@ int quantize::validate() {
       const uint64_t bits = static_cast<uint64_t>(block) * static_cast<uint64_t>(in.strides[k]) *
                             (is_packed ? packed_bits : element_bits(in.data_type));
       if (size > block && block >= 0 && in.strides[k] >= 0 && bits % 8 != 0)
-        return invalid(*this, unsupported, "start of each input block must be byte-aligned");
+        return "start of each input block must be byte-aligned";
     }
+  const uint32_t kernel = select_kernel();
   const bool takes_any_rank = (kernel & 0xff00) == 0x1f00 || (kernel & 0xff00) == 0x2300;
   if (!takes_any_rank && std::ranges::count_if(block_sizes, [](uint32_t size) { return size != 1; }) > 2)
-    return invalid(*this, unsupported, "VELT currently only supports (de)quantization with blocks of rank 1 or 2");
-  return 0;
+    return "VELT currently only supports (de)quantization with blocks of rank 1 or 2";
+  return nullptr;
 }
 
 bool quantize::can_constexpr_replace() const {
   using enum quantization_scheme;
-  return owner->options()->optimization_preference != 1 && is_dequantize && kbit_style &&
-         (scheme == symmetric_full || scheme == asymmetric_scale_outside);
+  return is_dequantize && kbit_style && (scheme == symmetric_full || scheme == asymmetric_scale_outside) &&
+         (owner->options()->optimization_preference != 1 || limit_of_kernel());       // which small graphs rather use
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> quantize::constexpr_replace_op() const {

@@ -42,6 +42,7 @@ class quantize : public Operation {
   const Tensor& codes() const { return *(is_dequantize ? input("input") : output("output")); }
   Tensor* find_factor(std::string_view name) const;      // an output or an input, or null
   std::string blocks_text() const;
+  const char* limit_of_kernel() const;                   // why none takes these blocks when the graph runs, or null
 };
 
 }  // namespace velt::graph_compiler::op

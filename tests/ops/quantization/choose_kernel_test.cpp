@@ -78,12 +78,10 @@ TEST(QuantizationKernels, RefuseOtherOperands) {
   const struct {
     const char *operation, *message;
   } cases[] = {
-      {"constexpr_blockwise_shift_scale(data: int4[4, 6]{1}, scale: fp32[4, 2]{1})", "byte-aligned"},
       {"constexpr_blockwise_shift_scale(data: int8[4, 6]{1}, scale: fp32[4, 4]{1})",
        "input->size[1] = 6 is not an exact multiple of scale->size[1] = 4"},
       {"constexpr_blockwise_shift_scale(data: int8[4, 6]{1}, scale: fp32[4, 6]{1}, offset: fp32[4, 1]{1})",
        "scale->size[1] = 6 is not the same as offset->size[1] = 1"},
-      {"constexpr_blockwise_shift_scale(data: int4[4, 4, 4]{1}, scale: fp32[2, 2, 2]{1})", "blocks of rank 1 or 2"},
       {"dequantize(input: int16[4, 6]{1}, scale: fp32{1})", "unsupported (de)quantization operation"},
       {"veltx.kbit_dequantize(x: uint8[4, 2]{1}, scale: fp32[4, 1]{1}, bits: 4, custom_lut: fp32[8]{1}, "
        "output_shape: [4, 4])", "unsupported (de)quantization operation"},
