@@ -3,6 +3,7 @@
 #pragma once
 
 #include "kernels/convolution/gradient/pixel_chains.h"
+#include "platform/large_pages.h"
 
 #include <vector>
 
@@ -25,6 +26,15 @@ struct gradient_pieces {
   std::vector<gradient_piece> all;
 };
 gradient_pieces cut_gradient(const convolution_shape& shape);
+
+// What a piece works in: the thread's own memory, or some of its own where that would grow too large.
+class piece_memory {
+ public:
+  float* take(size_t floats);                          // once; throws std::bad_alloc
+
+ private:
+  platform::call_floats own_;
+};
 
 // Sums that wait for the next pixels: of each chain, or of the images before.
 constexpr size_t kept_sums(gradient_order order) { return goes_by_image(order) ? 1 : chains_of(order); }

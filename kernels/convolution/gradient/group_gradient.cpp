@@ -4,7 +4,6 @@
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
 #include "kernels/gemm/matrix.h"
-#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -45,12 +44,12 @@ class group_sums {
       slopes_.push_back(arrange(of.slopes, o, of.shape.outputs));
     const size_t sums = images_.size() * length(piece.taps) * kept_, waiting = is_by_image_ ? most_waiting * tile_ : 0,
                  each = slopes_.front().size();
-    memory_ = platform::allocate_floats(sums + waiting + (images_.size() + columns_) * each);
-    of_image_ = memory_.get() + sums;
+    sums_ = memory_.take(sums + waiting + (images_.size() + columns_) * each);
+    of_image_ = sums_ + sums;
     float* next = of_image_ + waiting;
     for (std::vector<arranged_pixels>* all : {&images_, &slopes_})
       for (arranged_pixels& pixels : *all) pixels.use(std::exchange(next, next + each));
-    std::fill_n(memory_.get(), sums, 0.0f);
+    std::fill_n(sums_, sums, 0.0f);
   }
 
   void add_up() {
@@ -81,7 +80,7 @@ class group_sums {
  private:
   // Calls f(input, tap, sums of all outputs), both counted from the piece's first one.
   template <class F> void for_each_weight(F&& f) const {
-    float* next = memory_.get();
+    float* next = sums_;
     for (size_t i = 0; i < images_.size(); ++i)
       for (size_t tap = 0; tap < length(piece_.taps); ++tap, next += kept_) f(i, tap, next);
   }
@@ -102,29 +101,55 @@ class group_sums {
   const size_t columns_, tile_, kept_;                 // outputs; floats of their sums, and of those that wait for more
   const std::vector<pixel_strip> strips_;
   std::vector<arranged_pixels> images_, slopes_;       // of each channel of a group
-  platform::call_floats memory_;
-  float* of_image_ = nullptr;
+  piece_memory memory_;
+  float *sums_ = nullptr, *of_image_ = nullptr;
 };
+
+// So many channels and taps to a piece that all threads end early. Each piece arranges its channels for itself, which
+// takes as long as a few taps.
+struct group_cut { size_t inputs, outputs, taps; };
+group_cut cut_groups(const convolution_shape& shape, size_t sets, size_t threads) {
+  constexpr size_t arranging = 3;
+  const auto halved = [](size_t n) { return n > 1 ? (n + 1) / 2 : 0; };
+  group_cut best{};
+  size_t least = SIZE_MAX;
+  for (size_t inputs = shape.inputs; inputs > 0; inputs = halved(inputs))
+    for (size_t outputs = shape.outputs; outputs > 0; outputs = halved(outputs))
+      for (size_t taps = shape.taps(); taps > 0; taps = halved(taps)) {
+        const size_t pieces = sets * pieces_of(shape.inputs, inputs) * pieces_of(shape.outputs, outputs) *
+                              pieces_of(shape.taps(), taps),
+                     time = pieces_of(pieces, threads) * (arranging * (inputs + outputs) + inputs * outputs * taps);
+        if (time < least) least = time, best = {inputs, outputs, taps};
+      }
+  return best;
+}
 
 }  // namespace
 
 bool fills_lanes_with_groups(const convolution_shape& shape) {
   const size_t inputs = shape.inputs, outputs = shape.outputs,
                alone = std::min(pieces_of(inputs, panel_width) * outputs, pieces_of(outputs, panel_width) * inputs);
-  return pieces_of(shape.groups, panel_width) * inputs * outputs < shape.groups * alone;
+  // Factors that are read for each product take their time.
+  return 4 * pieces_of(shape.groups, panel_width) * inputs * outputs < shape.groups * alone;
 }
 
 void gather_group_gradient(const layer_planes& of, float* result) {
-  const size_t sets = pieces_of(of.shape.groups, panel_width), taps = of.shape.taps(),
-               threads = thread_count_for(of.shape.threads);
-  const std::vector<gradient_part> parts = plan_gradient(of.shape);
-  // Threads that share groups arrange them for themselves.
-  const size_t tap_parts = std::clamp<size_t>(pieces_of(2 * threads, sets * parts.size()), 1, threads == 1 ? 1 : taps);
+  const size_t sets = pieces_of(of.shape.groups, panel_width), threads = thread_count_for(of.shape.threads);
+  const group_cut cut = cut_groups(of.shape, sets, threads);
   std::vector<group_piece> pieces;
-  for (const gradient_part& part : parts)
+  const auto for_each_part = [](range all, size_t each, auto&& f) {
+    for (size_t first = all.begin; first < all.end; first += each) f(range{first, std::min(all.end, first + each)});
+  };
+  for (const gradient_part& part : plan_gradient(of.shape))
     for (size_t set = 0; set < sets; ++set)
-      for (size_t i = 0; i < tap_parts; ++i)
-        pieces.push_back({part, even_share(of.shape.groups, set, sets), even_share(taps, i, tap_parts)});
+      for_each_part(part.outputs, cut.outputs, [&](range outputs) {
+        for_each_part(part.inputs, cut.inputs, [&](range inputs) {
+          for_each_part({0, of.shape.taps()}, cut.taps, [&](range taps) {
+            pieces.push_back(
+                {{outputs, inputs, part.order, part.in_fours}, even_share(of.shape.groups, set, sets), taps});
+          });
+        });
+      });
   parallel_apply(pieces.size(), threads, [&](size_t i, size_t) {
     group_sums sums(of, pieces[i]);
     sums.add_up();

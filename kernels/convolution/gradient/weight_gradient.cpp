@@ -14,8 +14,6 @@
 namespace velt {
 namespace {
 
-constexpr size_t most_kept = size_t{1} << 22;          // floats of memory that a thread keeps for the next call
-
 // What all pieces of a gradient know.
 struct layer_gradient : layer_planes {
   const gradient_pieces pieces;
@@ -42,8 +40,7 @@ class weight_sums {
     const size_t sums = wide_.sets() * narrow_.sets() * length(piece.taps) * kept_,
                  waiting = is_by_image_ ? most_waiting * of.pieces.together * panel_width : 0,
                  all = sums + waiting + wide_.size() + narrow_.size();
-    if (all > most_kept) memory_ = platform::allocate_floats(all);
-    sums_ = memory_ ? memory_.get() : static_cast<float*>(thread_memory(all * sizeof(float)));
+    sums_ = memory_.take(all);
     of_image_ = sums_ + sums;
     wide_.use(of_image_ + waiting), narrow_.use(of_image_ + waiting + wide_.size());
     std::fill_n(sums_, sums, 0.0f);
@@ -119,7 +116,7 @@ class weight_sums {
   const std::vector<pixel_strip> strips_;
   arranged_pixels wide_, narrow_;
   const size_t kept_;                                  // floats of a tile and tap; the first ones take the result
-  platform::call_floats memory_;                       // where the thread's own is too small
+  piece_memory memory_;
   float *sums_ = nullptr, *of_image_ = nullptr;        // those of an image wait to be joined
 };
 
