@@ -1,0 +1,104 @@
+// What training asks of convolution layers, whose weights are the caller's.
+#include "bench/uses/uses.h"
+
+#include <algorithm>
+#include <memory>
+
+namespace velt::bench {
+namespace {
+
+// Square images and windows; "same" in size but for the step.
+struct trained_layer {
+  size_t images, size, inputs, outputs, window, groups = 1, step = 1;
+
+  size_t out() const { return (size + step - 1) / step; }
+  size_t in_size() const { return inputs * size * size; }
+  size_t out_size() const { return outputs * out() * out(); }
+  size_t weights() const { return inputs / groups * outputs * window * window; }
+
+  // Calls f(weight, row of the output, row of the input that it meets there, length) for all rows of all images.
+  template <class F> void each_row(F f) const {
+    const size_t from = inputs / groups, to = outputs / groups, pad = window / 2;
+    for (size_t k = 0; k < weights(); ++k) {
+      const size_t kx = k % window, ky = k / window % window, c = k / window / window % from,
+                   o = k / window / window / from, left = kx < pad ? (pad - kx + step - 1) / step : 0;
+      for (size_t n = 0; n < images; ++n)
+        for (size_t y = 0; y < out(); ++y) {
+          const size_t row = y * step + ky - pad, x = left * step + kx - pad;
+          if (row >= size) continue;
+          f(k, n * out_size() + (o * out() + y) * out() + left,
+            n * in_size() + ((o / to * from + c) * size + row) * size + x,
+            std::min(out() - left, (size - x + step - 1) / step));
+        }
+    }
+  }
+};
+
+enum class part { forward, weights, input };
+
+use trained(const char* name, trained_layer l, part asked) {
+  return layer(name, [=]() -> calls {
+    float *const x = numbers(l.images * l.in_size()), *const w = numbers(l.weights()),
+          *const y = numbers(l.images * l.out_size()), *const dx = numbers(l.images * l.in_size()),
+          *const dw = numbers(l.weights());
+    conv_layer_parameters p{};
+    const auto describe = [](VELTNDArrayDescriptor& d, VELTDataLayout layout, std::initializer_list<size_t> sizes) {
+      d.layout = layout, d.data_type = VELTDataTypeFloat32;
+      std::ranges::copy(sizes, d.size);
+    };
+    describe(p.i_desc, VELTDataLayoutImageCHW, {l.size, l.size, l.inputs});
+    describe(p.o_desc, VELTDataLayoutImageCHW, {l.out(), l.out(), l.outputs});
+    describe(p.w_desc, VELTDataLayoutConvolutionWeightsOIHW, {l.window, l.window, l.inputs / l.groups, l.outputs});
+    p.w_desc.data = w;
+    p.x_stride = p.y_stride = l.step, p.x_padding = p.y_padding = l.window / 2, p.groups = l.groups;
+    const auto make = [=](size_t threads) -> work {
+      filter_parameters parameters{};
+      parameters.thread_count = threads, parameters.flags = VELTFlagsUseClientPtr;
+      const std::shared_ptr<void> filter(VELTFilterCreateLayerConvolution(&p, &parameters), VELTFilterDestroy);
+      if (asked == part::forward)
+        return [=] { VELTFilterApplyBatch(filter.get(), l.images, x, l.in_size(), y, l.out_size()); };
+      VELTNDArrayDescriptor to_x = p.i_desc, to_w = p.w_desc, from_y = p.o_desc;
+      to_x.data = dx, to_w.data = dw, from_y.data = y;
+      return [=] {
+        const bool of_weights = asked == part::weights;
+        VELTFilterApplyBackwardBatch(filter.get(), l.images, x, l.in_size(), of_weights ? nullptr : &to_x, l.in_size(),
+                                     nullptr, 0, &from_y, l.out_size(), of_weights ? &to_w : nullptr, nullptr);
+      };
+    };
+    const auto plain = [=] {
+      float* const result = asked == part::forward ? y : asked == part::weights ? dw : dx;
+      std::fill_n(result,
+                  asked == part::forward   ? l.images * l.out_size()
+                  : asked == part::weights ? l.weights()
+                                           : l.images * l.in_size(),
+                  0.0f);
+      l.each_row([&](size_t k, size_t out, size_t in, size_t n) {
+        float sum = 0;
+        switch (asked) {
+          case part::forward: for (size_t i = 0; i < n; ++i) y[out + i] += w[k] * x[in + i * l.step]; break;
+          case part::input: for (size_t i = 0; i < n; ++i) dx[in + i * l.step] += w[k] * y[out + i]; break;
+          case part::weights:
+            for (size_t i = 0; i < n; ++i) sum += x[in + i * l.step] * y[out + i];
+            dw[k] += sum;
+        }
+      });
+    };
+    return {make, plain, (l.images * (l.in_size() + l.out_size()) + l.weights()) * sizeof(float)};
+  });
+}
+
+const uses training{
+    trained("first 3x3 of a grey image, 1 to 8", {32, 28, 1, 8, 3}, part::forward),
+    trained("3x3, 512 to 512, 7 x 7, given weights", {1, 7, 512, 512, 3}, part::forward),
+    trained("3x3, 64 to 64, 28 x 28, weights' gradient", {8, 28, 64, 64, 3}, part::weights),
+    trained("3x3, 64 to 64, 28 x 28, input's gradient", {8, 28, 64, 64, 3}, part::input),
+    trained("depthwise 3x3, 96, 56 x 56, weights' gradient", {8, 56, 96, 96, 3, 96}, part::weights),
+    trained("depthwise 3x3, 960, 7 x 7, weights' gradient", {8, 7, 960, 960, 3, 960}, part::weights),
+    trained("depthwise 3x3, 96, 56 x 56, input's gradient", {8, 56, 96, 96, 3, 96}, part::input),
+    trained("depthwise 3x3, step 2, 96, 56 x 56, input's gradient", {8, 56, 96, 96, 3, 96, 2}, part::input),
+    trained("groups of 4, 128, 28 x 28, weights' gradient", {8, 28, 128, 128, 3, 32}, part::weights),
+    trained("groups of 4, 128, 28 x 28, input's gradient", {8, 28, 128, 128, 3, 32}, part::input),
+};
+
+}  // namespace
+}  // namespace velt::bench
