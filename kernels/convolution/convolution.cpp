@@ -5,6 +5,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
@@ -40,15 +41,7 @@ template <class Element> static void scatter(const Element* from, size_t n, Elem
 }
 
 void image_planes::write_row(const element_conversion& narrow, const float* line, size_t n, void* to) const {
-  if (column == 1) return narrow.run(n, line, to);
-  if (type == VELTDataTypeFloat32) return scatter(line, n, static_cast<float*>(to), column);
-  if (!is_half(type)) return narrow.tile(n, 1, line, n, to, static_cast<size_t>(column));
-  std::array<uint16_t, 256> some;
-  for (size_t i = 0; i < n; i += some.size()) {
-    const size_t count = std::min(some.size(), n - i);
-    narrow.run(count, line + i, some.data());
-    scatter(some.data(), count, static_cast<uint16_t*>(to) + static_cast<ptrdiff_t>(i) * column, column);
-  }
+  write_rows(narrow, line, 0, {to, 0, column, 1, n});
 }
 
 namespace {

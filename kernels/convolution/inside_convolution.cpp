@@ -42,7 +42,8 @@ void convolve_without_outside(const convolution& of) {
         for_each_term(of, of.order, [&](size_t c, size_t ky, size_t kx) {
           if (of.start == sum_start::bias_by_channel && c != current) done += sum, sum = 0, current = c;
           size_t row, column;
-          if (!is_inside(of.rows, of.row_gap, y, ky, row) || !is_inside(of.columns, of.column_gap, x, kx, column)) return;
+          if (!is_inside(of.rows, of.row_gap, y, ky, row) || !is_inside(of.columns, of.column_gap, x, kx, column))
+            return;
           const void* const from = input_at(of, image, group * of.inputs + c, row, column);
           if (!from) return;
           float value;

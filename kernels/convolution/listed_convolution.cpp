@@ -1,10 +1,9 @@
 // Kernels that are mostly zero: positions in the lanes, and for each output channel a list of the weights that are
 // there. Sums run on from one row to the next across the padding, whose results are dropped.
 #include "foundation/config.h"
-#include "foundation/element.h"
 #include "kernels/activation/activation.h"
-#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "kernels/sparse_weights/sparse_kernels.h"
@@ -74,7 +73,9 @@ class listed_convolution {
       std::fill_n(sums, length, 0.0f);
       sum(taps_.data() + first, of_.listed->ends[o] - first, staged, length, sums);
       apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, of_.bias ? of_.bias[o] : 0);
-      write_rows(sums, rows, image, o, first_row);
+      write_rows(narrow_, sums, line_,
+                 {of_.output.at(image, o, first_row, 0), of_.output.row, of_.output.column, rows,
+                  static_cast<size_t>(of_.columns.out)});
     }
   }
 
@@ -84,31 +85,11 @@ class listed_convolution {
     if (y.real.begin == y.real.end || x.real.begin == x.real.end) return;
     const size_t height = y.real.end - y.real.begin, width = x.real.end - x.real.begin;
     to += y.real.begin * line_ + x.real.begin;
-    for (size_t c = 0; c < of_.inputs; ++c, to += strip_rows() * line_) {
-      if (of_.input.type == VELTDataTypeFloat32) {
-        kernels_.copy_rows({static_cast<const float*>(of_.input.at(image, c, y.begin, x.begin)), of_.input.row,
-                            of_.input.column, height, width, to, line_});
-        continue;
-      }
-      for (size_t r = 0; r < height; ++r) {
-        const void* const from = of_.input.at(image, c, y.begin + r, x.begin);
-        if (of_.input.column == 1) widen_.run(width, from, to + r * line_);
-        else widen_.tile(1, width, from, static_cast<size_t>(of_.input.column), to + r * line_, width);
-      }
-    }
+    for (size_t c = 0; c < of_.inputs; ++c, to += strip_rows() * line_)
+      read_rows(widen_, {of_.input.at(image, c, y.begin, x.begin), of_.input.row, of_.input.column, height, width}, to,
+                line_);
   }
 
-  void write_rows(const float* lines, size_t rows, size_t image, size_t channel, size_t y) const {
-    const image_planes& out = of_.output;
-    const auto width = static_cast<size_t>(of_.columns.out);
-    if (out.type == VELTDataTypeFloat32 && out.column == 1)
-      return kernels_.copy_rows({lines, static_cast<ptrdiff_t>(line_), 1, rows, width,
-                                 static_cast<float*>(out.at(image, channel, y, 0)), static_cast<size_t>(out.row)});
-    for (size_t r = 0; r < rows; ++r, lines += line_)
-      out.write_row(narrow_, lines, width, out.at(image, channel, y + r, 0));
-  }
-
-  const convolution_kernels& kernels_ = for_this_processor(convolution_table);
   const convolution& of_;
   const element_conversion widen_, narrow_;
   size_t line_ = 1, band_ = 1;           // of the staged input: its length; rows of output that are computed together

@@ -1,6 +1,6 @@
 // The innermost loop of weights' gradients: sums over pixels of some channels, side by side, times a few on the other
-// side of the layer, or times as many on the other side, lane by lane. A sum is parted into chains of pixels, whose sums
-// are joined in the end.
+// side of the layer, or times as many there, lane by lane. A sum is parted into chains of pixels, whose sums are joined
+// in the end.
 #pragma once
 
 #include "kernels/convolution/term_kernels.h"

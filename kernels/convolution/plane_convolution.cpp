@@ -2,11 +2,10 @@
 // neighbouring positions begin side by side, because the input is staged by phase: elements `stride` apart lie next to
 // each other.
 #include "foundation/config.h"
-#include "foundation/element.h"
 #include "kernels/activation/activation.h"
-#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/places.h"
+#include "kernels/convolution/rows.h"
 #include "kernels/convolution/small_sums.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
@@ -59,7 +58,8 @@ class plane_convolution {
     while (rows_ = phased_axis(of.rows, band_), strip() > most_strip && band_ > 1) band_ = (band_ + 1) / 2;
     for (; !of.is_small && strip() > most_strip && width_ > least_line; columns_ = phased_axis(of.columns, width_))
       width_ = (width_ + 1) / 2;
-    if (!of.is_small && of.start != sum_start::bias_by_channel) together_ = pieces_of(of.outputs, pieces_of(of.outputs, most_together));
+    if (!of.is_small && of.start != sum_start::bias_by_channel)
+      together_ = pieces_of(of.outputs, pieces_of(of.outputs, most_together));
     list_terms(of.order, terms_);
     if (of.order == term_order::by_place) list_terms(term_order::channel_row_column, by_channel_);
   }
@@ -133,9 +133,9 @@ class plane_convolution {
   void finish(const result_piece& piece, size_t channel, float* sums, size_t length) const {
     if (!of_.is_small)
       apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, of_.activation, length, last_value(of_, channel));
-    write_rows(sums, piece, channel);
-    finish_results(of_, channel, output_at(of_, piece.image, channel, piece.rows.begin, piece.columns.begin),
-                   piece.height() * piece.width());
+    void* const to = output_at(of_, piece.image, channel, piece.rows.begin, piece.columns.begin);
+    write_rows(narrow_, sums, columns_.length, {to, of_.output.row, of_.output.column, piece.height(), piece.width()});
+    finish_results(of_, channel, to, piece.height() * piece.width());
   }
 
   const float* weights_of(size_t group, size_t output) const {
@@ -210,8 +210,10 @@ class plane_convolution {
                                             y.begin + down.begin * step_y + row - y.real.begin,
                                             x.begin + across.begin * step_x + column - x.real.begin);
           if (!from) continue;
-          stage_rows(from, down.end - down.begin, across.end - across.begin,
-                     to + down.begin * columns_.length + across.begin);
+          read_rows(widen_,
+                    {const_cast<void*>(from), of_.input.row * of_.rows.step, of_.input.column * of_.columns.step,
+                     down.end - down.begin, across.end - across.begin},
+                    to + down.begin * columns_.length + across.begin, columns_.length);
         }
   }
 
@@ -221,28 +223,6 @@ class plane_convolution {
       return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, most);
     };
     return {count_below(real.begin), count_below(real.end)};
-  }
-
-  void stage_rows(const void* from, size_t rows, size_t n, float* to) const {
-    const ptrdiff_t down = of_.input.row * of_.rows.step, across = of_.input.column * of_.columns.step;
-    if (of_.input.type == VELTDataTypeFloat32)
-      return kernels_.copy_rows({static_cast<const float*>(from), down, across, rows, n, to, columns_.length});
-    const auto bytes = static_cast<ptrdiff_t>(element_bytes(of_.input.type));
-    for (size_t r = 0; r < rows; ++r, to += columns_.length, from = static_cast<const char*>(from) + down * bytes) {
-      if (across == 1) widen_.run(n, from, to);
-      else widen_.tile(1, n, from, static_cast<size_t>(across), to, n);
-    }
-  }
-
-  void write_rows(const float* lines, const result_piece& piece, size_t channel) const {
-    const size_t rows = piece.height(), n = piece.width(), x = piece.columns.begin;
-    const image_planes& out = of_.output;
-    if (out.type == VELTDataTypeFloat32 && out.column == 1)
-      return kernels_.copy_rows({lines, static_cast<ptrdiff_t>(columns_.length), 1, rows, n,
-                                 static_cast<float*>(output_at(of_, piece.image, channel, piece.rows.begin, x)),
-                                 static_cast<size_t>(out.row)});
-    for (size_t r = 0; r < rows; ++r, lines += columns_.length)
-      out.write_row(narrow_, lines, n, output_at(of_, piece.image, channel, piece.rows.begin + r, x));
   }
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);

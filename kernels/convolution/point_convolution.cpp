@@ -1,10 +1,10 @@
 // Kernels of one element: products of two matrices, which are read where they lie. Output channels are in the lanes, or
 // positions, whichever leaves less of them empty.
 #include "foundation/config.h"
-#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/bands.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/point_kernels.h"
+#include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
 #include "kernels/gemm/matrix.h"
@@ -203,28 +203,12 @@ class point_convolution : bands {
       for (size_t y = b.rows.begin; y < b.rows.end; ++y, to += n) {
         const void* const from =
             input_at(of_, i, b.group * of_.inputs, y * static_cast<size_t>(of_.rows.step), x);
-        if (of_.input.type == VELTDataTypeFloat32) {
-          copy_rows_({.from = static_cast<const float*>(from),
-                      .row = of_.input.channel,
-                      .column = step,
-                      .rows = of_.inputs,
-                      .length = n,
-                      .to = to,
-                      .to_row = line});
-          continue;
-        }
-        for (size_t c = 0; c < of_.inputs; ++c) {
-          const void* const row = static_cast<const std::byte*>(from) +
-                                  static_cast<ptrdiff_t>(c * widen_.source_size()) * of_.input.channel;
-          if (step == 1) widen_.run(n, row, to + c * line);
-          else widen_.tile(1, n, row, static_cast<size_t>(step), to + c * line, n);
-        }
+        read_rows(widen_, {const_cast<void*>(from), of_.input.channel, step, of_.inputs, n}, to, line);
       }
     for (size_t c = 0; c < of_.inputs; ++c, strip += line) std::fill(strip + b.positions(), strip + line, 0.0f);
   }
 
   const point_kernel add_ = for_this_processor(add_points);
-  void (*const copy_rows_)(const row_copies&) = for_this_processor(convolution_table).copy_rows;
   const bool reads_in_place_, has_positions_in_lanes_;
 };
 
