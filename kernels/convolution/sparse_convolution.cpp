@@ -21,9 +21,9 @@ namespace {
 constexpr size_t most_strip = size_t{1} << 16;         // floats of the input that stay in the second cache
 constexpr size_t usual_line = 1 << 12;                 // positions of a piece
 
-class listed_convolution {
+class sparse_convolution {
  public:
-  explicit listed_convolution(const convolution& of)
+  explicit sparse_convolution(const convolution& of)
       : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
     const auto height = static_cast<size_t>(of.rows.out);
     line_ = static_cast<size_t>(of.columns.out + reach(of.columns) - 1);
@@ -98,6 +98,6 @@ class listed_convolution {
 
 }  // namespace
 
-void convolve_sparse(const convolution& of) { listed_convolution(of).run(); }
+void convolve_sparse(const convolution& of) { sparse_convolution(of).run(); }
 
 }  // namespace velt

@@ -43,9 +43,9 @@ struct result_piece {
   size_t width() const { return columns.end - columns.begin; }
 };
 
-class plane_convolution {
+class few_outputs {
  public:
-  explicit plane_convolution(const convolution& of)
+  explicit few_outputs(const convolution& of)
       : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
     const auto height = static_cast<size_t>(of.rows.out);
     width_ = static_cast<size_t>(of.columns.out);
@@ -238,6 +238,6 @@ class plane_convolution {
 
 }  // namespace
 
-void convolve_few_outputs(const convolution& of) { plane_convolution(of).run(); }
+void convolve_few_outputs(const convolution& of) { few_outputs(of).run(); }
 
 }  // namespace velt

@@ -94,9 +94,9 @@ struct band_memory {
   const float** starts;                  // of the positions' windows in the strip
 };
 
-class panel_convolution : bands {
+class many_outputs : bands {
  public:
-  explicit panel_convolution(const convolution& of) : bands(of, plan_bands(of)) {}
+  explicit many_outputs(const convolution& of) : bands(of, plan_bands(of)) {}
 
   void run() const {
     for_each(terms_of(of_), [this](const band& b) { compute(b); });
@@ -246,6 +246,6 @@ class panel_convolution : bands {
 
 }  // namespace
 
-void convolve_many_outputs(const convolution& of) { panel_convolution(of).run(); }
+void convolve_many_outputs(const convolution& of) { many_outputs(of).run(); }
 
 }  // namespace velt
