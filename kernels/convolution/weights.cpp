@@ -18,6 +18,20 @@ bool has_dense_channels(const view& w) {
   return true;
 }
 
+// From channels whose weights lie in one run, in pieces that stay in the first cache. The next one is fetched in the
+// meantime: channels lie too far apart for the processor to foresee it.
+void pack_panel(const element_conversion& widen, const std::byte* from, size_t channel, size_t channels, size_t inputs,
+                float* panel, size_t width) {
+  constexpr size_t piece = 128;
+  const size_t bytes = piece * widen.source_size();
+  for (size_t i = 0; i < inputs; i += piece, from += bytes, panel += piece * width) {
+    for (size_t c = 0; i + piece < inputs && c < channels; ++c)
+      for (size_t next = bytes; next < 2 * bytes; next += 64)
+        __builtin_prefetch(from + c * channel * widen.source_size() + next);
+    widen.tile(std::min(piece, inputs - i), channels, from, channel, panel, width);
+  }
+}
+
 }  // namespace
 
 void pack_panels(const view& weights, size_t width, float* panels) {
@@ -30,7 +44,7 @@ void pack_panels(const view& weights, size_t width, float* panels) {
     const size_t channels = std::min(width, outputs - first);
     if (channels < width) std::fill_n(panels, width * inputs, 0.0f);
     if (has_dense_channels(weights)) {
-      widen.tile(inputs, channels, at(first), static_cast<size_t>(weights.stride[0]), panels, width);
+      pack_panel(widen, at(first), static_cast<size_t>(weights.stride[0]), channels, inputs, panels, width);
       continue;
     }
     for (size_t lane = 0; lane < channels; ++lane) {
