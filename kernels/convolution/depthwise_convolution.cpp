@@ -2,9 +2,9 @@
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
-#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/depthwise_kernels.h"
 #include "kernels/convolution/engines.h"
+#include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
@@ -96,15 +96,16 @@ class depthwise_convolution {
                              : results_at(image, channel, rows.begin);
     if (!kernels_.has_masks) std::fill_n(memory, count * lines * line_, 0.0f);
     for (size_t c = 0; c < count; ++c)
-      for (size_t y = 0; y < lines; ++y)
-        widen_.run(width_, of_.input.at(image, channel / of_.outputs + c, seen.begin + y, 0), in.at(c, y));
+      read_rows(widen_,
+                {of_.input.at(image, channel / of_.outputs + c, seen.begin, 0), of_.input.row, 1, lines, width_},
+                in.at(c, 0), line_);
     window_axis axis = of_.rows;
     axis.in = static_cast<int64_t>(lines), axis.out = static_cast<int64_t>(height);
     axis.before = static_cast<int64_t>(seen.real.begin);
     add(in, out, axis, channel, count);
     for (size_t c = 0; stages_output_ && c < count; ++c)
-      for (size_t y = 0; y < height; ++y)
-        narrow_.run(out_width_, out.at(c, y), of_.output.at(image, channel + c, rows.begin + y, 0));
+      write_rows(narrow_, out.at(c, 0), out_width_,
+                 {of_.output.at(image, channel + c, rows.begin, 0), of_.output.row, 1, height, out_width_});
   }
 
   void add(const channel_lines& in, const channel_lines& out, const window_axis& rows, size_t channel,

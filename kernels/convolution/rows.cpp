@@ -2,11 +2,44 @@
 
 #include "kernels/convolution/term_kernels.h"
 
+#include <algorithm>
+#include <cassert>
 #include <type_traits>
 
 namespace velt {
+namespace {
 
-void read_rows(const element_conversion& widen, const plane_rows& from, float* lines, size_t pitch) {
+// Rows that follow each other on both sides are one.
+plane_rows joined(const plane_rows& rows, size_t pitch) {
+  const bool is_one = rows.column == 1 && rows.row == static_cast<ptrdiff_t>(rows.length) && pitch == rows.length;
+  return is_one ? plane_rows{rows.data, 0, 1, 1, rows.count * rows.length} : rows;
+}
+
+template <class T> void scatter(const T* from, size_t n, void* to, ptrdiff_t apart) {
+  const auto write = [&](auto step) {
+    for (size_t i = 0; i < n; ++i) static_cast<T*>(to)[static_cast<ptrdiff_t>(i) * step] = from[i];
+  };
+  if (apart == 2) write(std::integral_constant<ptrdiff_t, 2>());           // which the compiler does with registers
+  else write(apart);
+}
+
+// Elements that lie apart.
+void write_apart(const element_conversion& narrow, const float* line, size_t n, std::byte* to, ptrdiff_t apart) {
+  if (narrow.moves_bytes()) return scatter(line, n, to, apart);
+  assert(narrow.destination_size() == sizeof(uint16_t));
+  constexpr size_t piece = 512;
+  uint16_t halves[piece];
+  for (size_t i = 0; i < n; i += piece) {
+    const size_t count = std::min(piece, n - i);
+    narrow.run(count, line + i, halves);
+    scatter(halves, count, to + static_cast<ptrdiff_t>(i * sizeof(uint16_t)) * apart, apart);
+  }
+}
+
+}  // namespace
+
+void read_rows(const element_conversion& widen, const plane_rows& given, float* lines, size_t pitch) {
+  const plane_rows from = joined(given, pitch);
   if (widen.moves_bytes())
     return for_this_processor(convolution_table)
         .copy_rows({static_cast<const float*>(from.data), from.row, from.column, from.count, from.length, lines,
@@ -19,20 +52,16 @@ void read_rows(const element_conversion& widen, const plane_rows& from, float* l
   }
 }
 
-void write_rows(const element_conversion& narrow, const float* lines, size_t pitch, const plane_rows& to) {
+void write_rows(const element_conversion& narrow, const float* lines, size_t pitch, const plane_rows& given) {
+  const plane_rows to = joined(given, pitch);
   if (narrow.moves_bytes() && to.column == 1 && to.count > 1)
     return for_this_processor(convolution_table)
         .copy_rows({lines, static_cast<ptrdiff_t>(pitch), 1, to.count, to.length, static_cast<float*>(to.data),
                     static_cast<size_t>(to.row)});
   auto* row = static_cast<std::byte*>(to.data);
-  const auto scatter = [&](auto apart) {
-    for (size_t i = 0; i < to.length; ++i) reinterpret_cast<float*>(row)[static_cast<ptrdiff_t>(i) * apart] = lines[i];
-  };
   for (size_t i = 0; i < to.count; ++i, lines += pitch) {
     if (to.column == 1) narrow.run(to.length, lines, row);
-    else if (!narrow.moves_bytes()) narrow.tile(to.length, 1, lines, to.length, row, static_cast<size_t>(to.column));
-    else if (to.column == 2) scatter(std::integral_constant<ptrdiff_t, 2>());    // with registers, by the compiler
-    else scatter(to.column);
+    else write_apart(narrow, lines, to.length, row, to.column);
     row += to.row * static_cast<ptrdiff_t>(narrow.destination_size());
   }
 }
