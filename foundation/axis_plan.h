@@ -68,4 +68,20 @@ template <size_t N, class F> void for_each_groups(const axis_plan<N>& plan, size
   for_each_piece(split, all, threads, [&](range, size_t first, size_t count) { f(range{first, first + count}); });
 }
 
+// Forms sums over `members` elements each: f(part) adds the members numbered so to `sums`, which begin with 0. Many
+// members come in parts, whose sums are added in double precision: a running fp32 sum stops growing.
+inline constexpr size_t most_sums = 1024;      // at a time
+template <class F> void add_members(float* sums, size_t count, size_t members, F&& f) {
+  constexpr size_t longest = 4096, several = 1024;
+  std::fill_n(sums, count, 0.0f);
+  if (members <= longest) return f(range{0, members});
+  double totals[most_sums] = {};
+  for (range part; part.begin < members; part.begin = part.end) {
+    part.end = std::min(part.begin + several, members);
+    f(part);
+    for (size_t i = 0; i < count; ++i) totals[i] += static_cast<double>(std::exchange(sums[i], 0.0f));
+  }
+  for (size_t i = 0; i < count; ++i) sums[i] = static_cast<float>(totals[i]);
+}
+
 }  // namespace velt

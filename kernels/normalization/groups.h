@@ -20,7 +20,7 @@ template <size_t N> class norm_groups {
  public:
   using offsets = std::array<ptrdiff_t, N>;
   // At most so many stand side by side; arrays for their statistics have this length, of which sums may use all.
-  static constexpr size_t most = 1024;
+  static constexpr size_t most = most_sums;
   struct neighbours { offsets first; size_t n; };
 
   norm_groups(const std::array<view, N>& operands, uint32_t covered, fastest order, bool sums_in_four_parts = false)
@@ -113,13 +113,17 @@ template <size_t N> class norm_groups {
     for_each_run_of(groups, [&](const offsets& at, size_t n, size_t group) { sums[group] += row(at[0], n, group); });
   }
 
-  // In order, or the sums of every fourth line first. Of five columns the last one stands alone.
   template <class Lines> void add_lines(const neighbours& groups, float* sums, const Lines& add) const {
+    std::fill_n(sums + groups.n, (8 - groups.n % 8) % 8, 0.0f);
+    add_members(sums, groups.n, members_, [&](range part) { add_lines(groups, sums, part, add); });
+  }
+  // In order, or the sums of every fourth line first. Of five columns the last one stands alone.
+  template <class Lines>
+  void add_lines(const neighbours& groups, float* sums, range members, const Lines& add) const {
     const bool four_parts = four_parts_ && plan_.groups.run >= 4 && (plan_.groups.run != 5 || groups.n == 4);
     const size_t padded = (groups.n + 7) / 8 * 8;
     const ptrdiff_t stride = plan_.members.rank ? plan_.members.stride[0][0] : 0;
-    std::fill_n(sums, padded, 0.0f);
-    for_each_line(plan_.members, all_rows(plan_.members), [&](const offsets& at, size_t lines) {
+    for_each_line(plan_.members, members, [&](const offsets& at, size_t lines) {
       ptrdiff_t first = groups.first[0] + at[0];
       if (four_parts && lines >= 4) {
         alignas(64) float parts[4][most];

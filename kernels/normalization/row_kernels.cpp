@@ -45,32 +45,55 @@ template <class E, class Gamma, class Beta> class row_pipeline {
                   from_element<run<E>>{row, i}, from_element<Gamma>{gamma_, i}, from_element<Beta>{beta_, i});
   }
 
+  // Sixteen results, from i on.
+  template <bool streams> void write_sixteen(element* to, const run<E>& row, size_t i) const {
+    if constexpr (std::is_same_v<E, f32>) {
+      const sixteen value =
+          result(load_blocks<sixteen>(row, i), load_blocks<sixteen>(gamma_, i), load_blocks<sixteen>(beta_, i));
+      if constexpr (streams) {
+        alignas(line_size) float line[16];
+        value.store(line);
+        stream_line(reinterpret_cast<std::byte*>(to + i), reinterpret_cast<const std::byte*>(line));
+      } else {
+        value.store(to + i);
+      }
+    } else {
+      for (size_t half = i; half < i + 16; half += 8)
+        E::store(to + half, result(row.load(half), gamma_.load(half), beta_.load(half)));
+    }
+  }
+
   template <bool streams> void step(size_t k) {
     const run<E> first{x(k)}, second{x(k + 1)}, third{x(k + 2)};
     element* const to = out(k);
     const auto square = [mean = means_[1]]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
-    sixteen squares(0.0f), total(0.0f);
+    const auto same = [](lanes v) { return v; };
+    float sum, found;
     size_t i = 0;
-    for (; r_.n - i >= 16; i += 16) {
-      total = total + load_blocks<sixteen>(third, i);
-      squares = squares + square(load_blocks<sixteen>(second, i));
-      if constexpr (std::is_same_v<E, f32>) {
-        const sixteen value =
-            result(load_blocks<sixteen>(first, i), load_blocks<sixteen>(gamma_, i), load_blocks<sixteen>(beta_, i));
-        if constexpr (streams) {
-          alignas(line_size) float line[16];
-          value.store(line);
-          stream_line(reinterpret_cast<std::byte*>(to + i), reinterpret_cast<const std::byte*>(line));
-        } else {
-          value.store(to + i);
-        }
-      } else {
-        for (size_t half = i; half < i + 16; half += 8)
-          E::store(to + half, result(first.load(half), gamma_.load(half), beta_.load(half)));
+    if (r_.n <= longest_plain_row) {
+      sixteen squares(0.0f), total(0.0f);
+      for (; r_.n - i >= 16; i += 16) {
+        total = total + load_blocks<sixteen>(third, i);
+        squares = squares + square(load_blocks<sixteen>(second, i));
+        write_sixteen<streams>(to, first, i);
       }
+      found = finish_row_sum(squares.lower(), squares.upper(), i, r_.n, square, second);
+      sum = finish_row_sum(total.lower(), total.upper(), i, r_.n, same, third);
+    } else {
+      long_sum squares, total;
+      for (; r_.n - i >= 64; i += 64) {
+        sixteen x[4], distance[4];
+        for (size_t j = 0; j < 4; ++j) {
+          x[j] = load_blocks<sixteen>(third, i + 16 * j);
+          distance[j] = square(load_blocks<sixteen>(second, i + 16 * j));
+          write_sixteen<streams>(to, first, i + 16 * j);
+        }
+        total.add(x);
+        squares.add(distance);
+      }
+      found = squares.with(plain_row_sum(i, r_.n, square, second));
+      sum = total.with(plain_row_sum(i, r_.n, same, third));
     }
-    const float found = finish_row_sum(squares.lower(), squares.upper(), i, r_.n, square, second);
-    const float sum = finish_row_sum(total.lower(), total.upper(), i, r_.n, [](lanes v) { return v; }, third);
     if (i < r_.n) write(k, i);
     means_[0] = means_[1];
     means_[1] = r_.statistics.mean(sum);

@@ -83,16 +83,36 @@ bool group_fold::folds_rows(reduction_step step) const {
 
 void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, float parameter) const {
   start(states, step, groups.count);
+  if (state(step) != reduction_state::fp32 || step >= reduction_step::product)
+    return fold_some(states, groups, step, parameter, {0, members_});
+  // Rows in a graph's order are one member each: their kernel takes any length.
+  const size_t length = adds_rows(step, groups) ? plan_.members.size[0] : 1;
+  add_members(states.as<float>(), groups.count, members_ / length, [&](range part) {
+    fold_some(states, groups, step, parameter, {part.begin * length, part.end * length});
+  });
+}
+
+bool group_fold::takes_columns(const group_line& groups) const {
+  return !weighted_ && groups.step[0] == 1 && groups.count > 1;
+}
+
+bool group_fold::adds_rows(reduction_step step, const group_line& groups) const {
+  return step == reduction_step::sum && work_.order == reduction_order::graph && is_floating(type_) &&
+         !takes_columns(groups) && folds_rows(step);
+}
+
+void group_fold::fold_some(group_states& states, const group_line& groups, reduction_step step, float parameter,
+                           range members) const {
   const auto row = static_cast<size_t>(step);
   const fold_details details{parameter, states.numbers, 0};
-  const bool columns = !weighted_ && groups.step[0] == 1 && groups.count > 1;
-  if (!columns && !folds_rows(step)) return fold_tiles(states, groups, step, details);
+  const bool columns = takes_columns(groups);
+  if (!columns && !folds_rows(step)) return fold_tiles(states, groups, step, details, members);
   const auto size = static_cast<ptrdiff_t>(element_bytes(type_));
-  for_each_line(plan_.members, all_rows(plan_.members), [&](const auto& member, size_t length) {
+  for_each_line(plan_.members, members, [&](const auto& member, size_t length) {
     const std::byte* from = static_cast<const std::byte*>(work_.input.data) + (groups.first[0] + member[0]) * size;
     if (columns)
       kernels_.columns[row][element_](states.values, from, groups.count, length, member_step(0), details);
-    else if (step == reduction_step::sum && work_.order == reduction_order::graph && is_floating(type_))
+    else if (adds_rows(step, groups))
       kernels_.add_rows[element_](states.as<float>(), from, length, groups.count, groups.step[0]);
     else
       kernels_.rows[row][element_](states.values, from, length, groups.count, groups.step[0], details);
@@ -101,12 +121,12 @@ void group_fold::fold(group_states& states, const group_line& groups, reduction_
 
 // Eight groups at a time, whose members come as lines of eight: for any strides, and for weights.
 void group_fold::fold_tiles(group_states& states, const group_line& groups, reduction_step step,
-                            fold_details details) const {
+                            fold_details details, range members) const {
   const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
   const bool whole = type_ == VELTDataTypeInt32 || type_ == VELTDataTypeBoolean;
   const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(
       whole ? VELTDataTypeInt32 : VELTDataTypeFloat32)];
-  for_each_line(plan_.members, all_rows(plan_.members), [&](std::array<ptrdiff_t, 3> member, size_t length) {
+  for_each_line(plan_.members, members, [&](std::array<ptrdiff_t, 3> member, size_t length) {
     for (size_t n; length != 0; length -= n) {
       n = std::min(length, sizeof(tile) / (8 * sizeof(float)));
       for (size_t group = 0; group < groups.count; group += 8) {

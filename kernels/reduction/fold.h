@@ -5,7 +5,7 @@
 
 namespace velt {
 
-constexpr size_t most_groups = 1024;       // whose states are formed at a time
+constexpr size_t most_groups = most_sums;  // whose states are formed at a time
 
 // What the kernels write. The room behind the last group belongs to them.
 struct group_states {
@@ -38,7 +38,12 @@ class group_fold {
 
   void start(group_states& states, reduction_step step, size_t count) const;
   bool folds_rows(reduction_step step) const;
-  void fold_tiles(group_states& states, const group_line& groups, reduction_step step, fold_details details) const;
+  bool takes_columns(const group_line& groups) const;
+  bool adds_rows(reduction_step step, const group_line& groups) const;     // with the sums of a graph's rows
+  void fold_some(group_states& states, const group_line& groups, reduction_step step, float parameter,
+                 range members) const;
+  void fold_tiles(group_states& states, const group_line& groups, reduction_step step, fold_details details,
+                  range members) const;
   void gather(tile& lines, size_t operand, const group_line& groups, size_t group, ptrdiff_t member,
               size_t count) const;
   void weigh(tile& lines, uint64_t* present, const group_line& groups, size_t group, ptrdiff_t member,

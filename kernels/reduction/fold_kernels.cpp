@@ -75,13 +75,6 @@ template <class V> using scalar = typename scalar_of<V>::type;
 
 inline void store(float* to, lanes x) { x.store(to); }
 inline void store(int32_t* to, int_lanes x) { x.store(to); }
-#ifdef __AVX__
-inline void store(double* to, double_lanes x) { _mm256_storeu_pd(to, x.lo); _mm256_storeu_pd(to + 4, x.hi); }
-#else
-inline void store(double* to, double_lanes x) {
-  for (int i = 0; i < 4; ++i) _mm_storeu_pd(to + 2 * i, x.v[i]);
-}
-#endif
 
 struct bytes : integers<uint8_t> {};
 template <class E> using loaded = decltype(E::load(nullptr));
