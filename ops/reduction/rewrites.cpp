@@ -47,13 +47,22 @@ Operation* reduce::transpose_back() const {
   return user->output("output")->shape == expected && (!is_reshaped || !from.has_dynamic_shape()) ? user : nullptr;
 }
 
-// x / max(sqrt(sum of squares), bound) * sqrt(n) * scale.
+// Whether a factor is the root of n, as precisely as the type writes it down.
+bool is_root_of(float factor, float n, VELTDataType type) {
+  const float unit = type == VELTDataTypeFloat32 ? 0x1p-22f : type == VELTDataTypeFloat16 ? 0x1p-10f : 0x1p-7f;
+  const float root = std::sqrt(n);
+  return std::fabs(factor - root) <= unit * root;
+}
+
+// x / max(sqrt(sum of squares), bound) * sqrt(n) * scale. The normalization adds its epsilon where this bounds the
+// root: that shows next to the bound, so it has to be so small that only rows of zeros come near it.
 std::optional<reduce::root_mean_square> reduce::find_root_mean_square() const {
   Tensor* const x = input("input");
   const size_t rank = x->rank();
   if (function != VELTReductionL2Norm || !keep_dims || rank == 0 || !is_floating(x->data_type) ||
       axes != std::vector{static_cast<int64_t>(rank) - 1})
     return std::nullopt;
+  constexpr float largest_bound = 1.02e-6f;      // 1e-6 in any type
   const auto n = static_cast<float>(x->shape.back());
   const Operation* bounded = function_behind(this, VELTArithmeticMax);
   const Operation* quotient = function_behind(bounded, VELTArithmeticDiv);
@@ -67,8 +76,9 @@ std::optional<reduce::root_mean_square> reduce::find_root_mean_square() const {
   const std::optional<float> b = scalar_constant(bound), f = scalar_constant(factor);
   const bool fits =
       scale->rank() == 0 || (scale->rank() == 1 && (scale->shape[0] == 1 || scale->shape[0] == x->shape.back()));
-  if (!b || !f || bound->rank() != 0 || factor->rank() > 1 || !(*b >= 0) || !(*f > 0) || std::round(*f * *f) != n ||
-      !fits || scale->data_type != x->data_type || result->output("output")->shape != x->shape)
+  if (!b || !f || bound->rank() != 0 || factor->rank() > 1 || !(*b >= 0 && *b <= largest_bound) ||
+      !is_root_of(*f, n, x->data_type) || !fits || scale->data_type != x->data_type ||
+      result->output("output")->shape != x->shape)
     return std::nullopt;
   return root_mean_square{scale, result->output("output"), *b * *b / n};
 }

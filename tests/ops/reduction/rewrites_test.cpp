@@ -22,7 +22,7 @@ TEST(Reduce, ChoosesItsKernelAndTakesNeighboursIn) {
        "y = transpose(x: b, perm: [0, 3, 1, 2]) return y, b",
        "TRANSPOSE2D_GENERIC REDUCE_FP_SUM TRANSPOSE2D_GENERIC"},
       {"x: fp32[5, 16], s: fp32[16]",
-       "n = reduce_l2_norm(x: x, axes: [1], keep_dims: true) b = maximum(x: n, y: 0.1) d = real_div(x: x, y: b) "
+       "n = reduce_l2_norm(x: x, axes: [1], keep_dims: true) b = maximum(x: n, y: 0.000001) d = real_div(x: x, y: b) "
        "m = mul(x: d, y: 4.0) y = mul(x: s, y: m) return y",
        "SPATIAL_NORM"},
       // A kernel for this shape alone, where the target has a matrix unit.
