@@ -114,8 +114,9 @@ class backward_pass {
   }
 
   void input_deltas(const groups_of_images& groups, bool finds_parameter_deltas) const {
-    const bool gamma_varies = filter_.type == filter_type::layer_normalization ||
-                              filter_.type == filter_type::group_normalization;
+    // Inside of a group. One that has a single member also has a single gamma.
+    const bool gamma_varies = groups.has_fixed_statistics() && (filter_.type == filter_type::layer_normalization ||
+                                                                filter_.type == filter_type::group_normalization);
     const auto members = static_cast<float>(groups.members());
     groups.for_each(threads(), [&](const neighbours& some) {
       sums found;

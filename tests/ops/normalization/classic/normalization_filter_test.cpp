@@ -118,7 +118,9 @@ const layer layers[] = {{"batch", VELTBatchNorm},
                         {"image", VELTLayerNorm, 0, 1, {5, 3, 4}, VELTActivationFunctionTanh},
                         {"planes", VELTLayerNorm, 1},
                         {"rows", VELTLayerNorm, 2},
-                        {"groups", VELTGroupNorm, 0, 2, {5, 3, 4}, VELTActivationFunctionTanh}};
+                        {"groups", VELTGroupNorm, 0, 2, {5, 3, 4}, VELTActivationFunctionTanh},
+                        {"single elements", VELTLayerNorm, 2, 1, {1, 3, 4}},
+                        {"single channels", VELTGroupNorm, 0, 7, {1, 1, 7}}};
 
 owned_filter create(uint32_t type, const normalization_layer_parameters& d, uint64_t threads = 0) {
   filter_parameters parameters{};
