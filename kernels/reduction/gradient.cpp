@@ -1,117 +1,103 @@
 #include "kernels/reduction/gradient.h"
 
 #include "foundation/work_split.h"
-#include "kernels/arithmetic/arithmetic.h"
 
 namespace velt {
 namespace {
 
 using work = reduction_gradient;
 
-constexpr size_t piece = 256;
-using values = std::array<float, piece>;
-
-// f(g, q, y) for every element: from the output's gradient, the weighted element and the output.
-template <class F> void each(values& g, const values& q, const values& y, F f) {
-  for (size_t i = 0; i < piece; ++i) g[i] = f(g[i], q[i], y[i]);
-}
-
-void exponentiate(values& x) {
-  const void* in[] = {x.data()};
-  get_unary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticExp)->run[0](x.data(), in, piece);
-}
-
-// Turns the output's gradient into that of the weighted elements.
-void differentiate(const work& w, float count, values& g, const values& q, const values& y) {
-  switch (w.function) {
-    case VELTReductionMax:
-    case VELTReductionMin: return each(g, q, y, [](float g, float q, float y) { return q == y ? g : 0; });
-    case VELTReductionMean: return each(g, q, y, [=](float g, float, float) { return g / count; });
-    case VELTReductionSumSquare: return each(g, q, y, [](float g, float q, float) { return g * (q + q); });
-    case VELTReductionSumLog:
-      return each(g, q, y, [e = w.epsilon](float g, float q, float) { return g / (q + e); });
-    case VELTReductionL1Norm: return each(g, q, y, [](float g, float q, float) { return q >= 0 ? g : -g; });
-    case VELTReductionL2Norm:
-      return each(g, q, y, [](float g, float q, float y) { return y == 0 ? 0 : g * q / y; });
-    case VELTReductionLogSumExp:
-    case VELTReductionLogSum: {
-      values e;
-      for (size_t i = 0; i < piece; ++i) e[i] = w.function == VELTReductionLogSum ? -y[i] : q[i] - y[i];
-      exponentiate(e);
-      return each(g, e, y, [](float g, float e, float) { return g * e; });
-    }
-    // What a single 0 hides from the product is added later.
-    case VELTReductionProd: return each(g, q, y, [](float g, float q, float y) { return y == 0 ? 0 : g * y / q; });
-    default: return;
-  }
-}
-
 class gradient_walk {
  public:
-  explicit gradient_walk(const work& w) : work_(w) {
+  explicit gradient_walk(const work& w)
+      : work_(w), function_(*find_reduction_function(w.function)),
+        run_lines_(for_this_processor(reduction_slopes_of).of[static_cast<size_t>(function_.slope)]) {
     const view& shape = w.tensors[work::input].shape;
     for (size_t k = 0; k < shape.rank; ++k) {
       std::array<ptrdiff_t, work::operands> strides;
       for (size_t i = 0; i < work::operands; ++i) strides[i] = stride(i, k);
-      nest_.add(shape.size[k], strides);
+      lines_.add(shape.size[k], strides);
       if (w.covered >> k & 1) count_ *= static_cast<float>(shape.size[k]);
     }
-    drop_units(nest_);
-    sort_by_output(nest_);
-    merge(nest_);
+    drop_units(lines_);
+    sort_by_output(lines_);
+    merge(lines_);
+    if (lines_.rank == 0) return;
+    length_ = lines_.size[0];
+    for (size_t i = 0; i < work::operands; ++i) step_[i] = lines_.stride[i][0];
+    lines_.remove(0);
   }
 
   void run() const {
-    const size_t all = nest_.rows();
-    if (all == 0) return;
-    const size_t length = nest_.rank ? nest_.size[0] : 1;
-    const work_split split = split_groups(all / length, 1, length * work_.batch, work_.threads == 1);
-    for_each_piece(split, 1, work_.threads, [&](range lines, size_t, size_t) {
+    if (lines_.rows() == 0) return;
+    const work_split split = split_groups(lines_.rows(), length_, work_.batch, work_.threads == 1);
+    for_each_piece(split, length_, work_.threads, [&](range rows, size_t column, size_t n) {
       // The items come in order: what they give to the weights adds up.
       for (size_t item = 0; item < work_.batch; ++item)
-        for_each_line(nest_, {lines.begin * length, lines.end * length}, [&](const auto& offset, size_t n) {
-          for (size_t done = 0; done < n; done += piece) run_piece(item, offset, done, std::min(piece, n - done));
+        for_each_line(lines_, rows, [&](offsets at, size_t count) {
+          for (size_t i = 0; i < work::operands; ++i) at[i] += static_cast<ptrdiff_t>(column) * step_[i];
+          if (has_runs()) return run_lines(item, at, n, count);
+          for (; count != 0; --count) {
+            run_apart(item, at, n);
+            for (size_t i = 0; i < work::operands; ++i) at[i] += line_step(i);
+          }
         });
     });
-    if (work_.function == VELTReductionProd) add_hidden_products();
+    if (function_.slope == reduction_slope::other_factors) add_hidden_products();
   }
 
  private:
+  using offsets = std::array<ptrdiff_t, work::operands>;
+
   ptrdiff_t stride(size_t i, size_t k) const {
-    const bool is_reduced = work_.covered >> k & 1 && (i == work::output || i == work::output_delta);
+    const bool is_reduced = work_.covered >> k & 1 && is_result(i);
     const gradient_operand& operand = work_.tensors[i];
     return is_reduced || (!operand.data && i != work::input) ? 0 : operand.shape.stride[k];
   }
+  static bool is_result(size_t i) { return i == work::output || i == work::output_delta; }
+  ptrdiff_t line_step(size_t i) const { return lines_.rank ? lines_.stride[i][0] : 0; }
   float* at(size_t operand, size_t item, ptrdiff_t offset) const {
     const gradient_operand& o = work_.tensors[operand];
     return o.data ? o.data + static_cast<ptrdiff_t>(item * o.batch_stride) + offset : nullptr;
   }
 
-  void run_piece(size_t item, const std::array<ptrdiff_t, work::operands>& offset, size_t first, size_t n) const {
-    std::array<float*, work::operands> data;
-    std::array<ptrdiff_t, work::operands> step;
-    for (size_t i = 0; i < work::operands; ++i) {
-      step[i] = nest_.rank ? nest_.stride[i][0] : 0;
-      data[i] = at(i, item, offset[i] + static_cast<ptrdiff_t>(first) * step[i]);
+  // Whether lines are what the kernels want: neighbours, and results that follow each other or stand still.
+  bool has_runs() const {
+    for (size_t i = 0; i < work::operands; ++i)
+      if (work_.tensors[i].data && length_ > 1 && step_[i] != 1 && !(is_result(i) && step_[work::output_delta] == 0))
+        return false;
+    return true;
+  }
+
+  void call(const std::array<slope_lines::operand, work::operands>& o, bool results_vary, size_t n,
+            size_t lines) const {
+    run_lines_({o[work::input], o[work::weights], o[work::output], o[work::output_delta], o[work::input_delta],
+                o[work::weights_delta], results_vary, work_.accumulate,
+                function_.slope == reduction_slope::share ? count_ : work_.epsilon, n, lines});
+  }
+  void run_lines(size_t item, const offsets& first, size_t n, size_t lines) const {
+    std::array<slope_lines::operand, work::operands> operands;
+    for (size_t i = 0; i < work::operands; ++i) operands[i] = {at(i, item, first[i]), line_step(i)};
+    call(operands, step_[work::output_delta] != 0, n, lines);
+  }
+  // A line whose elements lie apart, by copies of some of them.
+  void run_apart(size_t item, const offsets& first, size_t n) const {
+    constexpr size_t piece = 256;
+    float copies[work::operands][piece];
+    for (size_t done = 0, some; done < n; done += some) {
+      some = std::min(piece, n - done);
+      std::array<slope_lines::operand, work::operands> operands;
+      std::array<float*, work::operands> data;
+      for (size_t i = 0; i < work::operands; ++i) {
+        data[i] = at(i, item, first[i] + static_cast<ptrdiff_t>(done) * step_[i]);
+        if (!data[i]) continue;
+        operands[i].data = copies[i];
+        for (size_t k = 0; k < some; ++k) copies[i][k] = data[i][static_cast<ptrdiff_t>(k) * step_[i]];
+      }
+      call(operands, true, some, 1);
+      for (const size_t i : {work::input_delta, work::weights_delta})
+        for (size_t k = 0; data[i] && k < some; ++k) data[i][static_cast<ptrdiff_t>(k) * step_[i]] = copies[i][k];
     }
-    const auto read = [&](size_t operand, float absent) {
-      values result;
-      result.fill(absent);
-      const float* from = data[operand];
-      if (!from) return result;
-      if (step[operand] == 1) std::copy_n(from, n, result.begin());
-      else
-        for (size_t i = 0; i < n; ++i) result[i] = from[static_cast<ptrdiff_t>(i) * step[operand]];
-      return result;
-    };
-    const values x = read(work::input, 0), w = read(work::weights, 1), y = read(work::output, 0);
-    values q, g = read(work::output_delta, 0);
-    for (size_t i = 0; i < piece; ++i) q[i] = x[i] * w[i];
-    differentiate(work_, count_, g, q, y);
-    if (float* to = data[work::input_delta])
-      for (size_t i = 0; i < n; ++i, to += step[work::input_delta]) *to = w[i] * g[i] + (work_.accumulate ? *to : 0);
-    if (float* to = data[work::weights_delta])
-      for (size_t i = 0; i < n; ++i, to += step[work::weights_delta]) *to += x[i] * g[i];
   }
 
   // Where one factor alone is 0, the product of the others is its gradient.
@@ -146,7 +132,11 @@ class gradient_walk {
   }
 
   const work& work_;
-  loop_nest<work::operands> nest_;
+  const reduction_function& function_;
+  void (*const run_lines_)(const slope_lines&);
+  loop_nest<work::operands> lines_;
+  size_t length_ = 1;              // of a line, whose elements lie `step_` apart
+  offsets step_{};
   float count_ = 1;
 };
 

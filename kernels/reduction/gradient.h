@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/view.h"
+#include "kernels/reduction/reduction.h"
 
 #include <velt/reduction.h>
 
@@ -29,16 +30,7 @@ struct reduction_gradient {
   size_t threads = 0;              // at most; 0: all
 };
 
-// The functions that have a gradient, and whether it is formed from the output.
-constexpr bool has_gradient(VELTReductionFunction function) {
-  return function != VELTReductionArgMax && function != VELTReductionArgMin && function != VELTReductionMeanNonZero &&
-         function != VELTReductionAny && function != VELTReductionAll;
-}
-constexpr bool reads_output(VELTReductionFunction function) {
-  return function < VELTReductionArgMax || (function >= VELTReductionL2Norm && function <= VELTReductionLogSum);
-}
-
-// The operands that the function reads are there. Results don't depend on the threads.
+// The function has a gradient, and the operands that it reads are there. Results don't depend on the threads.
 void run_reduction_gradient(const reduction_gradient& work);
 
 }  // namespace velt

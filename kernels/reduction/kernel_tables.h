@@ -52,6 +52,33 @@ struct fold_table {
   void (*turn[reduced_elements])(void* lines, const void* const* rows, size_t length);
 };
 
+// What the gradient g of a result y becomes for an element q of its group, times its weight.
+enum class reduction_slope : uint8_t {
+  none,                            // there is no gradient
+  one,                             // g
+  share,                           // g / n
+  twice_element,                   // g * 2 q
+  reciprocal,                      // g / (q + epsilon)
+  sign,                            // g or -g
+  where_equal,                     // g for elements that are y
+  over_root,                       // g * q / y
+  softmax,                         // g * exp(q - y)
+  reciprocal_of_sum,               // g * exp(-y), as y is a logarithm
+  other_factors                    // g * y / q; what a single 0 hides is no concern of the kernel
+};
+inline constexpr size_t reduction_slopes = 11;
+
+// Lines of neighbours. Elements, weights and their gradients follow each other; a result stands still along a line, or
+// all of them do not.
+struct slope_lines {
+  struct operand { float* data = nullptr; ptrdiff_t line = 0; };         // with the distance to the next line
+  operand x, w, y, g, dx, dw;      // w, dx and dw may be missing, and so may what a slope doesn't read
+  bool results_vary = false;
+  bool accumulates = false;        // dx adds to what is there; dw always does
+  float parameter = 0;             // n or epsilon
+  size_t n = 0, lines = 0;
+};
+
 // Sums that run over fp32, fp16 or int32 elements: each takes in what lies behind it. Sums of fp16 are fp32.
 struct running_sum_kernels {
   // Neighbouring sums, line after line.
@@ -61,18 +88,25 @@ struct running_sum_kernels {
   void (*rows)(void* sums, void* const* out, const void* const* in, size_t length, bool exclusive, bool backwards);
 };
 
+struct slope_table { void (*of[reduction_slopes])(const slope_lines&); };          // null for `none`
+
 namespace sse {
+extern const slope_table reduction_slopes_of;
 extern const fold_table reductions;
 extern const running_sum_kernels running_sums[3];
 }  // namespace sse
 namespace avx {
+extern const slope_table reduction_slopes_of;
 extern const fold_table reductions;
 extern const running_sum_kernels running_sums[3];
 }  // namespace avx
 namespace avx512 {
+extern const slope_table reduction_slopes_of;
 extern const fold_table reductions;
 extern const running_sum_kernels running_sums[3];
 }  // namespace avx512
+inline constexpr builds reduction_slopes_of{sse::reduction_slopes_of, avx::reduction_slopes_of,
+                                            avx512::reduction_slopes_of};
 inline constexpr builds reductions{sse::reductions, avx::reductions, avx512::reductions};
 inline constexpr builds running_sums{sse::running_sums, avx::running_sums, avx512::running_sums};
 

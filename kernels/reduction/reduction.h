@@ -17,25 +17,34 @@ struct reduction_function {
   const char* name;                // the operator's; null where only layers have the function
   reduction_step step;
   reduction_finish finish;
+  reduction_slope slope;           // of the gradient
+  bool slope_reads_result = false;
 };
 
 inline constexpr reduction_function reduction_functions[] = {
-    {VELTReductionMax, "reduce_max", reduction_step::maximum, reduction_finish::none},
-    {VELTReductionMin, "reduce_min", reduction_step::minimum, reduction_finish::none},
-    {VELTReductionArgMax, "reduce_argmax", reduction_step::argmax, reduction_finish::position},
-    {VELTReductionArgMin, "reduce_argmin", reduction_step::argmin, reduction_finish::position},
-    {VELTReductionMean, "reduce_mean", reduction_step::sum, reduction_finish::mean},
-    {VELTReductionMeanNonZero, nullptr, reduction_step::sum, reduction_finish::mean},
-    {VELTReductionSum, "reduce_sum", reduction_step::sum, reduction_finish::none},
-    {VELTReductionSumSquare, "reduce_sum_square", reduction_step::squares, reduction_finish::none},
-    {VELTReductionSumLog, nullptr, reduction_step::logarithms, reduction_finish::none},
-    {VELTReductionL1Norm, "reduce_l1_norm", reduction_step::magnitudes, reduction_finish::none},
-    {VELTReductionAny, nullptr, reduction_step::any, reduction_finish::none},
-    {VELTReductionAll, nullptr, reduction_step::all, reduction_finish::none},
-    {VELTReductionL2Norm, "reduce_l2_norm", reduction_step::squares, reduction_finish::root},
-    {VELTReductionLogSumExp, "reduce_log_sum_exp", reduction_step::exponentials, reduction_finish::logarithm},
-    {VELTReductionProd, "reduce_prod", reduction_step::product, reduction_finish::none},
-    {VELTReductionLogSum, "reduce_log_sum", reduction_step::sum, reduction_finish::logarithm},
+    {VELTReductionMax, "reduce_max", reduction_step::maximum, reduction_finish::none, reduction_slope::where_equal,
+     true},
+    {VELTReductionMin, "reduce_min", reduction_step::minimum, reduction_finish::none, reduction_slope::where_equal,
+     true},
+    {VELTReductionArgMax, "reduce_argmax", reduction_step::argmax, reduction_finish::position, reduction_slope::none},
+    {VELTReductionArgMin, "reduce_argmin", reduction_step::argmin, reduction_finish::position, reduction_slope::none},
+    {VELTReductionMean, "reduce_mean", reduction_step::sum, reduction_finish::mean, reduction_slope::share},
+    {VELTReductionMeanNonZero, nullptr, reduction_step::sum, reduction_finish::mean, reduction_slope::none},
+    {VELTReductionSum, "reduce_sum", reduction_step::sum, reduction_finish::none, reduction_slope::one},
+    {VELTReductionSumSquare, "reduce_sum_square", reduction_step::squares, reduction_finish::none,
+     reduction_slope::twice_element},
+    {VELTReductionSumLog, nullptr, reduction_step::logarithms, reduction_finish::none, reduction_slope::reciprocal},
+    {VELTReductionL1Norm, "reduce_l1_norm", reduction_step::magnitudes, reduction_finish::none, reduction_slope::sign},
+    {VELTReductionAny, nullptr, reduction_step::any, reduction_finish::none, reduction_slope::none},
+    {VELTReductionAll, nullptr, reduction_step::all, reduction_finish::none, reduction_slope::none},
+    {VELTReductionL2Norm, "reduce_l2_norm", reduction_step::squares, reduction_finish::root,
+     reduction_slope::over_root, true},
+    {VELTReductionLogSumExp, "reduce_log_sum_exp", reduction_step::exponentials, reduction_finish::logarithm,
+     reduction_slope::softmax, true},
+    {VELTReductionProd, "reduce_prod", reduction_step::product, reduction_finish::none,
+     reduction_slope::other_factors, true},
+    {VELTReductionLogSum, "reduce_log_sum", reduction_step::sum, reduction_finish::logarithm,
+     reduction_slope::reciprocal_of_sum, true},
 };
 
 // Null for a code that names no function.

@@ -3,6 +3,7 @@
 #include "foundation/message.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/data_movement/arrange.h"
+#include "ops/reduction/records.h"
 
 #include <bit>
 
@@ -31,11 +32,9 @@ std::optional<view> widened(const graph_reduction& reduction, const view& output
 int run_reduction(const graph_reduction& reduction, const view& output, const view& input) {
   const std::optional<view> to = widened(reduction, output, input);
   if (!to || !has_reduction(reduction.function, input.data_type, output.data_type)) return -1;
-  const bool extreme = reduction.function == VELTReductionMax || reduction.function == VELTReductionMin;
-  const bool sum = reduction.function == VELTReductionMean || reduction.function == VELTReductionSum;
   reduction_order order = reduction_order::graph;
-  if (!extreme && !(sum && is_floating(input.data_type))) {
-    // The other functions are summed as layers do it.
+  if (kernel_for(reduction.function, input.data_type) == KERNEL_REDUCE) {
+    // These functions are summed as layers do it.
     order = order_of_layers(is_packed(input) && is_packed(output), input, *to);
     if (reduction.compute_type != 0 && !is_floating(reduction.compute_type))
       log_with_errno("Unsupported minimum compute type\n");

@@ -12,17 +12,6 @@ VELTDataType type_of(const Operands& operands, const IR::SerializedTensor& tenso
   return get_tensor_data_type(operands.graph, tensor);
 }
 
-// Whether the kernel is the one for the function and its input.
-bool is_served_by(uint32_t kernel, VELTReductionFunction function, VELTDataType type) {
-  const bool extreme = function == VELTReductionMax || function == VELTReductionMin;
-  const bool sum = function == VELTReductionMean || function == VELTReductionSum;
-  switch (kernel) {
-    case KERNEL_REDUCE_FP_SUM: return sum && is_floating(type);
-    case KERNEL_REDUCE_MIN_MAX: return extreme;
-    default: return true;
-  }
-}
-
 }  // namespace
 
 bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
@@ -30,9 +19,11 @@ bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
   const size_t rank = operands.input().rank;
   if (rank > max_rank || record.axes >> rank != 0 || !has_reduction(record.function, from, to)) return false;
   const auto reduced = static_cast<size_t>(std::popcount(record.axes));
+  const uint32_t kernel = operands.op.kernel_id;
   return operands.outputs() == 1 && operands.output().rank == (record.keep_dims ? rank : rank - reduced) &&
          (!finds_position(record.function) || reduced <= 1) &&
-         is_served_by(operands.op.kernel_id, record.function, from);
+         (kernel == kernel_for(record.function, from) ||
+          (kernel != KERNEL_REDUCE_FP_SUM && kernel != KERNEL_REDUCE_MIN_MAX));
 }
 
 bool verify(const velt_graph_prefix_sum_params& record, const Operands& operands) {

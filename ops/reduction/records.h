@@ -1,6 +1,7 @@
 // The parameter records of reductions and running sums in the serialized graph.
 #pragma once
 
+#include "foundation/element.h"
 #include "graph/ir/kernel_row.h"
 
 #include <velt/reduction.h>
@@ -15,6 +16,13 @@ enum ReductionKernel : uint32_t {
   KERNEL_REDUCE_MIN_MAX_SME,
   KERNEL_MISC_PREFIX_SUM = 0x1501
 };
+
+// The kernel of a function over elements of a type.
+constexpr ReductionKernel kernel_for(VELTReductionFunction function, VELTDataType type) {
+  if (function == VELTReductionMax || function == VELTReductionMin) return KERNEL_REDUCE_MIN_MAX;
+  const bool sum = function == VELTReductionMean || function == VELTReductionSum;
+  return sum && is_floating(type) ? KERNEL_REDUCE_FP_SUM : KERNEL_REDUCE;
+}
 
 struct velt_graph_reduce_params {
   uint8_t single_thread, reserved[3];

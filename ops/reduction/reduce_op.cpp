@@ -118,28 +118,31 @@ bool reduce::is_small() const {
   return inner == 0 || neighbours < 256 || elements_between(from, outer, inner) < 16 || outer != 0;
 }
 
+// The kernel's twin for the matrix extension, or 0.
+uint32_t reduce::extended_kernel() const {
+  const VELTDataType type = input("input")->data_type;
+  switch (kernel_for(function, type)) {
+    case KERNEL_REDUCE_FP_SUM: return KERNEL_REDUCE_FP_SUM_SME;
+    case KERNEL_REDUCE_MIN_MAX:
+      if (type != VELTDataTypeBFloat16) return KERNEL_REDUCE_MIN_MAX_SME;
+      [[fallthrough]];
+    default: return 0;
+  }
+}
+
 SupportedUnits reduce::supported_target_units() const {
   if (get_target_hardware(target_of(*this)).matrix_extension == 0) return {};
-  const VELTDataType type = input("input")->data_type;
-  const reduction_function& row = *find_reduction_function(function);
-  const bool extreme = row.step == reduction_step::maximum || row.step == reduction_step::minimum;
-  const bool sum = function == VELTReductionMean || function == VELTReductionSum;
-  const uint32_t mask = (extreme && type != VELTDataTypeBFloat16) || (sum && is_floating(type))
-                            ? SupportedUnits::SME | SupportedUnits::Default
-                            : uint32_t{SupportedUnits::Default};
+  const uint32_t mask =
+      extended_kernel() ? SupportedUnits::SME | SupportedUnits::Default : uint32_t{SupportedUnits::Default};
   if (input("input")->has_dynamic_shape()) return {mask, false};
   return is_small() ? SupportedUnits{} : SupportedUnits{mask, true};
 }
 
 uint32_t reduce::choose_kernel(TargetUnit unit) const {
-  const VELTDataType type = input("input")->data_type;
-  const bool extended =
-      unit == TargetUnit::SME && get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000;
-  if (function == VELTReductionMax || function == VELTReductionMin)
-    return extended && type != VELTDataTypeBFloat16 ? KERNEL_REDUCE_MIN_MAX_SME : KERNEL_REDUCE_MIN_MAX;
-  if ((function == VELTReductionMean || function == VELTReductionSum) && is_floating(type))
-    return extended ? KERNEL_REDUCE_FP_SUM_SME : KERNEL_REDUCE_FP_SUM;
-  return KERNEL_REDUCE;
+  const uint32_t extended = extended_kernel();
+  return extended && unit == TargetUnit::SME && get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000
+             ? extended
+             : kernel_for(function, input("input")->data_type);
 }
 
 int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {

@@ -32,6 +32,7 @@ class reduce : public Operation {
   Operation* transpose_back() const;
   std::optional<root_mean_square> find_root_mean_square() const;
   bool is_small() const;
+  uint32_t extended_kernel() const;
   uint32_t choose_kernel(TargetUnit unit) const;
 };
 

@@ -28,7 +28,8 @@ int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const delt
 
 // The tensors that the function reads: 0, or the failure after a message.
 int check_tensors(VELTReductionFunction function, const filter_call& call, bool weights) {
-  if (!has_gradient(function))
+  const reduction_function& row = *find_reduction_function(function);
+  if (row.slope == reduction_slope::none)
     return refuse(text<256>("Backward usage is not supported for reduction type %u", function).c_str());
   if (function == VELTReductionSum)
     return call.in || !weights
@@ -37,7 +38,7 @@ int check_tensors(VELTReductionFunction function, const filter_call& call, bool 
   constexpr const char* format =
       "VELT Reduction Backward: Reduce function %u requires %s to be supplied for backward computation";
   if (!call.in) return refuse(text<256>(format, function, "input").c_str(), -2);
-  return call.out || !reads_output(function) ? 0 : refuse(text<256>(format, function, "output").c_str(), -2);
+  return call.out || !row.slope_reads_result ? 0 : refuse(text<256>(format, function, "output").c_str(), -2);
 }
 
 float* floats(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }

@@ -1,0 +1,91 @@
+#include "kernels/reduction/kernel_tables.h"
+#include "kernels/simd/each_block.h"
+#include "kernels/simd/math.h"
+
+namespace velt::VELT_ISA {
+namespace {
+
+// `reads`: the element too, and then the result.
+struct one {
+  static constexpr int reads = 0;
+  static lanes of(lanes g, lanes, lanes, lanes) { return g; }
+};
+struct share : one {
+  static lanes of(lanes g, lanes, lanes, lanes n) { return g / n; }
+};
+struct twice_element {
+  static constexpr int reads = 1;
+  static lanes of(lanes g, lanes q, lanes, lanes) { return g * (q + q); }
+};
+struct reciprocal : twice_element {
+  static lanes of(lanes g, lanes q, lanes, lanes epsilon) { return g / (q + epsilon); }
+};
+struct sign : twice_element {
+  static lanes of(lanes g, lanes q, lanes, lanes) { return select(q >= lanes(0.0f), g, g ^ lanes(-0.0f)); }
+};
+struct where_equal {
+  static constexpr int reads = 2;
+  static lanes of(lanes g, lanes q, lanes y, lanes) { return (q == y) & g; }
+};
+struct over_root : where_equal {
+  static lanes of(lanes g, lanes q, lanes y, lanes) { return and_not(y == lanes(0.0f), g * q / y); }
+};
+struct softmax : where_equal {
+  static lanes of(lanes g, lanes q, lanes y, lanes) { return g * exp(q - y); }
+};
+struct reciprocal_of_sum : where_equal {
+  static lanes of(lanes g, lanes, lanes y, lanes) { return g * exp(lanes(0.0f) - y); }
+};
+struct other_factors : where_equal {
+  static lanes of(lanes g, lanes q, lanes y, lanes) { return and_not(y == lanes(0.0f), g * y / q); }
+};
+
+struct ones {                      // weights that are missing
+  lanes load(size_t) const { return lanes(1.0f); }
+  lanes load(size_t, size_t) const { return lanes(1.0f); }
+};
+
+template <class Slope, class Result, class W>
+void run_line(const slope_lines& r, const float* x, const Result& y, const Result& g, const W& w, float* dx,
+              float* dw) {
+  const lanes parameter(r.parameter);
+  const auto slope = [=](lanes g, lanes y, lanes x, lanes w) { return Slope::of(g, x * w, y, parameter); };
+  const auto run_all = [&](const auto& x, const auto& y) {
+    const auto weighted = [=](lanes g, lanes y, lanes x, lanes w) { return slope(g, y, x, w) * w; };
+    if (dx && r.accumulates)
+      each_block<f32>(dx, r.n, [=](lanes old, auto... in) { return weighted(in...) + old; }, run<f32>{dx}, g, y, x, w);
+    else if (dx)
+      each_block<f32>(dx, r.n, weighted, g, y, x, w);
+  };
+  if constexpr (Slope::reads == 0) run_all(zeros{}, zeros{});
+  else if constexpr (Slope::reads == 1) run_all(run<f32>{x}, zeros{});
+  else run_all(run<f32>{x}, y);
+  if (!dw) return;
+  const auto add = [=](lanes old, lanes x, lanes g, lanes y, lanes w) { return old + x * slope(g, y, x, w); };
+  if constexpr (Slope::reads == 2) each_block<f32>(dw, r.n, add, run<f32>{dw}, run<f32>{x}, g, y, w);
+  else each_block<f32>(dw, r.n, add, run<f32>{dw}, run<f32>{x}, g, zeros{}, w);
+}
+
+template <class Slope> void run_lines(const slope_lines& r) {
+  for (size_t line = 0; line < r.lines; ++line) {
+    const auto at = [=](const slope_lines::operand& o) {
+      return o.data ? o.data + static_cast<ptrdiff_t>(line) * o.line : nullptr;
+    };
+    const auto with_weights = [&](const auto& y, const auto& g) {
+      if (r.w.data) run_line<Slope>(r, at(r.x), y, g, run<f32>{at(r.w)}, at(r.dx), at(r.dw));
+      else run_line<Slope>(r, at(r.x), y, g, ones{}, at(r.dx), at(r.dw));
+    };
+    const float* const y = Slope::reads == 2 ? at(r.y) : at(r.g);
+    if (r.results_vary) with_weights(run<f32>{y}, run<f32>{at(r.g)});
+    else with_weights(same<f32>{y}, same<f32>{at(r.g)});
+  }
+}
+
+}  // namespace
+
+constinit const slope_table reduction_slopes_of = {
+    {nullptr, run_lines<one>, run_lines<share>, run_lines<twice_element>, run_lines<reciprocal>, run_lines<sign>,
+     run_lines<where_equal>, run_lines<over_root>, run_lines<softmax>, run_lines<reciprocal_of_sum>,
+     run_lines<other_factors>}};
+
+}  // namespace velt::VELT_ISA
