@@ -167,11 +167,11 @@ problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, int
     } else {
       const wide room = n + window.pads(i) - k;
       if (room < 0) return does_not_fit(k, n);
-      wide size = room / stride + 1;
       const int64_t before = window.custom() && pad.given() ? pad[2 * i] : 0;
-      // Rounded up, unless the last window would begin in the padding behind.
-      if (ceil_mode && room % stride != 0 && size * stride < wide{n} + before) ++size;
-      out.add(narrow(size));
+      wide steps = (room + (ceil_mode ? stride - 1 : 0)) / stride;
+      // Rounded up, the last window doesn't begin in the padding behind.
+      if (ceil_mode && steps * stride >= wide{n} + before) --steps;
+      out.add(narrow(steps + 1));
     }
   }
   result = out;

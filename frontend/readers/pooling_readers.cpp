@@ -39,9 +39,11 @@ template <class Op> void fit_pads(Reading<Op>& reading) {
     uint64_t& after = reading->pads[2 * i + 1];
     const int64_t count = wanted[i + 2], n = sizes[i + 2];
     if (count <= 0 || n < 0) continue;
-    const uint64_t needed = reading->kernel_sizes[i] + uint64_t(count - 1) * reading->strides[i];
+    const uint64_t last = uint64_t(count - 1) * reading->strides[i], needed = last + reading->kernel_sizes[i];
     const uint64_t there = reading->pads[2 * i] + uint64_t(n);
-    if (there + after < needed && !reading->ceil_mode)
+    // Rounded up, the last window may reach further, but it begins in front of the padding behind.
+    const uint64_t more = reading->ceil_mode ? reading->strides[i] - 1 : 0;
+    if (there + after + more < needed || (reading->ceil_mode && last != 0 && last >= there))
       reading.fail("input size and padding don't have enough elements to generate output");
     after = needed > there ? needed - there : 0;
   }

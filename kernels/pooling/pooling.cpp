@@ -45,6 +45,10 @@ constexpr int64_t most_places = sizeof(maxima_memory) / sizeof(float);
 
 }  // namespace
 
+void find_largest_taps(VELTDataType type, const pool_taps& line) {
+  for_this_processor(pool_kernels_of).types[types_index(type, VELTDataTypeFloat32)].find_taps(line);
+}
+
 pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out)
     : pool_(pool), from_(from), to_(to), in_(in), out_(out),
       functions_(&for_this_processor(pool_kernels_of).types[types_index(from, to)]), method_(choose()) {

@@ -4,8 +4,9 @@
 //   1}}; const pool_planes planes(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {.line = 6}, {.line = 3});
 //   planes.run(image, maxima);                           // once for every channel
 //
-// Only elements inside the input count. The first of the largest elements is the maximum; a NaN never is, and a window
-// without elements has -infinity. Sums are taken in fp32 and rounded once.
+// Only elements inside the input count. The first of the largest elements is the maximum, and a window without elements
+// has -infinity. A NaN never is the maximum, but where the last element of a window of 2, 3 or 4 in each direction is
+// one, at steps up to 2. Sums are taken in fp32 and rounded once.
 #pragma once
 
 #include "kernels/pooling/pooling_kernels.h"
@@ -29,6 +30,9 @@ struct pooling {
 
 // Distances between neighbouring elements of a plane.
 struct pool_strides { ptrdiff_t depth = 0, line = 0, column = 1; };
+
+// What `pool_taps` asks for, in a plane of any of these types.
+void find_largest_taps(VELTDataType type, const pool_taps& line);
 
 class pool_planes {
  public:

@@ -12,12 +12,14 @@ namespace {
 
 // --- What the functions do with the elements of a window -----------------------------------------------------------
 
-// The first of the largest elements; a NaN is never larger.
+// The first of the largest elements; a NaN is never larger. In small windows, whose elements are joined in order, one
+// of the two that meet at a NaN goes, and the later one stays: so the last element's NaN shows.
 struct maximum {
   static constexpr float start = -std::numeric_limits<float>::infinity();
   static constexpr bool adds = false, scales = false;
   template <class V> static V element(V x) { return x; }
   template <class V> static V join(V so_far, V x) { return max(x, so_far); }
+  template <class V> static V follow(V so_far, V x) { return max(so_far, x); }
   template <class V> static V scaled(V x, V) { return x; }
   template <class V> static V end(V x) { return x; }
 };
@@ -26,6 +28,7 @@ struct average {
   static constexpr bool adds = true, scales = true;
   template <class V> static V element(V x) { return x; }
   template <class V> static V join(V so_far, V x) { return so_far + x; }
+  template <class V> static V follow(V so_far, V x) { return so_far + x; }
   template <class V> static V scaled(V x, V factor) { return x * factor; }
   template <class V> static V end(V x) { return x; }
 };
@@ -36,11 +39,15 @@ struct l2 : average {
   template <class V> static V end(V x) { return sqrt(x); }
 };
 
-// K of them: sums of four as (0 + 1) + (2 + 3).
-template <class Pool, int K, class V> V join_all(const V (&x)[K]) {
+// K of them in order: sums of four as (0 + 1) + (2 + 3). What lies behind the input, where it may end among them, joins
+// no maximum.
+template <class Pool, bool may_end, int K, class V> V join_all(const V (&x)[K]) {
   if constexpr (Pool::adds && K == 4) return (x[0] + x[1]) + (x[2] + x[3]);
-  V result = Pool::adds ? x[0] : Pool::join(V(Pool::start), x[0]);
-  for (int k = 1; k < K; ++k) result = Pool::join(result, x[k]);
+  V result = x[0];
+  for (int k = 1; k < K; ++k) {
+    const V joined = Pool::follow(result, x[k]);
+    result = !Pool::adds && may_end ? select(x[k] == V(Pool::start), result, joined) : joined;
+  }
   return result;
 }
 
@@ -158,18 +165,21 @@ void strip(const pool_plane& p, int64_t first, Row row) {
   const int64_t begin = first * S - p.columns.before, width = p.columns.out - first;
   const V column_factors =
       Pool::scales ? bounded_row<f32>{p.column_factors + first, width, 1}.template load<V>(0) : V(1.0f);
-  const auto reduce_line = [&](int64_t line) {
+  constexpr bool may_end = !std::is_same_v<Row, endless_row<In>>;
+  // Behind the last line, maxima see it once more.
+  const auto reduce_line = [&](int64_t line, const V& before) {
+    if (line >= p.rows.in && !Pool::adds) return before;
     if (line < 0 || line >= p.rows.in) return V(Pool::start);
     row.data = static_cast<const typename In::type*>(p.in) + line * p.in_line;
     V x[K];
     load_taps<K, S>(row, begin, x);
     for (V& element : x) element = Pool::element(element);
-    return Pool::scaled(join_all<Pool>(x), column_factors);
+    return Pool::scaled(join_all<Pool, may_end>(x), column_factors);
   };
 
-  V kept[K];
+  V kept[K] = {};
 #pragma GCC unroll 4
-  for (int k = S; k < K; ++k) kept[k] = reduce_line(k - S - p.rows.before);
+  for (int k = S; k < K; ++k) kept[k] = reduce_line(k - S - p.rows.before, kept[k - 1]);
   auto* out = static_cast<typename Out::type*>(p.out) + first;
   // Strips read and write a line here and there, which the processor doesn't foresee. Most often the next plane lies
   // right behind this one: it is fetched in the meantime, a part with every strip.
@@ -184,8 +194,8 @@ void strip(const pool_plane& p, int64_t first, Row row) {
 #pragma GCC unroll 4
     for (int k = 0; k < K - S; ++k) kept[k] = kept[k + S];
 #pragma GCC unroll 4
-    for (int k = K - S; k < K; ++k) kept[k] = reduce_line(o * S - p.rows.before + k);
-    const V x = Pool::scaled(join_all<Pool>(kept), V(Pool::scales ? p.row_factors[o] : 1.0f));
+    for (int k = K - S; k < K; ++k) kept[k] = reduce_line(o * S - p.rows.before + k, kept[k == 0 ? 0 : k - 1]);
+    const V x = Pool::scaled(join_all<Pool, false>(kept), V(Pool::scales ? p.row_factors[o] : 1.0f));
     store_first<Out>(out, Pool::end(x), width);
   }
 }
@@ -257,6 +267,68 @@ template <class In, class Out> void maxima(const pool_maxima& p) {
   }
 }
 
+// --- Gradients -----------------------------------------------------------------------------------------------------
+
+template <class In> void find_taps(const pool_taps& p) {
+  using T = typename In::type;
+  const window_axis& columns = p.columns;
+  const window_axis::taps lines = taps_inside(p.rows, p.row);
+  const bool in_blocks = p.in_column == 1 && columns.step <= 2;
+  for (int64_t first = 0; first < columns.out; first += lanes_of<block>) {
+    const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first),
+                  begin = first * columns.step - columns.before;
+    const bool is_inside =
+        begin >= 0 && begin + reach(columns) - 1 + columns.step * int64_t{lanes_of<block>} <= columns.in;
+    block most(maximum::start), found(-1.0f);
+    const auto search = [&](const auto& load) {
+      for (int64_t i = 0; i < lines.count; ++i) {
+        const T* const line = static_cast<const T*>(p.in) + (lines.place + i * p.rows.dilation) * p.in_line;
+        for (int64_t k = 0; k < columns.window; ++k) {
+          const block x = load(line, begin + k * columns.dilation), better = x > most;
+          most = select(better, x, most);
+          found = select(better, block(static_cast<float>((lines.first + i) * columns.window + k)), found);
+        }
+      }
+    };
+    if (in_blocks && is_inside) {
+      search([&](const T* line, int64_t at) { return load_apart<block>(endless_row<In>{line}, at, columns.step); });
+    } else if (in_blocks) {
+      bounded_row<In> row{nullptr, columns.in, maximum::start, begin};
+      search([&](const T* line, int64_t at) {
+        row.data = line;
+        return load_apart<block>(row, at, columns.step);
+      });
+    } else {
+      search([&](const T* line, int64_t at) {
+        float x[lanes_of<block>];
+        std::fill_n(x, lanes_of<block>, maximum::start);
+        for (int64_t i = 0; i < n; ++i, at += columns.step)
+          if (at >= 0 && at < columns.in) x[i] = to_float(line[at * p.in_column]);
+        return block::load(x);
+      });
+    }
+    store_first<f32>(p.most + first, most, n);
+    store_first<f32>(p.taps + first, found, n);
+  }
+}
+
+// A row with what is added to it.
+template <class Sum> struct shared_row {
+  const pool_shares& p;
+  template <class Load> lanes add(size_t i, const Load& load) const {
+    lanes sum = load(p.row + i);
+    for (int64_t k = 0; k < p.taps; ++k) sum = Sum::round(sum + load(p.from + i + k * p.distance));
+    return sum;
+  }
+  lanes load(size_t i) const { return add(i, lanes::load); }
+  lanes load(size_t i, size_t n) const {
+    return add(i, [n](const float* from) { return lanes::load(partial(from, n).raw); });
+  }
+};
+template <class Sum> void add_shares(const pool_shares& p) {
+  each_block<f32>(p.row, p.n, [](lanes sum) { return sum; }, shared_row<Sum>{p});
+}
+
 template <class In> float sum_elements(const void* elements, size_t n) {
   return row_sum(n, [](lanes x) { return x; }, run<In>{static_cast<const typename In::type*>(elements)});
 }
@@ -268,12 +340,14 @@ constexpr pool_kernels kernels = {scan<Pool, In, Out>,
                                    {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}}};
 template <class In, class Out>
 constexpr pool_functions functions = {{kernels<maximum, In, Out>, kernels<average, In, Out>, kernels<l2, In, Out>},
-                                      maxima<In, Out>, sum_elements<In>};
+                                      maxima<In, Out>, find_taps<In>, sum_elements<In>};
 
 }  // namespace
 
 extern const pool_table pool_kernels_of;
 const pool_table pool_kernels_of = {
-    {functions<f32, f32>, functions<f16, f16>, functions<f16, f32>, functions<b16, f32>}};
+    {functions<f32, f32>, functions<f16, f16>, functions<f16, f32>, functions<b16, f32>},
+    add_shares<f32>,
+    add_shares<b16>};
 
 }  // namespace velt::VELT_ISA

@@ -55,6 +55,24 @@ constexpr int64_t maxima_room(const window_axis& rows, const window_axis& column
   return (span(rows) + reach(rows)) * span(columns) + reach(columns) + 16;
 }
 
+// Which element of each window is the first of its largest ones, for one line of outputs.
+struct pool_taps {
+  const void* in;                        // the plane
+  ptrdiff_t in_line, in_column;
+  const window_axis &rows, &columns;
+  int64_t row;                           // of outputs
+  // The element, and its number in the window, line by line; -1 where none is larger than -infinity.
+  float *most, *taps;
+};
+
+// Adds from[i], from[i + distance], ... to each element of a row, `taps` of them one after another.
+struct pool_shares {
+  float* row;
+  const float* from;
+  size_t n;
+  int64_t taps, distance;
+};
+
 struct pool_kernels {
   void (*scan)(const pool_line&);
   void (*by_lines[3][2])(const pool_plane&);           // [window - 2][step - 1]
@@ -62,10 +80,14 @@ struct pool_kernels {
 struct pool_functions {
   pool_kernels of[3];                                  // [function]
   void (*maxima)(const pool_maxima&);
+  void (*find_taps)(const pool_taps&);
   float (*sum)(const void* elements, size_t n);
 };
 // From fp32 and from fp16 to the same type, from fp16 and from bf16 to fp32.
-struct pool_table { pool_functions types[4]; };
+struct pool_table {
+  pool_functions types[4];
+  void (*add_shares)(const pool_shares&), (*add_shares_bf16)(const pool_shares&);      // whose sums are rounded to bf16
+};
 
 namespace sse { extern const pool_table pool_kernels_of; }
 namespace avx { extern const pool_table pool_kernels_of; }

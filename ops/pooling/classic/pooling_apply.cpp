@@ -4,6 +4,7 @@
 #include "foundation/view.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/gemm/matrix.h"
 #include "kernels/pooling/pooling.h"
 #include "ops/pooling/classic/plane_workers.h"
 #include "ops/pooling/classic/pooling_filter.h"
@@ -108,28 +109,25 @@ class forward_pass {
     return pool;
   }
 
-  // The first of the largest elements and its distance from the plane's first one; 0 where there is none.
+  // The first of the largest elements and its distance from the plane's first one. Windows that see nothing get a place
+  // outside of every plane.
   void find_places(const std::byte* in, size_t at, const plane_rows& rows) const {
-    with_floating_type(in_.data_type, [&]<class T>(std::type_identity<T>) {
-      with_place_type(places_.type, [&]<class Place>(std::type_identity<Place>) {
-        for (int64_t y = 0; y < f_.rows.out; ++y)
-          for (int64_t x = 0; x < f_.columns.out; ++x) {
-            const window_axis::taps lines = taps_inside(f_.rows, y), taps = taps_inside(f_.columns, x);
-            float best = -std::numeric_limits<float>::infinity();
-            size_t place = 0;
-            for (int64_t i = 0; i < lines.count; ++i)
-              for (int64_t k = 0; k < taps.count; ++k) {
-                const size_t here = size_t(lines.place + i * f_.rows.dilation) * in_.stride[1] +
-                                    size_t(taps.place + k * f_.columns.dilation) * in_.stride[0];
-                const float value = to_float(reinterpret_cast<const T*>(in)[here]);
-                if (value > best) best = value, place = here;
-              }
-            rows[y][x] = best;
-            static_cast<Place*>(places_.data)[at + size_t(y) * out_.stride[1] + size_t(x) * out_.stride[0]] =
-                Place(place);
-          }
-      });
+    const tap_places places(f_, in_);
+    auto* const taps = static_cast<float*>(thread_memory(out_.size[0] * sizeof(float)));
+    with_place_type(places_.type, [&]<class Place>(std::type_identity<Place>) {
+      for (int64_t y = 0; y < f_.rows.out; ++y) {
+        find_largest_taps(in_.data_type, {in, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]), f_.rows, f_.columns,
+                                          y, rows[y], taps});
+        Place* const to = static_cast<Place*>(places_.data) + at + size_t(y) * out_.stride[1];
+        for (int64_t x = 0; x < f_.columns.out; ++x)
+          to[size_t(x) * out_.stride[0]] = Place(taps[x] < 0 ? first_place(y, x) : places.of(y, x, taps[x]));
+      }
     });
+  }
+  ptrdiff_t first_place(int64_t y, int64_t x) const {
+    const window_axis::taps lines = taps_inside(f_.rows, y), taps = taps_inside(f_.columns, x);
+    if (lines.count == 0 || taps.count == 0) return -1;
+    return lines.place * ptrdiff_t(in_.stride[1]) + taps.place * ptrdiff_t(in_.stride[0]);
   }
 
   // Places outside the output are left out; later elements win.
@@ -153,8 +151,7 @@ class forward_pass {
   void finish(float* row, int64_t y, size_t channel, std::byte* out) const {
     const size_t n = out_.size[0];
     const VELTActivation& activation = f_.layer.activation;
-    if (function_ == VELTPoolingFunctionAvgI)
-      for (size_t x = 0; x < n; ++x) row[x] = f_.average(row[x], y, int64_t(x));
+    if (function_ == VELTPoolingFunctionAvgI) f_.average_row(row, y);
     if (is_softmax(activation.function)) {
       apply_activation_to_rows(VELTDataTypeFloat32, row, activation, n, 1, n, 0);
     } else if (f_.bias || activation.function != VELTActivationFunctionIdentity) {

@@ -1,12 +1,13 @@
 // Gradients. Those of the input are summed in place, where bf16 rounds every sum; layers may ask for sums in floats.
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
-#include "kernels/conversion/conversion.h"
+#include "kernels/gemm/matrix.h"
+#include "kernels/pooling/pooling.h"
+#include "kernels/pooling/window_shares.h"
 #include "ops/pooling/classic/plane_workers.h"
 #include "ops/pooling/classic/pooling_filter.h"
 
 #include <cmath>
-#include <limits>
 #include <optional>
 
 namespace velt {
@@ -34,6 +35,9 @@ struct image_batch {
   size_t place(int64_t y, int64_t x) const { return size_t(y) * shape.stride[1] + size_t(x) * shape.stride[0]; }
 };
 
+void add(float* sum, float more) { *sum += more; }
+void add(bf16* sum, float more) { *sum = to_bf16(to_float(*sum) + more); }
+
 // Where the gradient of a plane of the input is summed.
 struct delta_plane {
   VELTDataType type;
@@ -43,32 +47,58 @@ struct delta_plane {
   float get(int64_t y, int64_t x) const { return load(type, data, place(y, x)); }
   void set(int64_t y, int64_t x, float value) const { store(type, data, place(y, x), value); }
   void add(int64_t y, int64_t x, float more) const { set(y, x, get(y, x) + more); }
+
+  // The plane's elements, which lie like those of the layer's input.
+  template <class F> void with_elements(F&& f) const {
+    if (type == VELTDataTypeFloat32) f(static_cast<float*>(data) + start);
+    else f(static_cast<bf16*>(data) + start);
+  }
+  // A row as floats: in its place, or as a copy that goes back there.
+  template <class F> void change_row(int64_t y, size_t n, float* copy, F&& f) const {
+    if (type == VELTDataTypeFloat32 && column == 1) return f(static_cast<float*>(data) + place(y, 0));
+    for (size_t x = 0; x < n; ++x) copy[x] = get(y, int64_t(x));
+    f(copy);
+    for (size_t x = 0; x < n; ++x) set(y, int64_t(x), copy[x]);
+  }
 };
 
 class backward_pass {
  public:
+  // `sums`: the type of those that the input's elements take.
   backward_pass(const pooling_filter& filter, const filter_call& call, const image_batch& out_delta,
-                const pool_places& places)
+                const pool_places& places, VELTDataType sums)
       : f_(filter),
         in_{filter.layer.i_desc, filter.layer.i_desc.data_type, call.in, call.in_stride},
         out_delta_(out_delta),
-        places_(places) {}
+        places_(places),
+        shares_(filter.columns, sums),
+        tap_places_(filter, filter.layer.i_desc) {}
 
   void run(size_t item, size_t channel, const delta_plane& plane) const {
     const VELTPoolingFunction function = f_.layer.pooling_function;
     if (function == VELTPoolingFunctionUnMax) return take_back(item, channel, plane);
-    for (int64_t y = 0; y < f_.rows.out; ++y)
-      for (int64_t x = 0; x < f_.columns.out; ++x) {
-        const float g =
-            load(out_delta_.type, out_delta_.data, out_delta_.start(item, channel) + out_delta_.place(y, x));
-        const window w{taps_inside(f_.rows, y), taps_inside(f_.columns, x)};
-        if (function == VELTPoolingFunctionMax) give_to_maximum(item, channel, y, x, w, g, plane);
-        else if (function == VELTPoolingFunctionL2) give_by_share(item, channel, w, g, plane);
-        else if (w.rows.count > 0 && w.columns.count > 0)
-          each_element(w, [&, share = share_of(g, y, x, w)](int64_t row, int64_t column) {
-            plane.add(row, column, share);
-          });
+    const auto n = size_t(f_.columns.out), width = size_t(f_.columns.in);
+    auto* const g = static_cast<float*>(thread_memory((3 * n + width + shares_.room()) * sizeof(float)));
+    float *const most = g + n, *const taps = most + n, *const row = taps + n, *const room = row + width;
+    const bool shares = function != VELTPoolingFunctionMax && function != VELTPoolingFunctionL2;
+    if (shares) std::fill_n(room, shares_.room(), 0.0f);
+    for (int64_t y = 0; y < f_.rows.out; ++y) {
+      read_gradient(out_delta_.start(item, channel) + out_delta_.place(y, 0), g, n);
+      if (function == VELTPoolingFunctionL2) {
+        for (size_t x = 0; x < n; ++x)
+          give_by_share(item, channel, {taps_inside(f_.rows, y), taps_inside(f_.columns, int64_t(x))}, g[x], plane);
+      } else if (places_.data) {
+        give_to_places(item, channel, y, g, plane);
+      } else if (!shares) {
+        give_to_maxima(item, channel, y, g, most, taps, plane);
+      } else {
+        take_shares(g, y);
+        shares_.spread(g, room);
+        const window_axis::taps rows = taps_inside(f_.rows, y);
+        for (int64_t i = 0; i < rows.count; ++i)
+          plane.change_row(rows.place + i * f_.rows.dilation, width, row, [&](float* to) { shares_.add(to, room); });
       }
+    }
   }
 
  private:
@@ -80,27 +110,45 @@ class backward_pass {
         f(w.rows.place + i * f_.rows.dilation, w.columns.place + k * f_.columns.dilation);
   }
 
-  // An element's part of an average.
-  float share_of(float g, int64_t y, int64_t x, const window& w) const {
-    const bool excludes = f_.layer.pooling_function == VELTPoolingFunctionAvgE && f_.has_padding();
-    return excludes ? g * (1.0f / static_cast<float>(w.rows.count * w.columns.count)) : f_.average(g, y, x);
+  void read_gradient(size_t first, float* g, size_t n) const {
+    const size_t step = out_delta_.shape.stride[0];
+    if (out_delta_.type == VELTDataTypeFloat32 && step == 1)
+      std::copy_n(static_cast<const float*>(out_delta_.data) + first, n, g);
+    else
+      for (size_t x = 0; x < n; ++x) g[x] = load(out_delta_.type, out_delta_.data, first + x * step);
   }
 
-  void give_to_maximum(size_t item, size_t channel, int64_t y, int64_t x, const window& w, float g,
-                       const delta_plane& plane) const {
-    if (places_.data) {
-      const VELTNDArrayDescriptor& out = f_.layer.o_desc;
-      const size_t here = size_t(y) * out.stride[1] + size_t(x) * out.stride[0];
-      return give_to_place(read_place(item * places_.stride + channel * out.stride[2] + here), g, plane);
-    }
-    float best = out_delta_.type == VELTDataTypeFloat32 ? std::numeric_limits<float>::lowest()
-                                                        : -std::numeric_limits<float>::infinity();
-    int64_t row = -1, column = -1;
-    each_element(w, [&](int64_t i, int64_t k) {
-      const float value = load(in_.type, in_.data, in_.start(item, channel) + in_.place(i, k));
-      if (value > best) best = value, row = i, column = k;
+  // Each element's part of an average.
+  void take_shares(float* g, int64_t y) const {
+    if (f_.layer.pooling_function != VELTPoolingFunctionAvgE || !f_.has_padding()) return f_.average_row(g, y);
+    const int64_t lines = taps_inside(f_.rows, y).count;
+    for (int64_t x = 0; x < f_.columns.out; ++x)
+      g[x] *= 1.0f / static_cast<float>(lines * taps_inside(f_.columns, x).count);
+  }
+
+  // The first of the largest elements takes all; one that is no number never does.
+  void give_to_maxima(size_t item, size_t channel, int64_t y, const float* g, float* most, float* taps,
+                      const delta_plane& plane) const {
+    const size_t size = element_bytes(in_.type);
+    find_largest_taps(in_.type, {static_cast<const std::byte*>(in_.data) + in_.start(item, channel) * size,
+                                 ptrdiff_t(in_.shape.stride[1]), ptrdiff_t(in_.shape.stride[0]), f_.rows, f_.columns,
+                                 y, most, taps});
+    plane.with_elements([&](auto* to) {
+      for (int64_t x = 0; x < f_.columns.out; ++x)
+        if (taps[x] >= 0) add(to + tap_places_.of(y, x, taps[x]), g[x]);
     });
-    if (row >= 0) plane.add(row, column, g);
+  }
+
+  void give_to_places(size_t item, size_t channel, int64_t y, const float* g, const delta_plane& plane) const {
+    const VELTNDArrayDescriptor &in = in_.shape, &out = f_.layer.o_desc;
+    const size_t first = item * places_.stride + channel * out.stride[2] + size_t(y) * out.stride[1];
+    const bool is_packed = in.stride[0] == 1 && in.stride[1] == in.size[0];
+    plane.with_elements([&](auto* to) {
+      for (size_t x = 0; x < size_t(f_.columns.out); ++x) {
+        const uint64_t place = read_place(first + x * out.stride[0]);
+        if (is_packed ? place < in.size[0] * in.size[1] : is_inside(place)) add(to + place, g[x]);
+      }
+    });
   }
 
   void give_by_share(size_t item, size_t channel, const window& w, float g, const delta_plane& plane) const {
@@ -115,11 +163,10 @@ class backward_pass {
   }
 
   // Places outside the plane are left out.
-  void give_to_place(uint64_t place, float g, const delta_plane& plane) const {
+  bool is_inside(uint64_t place) const {
     const VELTNDArrayDescriptor& in = in_.shape;
     const uint64_t row = place / in.stride[1], rest = place % in.stride[1];
-    if (row < in.size[1] && rest % in.stride[0] == 0 && rest / in.stride[0] < in.size[0])
-      plane.add(int64_t(row), int64_t(rest / in.stride[0]), g);
+    return row < in.size[1] && rest % in.stride[0] == 0 && rest / in.stride[0] < in.size[0];
   }
   void take_back(size_t item, size_t channel, const delta_plane& plane) const {
     const VELTNDArrayDescriptor& out = f_.layer.o_desc;
@@ -142,6 +189,8 @@ class backward_pass {
   image_batch in_;
   const image_batch& out_delta_;
   const pool_places& places_;
+  const window_shares shares_;
+  const tap_places tap_places_;
 };
 
 // --- The activation, undone row by row -------------------------------------------------------------------------------
@@ -290,7 +339,8 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
     if (workers.only_measures()) return 0;
     if (workers.failed())
       return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
-    const backward_pass pass(filter, call, before, places);
+    const backward_pass pass(filter, call, before, places,
+                             sums_apart ? VELTDataType{VELTDataTypeFloat32} : to.type);
     workers.run(call.batch_size * filter.channels(), elements, [&](size_t i, float* memory) {
       const size_t image = i / filter.channels(), channel = i % filter.channels();
       const delta_plane result{to.type, in_delta->data, to.start(image, channel), in.stride[1], in.stride[0]};
@@ -300,7 +350,11 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
           for (int64_t x = 0; x < filter.columns.in; ++x) f(y, x);
       };
       const bool adds = accumulates(in_delta);
-      if (sums_apart || !adds) each([&](int64_t y, int64_t x) { sums.set(y, x, adds ? result.get(y, x) : 0); });
+      if (!adds && sums.type == VELTDataTypeFloat32 && sums.column == 1)
+        for (size_t y = 0; y < in.size[1]; ++y)
+          std::fill_n(static_cast<float*>(sums.data) + sums.place(int64_t(y), 0), in.size[0], 0.0f);
+      else if (sums_apart || !adds)
+        each([&](int64_t y, int64_t x) { sums.set(y, x, adds ? result.get(y, x) : 0); });
       pass.run(image, channel, sums);
       if (sums_apart) each([&](int64_t y, int64_t x) { result.set(y, x, sums.get(y, x)); });
     });

@@ -161,18 +161,42 @@ const filter_family pooling_family = {
     .dump = dump,
 };
 
+// What a small window's factor leaves out where it reaches behind the padding.
+static float edge_factor(const window_axis& axis, uint64_t padded, int64_t o) {
+  const int64_t covered = static_cast<int64_t>(padded) - o * axis.step;
+  const bool at_end = covered < axis.window && axis.out - 1 - o < 16;
+  return at_end ? static_cast<float>(axis.window) / static_cast<float>(covered) : 1.0f;
+}
+
 float pooling_filter::average(float sum, int64_t row, int64_t column) const {
   const int64_t all = columns.window * rows.window;
   if (is_wide()) {
     const int64_t inside = taps_inside(rows, row).count * taps_inside(columns, column).count;
-    if (inside < all) return inside > 0 ? sum / static_cast<float>(inside) : 0;
+    return inside == 0 ? 0 : inside < all ? sum / static_cast<float>(inside) : sum * (1.0f / static_cast<float>(all));
   }
-  const auto edge = [&](const window_axis& axis, uint64_t padded, int64_t o) {
-    const int64_t covered = static_cast<int64_t>(padded) - o * axis.step;
-    const bool at_end = !is_wide() && covered < axis.window && axis.out - 1 - o < 16;
-    return at_end ? static_cast<float>(axis.window) / static_cast<float>(covered) : 1.0f;
-  };
-  return sum * (1.0f / static_cast<float>(all)) * edge(columns, padded_width, column) * edge(rows, padded_height, row);
+  return sum * (1.0f / static_cast<float>(all)) * edge_factor(columns, padded_width, column) *
+         edge_factor(rows, padded_height, row);
+}
+
+void pooling_filter::average_row(float* sums, int64_t row) const {
+  const int64_t room = static_cast<int64_t>(padded_width) - columns.window;
+  // Windows that end inside of the padding have the factor alone; others are few.
+  const int64_t plain = is_wide() || room < 0 ? 0 : std::min(columns.out, room / columns.step + 1);
+  const float share = 1.0f / static_cast<float>(columns.window * rows.window),
+              edge = edge_factor(rows, padded_height, row);
+  for (int64_t i = 0; i < plain; ++i) sums[i] = sums[i] * share * edge;
+  for (int64_t i = plain; i < columns.out; ++i) sums[i] = average(sums[i], row, i);
+}
+
+tap_places::tap_places(const pooling_filter& filter, const VELTNDArrayDescriptor& plane)
+    : rows_(filter.rows), columns_(filter.columns), line_(static_cast<ptrdiff_t>(plane.stride[1])),
+      column_(static_cast<ptrdiff_t>(plane.stride[0])) {
+  for (size_t t = 0; t < std::size(near_); ++t) near_[t] = distance(t);
+}
+ptrdiff_t tap_places::distance(size_t tap) const {
+  const auto window = static_cast<size_t>(columns_.window);
+  return static_cast<ptrdiff_t>(tap / window) * rows_.dilation * line_ +
+         static_cast<ptrdiff_t>(tap % window) * columns_.dilation * column_;
 }
 
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* given, const filter_parameters* caller) {

@@ -25,6 +25,26 @@ struct pooling_filter : filter_record {
   // A window's sum as an average that counts padding. The last windows may reach behind the padding: they divide by
   // what they cover.
   float average(float sum, int64_t row, int64_t column) const;
+  void average_row(float* sums, int64_t row) const;      // the same for a line of outputs
+};
+
+// Places of the largest elements, from what `find_largest_taps` answers.
+class tap_places {
+ public:
+  tap_places(const pooling_filter& filter, const VELTNDArrayDescriptor& plane);
+  // The distance from a plane's first element to this element of a window.
+  ptrdiff_t of(int64_t row, int64_t column, float tap) const {
+    const auto t = static_cast<size_t>(tap);
+    return (row * rows_.step - rows_.before) * line_ + (column * columns_.step - columns_.before) * column_ +
+           (t < std::size(near_) ? near_[t] : distance(t));
+  }
+
+ private:
+  ptrdiff_t distance(size_t tap) const;                  // from the window's first element
+
+  const window_axis &rows_, &columns_;
+  const ptrdiff_t line_, column_;
+  ptrdiff_t near_[64];
 };
 
 extern const filter_family pooling_family;

@@ -55,6 +55,26 @@ TEST(ClassicPooling, PutsMaximaBack) {
   VELTFilterDestroy(up);
 }
 
+// Windows that lie in the padding have no maximum, and their gradients go nowhere.
+TEST(ClassicPooling, PaddingAloneHasNoPlace) {
+  const auto l = layer(VELTPoolingFunctionMax, 1, 3, 1, 1, 1, 1);
+  const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+  const std::vector<float> x{5};
+  std::vector<float> y(9), dy(9, 1), dx(1);
+  std::vector<uint32_t> places(9);
+  ASSERT_EQ(VELTPoolingFilterApplyBatchEx(filter, 1, x.data(), 0, y.data(), 0, VELTDataTypeUInt32, places.data(), 0),
+            0);
+  EXPECT_EQ(places[4], 0);
+  const auto in = with(l.i_desc, dx.data()), out = with(l.o_desc, dy.data());
+  for (uint32_t* known : {places.data(), static_cast<uint32_t*>(nullptr)}) {
+    ASSERT_EQ(VELTPoolingFilterApplyBackwardBatchEx(filter, 1, x.data(), 0, &in, 0, y.data(), 0, &out, 0, nullptr,
+                                                    VELTDataTypeUInt32, known, 0),
+              0);
+    EXPECT_EQ(dx[0], 1);
+  }
+  VELTFilterDestroy(filter);
+}
+
 // The last windows reach behind the image: averages divide by what they cover. Bias and activation follow; elements
 // between those of the result stay as they are.
 TEST(ClassicPooling, AveragesWithGapsAndActivation) {
