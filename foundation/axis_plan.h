@@ -51,12 +51,15 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t c
 // are parted into 8 pieces or into 512 each, but not below 64, since memory is slow in small bits.
 //
 //   for_each_groups(plan, members, threads, [&](range groups) { for_each_line(plan.groups, groups, ...); });
-template <size_t N, class F> void for_each_groups(const axis_plan<N>& plan, size_t members, size_t threads, F&& f) {
+// Where groups are computed `together`, no piece is smaller.
+template <size_t N, class F>
+void for_each_groups(const axis_plan<N>& plan, size_t members, size_t threads, F&& f, size_t together = 1) {
   const size_t all = plan.groups.rows();
   if (all == 0) return;
   const bool neighbours = plan.groups.rank != 0 && plan.groups.stride[0][0] == 1;
   if (!neighbours) {
-    const work_split split = split_groups(all, 1, members, threads == 1);
+    work_split split = split_groups(all, 1, members, threads == 1);
+    split.rows_per_piece = std::min(all, (split.rows_per_piece + together - 1) / together * together);
     return for_each_piece(split, 1, threads, [&](range groups, size_t, size_t) { f(groups); });
   }
   work_split split = undivided(1, all);

@@ -138,7 +138,14 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
   const bool is_fp32 = how.type == VELTDataTypeFloat32;
   const auto rounding = how.rounds_before_addend ? normalization_rounding::each_step
                                                  : normalization_rounding::normalized;
-  const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16[size_t(rounding)]);
+  const float most = is_fp32 && !t.addend.data ? bound_of(how.activation) : 0;
+  normalization without_activation = how;
+  without_activation.activation = {};
+  const result_writer results(most > 0 ? without_activation : how, t,
+                              most > 0  ? kernels.bounded_fp32
+                              : is_fp32 ? kernels.store_fp32
+                                        : kernels.store_fp16[size_t(rounding)],
+                              most);
   const input_elements x{t.x.data, element_bytes(how.type), is_fp32 ? kernels.fp32 : kernels.fp16};
   groups.for_each(how.single_thread ? 1 : 0, [&](const groups_of_tensors::neighbours& some) {
     alignas(64) float means[groups_of_tensors::most], inverses[groups_of_tensors::most];

@@ -52,11 +52,13 @@ void find_largest_taps(VELTDataType type, const pool_taps& line) {
 pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out)
     : pool_(pool), from_(from), to_(to), in_(in), out_(out),
       functions_(&for_this_processor(pool_kernels_of).types[types_index(from, to)]), method_(choose()) {
+  if (method_ == method::scan)
+    for (int64_t row = 0; row < pool.rows.out; ++row) row_taps_.push_back(taps_inside(pool.rows, row));
   if (pool.function != pool_function::average) return;
   if (method_ == method::by_lines) {
     column_factors_ = count_along(pool.columns, pool.divisor, true);
     row_factors_ = count_along(pool.rows, pool.divisor, true);
-  } else if (method_ == method::scan) {
+  } else if (method_ == method::scan && divisor_when_scanned() != pool_divisor::none) {
     column_divisors_ = count_along(pool.columns, divisor_when_scanned(), false);
   }
 }
@@ -89,23 +91,33 @@ pool_planes::method pool_planes::choose() const {
   return method::scan;
 }
 
-void pool_planes::run(const void* in, void* out) const {
+// The results from `first` on.
+static window_axis cut(window_axis axis, int64_t first, int64_t count) {
+  axis.before -= first * axis.step;
+  axis.out = count;
+  return axis;
+}
+
+void pool_planes::run(const void* in, void* out, range part) const {
   const auto* const from = static_cast<const std::byte*>(in);
   auto* const to = static_cast<std::byte*>(out);
   if (method_ == method::whole_plane) return average_plane(from, to);
-  if (method_ == method::joined_maxima) return find_maxima(from, to);
+  if (method_ == method::joined_maxima) return find_maxima(from, to, part);
+  const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
   if (method_ == method::by_lines) {
     const pool_kernels& kernels = functions_->of[static_cast<size_t>(pool_.function)];
+    const window_axis rows = cut(pool_.rows, first, end - first);
     return kernels.by_lines[pool_.columns.window - 2][pool_.columns.step - 1](
-        {in, out, in_.line, out_.line, pool_.rows, pool_.columns, column_factors_.data(), row_factors_.data()});
+        {in, to + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), in_.line, out_.line, rows,
+         pool_.columns, column_factors_.data(), row_factors_.data() + (row_factors_.empty() ? 0 : first)});
   }
   for (int64_t depth = 0; depth < pool_.depth.out; ++depth)
-    for (int64_t row = 0; row < pool_.rows.out; ++row) scan_line(depth, row, from, to);
+    for (int64_t row = first; row < end; ++row) scan_line(depth, row, from, to);
 }
 
 void pool_planes::scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
-  const window_axis::taps deep = taps_inside(pool_.depth, depth), lines = taps_inside(rows, row);
+  const window_axis::taps deep = taps_inside(pool_.depth, depth), lines = row_taps_[static_cast<size_t>(row)];
   const auto bytes = [](VELTDataType type) { return static_cast<ptrdiff_t>(element_bytes(type)); };
   const pool_divisor divisor = divisor_when_scanned();
   const bool in_fours = columns.window == 4 && columns.step == 4 && columns.out >= 4 && rows.window == 1 &&
@@ -123,21 +135,19 @@ void pool_planes::scan_line(int64_t depth, int64_t row, const std::byte* in, std
                      ? 1.0f / static_cast<float>(pool_.depth.window * rows.window * columns.window)
                      : 1.0f,
        .divisor = counted(pool_.depth, deep.count, divisor) * counted(rows, lines.count, divisor),
-       .column_divisors = column_divisors_.data(),
+       .column_divisors = column_divisors_.empty() ? nullptr : column_divisors_.data(),
        .order = in_fours ? pool_order::pairs : pool_.order});
 }
 
-void pool_planes::find_maxima(const std::byte* in, std::byte* out) const {
-  window_axis band = pool_.rows;
-  const auto fit = [&] { return maxima_room(band, pool_.columns) <= most_places; };
-  while (!fit()) band.out = (band.out + 1) / 2;
-  const int64_t step = band.out;
-  for (int64_t row = 0; row < pool_.rows.out; row += step) {
-    band.out = std::min(step, pool_.rows.out - row);
+void pool_planes::find_maxima(const std::byte* in, std::byte* out, range rows) const {
+  const auto end = static_cast<int64_t>(rows.end);
+  int64_t step = end - static_cast<int64_t>(rows.begin);
+  while (maxima_room(cut(pool_.rows, 0, step), pool_.columns) > most_places) step = (step + 1) / 2;
+  for (auto row = static_cast<int64_t>(rows.begin); row < end; row += step) {
+    const window_axis band = cut(pool_.rows, row, std::min(step, end - row));
     functions_->maxima({in, out + row * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), in_.line, out_.line,
                         out_.column, band, pool_.columns, pool_.order != pool_order::columns,
                         thread_memory<maxima_memory>().room});
-    band.before -= step * band.step;
   }
 }
 

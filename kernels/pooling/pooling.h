@@ -9,6 +9,7 @@
 // one, at steps up to 2. Sums are taken in fp32 and rounded once.
 #pragma once
 
+#include "foundation/loop_nest.h"
 #include "kernels/pooling/pooling_kernels.h"
 
 #include <velt/types.h>
@@ -38,8 +39,10 @@ class pool_planes {
  public:
   // From fp32, fp16 or bf16 to the same type or to fp32, but not from bf16 to bf16.
   pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out);
-  // A channel of an image. Any thread may call it.
-  void run(const void* in, void* out) const;
+  // A channel of an image, or some rows of its results. Any thread may call it.
+  void run(const void* in, void* out) const { run(in, out, {0, rows()}); }
+  void run(const void* in, void* out, range rows) const;
+  size_t rows() const { return static_cast<size_t>(pool_.rows.out); }
   // Whether every window is visited on its own, which is slow.
   bool is_scanned() const { return method_ == method::scan; }
 
@@ -48,7 +51,7 @@ class pool_planes {
   method choose() const;
   pool_divisor divisor_when_scanned() const;
   void scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const;
-  void find_maxima(const std::byte* in, std::byte* out) const;
+  void find_maxima(const std::byte* in, std::byte* out, range rows) const;
   void average_plane(const std::byte* in, std::byte* out) const;
 
   pooling pool_;
@@ -57,6 +60,7 @@ class pool_planes {
   const pool_functions* functions_;
   method method_;
   std::vector<float> column_factors_, row_factors_, column_divisors_;
+  std::vector<window_axis::taps> row_taps_;
 };
 
 }  // namespace velt

@@ -96,10 +96,10 @@ template <class Pool, class In> block scan_block(const pool_line& p, int64_t fir
   const window_axis& columns = p.columns;
   const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first),
                 begin = first * columns.step - columns.before;
-  const int64_t end = std::max<int64_t>(0, std::min(columns.window, (columns.in - begin - 1) / columns.dilation + 1));
+  const auto taps_in = [&](int64_t places) { return columns.dilation == 1 ? places : places / columns.dilation; };
+  const int64_t end = std::max<int64_t>(0, std::min(columns.window, taps_in(columns.in - begin - 1) + 1));
   const int64_t before_last = std::max<int64_t>(0, -begin - (n - 1) * columns.step);
-  const range taps{static_cast<size_t>((before_last + columns.dilation - 1) / columns.dilation),
-                   static_cast<size_t>(end)};
+  const range taps{static_cast<size_t>(taps_in(before_last + columns.dilation - 1)), static_cast<size_t>(end)};
   const auto scan_rows = [&]<class Row>(Row row) {
     return scan_windows<Pool, T>(p, taps, [&](const T* line, int64_t tap) {
       row.data = line;
@@ -132,8 +132,9 @@ template <class Pool, class In, class Out> void scan(const pool_line& p) {
   for (int64_t i = 0; i < p.columns.out; i += lanes_of<block>) {
     block x = singly ? scan_singly<Pool, In>(p, i) : scan_block<Pool, In>(p, i);
     const int64_t n = std::min<int64_t>(lanes_of<block>, p.columns.out - i);
-    if constexpr (Pool::scales)
-      x = x * block(p.factor) / (bounded_row<f32>{p.column_divisors + i, n, 1}.load<block>(0) * block(p.divisor));
+    if constexpr (Pool::scales) x = x * block(p.factor);
+    if (Pool::scales && p.column_divisors)
+      x = x / (bounded_row<f32>{p.column_divisors + i, n, 1}.template load<block>(0) * block(p.divisor));
     if (p.out_column == 1) {
       store_first<Out>(out + i, Pool::end(x), n);
       continue;

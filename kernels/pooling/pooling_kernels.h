@@ -22,7 +22,8 @@ struct pool_line {
   void* out;
   ptrdiff_t in_column, out_column;       // distances along a line
   const window_axis& columns;
-  // Sums are multiplied by the factor, then divided by the divisor and by one of these numbers for each output.
+  // Sums are multiplied by the factor, then divided by the divisor and by one of these numbers for each output, if there
+  // are any.
   float factor, divisor;
   const float* column_divisors;
   pool_order order;

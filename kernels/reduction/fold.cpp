@@ -1,5 +1,6 @@
 #include "kernels/reduction/fold.h"
 
+#include "kernels/conversion/conversion.h"
 #include "kernels/data_movement/lines.h"
 
 #include <algorithm>
@@ -106,6 +107,8 @@ void group_fold::fold_some(group_states& states, const group_line& groups, reduc
   const auto row = static_cast<size_t>(step);
   const fold_details details{parameter, states.numbers, 0};
   const bool columns = takes_columns(groups);
+  if (weighted_ && groups.step[0] == 1 && groups.step[2] == 1 && groups.count > 8)
+    return fold_weighted_columns(states, groups, step, details, members);
   if (!columns && !folds_rows(step)) return fold_tiles(states, groups, step, details, members);
   const auto size = static_cast<ptrdiff_t>(element_bytes(type_));
   for_each_line(plan_.members, members, [&](const auto& member, size_t length) {
@@ -119,20 +122,53 @@ void group_fold::fold_some(group_states& states, const group_line& groups, reduc
   });
 }
 
+// The type in which elements meet their weights.
+VELTDataType group_fold::wide_type() const {
+  return type_ == VELTDataTypeInt32 || type_ == VELTDataTypeBoolean ? VELTDataTypeInt32 : VELTDataTypeFloat32;
+}
+
+// Groups and their weights that lie side by side, some lines at a time.
+void group_fold::fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
+                                       fold_details details, range members) const {
+  constexpr size_t room = 4 * most_groups;
+  const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
+  const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
+  for_each_line(plan_.members, members, [&](const std::array<ptrdiff_t, 3>& member, size_t length) {
+    for (size_t done = 0, n; done < length; done += n) {
+      n = std::min(length - done, room / groups.count);
+      float lines[room], weights[room];
+      const auto read = [&](size_t operand, const view& from, float* to) {
+        for (size_t k = 0; k < n; ++k) {
+          const ptrdiff_t at =
+              groups.first[operand] + member[operand] + static_cast<ptrdiff_t>(done + k) * member_step(operand);
+          convert_elements(groups.count, type_, static_cast<const std::byte*>(from.data) + at * bytes, wide_type(),
+                           to + k * groups.count);
+        }
+      };
+      read(0, work_.input, lines);
+      read(2, work_.weights, weights);
+      weigh(lines, weights, states.numbers, groups.count, n);
+      kernel(states.values, lines, groups.count, n, static_cast<ptrdiff_t>(groups.count), details);
+      details.first += n;
+    }
+  });
+}
+
 // Eight groups at a time, whose members come as lines of eight: for any strides, and for weights.
 void group_fold::fold_tiles(group_states& states, const group_line& groups, reduction_step step,
                             fold_details details, range members) const {
   const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
-  const bool whole = type_ == VELTDataTypeInt32 || type_ == VELTDataTypeBoolean;
-  const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(
-      whole ? VELTDataTypeInt32 : VELTDataTypeFloat32)];
+  const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
   for_each_line(plan_.members, members, [&](std::array<ptrdiff_t, 3> member, size_t length) {
     for (size_t n; length != 0; length -= n) {
       n = std::min(length, sizeof(tile) / (8 * sizeof(float)));
       for (size_t group = 0; group < groups.count; group += 8) {
-        tile lines;
+        tile lines, weights;
         gather(lines, 0, groups, group, member[0], n);
-        if (weighted_) weigh(lines, states.numbers + group, groups, group, member[2], n);
+        if (weighted_) {
+          gather(weights, 2, groups, group, member[2], n);
+          weigh(lines, weights, states.numbers + group, 8, n);
+        }
         details.positions = states.numbers + group;
         kernel(states.values + group * size, lines, std::min<size_t>(8, groups.count - group), n, 8, details);
       }
@@ -166,25 +202,22 @@ void group_fold::gather(tile& lines, size_t operand, const group_line& groups, s
 }
 
 // Multiplies elements by their weights. Products of bf16 are rounded, and those of fp16 where they are compared.
-void group_fold::weigh(tile& lines, uint64_t* present, const group_line& groups, size_t group, ptrdiff_t member,
-                       size_t count) const {
-  tile weights;
-  gather(weights, 2, groups, group, member, count);
+void group_fold::weigh(float* lines, const float* weights, uint64_t* present, size_t width, size_t count) const {
   const bool counts = work_.function == VELTReductionMeanNonZero, skips = work_.order == reduction_order::strided;
   const auto multiply = [&]<class T>(T* x, const T* w) {
-    for (size_t i = 0; i < count * 8; ++i) {
-      x[i] = times(x[i], w[i]);
-      if (!counts) continue;
-      present[i % 8] += w[i] != 0 ? 1 : 0;
-      if (skips && w[i] == 0) x[i] = 0;
-    }
+    for (size_t i = 0; i < count * width; ++i) x[i] = times(x[i], w[i]);
+    for (size_t line = 0; counts && line < count; ++line, x += width, w += width)
+      for (size_t i = 0; i < width; ++i) {
+        present[i] += w[i] != 0 ? 1 : 0;
+        if (skips && w[i] == 0) x[i] = 0;
+      }
   };
   if (type_ == VELTDataTypeInt32)
     return multiply(reinterpret_cast<int32_t*>(lines), reinterpret_cast<const int32_t*>(weights));
   multiply(lines, weights);
-  if (type_ == VELTDataTypeBFloat16) round_all<bf16>(lines, count * 8);
+  if (type_ == VELTDataTypeBFloat16) round_all<bf16>(lines, count * width);
   if (type_ == VELTDataTypeFloat16 && find_reduction_function(work_.function)->step >= reduction_step::maximum)
-    round_all<half>(lines, count * 8);
+    round_all<half>(lines, count * width);
 }
 
 }  // namespace velt

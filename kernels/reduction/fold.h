@@ -5,7 +5,8 @@
 
 namespace velt {
 
-constexpr size_t most_groups = most_sums;  // whose states are formed at a time
+constexpr size_t most_groups = most_columns;           // whose states are formed at a time
+static_assert(most_groups <= most_sums);
 
 // What the kernels write. The room behind the last group belongs to them.
 struct group_states {
@@ -28,6 +29,8 @@ class group_fold {
   const axis_plan<3>& plan() const { return plan_; }
   size_t members() const { return members_; }          // of each group
   bool weighted() const { return weighted_; }          // truth values have no weights
+  // How many groups cost as much as one.
+  size_t together(reduction_step step) const { return folds_rows(step) ? 1 : 8; }
   reduction_state state(reduction_step step) const { return state_of(step, static_cast<reduced_element>(element_)); }
 
   // Begins with the step's start value. `parameter` is that of `fold_details`.
@@ -42,12 +45,14 @@ class group_fold {
   bool adds_rows(reduction_step step, const group_line& groups) const;     // with the sums of a graph's rows
   void fold_some(group_states& states, const group_line& groups, reduction_step step, float parameter,
                  range members) const;
+  VELTDataType wide_type() const;
+  void fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
+                             fold_details details, range members) const;
   void fold_tiles(group_states& states, const group_line& groups, reduction_step step, fold_details details,
                   range members) const;
   void gather(tile& lines, size_t operand, const group_line& groups, size_t group, ptrdiff_t member,
               size_t count) const;
-  void weigh(tile& lines, uint64_t* present, const group_line& groups, size_t group, ptrdiff_t member,
-             size_t count) const;
+  void weigh(float* lines, const float* weights, uint64_t* present, size_t width, size_t count) const;
   ptrdiff_t member_step(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 0; }
 
   const reduction& work_;

@@ -167,9 +167,7 @@ void fold_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff
 
 // --- Positions of the largest and the smallest ---------------------------------------------------------------------
 
-inline int sign_bits(lanes x) { return mask_bits(x); }
-inline int sign_bits(int_lanes x) { return mask_bits(from_bits(x)); }
-
+// Up to `most_columns` of them.
 template <class Step, class E>
 void find_in_columns(void* states, const void* in, size_t columns, size_t lines, ptrdiff_t line_step,
                      const fold_details& details) {
@@ -179,23 +177,22 @@ void find_in_columns(void* states, const void* in, size_t columns, size_t lines,
   constexpr size_t countable = 1 << 20;      // in fp32 too
   for (; lines != 0;) {
     const size_t some = std::min(lines, countable);
+    scalar<V> places[most_columns + 8];
+    std::fill_n(places, columns + 8, scalar<V>(-1));
     size_t line = 0;
     each_strip<E>(in, columns, some, line_step, [&](size_t column, auto count, auto load) {
-      V value = V::load(best + column), found = V(-1);
+      V value = V::load(best + column), place = V::load(places + column);
       for (size_t k = 0; k < count; ++k) {
-        const V x = load(k), better = Step::better(x, value);
-        value = select(better, x, value);
-        found = select(better, V(static_cast<scalar<V>>(k)), found);
+        const V x = load(k);
+        place = select(Step::better(x, value), V(static_cast<scalar<V>>(line + k)), place);
+        value = Step::join(value, x);
       }
-      if (sign_bits(found) != 0xff) {
-        value.store(best + column);
-        scalar<V> places[8];
-        found.store(places);
-        for (size_t i = 0; i < std::min<size_t>(8, columns - column); ++i)
-          if (places[i] >= 0) details.positions[column + i] = first + line + static_cast<uint64_t>(places[i]);
-      }
+      value.store(best + column);
+      place.store(places + column);
       if (column + 8 >= columns) line += count;
     });
+    for (size_t i = 0; i < columns; ++i)
+      if (places[i] >= 0) details.positions[i] = first + static_cast<uint64_t>(places[i]);
     in = static_cast<const typename E::type*>(in) + static_cast<ptrdiff_t>(some) * line_step;
     first += some;
     lines -= some;
@@ -237,8 +234,41 @@ void find_in_rows(void* states, const void* in, size_t length, size_t rows, ptrd
 
 // --- Rows as they are ----------------------------------------------------------------------------------------------
 
+// Rows of so few elements that they are sums of columns: n elements, in the order of `row_sum`.
+constexpr size_t longest_short_row = 8;
+template <size_t n> float short_row_sum(const float* x) {
+  if constexpr (n < 4) {
+    float sum = 0;
+    for (size_t i = 0; i < n; ++i) sum += x[i];
+    return sum;
+  } else if constexpr (n < 8) {
+    float sum = (x[0] + x[2]) + (x[1] + x[3]);
+    for (size_t i = 4; i < n; ++i) sum += x[i];
+    return sum;
+  } else {
+    return ((x[0] + x[4]) + (x[2] + x[6])) + ((x[1] + x[5]) + (x[3] + x[7]));
+  }
+}
+template <size_t n> void add_short_rows(float* __restrict sums, const float* __restrict x, size_t rows) {
+  for (size_t i = 0; i < rows; ++i) sums[i] += short_row_sum<n>(x + i * n);
+}
+constexpr void (*short_rows[])(float*, const float*, size_t) = {
+    nullptr,           add_short_rows<1>, add_short_rows<2>, add_short_rows<3>, add_short_rows<4>,
+    add_short_rows<5>, add_short_rows<6>, add_short_rows<7>, add_short_rows<8>};
+
 template <class E> void add_rows(float* sums, const void* in, size_t length, size_t rows, ptrdiff_t row_step) {
   const auto* from = static_cast<const typename E::type*>(in);
+  if (length <= longest_short_row && row_step == static_cast<ptrdiff_t>(length)) {
+    if constexpr (std::is_same_v<E, f32>) return short_rows[length](sums, from, rows);
+    constexpr size_t several = 128;
+    for (size_t some; rows != 0; rows -= some, sums += some, from += some * length) {
+      some = std::min(several, rows);
+      float x[several * longest_short_row];
+      each_block<f32>(x, some * length, [](lanes v) { return v; }, run<E>{from});
+      short_rows[length](sums, x, some);
+    }
+    return;
+  }
   for (; rows != 0; --rows, ++sums, from += row_step)
     *sums += row_sum(length, [](lanes x) { return x; }, run<E>{from});
 }

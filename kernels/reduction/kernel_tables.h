@@ -26,6 +26,8 @@ constexpr reduction_state state_of(reduction_step step, reduced_element element)
   return step < reduction_step::maximum ? reduction_state::fp64 : reduction_state::int32;
 }
 
+inline constexpr size_t most_columns = 1024;       // that kernels take at a time
+
 struct fold_details {
   float parameter = 0;             // logarithms are taken of x + parameter, exponentials of x - parameter
   uint64_t* positions = nullptr;   // of argmax and argmin, one for each state

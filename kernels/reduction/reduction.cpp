@@ -36,7 +36,7 @@ class reducer {
           for (size_t i = 0; i < 3; ++i) line.first[i] += static_cast<ptrdiff_t>(line.count) * line.step[i];
         }
       });
-    });
+    }, fold_.together(step_));
   }
 
  private:
@@ -67,8 +67,11 @@ class reducer {
   void finish(float* values, const group_states& states, size_t count) const {
     if (function_.finish == reduction_finish::mean) {
       const auto n = static_cast<float>(fold_.members());
-      for (size_t i = 0; i < count; ++i)
-        values[i] = mean(values[i], counts_weights_ ? static_cast<float>(states.numbers[i]) : n);
+      if (is_one_block() && !counts_weights_)
+        for (size_t i = 0; i < count; ++i) values[i] *= 1 / n;
+      else
+        for (size_t i = 0; i < count; ++i)
+          values[i] = mean(values[i], counts_weights_ ? static_cast<float>(states.numbers[i]) : n);
     } else if (function_.finish == reduction_finish::root) {
       for (size_t i = 0; i < count; ++i) values[i] = std::sqrt(values[i]);
     } else if (function_.finish == reduction_finish::logarithm) {

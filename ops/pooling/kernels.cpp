@@ -62,10 +62,18 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
   for (size_t k : {1, 0}) channels.add(out.size[k], {out.stride[k], in.stride[k]});
   const size_t images = channels.rows(), elements = std::max(element_count(out), element_count(in)) / images;
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(out.data_type));
-  for_each_piece(split_groups(images, 1, elements, record.single_thread), 1, 0, [&](range part, size_t, size_t) {
+  work_split split = split_groups(images, 1, elements, record.single_thread);
+  split.run_per_piece = planes.rows();
+  // Few large images are cut between their rows.
+  if (const size_t parts = elements >> 16; images < 16 && parts > 1 && !record.single_thread) {
+    split.rows_per_piece = 1;
+    split.run_per_piece = (planes.rows() - 1) / parts + 1;
+    split.parallel = true;
+  }
+  for_each_piece(split, planes.rows(), 0, [&](range part, size_t first, size_t count) {
     for_each_run(channels, part, [&](const auto& offset, size_t) {
       planes.run(static_cast<const std::byte*>(in.data) + offset[1] * bytes,
-                 static_cast<std::byte*>(out.data) + offset[0] * bytes);
+                 static_cast<std::byte*>(out.data) + offset[0] * bytes, {first, first + count});
     });
   });
   return 0;
