@@ -172,11 +172,6 @@ class backward_pass {
     return status;
   }
 
-  void clear_bias(const view& to, const VELTNDArrayDescriptor& delta) const {
-    for (size_t i = 0; to.data && !accumulates(&delta) && i < element_count(to); ++i)
-      store(to, false, i % to.size[0], i / to.size[0], 0);
-  }
-
   // The position behind the source's.
   void store_extra(const float* delta, const view& to, const VELTNDArrayDescriptor* descriptor,
                    const head_projection& p) const {
@@ -225,7 +220,7 @@ class backward_pass {
     if (status == 0) status = store_side(f_.query, queries_, length, g_.query.bias, from_.query->bias);
     if (status != 0) return status;
     if (all_keys != f_.source_length) return store_side(f_.key, keys_, all_keys, g_.key.bias, from_.key->bias);
-    clear_bias(g_.key.bias, from_.key->bias);
+    clear_sum(g_.key.bias, &from_.key->bias);
     return 0;
   }
 
@@ -281,7 +276,7 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
                                               size_t cache_size, const caller_memory& workspace) {
   const attention_cache cache(f, call.batch_size, static_cast<std::byte*>(const_cast<void*>(cache_data)),
                               cache_data ? cache_size : 0);
-  if (const auto all = checked_mul(f.cache_bytes(), call.batch_size); !cache_data || !all || cache.bytes != *all)
+  if (const auto all = checked_mul(f.cache_bytes(), call.batch_size); !all || cache.bytes != *all)
     return refuse_with_errno(
         "Multihead Attention Backward: Only support for a full-size backprop_cache has been implemented.");
   all_gradients g;
@@ -300,7 +295,7 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
         text<256>("Multihead Attention Backward: Insufficient workspace supplied (%zu bytes). Require %zu bytes.",
                   *workspace.size, *required)
             .c_str());
-  if (call.batch_size == 0) return 0;
+  if (call.batch_size == 0) return clear_sums(gradients, g), 0;
   if (!call.query.data || !call.key.data || !call.value.data)
     return refuse_with_errno("Multihead Attention Backward: inputs must not be NULL");
   return backward_pass(f, call, gradients, g, cache).run();

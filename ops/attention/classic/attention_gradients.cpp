@@ -50,6 +50,20 @@ bool load_gradients(const multihead_attention_filter& f, const attention_gradien
          (!g.value_extra || load_delta(*g.value_extra, f.value_extra, all.value_extra));
 }
 
+void clear_sum(const view& sum, const VELTNDArrayDescriptor* delta) {
+  if (sum.data && !accumulates(delta)) canonical_zero_fill(sum, sum.data);
+}
+
+void clear_sums(const attention_gradients& g, const all_gradients& all) {
+  for (const auto& [of, side] : {std::pair{g.query, &all.query}, {g.key, &all.key}, {g.value, &all.value},
+                                 {g.output, &all.output}}) {
+    clear_sum(side->weights, &of->weights);
+    clear_sum(side->bias, &of->bias);
+  }
+  clear_sum(all.key_extra, g.key_extra);
+  clear_sum(all.value_extra, g.value_extra);
+}
+
 std::optional<size_t> backward_workspace_size(const multihead_attention_filter& f, const all_gradients& g,
                                               size_t batch_size) {
   const bool narrow = keeps_narrow_sums(f.parameters);

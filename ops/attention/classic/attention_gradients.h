@@ -18,6 +18,11 @@ struct all_gradients { side_gradients query, key, value, output; view key_extra,
 // False, after a message, when one is missing or is not shaped like its tensor.
 bool load_gradients(const multihead_attention_filter& f, const attention_gradients& g, all_gradients& all);
 
+// What no item adds to: 0, unless it accumulates.
+void clear_sum(const view& sum, const VELTNDArrayDescriptor* delta);
+// All sums over the batch: gradients of weights, biases and further positions.
+void clear_sums(const attention_gradients& g, const all_gradients& all);
+
 // What callers are asked for: gradients between the steps, 16 bits wide where the layer keeps such sums, and sums of
 // inputs' gradients that are not fp32. Nothing when it cannot be counted.
 std::optional<size_t> backward_workspace_size(const multihead_attention_filter& f, const all_gradients& g,

@@ -346,6 +346,23 @@ TEST(MultiheadAttention, GradientsEqualFiniteDifferences) {
   }
 }
 
+// They are sums over the batch, which an optimizer reads after every one.
+TEST(MultiheadAttention, WithoutItemsGradientsAreZero) {
+  Shape s = shapes[1];
+  s.batch = 1;
+  Attention a(s);
+  Gradients g(a);
+  const std::vector<Tensor*> gradients = g.of.inputs();
+  const std::vector<std::byte> given = gradients[3]->bytes;
+  a.s.batch = 0;
+  Layer layer(a);
+  ASSERT_EQ(g.compute(layer, VELTNDArrayFlagBackpropAccumulate), 0);
+  EXPECT_EQ(gradients[3]->bytes, given);
+  ASSERT_EQ(g.compute(layer), 0);
+  for (size_t i = 3; i < gradients.size(); ++i)
+    for (size_t k = 0; k < gradients[i]->count(); ++k) ASSERT_EQ(gradients[i]->get(k), 0) << i;
+}
+
 // One tensor is queries, keys and values, and its gradient has one buffer; halves are rounded once.
 TEST(MultiheadAttention, SharedInputsHaveOneGradient) {
   for (const VELTDataType type : {fp32, fp16}) {
