@@ -248,7 +248,7 @@ void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*>
   size_t count = 0;
   for (const Subgraph* block : blocks)
     for (Tensor* tensor : block->captured_tensors(false))
-      if (!op.reads(tensor)) op.set_input(numbered("input", count++), tensor);
+      if (!op.reads(tensor) && !op.writes(tensor)) op.set_input(numbered("input", count++), tensor);
 }
 
 void add_outputs_sink(Subgraph& block) {

@@ -97,7 +97,8 @@ class subgraph_outputs_sink : public control_flow {
 
 // "output" and 3 give "output3".
 inline std::string numbered(const char* name, size_t i) { return name + std::to_string(i); }
-// What the blocks read from around them becomes "input0", "input1", ... of the operation.
+// What the blocks read from around them becomes "input0", "input1", ... of the operation, but for its own results:
+// those are a loop's variables.
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks);
 // Keeps all results of a loop's block alive under one output that holds nothing.
 void add_outputs_sink(Subgraph& block);

@@ -5,6 +5,7 @@
 //   fp32_tensor y = model.run({{"x", {{1, 2}, {-1, 2}}}}).at("y");
 #pragma once
 
+#include "foundation/element.h"
 #include "frontend/parse_program.h"
 #include "frontend/passes/passes.h"
 #include "graph/ir/kernel_row.h"
@@ -13,6 +14,7 @@
 
 #include <velt/context.h>
 
+#include <algorithm>
 #include <map>
 #include <numeric>
 #include <set>
@@ -116,7 +118,13 @@ class text_model {
       result.sizes.assign(tensors[i].size, tensors[i].size + tensors[i].rank);
       const auto size = std::accumulate(result.sizes.begin(), result.sizes.end(), int64_t{1}, std::multiplies<>());
       const auto* data = static_cast<const float*>(tensors[i].data);
-      result.values.assign(data, data + size);
+      if (tensors[i].data_type == VELTDataTypeFloat16) {
+        result.values.resize(static_cast<size_t>(size));
+        std::transform(reinterpret_cast<const half*>(data), reinterpret_cast<const half*>(data) + size,
+                       result.values.begin(), [](half x) { return to_float(x); });
+      } else {
+        result.values.assign(data, data + size);
+      }
     }
     return inputs;
   }

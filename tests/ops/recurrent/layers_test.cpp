@@ -162,10 +162,8 @@ TEST(RecurrentLayers, TakeQuantizedWeights) {
       "function main(x: fp32[5, 2, 6], h: fp32[2, 8]) opset tza18 { a: fp16[5, 2, 6] = cast(x: x) b: fp16[2, 8] = "
       "cast(x: h)" +
       weights("wi", 6) + weights("wh", 8) +
-      " s, t, u = lstm(x: a, initial_h: b, initial_c: b, weight_ih: wi, weight_hh: wh, bias: fp16[32]{0.125}, "
-      "output_sequence: true) y: fp32[5, 2, 8] = cast(x: s) last: fp32[2, 8] = cast(x: t) cell: fp32[2, 8] = cast(x: "
-      "u) "
-      "return y, last, cell }";
+      " y, t, u = lstm(x: a, initial_h: b, initial_c: b, weight_ih: wi, weight_hh: wh, bias: fp16[32]{0.125}, "
+      "output_sequence: true) last: fp32[2, 8] = cast(x: t) cell: fp32[2, 8] = cast(x: u) return y, last, cell }";
   text_model::arguments inputs = {{"x", {{5, 2, 6}, {}}}, {"h", {{2, 8}, std::vector<float>(16, 0.25f)}}};
   for (size_t i = 0; i < 60; ++i) inputs["x"].values.push_back(std::sin(static_cast<float>(i * i)));
 
