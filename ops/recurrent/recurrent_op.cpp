@@ -57,6 +57,7 @@ std::string recurrent::to_string() const {
 int recurrent::validate() {
   if (find_input("peephole") || find_input("peephole_back"))
     return invalid(*this, error, "no support for peephole LSTM");
+  if (!(clip >= 0)) return invalid(*this, error, "clip must not be negative");
   const VELTDataType type = input("input")->data_type;
   const auto same = [&](const auto& bound) { return bound.second->data_type == type; };
   const bool fits = (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) &&
@@ -113,7 +114,7 @@ SupportedUnits recurrent::supported_target_units() const {
 int recurrent::finalize_kernel(TargetUnit) {
   const Tensor *x = input("input"), *h = input("initial_h");
   join_constants();
-  const bool is_known = x->shape[0] >= 0 && x->shape[1] >= 0;
+  const bool is_known = !x->has_dynamic_shape() && h->shape[1] >= 0;
   const recurrent_sizes sizes = {x->shape[0], x->shape[1], h->shape[1], x->shape[2], direction == 2 ? 2u : 1u,
                                  reset_after && find_input("bias") && find_input("input_bias")};
   set_output("scratch", add_scratch(*owner, "scratch(for:" + output("output")->name() + ")",
