@@ -13,7 +13,7 @@ namespace {
 
 // A bias has one value per column of the result.
 bool fits_columns(const Tensor& bias, const Tensor& output) {
-  return bias.rank() == 1 && (output.shape.back() < 0 || bias.shape[0] == output.shape.back());
+  return bias.rank() == 1 && (bias.shape[0] < 0 || output.shape.back() < 0 || bias.shape[0] == output.shape.back());
 }
 
 }  // namespace
