@@ -17,6 +17,7 @@ namespace {
 constexpr size_t strip_rows = 512;                   // of packed A that the second cache keeps for all columns
 constexpr size_t most_rows = 1024, most_columns = 2048;         // the largest piece of C that is computed at once
 constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
+constexpr size_t first_cache_sums = 1 << 13;         // that the first cache keeps beside what is read
 
 // Packed operands and unfinished sums. Pages that no product touches are never made.
 struct panels {
@@ -196,33 +197,38 @@ class piece {
   }
 
   void multiply_lines(size_t m) const {
-    const size_t n = place_.width(), length = round_up(m, gemm_sliver) * n;
+    const size_t near = first_cache_sums / place_.width() / gemm_sliver * gemm_sliver;
     range p;
     do {
       p = {p.end, std::min(p.end + gemm_depth, of_.k)};
       pack_b(p, panels_.b, gemm_depth);
-      // `depth` values of p, from the block's `first` on.
-      const auto add = [&](size_t first, size_t depth, size_t step, float* sums, bool keep) {
-        kernels_.of[of_.a.type].lines({.m = m,
-                                       .n = n,
-                                       .depth = depth,
-                                       .a = of_.a.at(place_.rows.begin, p.begin + first),
-                                       .a_step = static_cast<ptrdiff_t>(step) * of_.a.stride[1],
-                                       .b = panels_.b + first,
-                                       .b_step = step,
-                                       .sums = sums,
-                                       .keep = keep});
-      };
-      const size_t depth = p.end - p.begin;
-      if (n >= 8) {
-        add(0, depth, 1, panels_.sums, false);
-      } else {
-        for (size_t part = 0; part < 4; ++part) add(part, depth / 4, 4, panels_.sums + part * length, false);
-        kernels_.add_quarters(panels_.sums, length, length);
-        add(depth / 4 * 4, depth % 4, 1, panels_.sums, true);
-      }
-      kernels_.take_lines(target(0, p), panels_.sums, m, n);
+      for (size_t i = 0; i < m; i += near) multiply_lines({i, std::min(i + near, m)}, p);
     } while (p.end < of_.k);
+  }
+
+  void multiply_lines(range rows, range p) const {
+    const size_t n = place_.width(), m = rows.end - rows.begin, length = round_up(m, gemm_sliver) * n;
+    // `depth` values of p, from the block's `first` on.
+    const auto add = [&](size_t first, size_t depth, size_t step, float* sums, bool keep) {
+      kernels_.of[of_.a.type].lines({.m = m,
+                                     .n = n,
+                                     .depth = depth,
+                                     .a = of_.a.at(place_.rows.begin + rows.begin, p.begin + first),
+                                     .a_step = static_cast<ptrdiff_t>(step) * of_.a.stride[1],
+                                     .b = panels_.b + first,
+                                     .b_step = step,
+                                     .sums = sums,
+                                     .keep = keep});
+    };
+    const size_t depth = p.end - p.begin;
+    if (n >= 8) {
+      add(0, depth, 1, panels_.sums, false);
+    } else {
+      for (size_t part = 0; part < 4; ++part) add(part, depth / 4, 4, panels_.sums + part * length, false);
+      kernels_.add_quarters(panels_.sums, length, length);
+      add(depth / 4 * 4, depth % 4, 1, panels_.sums, true);
+    }
+    kernels_.take_lines(target(rows.begin, p), panels_.sums, m, n);
   }
 
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);

@@ -250,19 +250,32 @@ template <class Element> void thin(const gemm_thin& g) {
 
 // --- Some dozens of columns -------------------------------------------------------------------------
 
-// The products of a few lines: 16 rows by n columns.
+// The products of a few lines: some groups of 16 rows by n columns. As many lines and groups as registers hold.
 using line_rows = std::conditional_t<(lanes_of<tile_rows> < gemm_sliver), tile_rows, twice<lanes>>;
-template <class Element, size_t Lines>
+#ifdef __AVX512F__
+constexpr size_t lines_at_once = 8, groups_at_once = 2;
+#else
+constexpr size_t lines_at_once = 4, groups_at_once = 1;
+#endif
+
+template <class Element, size_t Groups, size_t Lines>
 void add_lines(const typename Element::type* const (&lines)[Lines], const float (*factors)[Lines], size_t n,
                float* sums, bool keep) {
   for (size_t half = 0; half < gemm_sliver; half += lanes_of<line_rows>) {
-    line_rows rows[Lines];
-    for (size_t q = 0; q < Lines; ++q) rows[q] = load_blocks<line_rows>(run<Element>{lines[q]}, half);
+    line_rows rows[Groups][Lines];
+    for (size_t g = 0; g < Groups; ++g)
+      for (size_t q = 0; q < Lines; ++q)
+        rows[g][q] = load_blocks<line_rows>(run<Element>{lines[q]}, g * gemm_sliver + half);
     float* place = sums + half;
     for (size_t j = 0; j < n; ++j, place += gemm_sliver) {
-      line_rows sum = keep ? line_rows::load(place) : line_rows(0.0f);
-      for (size_t q = 0; q < Lines; ++q) sum = sum + together(rows[q] * line_rows(factors[j][q]));
-      sum.store(place);
+      line_rows sum[Groups];
+      for (size_t g = 0; g < Groups; ++g)
+        sum[g] = keep ? line_rows::load(place + g * gemm_sliver * n) : line_rows(0.0f);
+      for (size_t q = 0; q < Lines; ++q) {
+        const line_rows factor(factors[j][q]);
+        for (size_t g = 0; g < Groups; ++g) sum[g] = sum[g] + together(rows[g][q] * factor);
+      }
+      for (size_t g = 0; g < Groups; ++g) sum[g].store(place + g * gemm_sliver * n);
     }
   }
 }
@@ -271,28 +284,40 @@ void add_lines(const typename Element::type* const (&lines)[Lines], const float 
 template <class Element, size_t Lines> void add_lines(const gemm_lines& g, size_t p, bool keep) {
   using type = typename Element::type;
   float factors[gemm_line_columns][Lines];           // side by side, because there is little room in the first cache
-  for (size_t j = 0; j < g.n; ++j)
-    for (size_t q = 0; q < Lines; ++q) factors[j][q] = g.b[(p + q) * g.b_step + j * gemm_depth];
+  for (size_t j = 0; j < g.n; ++j) {
+    const float* const b = g.b + p * g.b_step + j * gemm_depth;
+    if (g.b_step == 1) std::memcpy(factors[j], b, sizeof factors[j]);
+    else for (size_t q = 0; q < Lines; ++q) factors[j][q] = b[q * g.b_step];
+  }
   const type* lines[Lines];
   for (size_t q = 0; q < Lines; ++q)
     lines[q] = static_cast<const type*>(g.a) + static_cast<ptrdiff_t>(p + q) * g.a_step;
-  const ptrdiff_t ahead = std::max(static_cast<ptrdiff_t>(Lines) * g.a_step, far_ahead);
+  // The next lines; after the last ones, probably the first ones again, where these rows end.
+  const bool is_last = g.depth - p < 2 * Lines;
+  const ptrdiff_t ahead = is_last ? static_cast<ptrdiff_t>(g.m) - static_cast<ptrdiff_t>(p) * g.a_step
+                                  : static_cast<ptrdiff_t>(Lines) * g.a_step;
   float* sums = g.sums;
   size_t i = 0;
-  for (; g.m - i >= gemm_sliver; i += gemm_sliver, sums += gemm_sliver * g.n) {
-    for (const type* line : lines) __builtin_prefetch(line + ahead, 0, 2);
-    add_lines<Element>(lines, factors, g.n, sums, keep);
-    for (const type*& line : lines) line += gemm_sliver;
-  }
+  const auto take = [&](auto groups) {
+    constexpr size_t height = groups * gemm_sliver;
+    for (; g.m - i >= height; i += height, sums += height * g.n) {
+      for (const type* line : lines)
+        for (size_t part = 0; part < height; part += gemm_sliver) __builtin_prefetch(line + ahead + part, 0, 2);
+      add_lines<Element, groups>(lines, factors, g.n, sums, keep);
+      for (const type*& line : lines) line += height;
+    }
+  };
+  take(std::integral_constant<size_t, groups_at_once>{});
+  if constexpr (groups_at_once > 1) take(std::integral_constant<size_t, 1>{});
   if (i == g.m) return;
   type rest[Lines][gemm_sliver] = {};
   for (size_t q = 0; q < Lines; ++q) std::copy_n(lines[q], g.m - i, rest[q]), lines[q] = rest[q];
-  add_lines<Element>(lines, factors, g.n, sums, keep);
+  add_lines<Element, 1>(lines, factors, g.n, sums, keep);
 }
 
 template <class Element> void lines(const gemm_lines& g) {
   size_t p = 0;
-  for (; g.depth - p >= 4; p += 4) add_lines<Element, 4>(g, p, g.keep || p > 0);
+  for (; g.depth - p >= lines_at_once; p += lines_at_once) add_lines<Element, lines_at_once>(g, p, g.keep || p > 0);
   for (; p < g.depth; ++p) add_lines<Element, 1>(g, p, g.keep || p > 0);
   if (g.depth == 0 && !g.keep) std::fill_n(g.sums, (g.m + gemm_sliver - 1) / gemm_sliver * gemm_sliver * g.n, 0.0f);
 }
