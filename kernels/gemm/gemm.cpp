@@ -262,13 +262,43 @@ gemm_block small_block(const product& of) {
           .to = {.c = c, .column = column, .old = of.beta != 0 ? c : nullptr, .old_column = column, .beta = of.beta}};
 }
 
+// Those of few values of p are, too, however they lie. Others have no depth. Threads share the columns.
+gemm_shallow shallow_product(const product& of) {
+  constexpr size_t most_rows = 16;                   // beyond, sums are worth their panels
+  if (of.k > gemm_most_shallow || of.m > most_rows || of.alpha != 1 || of.a.type != 0 || of.b.type != 0 ||
+      of.c.type != 0 || (of.bias.data && (of.bias.type != 0 || of.bias.stride[0] != 1)))
+    return {};
+  float* const c = reinterpret_cast<float*>(of.c.data);
+  const auto column = static_cast<size_t>(of.c.stride[1]);
+  return {.m = of.m,
+          .n = of.n,
+          .depth = of.k,
+          .a = reinterpret_cast<const float*>(of.a.data),
+          .a_step = {of.a.stride[0], of.a.stride[1]},
+          .b = reinterpret_cast<const float*>(of.b.data),
+          .b_step = {of.b.stride[0], of.b.stride[1]},
+          .to = {.c = c,
+                 .column = column,
+                 .old = of.beta != 0 ? c : nullptr,
+                 .old_column = column,
+                 .beta = of.beta,
+                 .bias = reinterpret_cast<const float*>(of.bias.data)}};
+}
+
+// The same product elsewhere: `by` are the distances of C, A and B.
+template <class Small> Small moved(Small g, const std::array<ptrdiff_t, 3>& by) {
+  g.a += by[1], g.b += by[2], g.to.c += by[0];
+  if (g.to.old) g.to.old = g.to.c;
+  return g;
+}
+
 // What one thread takes at a time: several whole products, or a part of one. Parts are about equal.
 class cutting {
  public:
-  cutting(const product& of, size_t count, size_t threads) : rows_(of.m), columns_(of.n) {
+  cutting(const product& of, size_t count, size_t threads, bool has_panels) : rows_(of.m), columns_(of.n) {
     const bool reads_lines = piece::has_lines(of);
     in_rows_ = pieces_of(of.m, reads_lines || piece::has_dots(of) ? most_thin_rows : most_rows);
-    in_columns_ = pieces_of(of.n, most_columns);
+    in_columns_ = has_panels ? pieces_of(of.n, most_columns) : 1;
     constexpr size_t least_work = 1 << 19;           // about 5 microseconds
     const size_t wanted = 6 * threads;               // enough for the last ones to end together
     constexpr size_t least_columns = 32;             // with fewer, reading A takes longer than their products
@@ -297,7 +327,7 @@ class cutting {
   // Rows of A are arranged again for every part of the columns: so parts are wide.
   void cut(size_t parts, size_t least_rows, bool may_cut_columns) {
     const size_t most_in_rows = pieces_of(rows_, least_rows), most_in_columns = pieces_of(columns_, column_unit);
-    while (may_cut_columns && 2 * in_columns_ <= most_in_columns &&
+    while (may_cut_columns && 2 * in_columns_ <= most_in_columns && in_columns_ < parts &&
            (in_columns_ * most_in_rows < parts || columns_ / in_columns_ > 8 * rows_ * in_columns_ / parts))
       in_columns_ *= 2;
     in_rows_ = std::max(in_rows_, std::min(parts / in_columns_, most_in_rows));
@@ -332,22 +362,25 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
   if (!has_floats || c.stride[0] != 1) return -1;
 
   const gemm_block small = small_block(first);
-  const auto multiply_small = for_this_processor(gemm_table).multiply;
+  const gemm_shallow shallow = shallow_product(first);
+  const gemm_kernels& kernels = for_this_processor(gemm_table);
   const auto compute = [&](range items, const area& place) {
-    if (small.depth > 0)
-      return for_each_run(batch, items, [&](const auto& offset, size_t) {
-        gemm_block block = small;
-        block.a += offset[1], block.b += offset[2], block.to.c += offset[0];
-        if (block.to.old) block.to.old = block.to.c;
-        multiply_small(block);
-      });
     for_each_run(batch, items, [&](const auto& offset, size_t) {
-      const product of = at(offset);
-      piece(of, place).compute();
+      if (small.depth > 0) {
+        kernels.multiply(moved(small, offset));
+      } else if (shallow.depth > 0) {
+        const auto j = static_cast<ptrdiff_t>(place.columns.begin);
+        gemm_shallow part = moved(shallow, {offset[0] + j * c.stride[1], offset[1], offset[2] + j * b.stride[1]});
+        part.n = place.width();
+        kernels.shallow(part);
+      } else {
+        const product of = at(offset);
+        piece(of, place).compute();
+      }
     });
   };
   threads = thread_count_for(threads);
-  const cutting cut(first, count, threads);
+  const cutting cut(first, count, threads, shallow.depth == 0);
   try {
     parallel_apply(cut.parts() * pieces_of(count, cut.items()), threads, [&](size_t i, size_t) {
       const size_t begin = i / cut.parts() * cut.items();

@@ -194,6 +194,92 @@ void accumulate(const gemm_block& g) {
   else if (!g.to.old) add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
 }
 
+// --- Few values of p --------------------------------------------------------------------------------
+
+// Eight rows, or the last few; a register of factors for each p.
+class shallow_rows {
+ public:
+  shallow_rows(const gemm_shallow& of, size_t i) : g(of), first(i), rows(std::min<size_t>(of.m - i, 8)) {
+    const float* from = g.a + static_cast<ptrdiff_t>(i) * g.a_step[0];
+    for (size_t p = 0; p < g.depth; ++p, from += g.a_step[1]) {
+      if (g.a_step[0] == 1) a[p] = partial(from, rows);
+      else for (size_t r = 0; r < rows; ++r) a[p].raw[r] = from[static_cast<ptrdiff_t>(r) * g.a_step[0]];
+    }
+  }
+
+  void compute() const {
+    const size_t whole = g.n / 8 * 8;
+    if (g.depth == 3) in_order<3>(whole);
+    else if (g.depth == 4 && rows == 8) in_order<4>(whole);
+    else if (rows == 8 || g.depth < 4) in_order<0>(whole);
+    else columns(0, whole, [&](const float* b) { return quarters(b); });
+    if (rows == 8) columns(whole, g.n, [&](const float* b) { return quarters(b); });
+    else columns(whole, g.n, [&](const float* b) { return corner(b); });
+  }
+
+ private:
+  lanes product(const float* b, size_t p) const {
+    return lanes::load(a[p].raw) * lanes(b[static_cast<ptrdiff_t>(p) * g.b_step[0]]);
+  }
+
+  // Depth 0: any.
+  template <size_t Depth> void in_order(size_t end) const {
+    columns(0, end, [&](const float* b) {
+      lanes sum(0.0f);
+      for (size_t p = 0; p < (Depth ? Depth : g.depth); ++p) sum = sum + product(b, p);
+      return sum;
+    });
+  }
+  lanes quarters(const float* b) const {
+    lanes s[4] = {0.0f, 0.0f, 0.0f, 0.0f};
+    const size_t end = g.depth / 4 * 4;
+    for (size_t p = 0; p < end; p += 4)
+      for (size_t r = 0; r < 4; ++r) s[r] = s[r] + product(b, p + r);
+    lanes total = (s[3] + s[2]) + (s[1] + s[0]);
+    for (size_t p = end; p < g.depth; ++p) total = total + product(b, p);
+    return total;
+  }
+  // As `sdot`.
+  lanes corner(const float* b) const {
+    lanes s[8];
+    for (lanes& x : s) x = lanes(0.0f);
+    if (g.depth < 8) {
+      for (size_t p = 0; p < g.depth; ++p) s[p % 4] = s[p % 4] + product(b, p);
+      return (s[3] + s[1]) + (s[0] + s[2]);
+    }
+    for (size_t p = 0; p + 8 < g.depth; ++p) s[p] = product(b, p);
+    for (size_t p = 0; p < 8; ++p) s[p] = s[p] + product(b, g.depth - 8 + p);
+    return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
+  }
+
+  template <class F> void columns(size_t begin, size_t end, F sum) const {
+    const float* b = g.b + static_cast<ptrdiff_t>(begin) * g.b_step[1];
+    const gemm_target& to = g.to;
+    const auto some = [&](const float* from) { return lanes::load(partial(from, rows).raw); };
+    for (size_t j = begin; j < end; ++j, b += g.b_step[1]) {
+      lanes result = sum(b);
+      if (to.old) result = some(to.old + first + j * to.old_column) * lanes(to.beta) + result;
+      if (to.bias) result = result + some(to.bias + first);
+      float* const c = to.c + first + j * to.column;
+      if (rows == 8) {
+        result.store(c);
+      } else {
+        partial<float> last;
+        result.store(last.raw);
+        last.copy_to(c, rows);
+      }
+    }
+  }
+
+  const gemm_shallow& g;
+  const size_t first, rows;
+  partial<float> a[gemm_most_shallow];
+};
+
+void shallow(const gemm_shallow& g) {
+  for (size_t i = 0; i < g.m; i += 8) shallow_rows(g, i).compute();
+}
+
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
 // So many elements ahead short rows are fetched; the processor itself stops at the end of a page.
@@ -412,6 +498,7 @@ constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, null
 constinit const gemm_kernels gemm_table = {
     multiply,
     accumulate,
+    shallow,
     take_lines,
     add_quarters,
     sdot,

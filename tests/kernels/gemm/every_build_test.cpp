@@ -62,6 +62,29 @@ TEST_F(EveryBuild, Products) {
           });
 }
 
+TEST_F(EveryBuild, ShallowProducts) {
+  const auto a = values(16 * 16), b = values(16 * 29), old = values(16 * 29), bias = values(16);
+  for (const size_t depth : {3, 4, 7, 16})
+    for (const size_t m : {2, 8, 13})
+      for (const ptrdiff_t step : {1, 16})
+        for (const bool keep : {false, true})
+          compare(old, [&](const gemm_kernels& gemm, const auto&, float* c) {
+            gemm.shallow({.m = m,
+                          .n = 29,
+                          .depth = depth,
+                          .a = a.data(),
+                          .a_step = {step, 17 - step},
+                          .b = b.data(),
+                          .b_step = {1, 16},
+                          .to = {.c = c,
+                                 .column = 16,
+                                 .old = keep ? c : nullptr,
+                                 .old_column = 16,
+                                 .beta = 0.7f,
+                                 .bias = keep ? bias.data() : nullptr}});
+          });
+}
+
 TEST_F(EveryBuild, ThinProducts) {
   const size_t m = 40, k = 331;
   const auto numbers = values(m * k + 8), b = values(7 * k), old = values(m * 7);
