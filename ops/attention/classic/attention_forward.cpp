@@ -223,9 +223,9 @@ class forward_pass {
       if (stride[-1] == 1)
         convert.tile(f_.source_length, n, from, static_cast<size_t>(stride[-2]), scores.data, columns);
       else
-        for (size_t s = 0; s < f_.source_length; ++s)
-          for (size_t t = 0; t < n; ++t)
-            convert.run(1, moved(from, term_.data_type, step(2, t) + step(1, s)),
+        for (size_t s = 0, together = stride[-2] == 1 ? n : 1; s < f_.source_length; ++s)
+          for (size_t t = 0; t < n; t += together)
+            convert.run(together, moved(from, term_.data_type, step(2, t) + step(1, s)),
                         moved(scores.data, scores.data_type, s * columns + t));
     }
     for (size_t s = f_.source_length; s < scores.size[1]; ++s)
@@ -251,21 +251,33 @@ class forward_pass {
         if (mask[static_cast<ptrdiff_t>(s) * key_mask_.stride[0]] == 1)
           for (size_t t = 0; t < n; ++t) write(scores, t, s, minus_infinity);
     }
-    const auto has_keys = [&](size_t t) {
-      size_t s = 0;
-      while (s < keys && element_at(scores, t, s) == minus_infinity) ++s;
-      return s < keys;
-    };
     std::array<bool, queries_at_once> is_empty{};
     const bool may_be_empty = key_mask_.data || term_.data;
     for (size_t begin = 0; begin < n; begin += queries_at_once) {
       const size_t end = std::min(n, begin + queries_at_once);
-      for (size_t t = begin; t < end && may_be_empty; ++t) is_empty[t - begin] = !has_keys(t);
       void* const data = moved(scores.data, scores.data_type, begin);
+      if (may_be_empty) find_empty(scores, data, end - begin, is_empty.data());
       softmax_columns(scores.data_type, softmax_kind::softmax, data, data, keys, end - begin, column, column);
       for (size_t t = begin; t < end; ++t)
         for (size_t s = 0; s < keys && is_empty[t - begin]; ++s) write(scores, t, s, 0);
     }
+  }
+
+  // Which of n neighbouring queries have a score of minus infinity for every key. Mostly the first key tells.
+  static void find_empty(const view& scores, const void* first, size_t n, bool* is_empty) {
+    const auto find = [&]<class T>(const T* line, T minus) {
+      std::fill_n(is_empty, n, true);
+      for (size_t s = 0, left = n; s < scores.size[1] && left > 0; ++s, line += scores.stride[1]) {
+        left = 0;
+        for (size_t t = 0; t < n; ++t) {
+          is_empty[t] = is_empty[t] & (line[t] == minus);
+          left += is_empty[t];
+        }
+      }
+    };
+    if (scores.data_type == VELTDataTypeFloat32) return find(static_cast<const float*>(first), minus_infinity);
+    const bool is_half = scores.data_type == VELTDataTypeFloat16;
+    find(static_cast<const uint16_t*>(first), is_half ? to_half(minus_infinity).bits : to_bf16(minus_infinity).bits);
   }
 
   size_t words_of_head() const { return f_.target_length * f_.all_keys(); }
