@@ -3,8 +3,6 @@
 #include "ops/recurrent/layer_run.h"
 
 #include <array>
-#include <memory>
-#include <new>
 
 namespace velt {
 namespace {
@@ -109,12 +107,10 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
   layer_run<Cell> run(cell, t, how, gru && gru->reset_after == 1, directions);
   float_places needed;
   run.lay_out(needed);
-  const std::optional<size_t> room = needed.used();
-  struct aligned { void operator()(float* data) const { ::operator delete[](data, std::align_val_t{64}); } };
-  const std::unique_ptr<float[], aligned> memory(
-      room && *room < size_t{1} << 40 ? new (std::align_val_t{64}, std::nothrow) float[*room] : nullptr);
-  if (!memory) return call.fail(8, "VELT: no memory for a recurrent layer");
-  float_places places(memory.get());
+  const filter_parameters system{};
+  const step_memory memory(system, needed.used());
+  if (!memory.data) return call.fail(8, "VELT: no memory for a recurrent layer");
+  float_places places(memory.data);
   run.lay_out(places);
   for (size_t d = 0; d < directions; ++d)
     if (run.run(weights[d], how.direction == 1 || d == 1, d * units, d == 1)) return -1;

@@ -4,9 +4,26 @@
 #include "foundation/checked.h"
 #include "foundation/work_split.h"
 
+#include <velt/types.h>
+
 #include <optional>
 
 namespace velt {
+
+// Memory for one call, aligned to 64 bytes; null for a size that is not known, and when there is none. Unless the caller
+// has functions of his own, the thread keeps it for the next call: a large block would come fresh from the system, which
+// takes longer than many steps.
+class step_memory {
+ public:
+  step_memory(const filter_parameters& from, std::optional<size_t> floats);
+  ~step_memory();
+  step_memory(const step_memory&) = delete;
+  void* data = nullptr;
+
+ private:
+  const filter_parameters& from_;
+  size_t size_ = 0;
+};
 
 // Places for floats, each aligned to 64 bytes. Without memory it only counts them.
 class float_places {

@@ -381,9 +381,8 @@ int fill_cache(const lstm_layer_parameters& layer, const filter_parameters* para
 int run_backward(lstm_run& run, const lstm_layer_parameters& delta, void* training_cache) {
   const lstm_cutting cutting(run);
   const bool has_memory = run.count_rows();
-  const call_memory memory(run.resources,
-                           has_memory ? backward_memory(run, cutting, float_places()).size : std::nullopt,
-                           sizeof(float));
+  const step_memory memory(run.resources,
+                           has_memory ? backward_memory(run, cutting, float_places()).size : std::nullopt);
   if (!memory.data) return refuse("VELT LSTM Direct Apply Backward: failed to allocate scratch buffer");
   backward_memory places(run, cutting, float_places(memory.data));
   const lstm_cache cache(run, training_cache, false);

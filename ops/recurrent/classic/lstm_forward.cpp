@@ -273,7 +273,7 @@ int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const
   const lstm_cutting cutting(run);
   const bool has_memory = run.count_rows();
   const forward_memory needed(run, cutting, training_cache, float_places());
-  const call_memory memory(run.resources, has_memory ? needed.size : std::nullopt, sizeof(float));
+  const step_memory memory(run.resources, has_memory ? needed.size : std::nullopt);
   if (!memory.data) return refuse("VELT LSTM Direct Apply: failed to allocate scratch buffer");
   forward_memory places(run, cutting, training_cache, float_places(memory.data));
 

@@ -1,0 +1,40 @@
+#include "ops/recurrent/steps.h"
+
+#include "foundation/memory.h"
+
+#include <cstdlib>
+#include <utility>
+
+namespace velt {
+namespace {
+
+constexpr size_t most_kept = size_t{1} << 28;    // bytes
+
+struct kept_block {
+  void* data = nullptr;
+  size_t size = 0;
+  ~kept_block() { std::free(data); }
+};
+thread_local kept_block last;
+
+}  // namespace
+
+step_memory::step_memory(const filter_parameters& from, std::optional<size_t> floats)
+    : from_(from), size_((floats ? checked_mul(*floats, sizeof(float)) : floats).value_or(0)) {
+  if (!from.allocate && size_ > 0 && size_ <= last.size) {
+    data = std::exchange(last.data, nullptr);
+    size_ = std::exchange(last.size, 0);
+  } else {
+    data = filter_alloc(&from, size_);
+  }
+}
+
+step_memory::~step_memory() {
+  if (data && !from_.allocate && size_ <= most_kept && size_ > last.size) {
+    std::swap(data, last.data);
+    last.size = size_;
+  }
+  filter_free(&from_, data);
+}
+
+}  // namespace velt
