@@ -38,22 +38,39 @@ template <class Mask, class F> float change_scores(float* x, size_t n, const Mas
   return most;
 }
 
-// The first steps for one query, and its largest score.
-template <class E> float prepare(const score_rows& r, size_t query) {
-  using type = typename E::type;
-  const type* const mask = r.masks ? static_cast<const type*>(r.masks[query]) : nullptr;
-  const float scale = r.scale ? to_float(*static_cast<const type*>(r.scale)) : 1;
-  const auto scaled = [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); };
-  const auto masked = [=]<class V>(V x, V m) { return rounded<E>(scaled(x) + m); };
+// Changes the scores of a query and answers the largest one. `scaled` is the first step.
+template <class E, class Scaled> float prepare(const score_rows& r, size_t query, Scaled scaled) {
   float most = std::numeric_limits<float>::lowest();
-  float* x = r.scores + query * score_block;
-  for (size_t k = 0; k < r.keys; k += score_block, x += r.block) {
-    const size_t n = std::min(score_block, r.keys - k);
-    if (!mask) most = change_scores(x, n, zeros(), most, [=]<class V>(V s, V) { return scaled(s); });
-    else if (r.has_one_mask_value) most = change_scores(x, n, same<E>(mask), most, masked);
-    else most = change_scores(x, n, run<E>{mask + k}, most, masked);
+  const auto change = [&]<class Mask>(const typename Mask::type* mask, auto masked) {
+    float* x = r.scores + query * score_block;
+    for (size_t k = 0; k < r.keys; k += score_block, x += r.block) {
+      const size_t n = std::min(score_block, r.keys - k);
+      if (!mask) most = change_scores(x, n, zeros(), most, [=]<class V>(V s, V) { return scaled(s); });
+      else if (r.has_one_mask_value) most = change_scores(x, n, same<Mask>(mask), most, masked);
+      else most = change_scores(x, n, run<Mask>{mask + k}, most, masked);
+    }
+  };
+  using type = typename E::type;
+  const void* const mask = r.masks ? r.masks[query] : nullptr;
+  if (r.filling) {
+    const float filling = to_float(*static_cast<const type*>(r.filling));
+    const bool hides = r.hides;
+    change.template operator()<integers_as_lanes<uint8_t>>(static_cast<const uint8_t*>(mask), [=]<class V>(V x, V m) {
+      const V kept = scaled(x), is_false = m == V(0.0f);
+      return hides ? select(is_false, kept, V(filling)) : select(is_false, V(filling), kept);
+    });
+  } else {
+    change.template operator()<E>(static_cast<const type*>(mask),
+                                  [=]<class V>(V x, V m) { return rounded<E>(scaled(x) + m); });
   }
   return most;
+}
+
+template <class E> float prepare(const score_rows& r, size_t query) {
+  const float scale = r.scale ? to_float(*static_cast<const typename E::type*>(r.scale)) : 1;
+  if (r.is_divided)
+    return prepare<E>(r, query, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) / V(scale)); });
+  return prepare<E>(r, query, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
 }
 
 template <class E> size_t exponentials_of_rows(const score_rows& r, float* factors) {

@@ -15,9 +15,13 @@ struct score_rows {
   float* scores;
   size_t block;                              // elements from one block of keys to the next
   size_t queries, keys;
-  const void* scale = nullptr;               // one element that multiplies all scores, or null
+  const void* scale = nullptr;               // one element that multiplies all scores, or divides them; or null
+  bool is_divided = false;
   const void* const* masks = nullptr;        // each query's row of what is added; or null
   bool has_one_mask_value = false;           // for all keys of a query
+  // With a filling, which is one element, masks are booleans: scores where they are `hides` become the filling.
+  const void* filling = nullptr;
+  bool hides = false;
 };
 
 struct score_kernels {

@@ -16,6 +16,9 @@ constexpr uint64_t least_scores = 1 << 18;               // bytes: smaller ones 
 bool is_binary(uint32_t kernel) {
   return kernel == KERNEL_ARITHMETIC_BINARY || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
 }
+bool is_select(uint32_t kernel) {
+  return kernel == KERNEL_ARITHMETIC_TERNARY || kernel == KERNEL_ARITHMETIC_TERNARY_DYNAMIC;
+}
 bool is_softmax(uint32_t kernel) { return kernel == KERNEL_SOFTMAX || kernel == KERNEL_SOFTMAX_DYNAMIC; }
 
 class steps_reader {
@@ -32,9 +35,9 @@ class steps_reader {
     scores_ = &steps.place;
 
     size_t next = 1;
-    if (reads_binary(next, VELTArithmeticMul, steps.scale) && element_count(steps.scale) == 1) ++next;
-    else steps.scale = {};
-    if (reads_binary(next, VELTArithmeticAdd, steps.mask)) ++next;
+    steps.is_divided = reads_binary(next, VELTArithmeticDiv, steps.scale);
+    if (steps.is_divided || reads_binary(next, VELTArithmeticMul, steps.scale)) ++next;
+    if (reads_binary(next, VELTArithmeticAdd, steps.mask) || reads_select(next, steps)) ++next;
     if (!reads_softmax(next++) || next >= operations_.size()) return false;
     const IR::SerializedOperationV3& last = operations_[next];
     const auto output = find_product(context_, last);
@@ -75,31 +78,66 @@ class steps_reader {
     return v.data_type == scores_->data_type && same_sizes(v, *scores_) && is_packed(v);
   }
 
-  // Whether operation i changes the scores by this function and another operand.
+  // Records of known sizes are longer.
+  template <class Known, class Open>
+  uint32_t function_of(const IR::SerializedOperationV3& op, uint32_t kernel_of_known) const {
+    return op.kernel_id == kernel_of_known ? op_params<Known>(context_, op).function
+                                           : op_params<Open>(context_, op).function;
+  }
+
+  // Whether operation i changes the scores by this function and another operand: one number, or what is added to them.
   bool reads_binary(size_t i, VELTArithmeticFunctionCode function, view& other) {
     if (i >= operations_.size()) return false;
     const IR::SerializedOperationV3& op = operations_[i];
-    if (!is_binary(op.kernel_id)) return false;
-    const uint32_t own = op.kernel_id == KERNEL_ARITHMETIC_BINARY
-                             ? op_params<velt_graph_arithmetic_binary_params>(context_, op).function
-                             : op_params<velt_graph_arithmetic_binary_dynamic_params>(context_, op).function;
-    if (own != function) return false;
+    if (!is_binary(op.kernel_id) ||
+        function != function_of<velt_graph_arithmetic_binary_params, velt_graph_arithmetic_binary_dynamic_params>(
+                        op, KERNEL_ARITHMETIC_BINARY))
+      return false;
     const tensor a = operand(op, op.output_count), b = operand(op, op.output_count + 1), out = operand(op, 0);
     const bool is_first = a == latest();
-    if ((!is_first && b != latest()) || a == b || !is_like_scores(out)) return false;
-    if (!load(is_first ? b : a, other) || other.data_type != scores_->data_type || other.rank > scores_->rank)
+    if ((!is_first && (b != latest() || function == VELTArithmeticDiv)) || a == b || !is_like_scores(out)) return false;
+    const tensor given = is_first ? b : a;
+    return (function == VELTArithmeticAdd ? load_repeated(given, scores_->data_type, other) : load_number(given, other)) &&
+           follow(out);
+  }
+
+  // Whether operation i puts a number in the place of some scores.
+  bool reads_select(size_t i, attention_steps& steps) {
+    if (i >= operations_.size()) return false;
+    const IR::SerializedOperationV3& op = operations_[i];
+    if (!is_select(op.kernel_id) ||
+        VELTArithmeticSelect !=
+            function_of<velt_graph_arithmetic_ternary_params, velt_graph_arithmetic_ternary_dynamic_params>(
+                op, KERNEL_ARITHMETIC_TERNARY))
       return false;
-    // Missing dimensions and those of size 1 are repeated.
-    view repeated = *scores_;
+    const tensor condition = operand(op, op.output_count), a = operand(op, op.output_count + 1),
+                 b = operand(op, op.output_count + 2), out = operand(op, 0);
+    steps.hides = b == latest();
+    return (a == latest()) != steps.hides && is_like_scores(out) &&
+           load_number(steps.hides ? a : b, steps.filling) &&
+           load_repeated(condition, VELTDataTypeBoolean, steps.mask) && follow(out);
+  }
+
+  bool load_number(tensor from, view& number) const {
+    return load(from, number) && number.data_type == scores_->data_type && element_count(number) == 1 &&
+           number.rank <= scores_->rank;
+  }
+  // In the shape of the scores: missing dimensions and those of size 1 are repeated.
+  bool load_repeated(tensor from, VELTDataType type, view& repeated) const {
+    view given;
+    if (!load(from, given) || given.data_type != type || given.rank > scores_->rank) return false;
+    view all = *scores_;
     for (size_t d = 0; d < scores_->rank; ++d) {
-      const size_t missing = scores_->rank - other.rank, own = d < missing ? 1 : other.size[d - missing];
+      const size_t missing = scores_->rank - given.rank, own = d < missing ? 1 : given.size[d - missing];
       if (own != 1 && own != scores_->size[d]) return false;
-      repeated.stride[d] = own == 1 ? 0 : other.stride[d - missing];
+      all.stride[d] = own == 1 ? 0 : given.stride[d - missing];
     }
-    repeated.data = other.data;
-    if (function == VELTArithmeticAdd) other = repeated;
-    const ptrdiff_t last = repeated.stride[scores_->rank - 1];
-    return (last == 0 || last == 1) && follow(out);
+    all.data = given.data;
+    all.data_type = type;
+    const ptrdiff_t last = all.stride[scores_->rank - 1];
+    if (last != 0 && last != 1) return false;
+    repeated = all;
+    return true;
   }
 
   bool reads_softmax(size_t i) {
@@ -149,7 +187,9 @@ class steps_reader {
 
 bool may_be_attention(std::span<const IR::SerializedOperationV3> operations) {
   size_t next = 1;
-  while (next < std::min<size_t>(3, operations.size()) && is_binary(operations[next].kernel_id)) ++next;
+  while (next < std::min<size_t>(3, operations.size()) &&
+         (is_binary(operations[next].kernel_id) || is_select(operations[next].kernel_id)))
+    ++next;
   return next + 1 < operations.size() && is_softmax(operations[next].kernel_id);
 }
 

@@ -14,6 +14,10 @@ struct attention_steps {
   view queries, keys, values, out;                       // with data; their shapes are what the products say
   view place;                                            // of the scores: [..., queries, keys], without gaps
   view scale, mask, bias;                                // without data where there is none
+  bool is_divided = false;                               // by the scale, which else multiplies
+  // A mask of booleans: scores where it is `hides` become the filling, which is one number. Others are added.
+  view filling;
+  bool hides = false;
   size_t operations = 0;
 };
 

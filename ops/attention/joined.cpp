@@ -95,11 +95,12 @@ class joined_run {
     const size_t keys = number_places(&attention_head::keys), values = number_places(&attention_head::values);
     const size_t result = s_.output.rows * s_.output.columns * element_bytes(s_.out.data_type);
     copies_results_ = overlap(s_.out, s_.queries) || overlap(s_.out, s_.mask) ||
+                      overlap(s_.out, s_.scale) || overlap(s_.out, s_.filling) ||
                       (is_short_ && (overlap(s_.out, s_.keys) || overlap(s_.out, s_.values)));
     // Packing writes whole groups: something may follow the last one.
     const size_t floats = round_up(s_.scores.columns + 8, 16) +
                           (is_short_ ? 0 : keys * keys_.size() + values * values_.size() + 16);
-    for (const view* operand : {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.mask, &s_.bias, &s_.out})
+    for (const view* operand : {&s_.queries, &s_.keys, &s_.values, &s_.scale, &s_.filling, &s_.mask, &s_.bias, &s_.out})
       if (overlap(s_.place, *operand)) return false;
     auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(s_.place.data), uintptr_t{64}));
     const size_t needed = floats * sizeof(float) + (copies_results_ ? heads_.size() * result : 0) + 64;
@@ -225,7 +226,10 @@ class joined_run {
                     .block = scores_step(),
                     .queries = t.count,
                     .keys = s_.scores.columns,
-                    .scale = s_.scale.data};
+                    .scale = s_.scale.data,
+                    .is_divided = s_.is_divided,
+                    .filling = s_.filling.data,
+                    .hides = s_.hides};
     std::array<const void*, most_queries> masks;
     if (s_.mask.data) {
       for (size_t i = 0; i < t.count; ++i) {

@@ -18,6 +18,8 @@ struct Shape {
   std::vector<int64_t> mask;                     // empty: none
   bool is_open = false;                          // lengths are known only when it runs
   int32_t downconvert_mode = 0;                  // a type that the model computes in
+  bool is_divided = false;                       // by a number, which else multiplies
+  int32_t hides = -1;                            // scores where the mask is (1) or isn't (0) above 0; -1: it is added
 };
 
 std::string sizes_of(const std::vector<int64_t>& sizes, bool is_open) {
@@ -48,10 +50,14 @@ struct Attention {
     return "function main(q: " + sizes_of(q.sizes, s.is_open) + ", k: " + sizes_of(k.sizes, s.is_open) +
            ", v: " + sizes_of(v.sizes, s.is_open) + (has_mask ? ", m: " + sizes_of(m.sizes, false) : "") +
            ") opset tza18 {\n"
-           "  queries = abs(x: q)\n  keys = abs(x: k)\n"
+           "  queries = abs(x: q)\n  keys = abs(x: k)\n" +
+           (s.hides >= 0 ? "  is_above = greater(x: m, y: 0.0)\n" : "") +
            "  scores = matmul(x: queries, y: keys, transpose_y: true)\n"
-           "  scaled = mul(x: scores, y: 0.25)\n" +
-           (has_mask ? "  masked = add(x: scaled, y: m)\n" : "") +
+           "  scaled = " + (s.is_divided ? "real_div(x: scores, y: 3.7)\n" : "mul(x: scores, y: 0.25)\n") +
+           (s.hides == 1    ? "  masked = select(cond: is_above, a: -50.0, b: scaled)\n"
+            : s.hides == 0 ? "  masked = select(cond: is_above, a: scaled, b: -50.0)\n"
+            : has_mask     ? "  masked = add(x: scaled, y: m)\n"
+                           : "") +
            "  weights = softmax(x: " + (has_mask ? "masked" : "scaled") +
            ", axis: -1)\n  attended = matmul(x: weights, y: v)\n  y = abs(x: attended)\n  return y\n}";
   }
@@ -79,7 +85,8 @@ struct Attention {
       double sum = 0;
       for (int64_t e = 0; e < s.width; ++e)
         sum += std::abs(static_cast<double>(from[e]) * static_cast<double>(keys[i * s.width + e]));
-      scores.push_back(sum / 4 + mask(item, head, query, i));
+      const double scaled = sum / (s.is_divided ? 3.7 : 4), m = mask(item, head, query, i);
+      scores.push_back(s.hides < 0 ? scaled + m : (m > 0) == (s.hides == 1) ? -50 : scaled);
     }
     const double most = std::ranges::max(scores);
     double total = 0;
@@ -103,6 +110,8 @@ const Shape shapes[] = {
     {1, 4, 4, 267, 261, 20, 12, {267, 261}, true},
     {1, 8, 8, 267, 261, 16, 16, {267, 261}, false, VELTDataTypeFloat16},
     {1, 8, 8, 267, 261, 16, 16, {}, true, VELTDataTypeFloat16},
+    {1, 4, 4, 267, 261, 20, 12, {267, 261}, false, 0, true, 1},
+    {1, 4, 4, 267, 261, 20, 12, {1, 4, 267, 1}, true, VELTDataTypeFloat16, true, 0},
 };
 
 // Trace marks want every operation by itself.
