@@ -9,6 +9,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace velt {
 
@@ -91,17 +92,47 @@ void bands::stage_slices(size_t image, size_t channel, size_t y, size_t x, size_
   }
 }
 
-void bands::finish(const band& b, size_t panel, const float* sums, float* lines) const {
+void bands::finish(const band& b, size_t panel, float* sums, float* lines) const {
+  if (has_simple_results(of_)) return write_sums(b, panel, sums);
   const size_t channels = std::min(panel_width, of_.outputs - panel * panel_width), positions = b.positions();
   transpose_2d(sizeof(float), channels, positions, sums, panel_width, lines, positions);
   write_lines(b, panel, lines, positions);
 }
 
+// Rows that follow each other are one.
+static size_t rows_together(const convolution& of, const band& b) {
+  return of.output.row == static_cast<ptrdiff_t>(b.width()) && of.output.column == 1 ? b.height() : 1;
+}
+
+// Straight to their places.
+void bands::write_sums(const band& b, size_t panel, float* sums) const {
+  const size_t first = b.group * of_.outputs + panel * panel_width,
+               channels = std::min(panel_width, of_.outputs - panel * panel_width),
+               plane = static_cast<size_t>(of_.output.channel), rows = rows_together(of_, b), length = rows * b.width();
+  const VELTActivationFunction function = of_.activation.function;
+  const bool is_identity = function == VELTActivationFunctionIdentity;
+  alignas(64) float bias[panel_width] = {};
+  for (size_t c = 0; c < channels; ++c) {
+    bias[c] = last_value(of_, first + c);
+    if (is_identity && bias[c] == 0) bias[c] = -0.0f;
+  }
+  for_this_processor(convolution_table)
+      .finish_sums({sums, b.positions(), bias, !is_identity,
+                    function == VELTActivationFunctionReLU6 ? 6 : std::numeric_limits<float>::infinity()});
+  constexpr size_t together = 128;                       // so few that no line is driven from the cache half written
+  for (size_t i = b.images.begin; i < b.images.end; ++i)
+    for (size_t y = b.rows.begin; y < b.rows.end; y += rows, sums += length * panel_width) {
+      auto* const to = static_cast<float*>(output_at(of_, i, first, y, b.columns.begin));
+      for (size_t x = 0; x < length; x += together)
+        transpose_2d(sizeof(float), channels, std::min(together, length - x), sums + x * panel_width, panel_width,
+                     to + x, plane);
+      for (size_t c = 0; of_.behind && c < channels; ++c) finish_results(of_, first + c, to + c * plane, length);
+    }
+}
+
 void bands::write_lines(const band& b, size_t panel, float* lines, size_t pitch) const {
   const size_t first = panel * panel_width, channels = std::min(panel_width, of_.outputs - first);
-  // Rows that follow each other are one.
-  const bool has_whole_rows = of_.output.row == static_cast<ptrdiff_t>(b.width()) && of_.output.column == 1;
-  const size_t rows = has_whole_rows ? b.height() : 1, length = rows * b.width();
+  const size_t rows = rows_together(of_, b), length = rows * b.width();
   for (size_t c = 0; c < channels; ++c) {
     const size_t channel = b.group * of_.outputs + first + c;
     const float bias = last_value(of_, channel);

@@ -54,9 +54,9 @@ class bands {
   // The same for less than a whole strip.
   void stage(const band& b, size_t image, size_t strip_rows, size_t strip_columns, float* strip) const;
 
-  // Sums [position][32] of a panel become results: bias and activation, then the output's type. `lines` is memory for
-  // as many floats.
-  void finish(const band& b, size_t panel, const float* sums, float* lines) const;
+  // Sums [position][32] of a panel become results: bias and activation, then the output's type. They don't survive it.
+  // `lines` is memory for as many floats.
+  void finish(const band& b, size_t panel, float* sums, float* lines) const;
   // The same for sums [32][position], whose lines are `pitch` floats apart; they don't survive it.
   void write_lines(const band& b, size_t panel, float* lines, size_t pitch) const;
 
@@ -66,6 +66,7 @@ class bands {
   const element_conversion widen_, narrow_;
 
  private:
+  void write_sums(const band& b, size_t panel, float* sums) const;
   void run(size_t products, void (*compute)(const void*, const band&), const void* context) const;
   void stage_row(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const;
   void stage_slices(size_t image, size_t channel, size_t y, size_t x, size_t n, float* to) const;

@@ -41,6 +41,14 @@ constexpr bool is_depthwise(const convolution& of) {
          of.slices.in == 1 && of.slices.out == 1;
 }
 
+// Whether results are floats that need no more than a bias and a ReLU, and lie side by side.
+constexpr bool has_simple_results(const convolution& of) {
+  const VELTActivationFunction function = of.activation.function;
+  const bool is_simple = function == VELTActivationFunctionIdentity || function == VELTActivationFunctionReLU ||
+                         function == VELTActivationFunctionReLU6;
+  return is_simple && of.output.type == VELTDataTypeFloat32 && of.output.column == 1 && of.output.channel >= 0;
+}
+
 constexpr bool has_volumes(const convolution& of) {
   return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
 }

@@ -32,14 +32,6 @@ bool reads_in_place(const convolution& of) {
   return of.input.type == VELTDataTypeFloat32 && of.input.column == 1 && of.columns.step == 1 && of.rows.out == 1;
 }
 
-// Whether results need nothing that the innermost loop can't do.
-bool has_simple_results(const convolution& of) {
-  const VELTActivationFunction function = of.activation.function;
-  const bool is_simple = function == VELTActivationFunctionIdentity || function == VELTActivationFunctionReLU ||
-                         function == VELTActivationFunctionReLU6;
-  return is_simple && of.output.type == VELTDataTypeFloat32 && of.output.column == 1 && of.output.channel >= 0;
-}
-
 struct point_plan {
   band_plan bands;
   bool has_positions_in_lanes = false;

@@ -58,6 +58,18 @@ void add_terms(const term_sums& g) {
   });
 }
 
+void finish_sums(const panel_results& g) {
+  const tile_rows zero(0.0f), most(g.most);
+  for (size_t lane = 0; lane < panel_width; lane += lanes_of<tile_rows>) {
+    const tile_rows bias = tile_rows::load(g.bias + lane);
+    float* sums = g.sums + lane;
+    for (size_t i = 0; i < g.columns; ++i, sums += panel_width) {
+      const tile_rows sum = tile_rows::load(sums) + bias;
+      (g.is_rectified ? min(max(sum, zero), most) : sum).store(sums);
+    }
+  }
+}
+
 // As many neighbours side by side as the registers hold beside a factor.
 #ifdef __AVX512F__
 constexpr size_t most_blocks = 8;
@@ -152,6 +164,6 @@ void turn_kernels(const kernel_rows& g) {
 
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_terms, add_lines, copy_rows, turn_kernels};
+constinit const convolution_kernels convolution_table = {add_terms, finish_sums, add_lines, copy_rows, turn_kernels};
 
 }  // namespace velt::VELT_ISA

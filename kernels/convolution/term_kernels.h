@@ -26,6 +26,15 @@ struct term_sums {
   float* const* apart = nullptr;  // instead of `sums`: where those of each column are
 };                              // sums[i] = sums[i] + wide * one[i] for each term in order, rounded apart
 
+// What sums [column][panel_width] become: each lane's bias is added, then they are kept between 0 and `most`.
+struct panel_results {
+  float* sums;
+  size_t columns;
+  const float* bias;            // panel_width of them; -0 changes nothing
+  bool is_rectified;            // then a NaN becomes 0
+  float most;
+};
+
 // The other way round: `count` neighbours in a line of the input, all times one weight.
 struct line_sums {
   const float* line;            // neighbours from line + term.wide on; read up to the next multiple of line_unit
@@ -57,6 +66,7 @@ struct kernel_rows {
 
 struct convolution_kernels {
   void (*add_terms)(const term_sums&);
+  void (*finish_sums)(const panel_results&);
   void (*add_lines)(const line_sums&);
   void (*copy_rows)(const row_copies&);
   void (*turn_kernels)(const kernel_rows&);
