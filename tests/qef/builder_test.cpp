@@ -61,6 +61,8 @@ TEST(ProgramBuilder, RefusesWhatATextCouldNotSay) {
       {[&] { program.Constant<float>({2, 2}, std::array{1.0f}); }, "fp32[2, 2] has 16 bytes, not 4"},
       {[&] { program.Constant(IRDataType::Bool, {1}, std::array{std::byte{2}}); }, "truth values are 0 or 1"},
       {[&] { program.TensorType(IRDataType{1}, {}); }, "no tensor has elements of this type"},
+      {[&] { program.TensorType(fp32, {1, 2, 3, 4, 5, 6, 7, 8, 9}); }, "a tensor has at most 8 dimensions"},
+      {[&] { program.TensorType(fp32, shape::of(std::vector<long>(9, 1))); }, "a tensor has at most 8 dimensions"},
       {[&] { program.Type("fp32[2] 3"); }, "expected nothing more"},
       {[&] { program.EndBlock({}); }, "no block is open"},
       {[&] { program.EndFunction({"y"}); }, "`y` is not defined"},

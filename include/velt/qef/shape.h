@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <span>
+#include <stdexcept>
 
 namespace QEF {
 
@@ -16,12 +17,12 @@ struct shape {
   std::array<int64_t, capacity> size{};
 
   constexpr shape() = default;
-  constexpr shape(std::initializer_list<int64_t> sizes) { for (int64_t n : sizes) size[rank++] = n; }
-
-  // From any list of up to 8 sizes.
+  // More than 8 sizes throw std::invalid_argument.
+  constexpr shape(std::initializer_list<int64_t> sizes) : shape(of(sizes)) {}
   static constexpr shape of(const auto& sizes) {
     shape made;
-    for (const auto n : sizes) made.add(static_cast<int64_t>(n));
+    for (const auto n : sizes)
+      if (!made.add(static_cast<int64_t>(n))) throw std::invalid_argument("a tensor has at most 8 dimensions");
     return made;
   }
 
