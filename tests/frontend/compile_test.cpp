@@ -10,6 +10,7 @@
 
 #include <gmock/gmock.h>
 
+#include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -154,6 +155,15 @@ function main(x: fp32[2, 3]) opset tza18 {
   EXPECT_EQ(VELTRepackWeightsFromFile(model.folder.c_str(), first, options).data, nullptr);
   EXPECT_THAT(log.take(),
               testing::HasSubstr("VELT Repack weights: newly repacked weights incompatible with original IR"));
+
+  // Through a descriptor the model's own data would be emptied first.
+  const std::string data_file = model.folder / "weights.bin";
+  const int descriptor = open(data_file.c_str(), O_RDWR);
+  VELTGraphCompileOptionsSetOutputFD(options, descriptor);
+  EXPECT_EQ(compile().data, nullptr);
+  EXPECT_THAT(log.take(), testing::HasSubstr("the output is a file that the model's constants are read from"));
+  EXPECT_EQ(fs::file_size(data_file), 4000u);
+  close(descriptor);
 
   VELTGraphCompileOptionsDestroy(options);
   for (const velt_graph_t graph : {first, second, bare}) free(const_cast<void*>(graph.data));
