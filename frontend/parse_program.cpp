@@ -54,10 +54,13 @@ int parse_validation_placeholder(ParserSubgraphContext& context, const QEF::IROp
 
 int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& operation, const ParseContext& names) {
   if (!has_valid_id(operation)) {
+    if (operation.GetOperatorName() == "const") return read_operation(context, operation, names);
     log_missing_id(operation);
     return -1;
   }
-  std::string& messages = context.subgraph().op_messages.edit()[qef_op_id(operation)];
+  std::string& messages = context.subgraph().function()->op_messages[qef_op_id(operation)];
+  uint64_t& id = context.subgraph().program()->validated_op_id;
+  const uint64_t around = std::exchange(id, qef_op_id(operation));
   int result = -1;
   try {
     if (const OpReader* reader = find_op_reader(names.canonical_operator_name(operation)))
@@ -68,6 +71,7 @@ int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& o
   } catch (const std::exception& exception) {
     messages += exception.what();
   }
+  id = around;
   return result == 0 ? 0 : parse_validation_placeholder(context, operation);
 }
 

@@ -48,7 +48,7 @@ int validate_function_for_target(VELTTargetSystem target, int64_t version, const
   graph_compiler::Function* read = program.find_function(name);
   if (!read) return add_validation_error(result, "Encountered invalid function: " + name), -1;
   graph_compiler::validate(*read, false);
-  for (const auto& [id, message] : *read->op_messages) {
+  for (const auto& [id, message] : read->op_messages) {
     VELTValue* entry = VELTValueMakeDictionary();
     add(entry, "support", VELTValueMakeBoolean(message.empty()));
     add(entry, "errorMsg", VELTValueMakeString(message.c_str()));

@@ -53,11 +53,14 @@ int validate(Subgraph& root, bool stop_at_first) {
       result = -1;
       return !stop_at_first;
     }
-    return !block.visit_operations([&](Operation* op) {
+    const auto check = [&](Operation* op) {
       const bool refused = refuse_sizes(*op) || op->validate();
       if (refused) result = -1;
       return int(refused && stop_at_first);
-    });
+    };
+    // States are no results yet: what only they need counts, too, when everything is asked for.
+    if (!stop_at_first) std::ranges::for_each(block.all_operations(), check);
+    return !stop_at_first || !block.visit_operations(check);
   });
   return result;
 }

@@ -82,6 +82,7 @@ Operation* Subgraph::add_operation(std::unique_ptr<Operation> op) {
 Operation* Subgraph::add_operation_with_id(std::unique_ptr<Operation> op, int64_t id) {
   op->owner = this;
   op->id = id;
+  if (op->qef_op_id == ~uint64_t{0}) op->qef_op_id = program_->validated_op_id;
   op->slot_ = static_cast<uint32_t>(owned_.size());
   dag.add_operation(op.get());
   return owned_.emplace_back(std::move(op)).get();
@@ -284,7 +285,7 @@ TargetUnit Subgraph::target_unit_of(const Operation* op) const {
 void Subgraph::report_message(uint32_t level, const std::string& location, const std::string& text,
                               uint64_t qef_op_id) const {
   if (program_->validation_mode && qef_op_id != ~uint64_t{0} && (level == unsupported || level == error)) {
-    op_messages.edit()[qef_op_id] += text;
+    function_->op_messages[qef_op_id] += text;
     return;
   }
   options()->report(level, text.c_str(), location.empty() ? nullptr : location.c_str());

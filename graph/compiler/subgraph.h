@@ -31,7 +31,6 @@ class Subgraph : public in_block_memory {
 
   Subgraph* parent = nullptr;
   int32_t id = -1;
-  mutable rarely<std::map<uint64_t, std::string>> op_messages;   // validation mode: by the model's operation id
   std::vector<std::unique_ptr<Subgraph>> children;
   TensorSet outputs;
   bool is_control_flow_body = false;
@@ -171,6 +170,7 @@ class Function : public Subgraph {
   std::unique_ptr<GraphOptionsInternal> options_override;
   bool has_dynamic_partition = false;
   uint64_t persistent_size = 0;                    // from the persistent-memory layout
+  std::map<uint64_t, std::string> op_messages;     // validation mode: by the model's operation id
 
   std::string context_name() const override { return name; }
   void debug_print(std::FILE* file, int indent) const override;
@@ -190,6 +190,7 @@ class Program {
   int parse_status = 0;
   std::vector<std::string> function_names;
   bool validation_mode = false;
+  uint64_t validated_op_id = ~uint64_t{0};         // the model's operation that is read now: what it becomes has its id
   int32_t next_subgraph_id = 0;
   int64_t next_tensor_id = 0, next_operation_id = 0;
   std::optional<int64_t> room_for_folding;         // bytes; known when the first constant is folded

@@ -16,7 +16,9 @@
 
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <numeric>
+#include <span>
 
 using namespace velt;
 using namespace velt::test;
@@ -172,11 +174,19 @@ function main(x: fp32[2, 3]) opset tza18 {
 
 TEST(Validation, TellsOperationsApart) {
   const Model model(R"(qef 1
-function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1]) opset tza18 {
-    y = identity(x: x) with (qefId: uint64{7})
+function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1], n: int8[2], k: int32[1, 1, 4], p: bool, s: state(int8[2])) opset tza18 {
+    const one = 1.0
+    y = add(x: x, y: one) with (qefId: uint64{7})
     z: fp16[2, 1] = veltlinalg.linalg_lstsq(x: a, y: b) with (qefId: uint64{9})
     w: fp32[3, 2] = no_such_operator(x: x, mode: "same") with (qefId: uint64{11})
-    return y, z, w
+    c = cond(pred: p) with (qefId: uint64{13})
+        do { d = add(x: n, y: n) with (qefId: uint64{15}) return d }
+        do { e = identity(x: n) with (qefId: uint64{16}) return e }
+    old = read_state(input: s) with (qefId: uint64{18})
+    new = relu(x: old) with (qefId: uint64{19})
+    write_state(input: s, data: new) with (qefId: uint64{20})
+    t = conv_transpose(x: k, weight: int32[1, 1, 2]{1}, strides: [2], pad_type: "valid") with (qefId: uint64{21})
+    return y, z, w, c, t
 }
 )");
   const auto context = QEF::QEFContext::Make();
@@ -195,13 +205,17 @@ function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1]) opset tza18 {
   for (const auto& [key, value] : entries) VELTDictionaryAdd(request, key, value), VELTValueRelease(value);
   VELTValue* result = VELTGraphY3Validate(1, request);
   EXPECT_EQ(VELTValueGetNumber(VELTDictionaryGet(result, "resultsVersion")), 1);
-  int64_t ids[4];
-  ASSERT_EQ(VELTDictionaryGetNumbers(result, 4, ids), 3u);
-  EXPECT_TRUE(VELTValueGetBoolean(VELTDictionaryGet(VELTDictionaryGetNumbered(result, 7), "support")));
-  for (const auto& [id, name] : {std::pair{9, "linalg_lstsq"}, {11, "no_such_operator"}}) {
-    const VELTValue* refused = VELTDictionaryGetNumbered(result, id);
-    EXPECT_FALSE(VELTValueGetBoolean(VELTDictionaryGet(refused, "support")));
-    EXPECT_THAT(VELTValueGetString(VELTDictionaryGet(refused, "errorMsg")), testing::HasSubstr(name));
+  const std::map<int64_t, const char*> reasons = {{9, "linalg_lstsq"}, {11, "no_such_operator"}, {15, "only supports"},
+                                                  {19, "only supports"}, {21, "only supports"}};
+  int64_t ids[12];
+  const size_t count = VELTDictionaryGetNumbers(result, 12, ids);
+  EXPECT_EQ(count, 10u);
+  for (const int64_t id : std::span(ids, count)) {
+    const VELTValue* found = VELTDictionaryGetNumbered(result, id);
+    const auto reason = reasons.find(id);
+    EXPECT_EQ(VELTValueGetBoolean(VELTDictionaryGet(found, "support")), reason == reasons.end()) << id;
+    EXPECT_THAT(VELTValueGetString(VELTDictionaryGet(found, "errorMsg")),
+                testing::HasSubstr(reason == reasons.end() ? "" : reason->second)) << id;
   }
   VELTValueRelease(result);
   VELTValueRelease(request);

@@ -146,7 +146,7 @@ TEST(Validation, FilesMessagesUnderTheirOperation) {
   g.function->add_output(z);
   EXPECT_EQ(validate(*g.function, false), -1);
   EXPECT_THAT(g.messages, IsEmpty());
-  EXPECT_THAT(*g.function->op_messages, ElementsAre(std::pair(7, "no"), std::pair(9, "no")));
+  EXPECT_THAT(g.function->op_messages, ElementsAre(std::pair(7, "no"), std::pair(9, "no")));
 }
 
 // Adds constants when the graph is written.
