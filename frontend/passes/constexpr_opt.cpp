@@ -12,11 +12,11 @@ namespace {
 
 class folding {
  public:
-  explicit folding(Function& function)
-      : function_(function), small_graph_(function.options()->optimization_preference == 1) {}
+  explicit folding(Subgraph& block)
+      : block_(block), small_graph_(block.options()->optimization_preference == 1) {}
 
   bool run() {
-    function_.visit_operations([&](Operation* op) { return consider(op), 0; });
+    block_.visit_operations([&](Operation* op) { return consider(op), 0; });
     // A folded operation may have been the last obstacle for those that read it.
     const bool changed = !queue_.empty();
     for (; !queue_.empty(); queue_.pop_front()) fold(queue_.front());
@@ -25,17 +25,23 @@ class folding {
 
  private:
   void consider(Operation* op) {
-    if (accepted_.contains(op) || rejected_.contains(op)) return;
+    if (accepted_.contains(op) || rejected_.contains(op) || !may_go(*op)) return;
     if (op->must_constexpr_replace()) accept(op);
     else if (!can_fold(*op)) return;
     else if (small_graph_) accept_if_smaller(op);
     else if (has_room_for(*op)) accept(op);
   }
 
+  // A function's results get a copy of the constant; those of a block are written by the operation itself.
+  bool may_go(const Operation& op) const {
+    const auto is_own = [&](const auto& entry) { return block_.keeps_to_itself(entry.second); };
+    return !block_.parent || std::ranges::all_of(op.outputs(), is_own);
+  }
+
   // Broadcasts and joins let a few constants stand for results of any size. Beyond a multiple of what the program
   // brought along they are computed when it runs.
   bool has_room_for(const Operation& op) {
-    std::optional<int64_t>& room = function_.program()->room_for_folding;
+    std::optional<int64_t>& room = block_.program()->room_for_folding;
     if (!room) room = usual_room + 16 * std::min(bytes_of_constants(), int64_t{1} << 56);
     int64_t bytes = 0;
     for (const auto& [name, result] : op.outputs()) {
@@ -47,7 +53,7 @@ class folding {
   }
   int64_t bytes_of_constants() const {
     int64_t bytes = 0;
-    for (const auto& function : function_.program()->functions)
+    for (const auto& function : block_.program()->functions)
       for (const auto& tensor : function->tensors)
         if (tensor->is_constant() && __builtin_add_overflow(bytes, tensor->data_size_in_bytes(), &bytes))
           return size_overflow;
@@ -67,8 +73,8 @@ class folding {
     for (size_t i = 0; i < group.size(); ++i) {
       for (const auto& [name, tensor] : group[i]->outputs()) saved -= tensor->data_size_in_bytes();
       for (const auto& [name, tensor] : group[i]->inputs()) {
-        if (!constants.insert(tensor).second) continue;
-        const OperationList& users = function_.users_of(tensor);
+        if (!constants.insert(tensor).second || !block_.keeps_to_itself(tensor)) continue;
+        const OperationList& users = block_.users_of(tensor);
         const auto folds = [&](const Operation* user) {
           return members.contains(user) || accepted_.contains(user) || can_fold(*user);
         };
@@ -86,20 +92,20 @@ class folding {
   void fold(Operation* op) {
     std::vector<Tensor*> results;
     for (auto& [old, made] : op->constexpr_replace_op()) {
-      Tensor* constant = function_.add_tensor(std::move(made));
-      function_.replace_tensor(old, constant, false);
+      Tensor* constant = block_.add_tensor(std::move(made));
+      block_.replace_tensor(old, constant, false);
       if (storage_root(old)->is_function_output)
-        insert_copy(function_, {"copy_constant", "internal.copy_constant", op->location}, constant, old);
+        insert_copy(block_, {"copy_constant", "internal.copy_constant", op->location}, constant, old);
       results.push_back(constant);
     }
-    function_.drop_operation(op);
+    block_.drop_operation(op);
     for (const Tensor* constant : results)
-      for (Operation* user : function_.users_of(constant)) consider(user);
+      for (Operation* user : block_.users_of(constant)) consider(user);
   }
 
   static constexpr int64_t usual_room = 64 << 20;
 
-  Function& function_;
+  Subgraph& block_;
   const bool small_graph_;
   block_set<const Operation*> accepted_, rejected_;
   std::deque<Operation*> queue_;           // accepted, still to be replaced
@@ -109,7 +115,8 @@ class folding {
 
 int constexpr_opt_pass(Program& program) {
   int changed = 0;
-  for (const auto& function : program.functions) changed |= folding(*function).run();
+  for (const auto& function : program.functions)
+    post_order(*function, [&](Subgraph& block) { return changed |= folding(block).run(), true; });
   return changed;
 }
 

@@ -1,20 +1,35 @@
 // Rewrites that operations know themselves, and the removal of what nothing depends on any more.
 #include "frontend/passes/passes.h"
 
+#include <algorithm>
+
 namespace velt::graph_compiler {
+namespace {
+
+// The copies that hand a branch's results on write tensors of the blocks around it: they stay as they are.
+bool writes_own_tensors(const Operation& op) {
+  return std::ranges::all_of(op.outputs(), [&](const auto& entry) { return entry.second->owner == op.owner; });
+}
+
+bool rewrite(const Subgraph& block) {
+  std::vector<Operation*> candidates;
+  block.visit_operations([&](Operation* op) {
+    if (writes_own_tensors(*op) && op->find_fusion()) candidates.push_back(op);
+    return 0;
+  });
+  bool changed = false;
+  // An earlier rewrite may have removed the operation or done its work.
+  for (Operation* op : candidates)
+    if (block.owns(op) && op->find_fusion()) changed |= op->apply_fusion();
+  return changed;
+}
+
+}  // namespace
 
 int local_opt_pass(Program& program) {
   int changed = 0;
-  for (const auto& function : program.functions) {
-    std::vector<Operation*> candidates;
-    function->visit_operations([&](Operation* op) {
-      if (op->find_fusion()) candidates.push_back(op);
-      return 0;
-    });
-    // An earlier rewrite may have removed the operation or done its work.
-    for (Operation* op : candidates)
-      if (function->owns(op) && op->find_fusion()) changed |= op->apply_fusion();
-  }
+  for (const auto& function : program.functions)
+    post_order(*function, [&](const Subgraph& block) { return changed |= rewrite(block), true; });
   return changed;
 }
 

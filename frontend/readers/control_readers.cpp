@@ -73,7 +73,8 @@ struct LoopBlock {
       results.push_back(context.find_tensor(output.GetName()));
     for (size_t i = 0; i < results.size(); ++i) {
       const bool repeated = std::find(results.begin(), results.begin() + i, results[i]) != results.begin() + i;
-      const bool produced = !subgraph().producers_of(results[i]).empty();
+      const Operation* producer = subgraph().sole_producer_of(results[i]);
+      const bool produced = producer && !producer->must_constexpr_replace();
       if (repeated || !produced) results[i] = copy_result(results[i], !repeated);
     }
   }

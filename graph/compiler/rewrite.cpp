@@ -6,8 +6,7 @@ namespace velt::graph_compiler {
 
 Operation* sole_user(const Tensor* tensor, std::string_view kind) {
   const Subgraph* block = tensor->owner;
-  if (!block || storage_root(tensor)->is_function_output || block->outputs.contains(const_cast<Tensor*>(tensor)))
-    return nullptr;
+  if (!block || !block->keeps_to_itself(tensor)) return nullptr;
   const OperationList& users = block->users_of(tensor);
   return users.has(1) && (kind.empty() || users.front()->kind == kind) ? users.front() : nullptr;
 }

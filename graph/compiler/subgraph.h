@@ -81,6 +81,9 @@ class Subgraph : public in_block_memory {
   size_t operation_count() const { return owned_.size(); }
   const OperationList& producers_of(const Tensor* tensor) const { return dag.producers_of(tensor); }
   const OperationList& users_of(const Tensor* tensor) const { return dag.users_of(tensor); }
+  // Whether the tensor may go away or change its meaning as soon as the operations here agree: it is theirs alone, and
+  // no result of the block.
+  bool keeps_to_itself(const Tensor* tensor) const;
   bool has_at_most_one_user(const Tensor* tensor) const;          // counts operations, not bindings
   Operation* sole_producer_of(const Tensor* tensor) const;        // in this block; null for none or several
   Operation* unique_producer_of(const Tensor* tensor) const;      // in this block and those around it
