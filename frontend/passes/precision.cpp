@@ -3,6 +3,7 @@
 // types of the function's arguments.
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
+#include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/static_copy.h"
 
@@ -44,7 +45,7 @@ class precision_change {
       for (Tensor* input : inputs_) cast_input(input);
       for (Tensor* output : outputs_) cast_output(output);
     }
-    post_order(function_, [&](Subgraph& block) { return feed_fp32(block), true; });
+    if (down_) post_order(function_, [&](Subgraph& block) { return keep_fp32(block), true; });
     return 1;
   }
 
@@ -88,26 +89,29 @@ class precision_change {
     op.set_precision(to_);
     for (const auto& [name, tensor] : op.outputs())
       if (!keeps_type(tensor)) changed |= retype(*tensor);
-    if (!keeps_fp32(op))
-      for (const auto& [name, tensor] : op.inputs())
-        if (tensor->is_constant() && tensor->data_type == from_) convert_constant(block, tensor), changed = true;
+    for (const auto& [name, tensor] : op.inputs())
+      if (tensor->is_constant() && tensor->data_type == from_ && !(down_ && op.stays_fp32(name, to_)))
+        convert_constant(block, tensor), changed = true;
     if (down_ && (mode_ & compute_in_fp32) && changed) op.compute_type = VELTDataTypeFloat32;
   }
 
-  void convert_constant(Subgraph& block, Tensor* old) const {
+  void convert_constant(Subgraph& block, Tensor* old) {
     const auto* source = static_cast<const TensorConstant*>(old);
     auto converted = std::make_unique<TensorConstant>(*old);
     converted->set_name(verb() + "(" + old->name() + ")");
     converted->data_type = to_;
     set_copies(*converted, {{source, copy_between(view_of(*converted), view_of(*source))}});
-    block.replace_tensor(old, block.add_tensor(std::move(converted)), true);
+    Tensor* added = block.add_tensor(std::move(converted));
+    block.replace_tensor(old, added, true);
+    originals_[added] = old;
   }
 
-  void cast_input(Tensor* input) const {
+  void cast_input(Tensor* input) {
     if (input->data_type != from_) return;
     Tensor* converted = add_clone(function_, *input, input->name() + "_" + verb(), to_);
     function_.replace_uses(input, converted);
     insert_copy(function_, cast(verb()), input, converted);
+    originals_[converted] = input;
   }
 
   void cast_output(Tensor* output) const {
@@ -119,26 +123,43 @@ class precision_change {
     insert_copy(function_, cast(reverse_verb()), computed, output);
   }
 
-  bool keeps_fp32(const Operation& op) const {
-    return down_ && to_ == VELTDataTypeBFloat16 && op.reads_fp32_in_bf16_models();
-  }
-
-  void feed_fp32(Subgraph& block) const {
+  // Gives the operands that stay fp32 what they need. Casts to other types read it, too, where it is at hand.
+  void keep_fp32(Subgraph& block) {
     std::map<Tensor*, Tensor*, by_id> widened;
     block.visit_operations([&](Operation* op) {
-      if (!keeps_fp32(*op)) return 0;
+      for (const auto& [name, binding] : op->outputs()) {
+        Tensor* narrow = binding;
+        if (narrow->data_type != to_ || !op->stays_fp32(name, to_)) continue;
+        Tensor* wide = add_clone(block, *narrow, narrow->name() + "_upconvert", VELTDataTypeFloat32);
+        op->set_output(name, wide);
+        insert_copy(block, cast("downconvert"), wide, narrow);
+        originals_[narrow] = wide;
+      }
       for (const auto& [name, binding] : op->inputs()) {
-        Tensor* tensor = binding;
-        if (tensor->is_constant() || tensor->data_type != VELTDataTypeBFloat16) continue;
-        Tensor*& wide = widened[tensor];
-        if (!wide) {
-          wide = add_clone(block, *tensor, tensor->name() + "_upconvert", VELTDataTypeFloat32);
-          insert_copy(block, cast("upconvert"), tensor, wide);
+        Tensor* narrow = binding;
+        const bool stays = op->stays_fp32(name, to_);
+        const bool is_cast = dynamic_cast<const op::copy*>(op) && op->output("output")->data_type != to_;
+        if (narrow->data_type != to_ || !(stays || is_cast)) continue;
+        Tensor* original = original_of(*narrow, block);
+        if (!original && stays) {
+          Tensor*& wide = widened[narrow];
+          if (!wide) {
+            wide = add_clone(block, *narrow, narrow->name() + "_upconvert", VELTDataTypeFloat32);
+            insert_copy(block, cast("upconvert"), narrow, wide);
+          }
+          original = wide;
         }
-        op->set_input(name, wide);
+        if (original) op->set_input(name, original);
       }
       return 0;
     });
+  }
+
+  // What a narrowed tensor was made from, where the block can read that.
+  Tensor* original_of(Tensor& narrow, const Subgraph& block) const {
+    const auto found = originals_.find(&narrow);
+    return found != originals_.end() && (found->second->is_constant() || found->second->owner == &block) ? found->second
+                                                                                                         : nullptr;
   }
 
   Function& function_;
@@ -146,6 +167,7 @@ class precision_change {
   const bool down_;
   const VELTDataType from_, to_;
   TensorSet inputs_, outputs_;
+  std::map<Tensor*, Tensor*, by_id> originals_;        // by what they became
 };
 
 }  // namespace

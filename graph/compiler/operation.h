@@ -133,9 +133,13 @@ class Operation : public in_block_memory {
 
   virtual bool is_elementwise() const { return false; }
   virtual bool has_same_attributes(const Operation&) const { return false; }
-  // A change of the type that the model computes in: told to every operation; some keep reading fp32 in a bf16 model.
+  // A change of the type that the model computes in is told to every operation. Some inputs and outputs stay fp32 in a
+  // narrower model: numbers that count or name places, and all of an operation that doesn't know bf16.
   virtual void set_precision(VELTDataType) {}
-  virtual bool reads_fp32_in_bf16_models() const { return false; }
+  virtual bool knows_bf16() const { return true; }
+  virtual bool stays_fp32(std::string_view /*operand*/, VELTDataType narrower) const {
+    return narrower == VELTDataTypeBFloat16 && !knows_bf16();
+  }
 
   // Rules of single classes.
   virtual const std::string* called_function() const { return nullptr; }   // the name of a function that it calls

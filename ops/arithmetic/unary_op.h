@@ -33,6 +33,7 @@ class ternary_arithmetic : public folding_op {
 
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return false; }
   bool can_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;

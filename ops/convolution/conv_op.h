@@ -16,6 +16,8 @@ class conv_base : public window_op<2> {
  public:
   std::array<int64_t, 4> end_excess{};               // top, bottom, left, right; see `make_pads_symmetric`
 
+  bool knows_bf16() const override { return false; }
+
  protected:
   // The layer that leads from one image tensor to another.
   conv_layer_parameters describe_layer(const Tensor& from, const Tensor& to) const;

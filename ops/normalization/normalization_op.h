@@ -27,7 +27,7 @@ class normalization : public Operation {
   SupportedUnits supported_target_units() const override;
   int repack_data(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
-  bool reads_fp32_in_bf16_models() const override { return true; }
+  bool knows_bf16() const override { return false; }
 
  protected:
   bool is_batch_norm() const { return name == "batch_norm"; }

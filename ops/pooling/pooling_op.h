@@ -16,6 +16,7 @@ class base_pool : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return false; }
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 

@@ -23,6 +23,8 @@ class random : public Operation {
   bool apply_fusion() override;
   int validate() override;
   void set_precision(VELTDataType type) override;
+  // The numbers of classes: fp16 counts to 2048.
+  bool stays_fp32(std::string_view, VELTDataType) const override { return drawn == distribution::categorical; }
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 

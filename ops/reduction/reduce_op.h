@@ -45,7 +45,7 @@ class prefix_sum : public Operation {
 
   std::string to_string() const override;
   int validate() override;
-  bool reads_fp32_in_bf16_models() const override { return true; }
+  bool knows_bf16() const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -58,7 +58,7 @@ bool verify(const velt_graph_resample_params& record, const Operands& operands) 
 bool verify(const velt_graph_affine_params& record, const Operands& operands) {
   return is_sound(record.rules) && record.output_height >= 0 && record.output_width >= 0 &&
          has_one_type(operands, floating) &&
-         type_of(operands, operands.input(1)) == type_of(operands, operands.input()) &&
+         is_floating(type_of(operands, operands.input(1))) &&
          have_rank(4, {&operands.output(), &operands.input()}) && operands.input(1).rank == 2 &&
          operands.output(1).rank == 1;
 }

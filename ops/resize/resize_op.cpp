@@ -125,7 +125,7 @@ std::string affine::to_string() const {
 
 int affine::validate() {
   const Tensor *from = input("input"), *to = output("output"), *transform = input("transform_matrix");
-  if (from->data_type != to->data_type || transform->data_type != to->data_type || !has_floating_type(*to))
+  if (from->data_type != to->data_type || !has_floating_type(*transform) || !has_floating_type(*to))
     return invalid(*this, unsupported, "affine op only supports bf16, fp32, fp16");
   const std::optional<QEF::shape> sizes = shape_of(*from), matrix = shape_of(*transform);
   if (!sizes || !matrix) return invalid(*this, error, "affine: more than 8 dimensions");
@@ -161,7 +161,7 @@ int crop_resize::validate() {
   const bool supported = is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeFloat32});
   if (from->rank() != 4) return fail(unsupported, "Input ranks other than 4 not supported.");
   if (boxes->rank() == 5) {
-    if (boxes->data_type != type || to->data_type != type)
+    if (!has_floating_type(*boxes) || to->data_type != type)
       return fail(error, "Mismatching data types for inputs, outputs and roi.");
     if (!supported) return fail(unsupported, "Operation only supports fp16 and fp32 data types.");
     if (to->rank() != 5) return fail(unsupported, "Output ranks different than 5 unsupported.");

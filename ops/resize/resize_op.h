@@ -19,6 +19,7 @@ class resize : public Operation {
   explicit resize(const std::string& canonical_name);
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return false; }
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
@@ -30,6 +31,7 @@ class resample : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool stays_fp32(std::string_view operand, VELTDataType) const override { return operand == "coordinates"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
@@ -42,6 +44,7 @@ class affine : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool stays_fp32(std::string_view operand, VELTDataType) const override { return operand == "transform_matrix"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
@@ -56,6 +59,10 @@ class crop_resize : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return false; }
+  bool stays_fp32(std::string_view operand, VELTDataType narrower) const override {
+    return operand == "boxes" || Operation::stays_fp32(operand, narrower);
+  }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -43,6 +43,7 @@ class fill_like : public fill_base {
  public:
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 

@@ -24,6 +24,7 @@ class non_zero : public Operation {
  public:
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return false; }
   bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;

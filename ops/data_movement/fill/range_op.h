@@ -16,6 +16,7 @@ class range_1d : public Operation {
 
   std::string to_string() const override;
   int validate() override;
+  bool knows_bf16() const override { return false; }
   // An end that is a size of a tensor, or the number of its elements, is read there.
   bool find_fusion() override { return measured_end().has_value(); }
   bool apply_fusion() override;

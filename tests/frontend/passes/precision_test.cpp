@@ -91,10 +91,10 @@ TEST(Precision, ModesAndTargets) {
 class careful : public plain_op {
  public:
   using plain_op::plain_op;
-  bool reads_fp32_in_bf16_models() const override { return true; }
+  bool knows_bf16() const override { return false; }
 };
 
-TEST(Precision, SomeOperationsKeepReadingFp32) {
+TEST(Precision, SomeOperationsStayFp32) {
   graph_builder g;
   g.options.downconvert_mode = int32_t(bf16_code);
   g.program.target = 2004;
@@ -104,11 +104,13 @@ TEST(Precision, SomeOperationsKeepReadingFp32) {
   g.function->add_output(z);
   EXPECT_EQ(transform_precision(*g.function), 1);
   for (const Operation* op : {first, second}) {
-    EXPECT_EQ(op->input("input0")->data_type, fp32);
     EXPECT_EQ(op->input("input1"), c);
-    EXPECT_EQ(op->output("output")->data_type, bf16_code);
-    EXPECT_TRUE(g.function->sole_producer_of(op->input("input0")));
+    EXPECT_EQ(op->output("output")->data_type, fp32);
   }
+  // Nothing is narrowed between them.
+  EXPECT_EQ(first->input("input0"), x);
+  EXPECT_EQ(second->input("input0"), first->output("output"));
+  EXPECT_EQ(a->data_type, bf16_code);
 }
 
 TEST(Precision, StatesKeepTheirType) {
