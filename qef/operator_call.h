@@ -56,6 +56,7 @@ class OperatorCall {
   struct Result {
     const IRValueType* declared = nullptr;                    // as the program states it
     const IRValueType* type = nullptr;                        // set by rules whose results are no plain tensors
+    const IRValue* value = nullptr;                           // set by rules that know it: a constant from there on
     std::optional<IRDataType> data_type;                      // set where the operator's row can't tell
   };
   std::vector<Result> results;

@@ -3,6 +3,9 @@
 #include "qef/control_rules.h"
 #include "qef/operator_call.h"
 
+#include <algorithm>
+#include <limits>
+
 namespace QEF {
 namespace {
 
@@ -34,6 +37,22 @@ std::string infer_range_1d(OperatorCall& call) {
   const IRTensorValueType* declared = call.declared_tensor(0);
   call.results[0].data_type = declared ? declared->GetDataType() : whole ? IRDataType::Int32 : IRDataType::Fp32;
   return {};
+}
+
+// Sizes that are known serve wherever a constant does. A 0 would not: `reshape` takes it for a size that stays.
+std::string infer_shape(OperatorCall& call) {
+  const shape& x = call.tensor(0);
+  const IRTensorValueType* declared = call.declared_tensor(0);
+  const auto is_usable = [](int64_t n) { return n > 0 && n <= std::numeric_limits<int32_t>::max(); };
+  if (!call.any_rank() && std::ranges::all_of(x.sizes(), is_usable) &&
+      (!declared || declared->GetDataType() == IRDataType::Int32)) {
+    const std::vector<int32_t> sizes(x.sizes().begin(), x.sizes().end());
+    Storage& storage = call.storage();
+    call.results[0].value = storage.make<IRTensorValue>(
+        storage, *storage.make<IRTensorValueType>(IRDataType::Int32, shape{x.rank}),
+        storage.copy(std::span<const int32_t>(sizes)).data(), sizes.size());
+  }
+  return infer<shape_of>(call);
 }
 
 std::string infer_non_maximum_suppression(OperatorCall& call) {
@@ -205,7 +224,7 @@ constexpr Row table[] = {
     {"fill_like", "ref_tensor, value~e?", "value", infer<same>},
     {"one_hot", "indices, one_hot_vector_size~i, axis=i, on_value=f, off_value=f", "on_value", infer<one_hot>},
     {"range_1d", "start~f, end~f, step~f", "start", infer_range_1d},
-    {"shape", "x", "int32", infer<shape_of>},
+    {"shape", "x", "int32", infer_shape},
     {"non_zero", "x", "int32", infer<non_zero>},
     {"band_part", "x, lower=i?, upper=i?", "x", infer<band_part>},
     {"random_uniform", "shape~i[], low=f?, high=f?, seed=i?", "fp32", infer<fill>},

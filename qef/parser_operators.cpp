@@ -178,7 +178,7 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
     if (!written[i].type && definitions[std::min(i, most - 1)].written())
       throw parse_error(written[i].at, std::string(op.written) + " needs the type of its result: " +
                                            std::string(written[i].name->text) + ": type = ...");
-    call_.results.push_back({written[i].type, nullptr, {}});
+    call_.results.push_back({written[i].type, nullptr, nullptr, {}});
     call_.sizes.push_back(tensor ? tensor->GetShape() : shape());
   }
 
@@ -188,7 +188,7 @@ std::span<const IRNamedValueType> Parser::results(const Operator& op, std::span<
     throw parse_error(op.at, std::string(op.written) + ": " + problem);
   for (size_t i = 0; i < written.size(); ++i) {
     const IROperator::Result& definition = definitions[std::min(i, most - 1)];
-    outputs.emplace_back(written[i].name->text, result_type(definition, i, written[i]));
+    outputs.emplace_back(written[i].name->text, result_type(definition, i, written[i]), call_.results[i].value);
   }
   return objects_->copy(std::span<const IRNamedValueType>(outputs));
 }
