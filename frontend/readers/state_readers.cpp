@@ -72,10 +72,11 @@ int parse_write_state(ParserSubgraphContext& context, const QEF::IROperation& so
 
 int parse_buffer_to_tensor(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   return attempt(context, source, [&] {
-    auto* buffer = dynamic_cast<TensorBuffer*>(&read_copied(context, source));
-    if (!buffer) throw ReadFailure{MessageLevel::error, "Input of tensor_buffer_to_tensor must be a tensor buffer"};
-    return read_copy(context, source, names, buffer->layout, [&](auto& reading) {
-      reading->set_input("input", buffer);
+    Tensor& given = read_copied(context, source);
+    // The pixels of an image lie like the elements of a tensor.
+    const auto* buffer = dynamic_cast<const TensorBuffer*>(&given);
+    return read_copy(context, source, names, buffer ? buffer->layout : BufferLayout(), [&](auto& reading) {
+      reading->set_input("input", &given);
       if (reading.output("output").is_buffer()) reading.fail("Output of tensor_buffer_to_tensor must be a tensor");
       return reading.finish();
     });
