@@ -2,6 +2,7 @@
 #include "frontend/passes/passes.h"
 #include "graph/ir/access.h"
 #include "graph/ir/plan.h"
+#include "graph/ir/verify.h"
 
 #include <algorithm>
 #include <set>
@@ -49,14 +50,25 @@ uint64_t place_shape_workspace(GraphInternal& graph) {
   return size;
 }
 
+// Nobody would open the graph: some operation has parameters that it doesn't allow.
+int report_fault(const GraphInternal& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
+  const bool is_described = std::string_view(fault.record) == "operation" && !graph.debug_operations.empty();
+  options.report(error, ("VELT Graph Compile: the model can't be compiled, its " + std::string(fault.record) + " " +
+                         std::to_string(fault.index) + " would be invalid").c_str(),
+                 is_described ? get_op_description(graph, fault.index) : nullptr);
+  return -1;
+}
+
 }  // namespace
 
 // Works on the written graph, which nobody can read before it is sealed.
 int workspace_layout_pass(Program& program) {
   GraphInternal graph{};
   std::byte* image = program.image->data();
-  init_graph_view(graph, image, program.image->size(), true);
+  init_graph_sections(graph, image, program.image->size(), true);
   if (graph.status != ViewStatus::valid) return -1;
+  if (const std::optional<ImageFault> fault = verify_image(graph, true))
+    return report_fault(graph, *fault, *program.options());
   graph.settings = program.options();
 
   graph.shape_workspace_size = place_shape_workspace(graph);
