@@ -1,5 +1,6 @@
 // The pose network is known by the names of its inputs, outputs and constants.
 #include "foundation/message.h"
+#include "foundation/target.h"
 #include "frontend/readers/readers.h"
 #include "ops/attention/combo_op.h"
 #include "ops/pose/pose_weights.h"
@@ -26,7 +27,8 @@ class pose_reader {
     // Layers lie in rows of 64 values, and the scratch memory is made for the gates of a cell.
     if (sizes_.w == 0 || sizes_.w % 64 != 0 || sizes_.w > 4 * sizes_.h)
       return decline(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
-    op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_))));
+    const bool is_marked = get_target_hardware(context_.subgraph().target()).matrix_unit_generation >= 3;
+    op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), is_marked)));
     auto scratch = std::make_unique<Tensor>("vio_pose_scratch");
     scratch->data_type = VELTDataTypeFloat32;
     scratch->set_shape({static_cast<int64_t>(8 * sizes_.h)});

@@ -8,6 +8,6 @@ namespace velt::graph_compiler {
 
 // Made of the sixteen tensors when it is written.
 std::unique_ptr<TensorConstant> make_pose_weights(const pose_sizes& sizes,
-                                                  std::vector<ConstantSource::pointer> tensors);
+                                                  std::vector<ConstantSource::pointer> tensors, bool is_marked);
 
 }  // namespace velt::graph_compiler

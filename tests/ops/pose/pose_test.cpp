@@ -124,6 +124,19 @@ TEST(Pose, GivesOneAnswerFromBlobAndGraphAndThatOfItsModel) {
   }
 }
 
+TEST(Pose, MarksWeightsForMatrixUnits) {
+  const std::string text = make_model(small);
+  model_settings as_device_pose = as_pose;
+  as_device_pose.target = 2004;
+  constexpr uint32_t mark = 0xaab87a74;
+  for (const bool on_device : {false, true}) {
+    const text_model model(text, on_device ? as_device_pose : as_pose);
+    const velt_graph_t graph = model.graph();
+    ASSERT_TRUE(graph.data) << model.error;
+    EXPECT_EQ(memmem(graph.data, graph.size, &mark, sizeof mark) != nullptr, on_device);
+  }
+}
+
 // Whatever doesn't fit is read as any other model.
 TEST(Pose, LeavesOtherModelsAlone) {
   const std::string text = make_model(small);
