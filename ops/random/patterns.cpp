@@ -17,7 +17,9 @@ bool is_choice_from_one_row(const Tensor& choices, PatternMatchResult& match) {
          rows.num_elements() == rows.shape.back() && is_floating(match["input"]->data_type);
 }
 
-PatternPointer choice_from(PatternPointer logits) {
+// Narrowed models widen their logits for the choice.
+PatternPointer choice_from(PatternPointer logits, bool is_narrowed) {
+  if (is_narrowed) logits = produced_by("cast", {{"input", std::move(logits)}});
   return produced_by("random_categorical", {{"input", std::move(logits)}}, {.predicate = is_choice_from_one_row});
 }
 PatternPointer difference(PatternPointer x, PatternPointer y) {
@@ -25,30 +27,31 @@ PatternPointer difference(PatternPointer x, PatternPointer y) {
 }
 
 // x - log(sum(exp(x))), reshaped.
-PatternPointer make_gumbelmax_pattern(const PatternPointer& x, PatternPointer log_sum) {
-  return choice_from(produced_by("reshape", {{"input", difference(x, std::move(log_sum))}}));
+PatternPointer make_gumbelmax_pattern(const PatternPointer& x, PatternPointer log_sum, bool is_narrowed) {
+  return choice_from(produced_by("reshape", {{"input", difference(x, std::move(log_sum))}}), is_narrowed);
 }
-PatternPointer make_plain_pattern() {
+PatternPointer make_plain_pattern(bool is_narrowed) {
   const auto x = make_any_pattern("input");
-  return make_gumbelmax_pattern(x, produced_by("reduce_log_sum_exp", {{"input", x}}, {.predicate = is_scalar}));
+  return make_gumbelmax_pattern(x, produced_by("reduce_log_sum_exp", {{"input", x}}, {.predicate = is_scalar}),
+                                is_narrowed);
 }
 
 // The same sum by way of the largest logit.
-PatternPointer make_centered_pattern() {
+PatternPointer make_centered_pattern(bool is_narrowed) {
   const auto x = make_any_pattern("input");
   const auto largest = produced_by("reduce_max", {{"input", x}}, {.predicate = is_scalar});
   const auto rest = produced_by("reduce_log_sum_exp", {{"input", difference(x, largest)}}, {.predicate = is_scalar});
   return make_gumbelmax_pattern(
-      x, produced_by("add", {{"input0", largest}, {"input1", rest}}, {.any_order = true}));
+      x, produced_by("add", {{"input0", largest}, {"input1", rest}}, {.any_order = true}), is_narrowed);
 }
 
 // Everything written out: c - log(sum(exp(c))), where c = x - max(x).
-PatternPointer make_written_out_pattern() {
+PatternPointer make_written_out_pattern(bool is_narrowed) {
   const auto x = make_any_pattern("input");
   const auto centered = difference(x, produced_by("reduce_max", {{"input", x}}, {.predicate = is_scalar}));
   const auto sum = produced_by("reduce_sum", {{"input", produced_by("exp", {{"input", centered}})}},
                                {.predicate = is_scalar});
-  return choice_from(difference(centered, produced_by("log", {{"input", sum}})));
+  return choice_from(difference(centered, produced_by("log", {{"input", sum}})), is_narrowed);
 }
 
 // The noise is fp32, and so are both operands.
@@ -79,9 +82,11 @@ bool rewrite_gumbelmax(const PatternMatchResult& match) {
 
 Fusions random_fusions() {
   constexpr auto is_wanted = only_for<PredefinedOptimization::WaveRNN>;
-  return {{make_plain_pattern(), rewrite_gumbelmax, is_wanted},
-          {make_centered_pattern(), rewrite_gumbelmax, is_wanted},
-          {make_written_out_pattern(), rewrite_gumbelmax, is_wanted}};
+  Fusions fusions;
+  for (const bool is_narrowed : {false, true})
+    for (const auto make : {make_plain_pattern, make_centered_pattern, make_written_out_pattern})
+      fusions.push_back({make(is_narrowed), rewrite_gumbelmax, is_wanted});
+  return fusions;
 }
 
 }  // namespace velt::graph_compiler

@@ -41,9 +41,15 @@ int random::validate() {
     return 0;
   };
   switch (drawn) {
-    case distribution::categorical:
-      if (input("input")->data_type == type) return 0;
-      return invalid(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands"), -1;
+    case distribution::categorical: {
+      const Tensor& odds = *input("input");
+      if (odds.data_type != type)
+        return invalid(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands"), -1;
+      const int64_t largest = type == VELTDataTypeFloat16 ? 2048 : type == VELTDataTypeBFloat16 ? 256 : 1 << 24;
+      if (odds.rank() == 0 || odds.shape.back() <= largest + 1) return 0;
+      return invalid(*this, unsupported, std::string(element_name(type)) + " can't tell the numbers of " +
+                                             std::to_string(odds.shape.back()) + " classes apart"), -1;
+    }
     case distribution::uniform: return judge(low > high, low == high, "uniform", "interval");
     case distribution::normal: return judge(stddev < 0, stddev == 0, "normal", "stddev");
     case distribution::bernoulli:
