@@ -214,7 +214,9 @@ problem upsample(const shape& x, double scale_factor_height, double scale_factor
   if (x.rank < 2) return wrong_rank("x", x, "an image");
   if (!(scale_factor_height > 0 && scale_factor_width > 0)) return "the scale factors must be above 0";
   const auto scaled = [](int64_t n, double factor) {
-    const double size = std::floor(static_cast<double>(n) * factor);
+    // 0.7 as fp32 is a little less than that: 10 times this is 7 where the product is rounded as well.
+    const double product = static_cast<double>(n) * factor,
+                 size = std::floor(product < 0x1p24 ? static_cast<float>(product) : product);
     return n < 0 ? shape::unknown : size < 0x1p62 ? static_cast<int64_t>(size) : too_large;
   };
   return with_image_size(x, scaled(x[x.rank - size_t{2}], scale_factor_height),

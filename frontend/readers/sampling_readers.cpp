@@ -56,7 +56,7 @@ void read_scales(Reading<op::resize>& reading) {
   }
   reading->sampling_mode = 3;
   if (reading->resize_mode != op::resize::upsample_bilinear) return;
-  const bool aligned = reading.constant("align_corners", true),
+  const bool aligned = reading.constant("align_corners", !reading.constant("half_pixel_centers", false)),
              centred = reading.constant("half_pixel_centers", !aligned);
   if (aligned && centred)
     report(reading, "UPSAMPLE_BILINEAR has invalid configuration of align_corners and half_pixel_centers");

@@ -53,7 +53,7 @@ bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, cr
     case 3: if (count > 1) step = (e - s) / (m - 1); break;
     case 2:
       for (int64_t i = 0; i < count; ++i)
-        positions[static_cast<size_t>(i)] = static_cast<float>(std::fma(static_cast<double>(i) + 0.5, n / m, -0.5));
+        positions[static_cast<size_t>(i)] = static_cast<float>((static_cast<double>(2 * i + 1) * n - m) / (2 * m));
       return true;
     case 4:
       step = std::max(e - s, 1.0) / m;

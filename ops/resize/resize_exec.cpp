@@ -24,16 +24,13 @@ int execute_resize_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_resize_params>(call);
   view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
   if (!out.data || !in.data) return -1;
-  // An image that is one element deep behind its columns: these count.
-  const size_t last = in.rank - 1;
-  if (in.rank >= 3 && in.stride[last - 1] == 1 && out.stride[last - 1] == 1 && in.size[last] == 1 &&
-      out.size[last] == 1)
-    --in.rank, --out.rank;
-  if (!std::equal(in.size, in.size + in.rank - 2, out.size)) return -1;
+  const size_t row = in.rank - 2, column = in.rank - 1;
+  if (!std::equal(in.size, in.size + row, out.size)) return -1;
   if (element_count(out) == 0) return 0;
   if (element_count(in) == 0) return -1;
-
-  const size_t row = in.rank - 2, column = in.rank - 1;
+  // A single column is computed as a row.
+  if (in.size[column] == 1 && out.size[column] == 1 && in.stride[row] == 1 && out.stride[row] == 1)
+    in = turned(in, row, column), out = turned(out, row, column);
   const auto mode = static_cast<corners>(record.sampling_mode);
   const bool grows = in.stride[column] == 1 && out.stride[column] == 1 && in.size[row] <= out.size[row] &&
                      in.size[column] <= out.size[column];
