@@ -214,7 +214,8 @@ problem reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis,
 
 problem concat(shapes values, int64_t axis, bool interleave, shape& result) {
   const auto as_vector = [](const shape& x) { return x.rank == 0 ? shape{1} : x; };      // single numbers join, too
-  shape joined = as_vector(values[0]);
+  const shape first = as_vector(values[0]);
+  shape joined = first;
   const auto along = find_axis(axis, joined.rank);
   if (!along) return outside("axis", axis, joined.rank);
   if (interleave && joined.rank == shape::capacity) return "interleaved values have at most 7 dimensions";
@@ -224,7 +225,7 @@ problem concat(shapes values, int64_t axis, bool interleave, shape& result) {
     for (size_t i = 0; i < x.rank; ++i) {
       int64_t& n = joined[i];
       if (i != *along || interleave) {
-        if (!may_equal(n, x[i])) return print(x) + " can't follow " + print(values[0]);
+        if (!may_equal(i == *along ? first[i] : n, x[i])) return print(x) + " can't follow " + print(values[0]);
         if (i != *along) n = common(n, x[i]);
       }
       if (i == *along) n = n < 0 || x[i] < 0 ? shape::unknown : narrow(wide{n} + x[i]);

@@ -189,7 +189,7 @@ problem split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, i
            " has size " + print(whole);
   for (size_t i = 0; i < results.size(); ++i) {
     results[i] = x;
-    results[i][*at] = whole < 0 ? shape::unknown : split_sizes.given() ? split_sizes[i] : whole / pieces;
+    results[i][*at] = split_sizes.given() ? split_sizes[i] : whole < 0 ? shape::unknown : whole / pieces;
   }
   return {};
 }

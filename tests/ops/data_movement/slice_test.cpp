@@ -88,5 +88,15 @@ TEST(Slices, AgreeWithAPlainLoop) {
   }
 }
 
+// Known pieces of an open axis are all of it, or the run fails.
+TEST(Slices, RefusePiecesThatAreNotTheWhole) {
+  text_model model(
+      "function main(x: fp32[?]) opset tza18 { a, b = split(x: x, axis: 0, split_sizes: [2, 3]) return b }");
+  for (const int64_t size : {3, 6}) {
+    EXPECT_TRUE(model.run({{"x", {{size}, std::vector<float>(size_t(size))}}}).empty()) << size;
+    EXPECT_THAT(model.error, testing::HasSubstr("expected to be"));
+  }
+}
+
 }  // namespace
 }  // namespace velt::test
