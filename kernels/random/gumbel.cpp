@@ -1,5 +1,6 @@
 #include "kernels/random/gumbel.h"
 
+#include "kernels/random/pcg32.h"
 #include "kernels/random/values.h"
 
 #include <algorithm>
@@ -42,22 +43,16 @@ class gumbel_lanes {
 
   void draw(float* noise, size_t n) {
     uint32_t words[lane_count];
-    for (size_t k = 0; k < lane_count; ++k) words[k] = word_of(lanes_[k]), lanes_[k] = step(lanes_[k]);
+    for (size_t k = 0; k < lane_count; ++k) words[k] = pcg32::word_of(lanes_[k]), lanes_[k] = pcg32::step(lanes_[k]);
     for_this_processor(random_table).gumbel(words, n, alpha_, beta_, noise);
   }
   uint32_t draw_place() {
-    const uint32_t word = word_of(lanes_[0]);
-    lanes_[0] = step(lanes_[0]);
+    const uint32_t word = pcg32::word_of(lanes_[0]);
+    lanes_[0] = pcg32::step(lanes_[0]);
     return word;
   }
 
  private:
-  static uint64_t step(uint64_t x) { return x * 0x5851f42d4c957f2d + 0x14057b7ef767814f; }
-  static uint32_t word_of(uint64_t x) {
-    const auto mixed = static_cast<uint32_t>(x >> 45 ^ x >> 27), turn = static_cast<uint32_t>(x >> 59);
-    return mixed >> turn | mixed << (-turn & 31);
-  }
-
   const float alpha_, beta_;
   std::array<uint64_t, lane_count> lanes_;
 };

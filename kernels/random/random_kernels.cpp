@@ -1,3 +1,4 @@
+#include "kernels/random/pcg32.h"
 #include "kernels/random/values.h"
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/math.h"
@@ -13,8 +14,7 @@ void draw_pcg32(uint64_t* states, uint32_t* words, size_t groups) {
   std::copy_n(states, 16, now);
   for (; groups-- > 0; words += 16)
     for (int i = 0; i < 16; ++i) {
-      const auto mixed = static_cast<uint32_t>(now[i] >> 45 ^ now[i] >> 27), turn = static_cast<uint32_t>(now[i] >> 59);
-      words[i] = mixed >> turn | mixed << (-turn & 31);
+      words[i] = pcg32::word_of(now[i]);
       now[i] = now[i] * sixteen_steps + sixteen_increments;
     }
   std::copy_n(now, 16, states);
@@ -89,8 +89,21 @@ void gumbel(const uint32_t* words, size_t n, float alpha, float beta, float* out
   }, run<word_bits>{words});
 }
 
+// Eight sums run side by side.
+void sum_blocks(const float* weights, size_t n, double* sums) {
+  for (;; n -= weight_block, weights += weight_block, ++sums) {
+    double parts[8] = {};
+    const size_t some = std::min(n, weight_block);
+    for (size_t i = 0; i + 8 <= some; i += 8)
+      for (size_t k = 0; k < 8; ++k) parts[k] += weights[i + k];
+    for (size_t i = some / 8 * 8; i < some; ++i) parts[i % 8] += weights[i];
+    *sums = ((parts[0] + parts[4]) + (parts[2] + parts[6])) + ((parts[1] + parts[5]) + (parts[3] + parts[7]));
+    if (n <= weight_block) return;
+  }
+}
+
 }  // namespace
 
-constinit const random_kernels random_table = {draw_pcg32, uniform, bernoulli, drop, normal, gumbel};
+constinit const random_kernels random_table = {draw_pcg32, uniform, bernoulli, drop, normal, gumbel, sum_blocks};
 
 }  // namespace velt::VELT_ISA

@@ -1,21 +1,17 @@
 #include "kernels/random/stream.h"
 
+#include "kernels/random/pcg32.h"
 #include "kernels/random/values.h"
 
 #include <algorithm>
 #include <cstring>
 
 namespace velt {
-namespace {
-
-constexpr uint64_t multiplier = 0x5851f42d4c957f2d, increment = 0x14057b7ef767814f;
-
-}  // namespace
 
 // --- PCG32 -----------------------------------------------------------------------------------------------------
 
 pcg32_stream::pcg32_stream(uint64_t seed) {
-  for (uint64_t& state : states) state = seed = seed * multiplier + increment;
+  for (uint64_t& state : states) state = seed = pcg32::step(seed);
 }
 
 void pcg32_stream::draw(uint32_t* words, size_t count) {
@@ -33,7 +29,7 @@ void pcg32_stream::draw(uint32_t* words, size_t count) {
 
 // `count` steps are one multiplication and one addition, found by squaring.
 void pcg32_stream::skip(uint64_t count) {
-  uint64_t factor = 1, addend = 0, power = multiplier, sum = increment;
+  uint64_t factor = 1, addend = 0, power = pcg32::multiplier, sum = pcg32::increment;
   for (; count > 0; count /= 2) {
     if (count % 2) factor *= power, addend = addend * power + sum;
     sum *= power + 1;

@@ -8,6 +8,8 @@
 
 namespace velt {
 
+inline constexpr size_t weight_block = 64;
+
 struct random_kernels {
   void (*draw_pcg32)(uint64_t* states, uint32_t* words, size_t groups);        // sixteen words in each
 
@@ -19,6 +21,8 @@ struct random_kernels {
   void (*normal)(const uint32_t* words, size_t n, float mean, float deviation, float* out);
   // -log(beta - log(u * alpha + beta)), u being the lower 31 bits of a word as a number up to 1.
   void (*gumbel)(const uint32_t* words, size_t n, float alpha, float beta, float* out);
+  // The sums of `weight_block` weights each, and of what is left; without weights, one sum of 0.
+  void (*sum_blocks)(const float* weights, size_t n, double* sums);
 };
 
 namespace sse { extern const random_kernels random_table; }

@@ -73,7 +73,7 @@ bool check(const float_distribution& how, VELTDataType type) {
                     type == VELTDataTypeFloat16 ? "fp16" : "bf16");
   switch (how.kind) {
     case random_distribution::normal:
-      return !(how.second < 0 || (how.second == 0 && !how.allow_zero_deviation)) ||
+      return !(how.second < 0 || (how.second == 0 && !how.may_be_constant)) ||
              complain("VELT Random Fill Normal Float: Standard deviation (%g) is not greater than zero\n",
                       static_cast<double>(how.second));
     case random_distribution::bernoulli:
@@ -81,7 +81,7 @@ bool check(const float_distribution& how, VELTDataType type) {
              complain("VELT Random Fill Bernoulli Float: probability (%g) is not within zero and one\n",
                       static_cast<double>(how.first));
     default:
-      return !(how.first >= how.second) ||
+      return !(how.first > how.second || (how.first == how.second && !how.may_be_constant)) ||
              complain("VELT Random Fill Uniform Float: Range (%g, %g) is empty\n", static_cast<double>(how.first),
                       static_cast<double>(how.second));
   }

@@ -24,13 +24,14 @@ void destroy_random_generator(random_generator* generator);          // null is 
 int get_random_state(random_generator& generator, size_t size, void* state);
 int set_random_state(random_generator& generator, size_t size, const void* state);
 
-enum class random_distribution : uint32_t { uniform, normal, categorical, bernoulli };
+// The codes stand in records.
+enum class random_distribution : uint8_t { uniform, normal, categorical, bernoulli, undefined };
 
 // All fills: 0, or -1 after a message, with nothing written and nothing drawn.
 struct float_distribution {
   random_distribution kind;
   float first = 0, second = 0;                 // low and high; mean and deviation; probability
-  bool allow_zero_deviation = false;
+  bool may_be_constant = false;                // a range of one number, no deviation
 };
 int random_fill_float(random_generator& generator, const VELTNDArrayDescriptor& out, const float_distribution& how);
 int random_fill_uniform_int(random_generator& generator, const VELTNDArrayDescriptor& out, int64_t low, int64_t high);

@@ -4,7 +4,6 @@
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/fill/fill_op.h"
 #include "ops/data_movement/shape_op.h"
-#include "ops/random/generator.h"
 #include "ops/random/records.h"
 
 #include <algorithm>
@@ -13,7 +12,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr std::array<const char*, 5> names = {"random_categorical", "random_uniform", "random_normal",
+constexpr std::array<const char*, 5> names = {"random_uniform", "random_normal", "random_categorical",
                                               "random_bernoulli", "undefined"};
 
 bool is_drawn_type(VELTDataType type) { return is_floating(type); }
@@ -21,10 +20,10 @@ bool is_drawn_type(VELTDataType type) { return is_floating(type); }
 }  // namespace
 
 random::random(const std::string& name)
-    : drawn(static_cast<distribution>(std::ranges::find(names.begin(), names.end() - 1, name) - names.begin())) {}
+    : drawn{static_cast<uint8_t>(std::ranges::find(names.begin(), names.end() - 1, name) - names.begin())} {}
 
 std::string random::to_string() const {
-  const std::string of = drawn == distribution::categorical ? std::string(input("input")->name()) : "";
+  const std::string of = drawn == random_distribution::categorical ? std::string(input("input")->name()) : "";
   return output("output")->name() + " = " + names[static_cast<size_t>(drawn)] + "(" + of + ")";
 }
 
@@ -41,7 +40,7 @@ int random::validate() {
     return 0;
   };
   switch (drawn) {
-    case distribution::categorical: {
+    case random_distribution::categorical: {
       const Tensor& odds = *input("input");
       if (odds.data_type != type)
         return invalid(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands"), -1;
@@ -50,11 +49,11 @@ int random::validate() {
       return invalid(*this, unsupported, std::string(element_name(type)) + " can't tell the numbers of " +
                                              std::to_string(odds.shape.back()) + " classes apart"), -1;
     }
-    case distribution::uniform: return judge(low > high, low == high, "uniform", "interval");
-    case distribution::normal: return judge(stddev < 0, stddev == 0, "normal", "stddev");
-    case distribution::bernoulli:
+    case random_distribution::uniform: return judge(low > high, low == high, "uniform", "interval");
+    case random_distribution::normal: return judge(stddev < 0, stddev == 0, "normal", "stddev");
+    case random_distribution::bernoulli:
       return judge(prob < 0 || prob > 1, prob == 0 || prob == 1, "bernoulli", "probability");
-    case distribution::undefined: break;
+    case random_distribution::undefined: break;
   }
   return 0;
 }
@@ -75,8 +74,8 @@ TensorSet random::shape_input_names() const {
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
 bool random::is_constant() const {
-  return !has_seed_input() && ((drawn == distribution::normal && stddev == 0) ||
-                               (drawn == distribution::uniform && low == high));
+  return !has_seed_input() && ((drawn == random_distribution::normal && stddev == 0) ||
+                               (drawn == random_distribution::uniform && low == high));
 }
 
 Operation* random::shape_from_shape_op() const {
@@ -85,7 +84,7 @@ Operation* random::shape_from_shape_op() const {
 }
 
 void random::replace_with_fill() {
-  const model_number value(drawn == distribution::uniform ? low : mean);
+  const model_number value(drawn == random_distribution::uniform ? low : mean);
   Tensor* const result = output("output");
   const auto install = [&](auto made) {
     made->value = value;
@@ -117,19 +116,17 @@ bool random::apply_fusion() {
 // --- The serialized form -------------------------------------------------------------------------------------------
 
 int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  struct row { random_distribution code; std::array<const char*, 2> parameters; float first, second; };
-  const row rows[] = {{random_distribution::categorical, {}, 0, 0},
-                      {random_distribution::uniform, {"low", "high"}, low, high},
-                      {random_distribution::normal, {"mean", "stddev"}, mean, stddev},
-                      {random_distribution::bernoulli, {"prob"}, prob, 0}};
-  if (drawn == distribution::undefined) return invalid(*this, unsupported, "VELT Graph unsupported random op type"), -1;
+  struct row { std::array<const char*, 2> parameters; float first, second; };
+  const row rows[] = {{{"low", "high"}, low, high}, {{"mean", "stddev"}, mean, stddev}, {}, {{"prob"}, prob, 0}};
+  if (drawn == random_distribution::undefined)
+    return invalid(*this, unsupported, "VELT Graph unsupported random op type"), -1;
   const row& mine = rows[static_cast<size_t>(drawn)];
   random_op_params record{};
-  record.distribution = static_cast<uint8_t>(mine.code);
+  record.distribution = static_cast<uint8_t>(drawn);
   record.single_thread = is_single_threaded(*this);
   record.is_shaped_like = find_input("shaped_like") != nullptr;
   record.has_seed_input = has_seed_input();
-  if (drawn == distribution::categorical) record.are_logits = logits, record.size = size;
+  if (drawn == random_distribution::categorical) record.are_logits = logits, record.size = size;
   else if (!record.has_seed_input) record.first = mine.first, record.second = mine.second;
   if (!record.has_seed_input) record.seed = static_cast<uint32_t>(seed);
 

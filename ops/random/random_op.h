@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
+#include "ops/random/generator.h"
 
 namespace velt::graph_compiler::op {
 
@@ -9,8 +10,7 @@ namespace velt::graph_compiler::op {
 // input "seed" the other parameters are inputs, too.
 class random : public Operation {
  public:
-  enum class distribution : uint8_t { categorical, uniform, normal, bernoulli, undefined };
-  const distribution drawn;
+  const random_distribution drawn;
   bool logits = true;                          // the input of categorical: else probabilities
   int32_t size = 1;                            // categorical: choices from a row
   int32_t seed = 0;
@@ -24,7 +24,7 @@ class random : public Operation {
   int validate() override;
   void set_precision(VELTDataType type) override;
   // The numbers of classes: fp16 counts to 2048.
-  bool stays_fp32(std::string_view, VELTDataType) const override { return drawn == distribution::categorical; }
+  bool stays_fp32(std::string_view, VELTDataType) const override { return drawn == random_distribution::categorical; }
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 

@@ -89,7 +89,8 @@ class dropout_pass {
     constexpr size_t usual_piece = 16384;
     const size_t pieces = std::clamp<size_t>(elements / usual_piece, 1, 4 * threads_);
     // Rows are cut where there are too few of them.
-    const size_t parts = shared_.rank == 0 && rows < pieces ? (pieces + rows - 1) / rows : 1;
+    const bool decides_each = shared_.rank == 0 && shared_.run == 1;
+    const size_t parts = decides_each && rows < pieces ? (pieces + rows - 1) / rows : 1;
     const size_t together = parts > 1 ? 1 : (rows + pieces - 1) / pieces;
     parallel_apply((rows + together - 1) / together * parts, threads_, [&](size_t i, size_t) {
       const size_t row = i / parts * together, begin = free_.run * (i % parts) / parts,
@@ -97,7 +98,7 @@ class dropout_pass {
       pcg32_stream own = stream;
       own.skip(row * free_.run + begin);
       for_each_run(free_, {row, std::min(rows, row + together)}, [&](const auto& at, size_t) {
-        if (shared_.rank == 0 && shared_.run == 1) return decide_each(own, at, begin, end - begin);
+        if (decides_each) return decide_each(own, at, begin, end - begin);
         decide_once(own, at);
       });
     });

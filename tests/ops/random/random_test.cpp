@@ -165,6 +165,18 @@ TEST(Fills, ChooseByProbabilities) {
   EXPECT_GT(share(1, 1), 0.999);
 }
 
+// Of many classes the first has nearly all, the last nothing, and the others share the rest.
+TEST(Fills, ChooseRareClassesAmongMany) {
+  constexpr size_t classes = 128'000, draws = 1 << 17;
+  const Generator generator = make(VELTRandomGeneratorMethodKeystream);
+  std::vector<float> weights(classes, 0.002f / (classes - 2)), out(draws);
+  weights.front() = 0.998f, weights.back() = 0;
+  const VELTNDArrayDescriptor from = vector_of(weights, VELTDataTypeFloat32), to = vector_of(out, VELTDataTypeFloat32);
+  ASSERT_EQ(VELTRandomFillCategoricalFloat(generator.get(), &to, &from, false), 0);
+  EXPECT_NEAR(static_cast<double>(draws - std::count(out.begin(), out.end(), 0.0f)), 262, 65);
+  EXPECT_EQ(std::count(out.begin(), out.end(), classes - 1.0f), 0);
+}
+
 TEST(Fills, RefuseWhatHasNoRange) {
   const Generator generator = make(VELTRandomGeneratorMethodKeystream);
   std::vector<float> x(4, 9);
@@ -223,6 +235,16 @@ TEST(Dropout, GradientsMeetTheSameFate) {
       ASSERT_EQ(y[i], y[like]) << i;
     }
     EXPECT_NEAR(static_cast<double>(dropped) / static_cast<double>(y.size()), 0.25, shared ? 0.06 : 0.01);
+  }
+}
+
+// Large enough for several threads, in place: nothing is scaled twice.
+TEST(Dropout, SharesOneDecisionAmongMany) {
+  for (const std::vector<size_t>& sizes : {std::vector<size_t>{65536}, {200, 300}}) {
+    std::vector<float> x(sizes[0] * (sizes.size() > 1 ? sizes[1] : 1), 1);
+    const Filter filter = dropout(sizes, 0.01f, 3);
+    ASSERT_EQ(VELTFilterApplyBatch(filter.get(), 1, x.data(), 0, x.data(), 0), 0);
+    EXPECT_THAT(x, testing::Each(1 / 0.99f));
   }
 }
 
