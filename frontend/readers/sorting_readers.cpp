@@ -42,7 +42,7 @@ ReaderRows sorting_readers() {
   ReaderRows rows;
   add_rows(rows, {"argsort"}, reads<argsort>(in("input", "x"), axis(&argsort::axis, "axis", -1),
                                              number(&argsort::ascending, "ascending"), out()));
-  add_rows(rows, {"topk"}, reads<topk>(in("input", "x"), number(&topk::k, "k", 1), number(&topk::axis, "axis", -1),
+  add_rows(rows, {"topk"}, reads<topk>(in("input", "x"), number(&topk::k, "k", 1), axis(&topk::axis, "axis", -1),
                                        number(&topk::ascending, "ascending"), out("output_values"), read_indices));
   add_rows(rows, {"non_maximum_suppression"},
            reads<non_maximum_suppression>(

@@ -14,7 +14,7 @@ bool has_top_k(VELTDataType type) { return top_k_types::index(type) < top_k_type
 // The positions stand first, then the kernels' memory.
 top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t wanted)
     : kernels_(&for_this_processor(top_k_kernels_of).of[top_k_types::index(type)][ascending]), n_(n), wanted_(wanted) {
-  constexpr size_t per_result = 8 * sizeof(uint32_t) + 8 * sizeof(uint64_t);
+  constexpr size_t per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
   if (const auto bytes = checked_mul(wanted + 1, per_result))
     memory_.reset(new (std::nothrow) std::byte[*bytes]);
 }

@@ -6,6 +6,7 @@
 #include "kernels/sorting/order_key.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -20,6 +21,9 @@ template <bool ascending, class V> bool stays_behind(V next, V ahead) {
   return ascending ? next >= ahead : ahead >= next;
 }
 
+template <class T> using sixteen_bits_of = std::conditional_t<std::is_same_v<T, half>, f16, b16>;
+template <class T> using element_of = std::conditional_t<std::is_same_v<T, float>, f32, sixteen_bits_of<T>>;
+
 constexpr size_t group = 32;
 
 template <bool ascending, class T, class V> bool all_stay_behind(const T* p, V last) {
@@ -28,8 +32,7 @@ template <bool ascending, class T, class V> bool all_stay_behind(const T* p, V l
     for (size_t i = 0; i < group; ++i) entering |= ascending ? p[i] < last : p[i] > last;
     return !entering;
   } else {
-    using sixteen_bits = std::conditional_t<std::is_same_v<T, half>, f16, b16>;
-    using element = std::conditional_t<std::is_same_v<T, float>, f32, sixteen_bits>;
+    using element = element_of<T>;
     const lanes limit(last);
     lanes behind = ascending ? element::load(p) >= limit : limit >= element::load(p);
     for (size_t i = 8; i < group; i += 8)
@@ -72,32 +75,84 @@ template <class T, bool ascending> void list_best(const top_k_column& of) {
   for (size_t i = 0; i < of.wanted; ++i) of.best[i] = list[i].position;
 }
 
-// Collects what may be among the best, and drops the worse half when there are twice as many as wanted. False as soon
-// as there is a NaN, whose place depends on what came before it.
-template <class T, bool ascending> bool collect_best(const top_k_column& of) {
-  uint64_t* const candidates = static_cast<uint64_t*>(of.memory);
-  const T* const column = static_cast<const T*>(of.first);
-  const auto at = [&](size_t r) { return column[static_cast<ptrdiff_t>(r) * of.stride]; };
-  size_t count = 0;
-  decltype(comparable(T{})) last{};
-  const auto add = [&](size_t r) {
+// What may be among the best of a column. The worse half is dropped when there are twice as many as wanted.
+template <class T, bool ascending> class candidate_list {
+ public:
+  explicit candidate_list(const top_k_column& of, size_t column = 0)
+      : first_(static_cast<const T*>(of.first) + column), stride_(of.stride), wanted_(of.wanted),
+        list_(static_cast<uint64_t*>(of.memory) + 2 * of.wanted * column) {}
+
+  auto last() const { return last_; }            // of the best, once there was one to drop
+  // False for a NaN, whose place depends on what came before it.
+  bool add(size_t r) {
     const T x = at(r);
     if constexpr (!std::integral<T>)
       if (comparable(x) != comparable(x)) return false;
-    candidates[count++] = uint64_t{order_key(x, ascending)} << 32 | static_cast<uint32_t>(r);
-    if (count < 2 * of.wanted) return true;
-    std::nth_element(candidates, candidates + of.wanted - 1, candidates + count);
-    count = of.wanted;
-    last = comparable(at(static_cast<uint32_t>(candidates[of.wanted - 1])));
+    list_[count_++] = uint64_t{order_key(x, ascending)} << 32 | static_cast<uint32_t>(r);
+    if (count_ < 2 * wanted_) return true;
+    std::nth_element(list_, list_ + wanted_ - 1, list_ + count_);
+    count_ = wanted_;
+    last_ = comparable(at(static_cast<uint32_t>(list_[wanted_ - 1])));
     return true;
+  }
+  void write_best(uint32_t* best, size_t step) {
+    std::partial_sort(list_, list_ + wanted_, list_ + count_);
+    for (size_t i = 0; i < wanted_; ++i) best[i * step] = static_cast<uint32_t>(list_[i]);
+  }
+
+ private:
+  T at(size_t r) const { return first_[static_cast<ptrdiff_t>(r) * stride_]; }
+
+  const T* first_;
+  ptrdiff_t stride_;
+  size_t wanted_, count_ = 0;
+  uint64_t* list_;
+  decltype(comparable(T{})) last_{};
+};
+
+// False as soon as there is a NaN.
+template <class T, bool ascending> bool collect_best(const top_k_column& of) {
+  candidate_list<T, ascending> list(of);
+  const size_t first = std::min(of.n, 2 * of.wanted);
+  for (size_t r = 0; r < first; ++r)
+    if (!list.add(r)) return false;
+  const auto last = [&] { return list.last(); };
+  if (!for_each_entering<ascending, T>(of, first, last, [&](size_t r, auto) { return list.add(r); })) return false;
+  list.write_best(of.best, 1);
+  return true;
+}
+
+// Those of eight neighbours that don't stay behind `last`, as bits.
+template <class T, class V> unsigned find_entering(const T* row, const V* last) {
+  if constexpr (std::integral<T>) {
+    unsigned entering = 0;
+    for (unsigned c = 0; c < 8; ++c) entering |= unsigned{row[c] > last[c]} << c;
+    return entering;
+  } else {
+    return 0xff & ~static_cast<unsigned>(mask_bits(lanes::load(last) >= element_of<T>::load(row)));
+  }
+}
+
+// The same for the largest of eight columns side by side.
+template <class T> bool collect_eight_columns(const top_k_column& of) {
+  using list = candidate_list<T, false>;
+  list lists[8] = {list(of, 0), list(of, 1), list(of, 2), list(of, 3),
+                   list(of, 4), list(of, 5), list(of, 6), list(of, 7)};
+  decltype(comparable(T{})) last[8];
+  const auto add = [&](size_t c, size_t r) {
+    const bool is_number = lists[c].add(r);
+    last[c] = lists[c].last();
+    return is_number;
   };
   const size_t first = std::min(of.n, 2 * of.wanted);
   for (size_t r = 0; r < first; ++r)
-    if (!add(r)) return false;
-  if (!for_each_entering<ascending, T>(of, first, [&] { return last; }, [&](size_t r, auto) { return add(r); }))
-    return false;
-  std::partial_sort(candidates, candidates + of.wanted, candidates + count);
-  for (size_t i = 0; i < of.wanted; ++i) of.best[i] = static_cast<uint32_t>(candidates[i]);
+    for (size_t c = 0; c < 8; ++c)
+      if (!add(c, r)) return false;
+  const T* row = static_cast<const T*>(of.first) + static_cast<ptrdiff_t>(first) * of.stride;
+  for (size_t r = first; r < of.n; ++r, row += of.stride)
+    for (unsigned entering = find_entering(row, last); entering != 0; entering &= entering - 1)
+      if (!add(static_cast<size_t>(std::countr_zero(entering)), r)) return false;
+  for (size_t c = 0; c < 8; ++c) lists[c].write_best(of.best + c, 8);
   return true;
 }
 
@@ -107,6 +162,8 @@ template <class T, bool ascending> void find_column(const top_k_column& of) {
 
 // Eight columns side by side: a pass goes on while any of them is out of order.
 template <class T, bool ascending> void find_eight_columns(const top_k_column& of) {
+  if constexpr (!ascending)
+    if (of.wanted >= most_listed && collect_eight_columns<T>(of)) return;
   using value = decltype(comparable(T{}));
   struct row { value x[8]; };
   struct places { uint32_t at[8]; };

@@ -16,7 +16,7 @@ struct top_k_column {
   ptrdiff_t stride;
   size_t n, wanted;      // 1 <= wanted <= n
   uint32_t* best;        // `wanted` positions, or eight times as many
-  void* memory;          // 64 bytes for each of wanted + 1 results
+  void* memory;          // 128 bytes for each of wanted + 1 results
 };
 
 struct top_k_kernels {

@@ -1,9 +1,11 @@
 // Boxes by their best scores, without those that overlap a better one.
+#include "kernels/conversion/conversion.h"
 #include "kernels/sorting/sort_indices.h"
 #include "ops/sorting/records.h"
 #include "ops/sorting/sorting_exec.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <vector>
 
@@ -48,24 +50,61 @@ template <class T> struct batch_item {
   int32_t* order;
 };
 
-// Writes each box's best score, and answers the class that it belongs to: -1 where no score is a number.
-template <class T> std::vector<int32_t> rank_boxes(const suppression& of, const batch_item<T>& item) {
-  std::vector<int32_t> best_class(of.boxes, -1);
-  for (size_t i = 0; i < of.boxes; ++i) {
-    T best = from_float<T>(-std::numeric_limits<float>::infinity());
-    for (size_t c = 0; c < of.classes; ++c)
-      if (to_float(item.scores.at(i, c)) > to_float(best)) {
-        best = item.scores.at(i, c);
-        best_class[i] = static_cast<int32_t>(c);
+// Neighbouring scores as fp32: where they are, or in `memory`.
+constexpr size_t most_scores = 512;
+template <class T> const float* load_scores(const T* first, ptrdiff_t step, size_t count, float* memory) {
+  if constexpr (std::is_same_v<T, float>)
+    if (step == 1) return first;
+  if (step == 1) convert_elements(count, code_of<T>, first, VELTDataTypeFloat32, memory);
+  else
+    for (size_t i = 0; i < count; ++i) memory[i] = to_float(first[static_cast<ptrdiff_t>(i) * step]);
+  return memory;
+}
+
+// Writes each box's best score. What is no number is passed over.
+template <class T> void rank_boxes(const suppression& of, const batch_item<T>& item) {
+  const auto keep_larger = [](float& best, float x) { best = x > best ? x : best; };
+  constexpr float none = -std::numeric_limits<float>::infinity();
+  float memory[most_scores], best[most_scores];
+  if (std::abs(item.scores.row) < std::abs(item.scores.column)) {            // boxes side by side
+    for (size_t first = 0, n; first < of.boxes; first += n) {
+      n = std::min(most_scores, of.boxes - first);
+      std::fill_n(best, n, none);
+      for (size_t c = 0; c < of.classes; ++c) {
+        const float* const scores = load_scores(&item.scores.at(first, c), item.scores.row, n, memory);
+        for (size_t i = 0; i < n; ++i) keep_larger(best[i], scores[i]);
       }
-    item.best[i] = best;
+      convert_elements(n, VELTDataTypeFloat32, best, code_of<T>, item.best + first);
+    }
+    return;
   }
-  return best_class;
+  constexpr size_t together = 16;
+  for (size_t i = 0; i < of.boxes; ++i) {
+    std::fill_n(best, together, none);
+    for (size_t first = 0, n; first < of.classes; first += n) {
+      n = std::min(most_scores, of.classes - first);
+      const float* scores = load_scores(&item.scores.at(i, first), item.scores.column, n, memory);
+      const float* const end = scores + n;
+      for (; end - scores >= ptrdiff_t{together}; scores += together)
+        for (size_t k = 0; k < together; ++k) keep_larger(best[k], scores[k]);
+      for (; scores != end; ++scores) keep_larger(best[0], *scores);
+    }
+    for (size_t k = 1; k < together; ++k) keep_larger(best[0], best[k]);
+    item.best[i] = from_float<T>(best[0]);
+  }
+}
+
+// The first class with the best score of a box: -1 where no score is a number.
+template <class T> int32_t class_of(const suppression& of, const batch_item<T>& item, size_t box) {
+  const float best = to_float(item.best[box]);
+  for (size_t c = 0; best > -std::numeric_limits<float>::infinity() && c < of.classes; ++c)
+    if (to_float(item.scores.at(box, c)) == best) return static_cast<int32_t>(c);
+  return -1;
 }
 
 // False without memory.
 template <class T> bool select_boxes(const suppression& of, const batch_item<T>& item, std::vector<size_t>& selected) {
-  const std::vector<int32_t> best_class = rank_boxes(of, item);
+  rank_boxes(of, item);
   if (!sort_indices(code_of<T>, of.boxes, item.best, 1, item.order, 1, false)) return false;
   const auto rounded = [](float x) { return to_float(from_float<T>(x)); };
   const float least_score = rounded(of.record.score_threshold), most_overlap = rounded(of.record.iou_threshold);
@@ -73,15 +112,18 @@ template <class T> bool select_boxes(const suppression& of, const batch_item<T>&
     const auto coordinate = [&](size_t k) { return to_float(item.boxes.at(i, k)); };
     return box{coordinate(0), coordinate(1), coordinate(2), coordinate(3)};
   };
+  struct chosen { box place; int32_t of_class; };
+  std::vector<chosen> better;
   for (size_t k = 0; k < of.boxes && selected.size() < of.slots; ++k) {
     const auto i = static_cast<size_t>(item.order[k]);
     if (of.record.has_score_threshold && least_score > to_float(item.best[i])) continue;
-    const box candidate = box_at(i);
-    const bool suppressed = std::ranges::any_of(selected, [&](size_t other) {
-      if (of.record.per_class_suppression && best_class[i] != best_class[other]) return false;
-      return rounded(overlap(candidate, box_at(other))) >= most_overlap;
+    const chosen candidate{box_at(i), of.record.per_class_suppression ? class_of(of, item, i) : 0};
+    const bool suppressed = std::ranges::any_of(better, [&](const chosen& other) {
+      return candidate.of_class == other.of_class && rounded(overlap(candidate.place, other.place)) >= most_overlap;
     });
-    if (!suppressed) selected.push_back(i);
+    if (suppressed) continue;
+    selected.push_back(i);
+    better.push_back(candidate);
   }
   return true;
 }

@@ -2,7 +2,7 @@
 
 #include "foundation/loop_nest.h"
 #include "kernels/sorting/sort_indices.h"
-#include "ops/sorting/classic/top_k.h"
+#include "kernels/sorting/top_k.h"
 #include "ops/sorting/records.h"
 #include "platform/parallel.h"
 
@@ -19,11 +19,10 @@ int execute_topk_op(const OpCall& call) {
   const view input = make_tensor_view(call.context, call.input());
   const view indices = wants_indices ? make_tensor_view(call.context, call.output(1)) : view{};
   if (!input.data || !values.data || (wants_indices && !indices.data)) return -1;
-  const VELTNDArrayDescriptor from = tensor_view_to_ndarray_descriptor(input),
-                              best = tensor_view_to_ndarray_descriptor(values),
-                              places = tensor_view_to_ndarray_descriptor(indices);
-  return top_k_direct_apply(static_cast<size_t>(record.k), static_cast<size_t>(record.axis), record.ascending, 1, &from,
-                            0, &best, 0, wants_indices ? &places : nullptr, 0);
+  view wanted = input;
+  wanted.size[record.axis] = static_cast<size_t>(record.k);
+  if (!same_sizes(values, wanted) || (wants_indices && !same_sizes(indices, wanted))) return -1;
+  return top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending) ? 0 : -1;
 }
 
 int execute_argsort_op(const OpCall& call) {
