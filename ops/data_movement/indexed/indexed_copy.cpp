@@ -1,9 +1,12 @@
 #include "ops/data_movement/indexed/indexed_copy.h"
 
 #include "foundation/element.h"
+#include "foundation/work_split.h"
 #include "kernels/data_movement/lines.h"
+#include "ops/data_movement/arrange.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 namespace velt {
@@ -32,10 +35,6 @@ class walk {
   size_t count_ = 0;
 };
 
-// With fewer indices than this, whole slices are moved at once; with more, one part after the other, so that memory is
-// read and written in order.
-constexpr size_t few_indices = 16;
-
 }  // namespace
 
 std::optional<indexed_access> access_slices(const indexed_tensors& tensors, size_t axis, size_t batch,
@@ -45,11 +44,8 @@ std::optional<indexed_access> access_slices(const indexed_tensors& tensors, size
       packed.rank + 1 + batch != indexed.rank + indices.rank)
     return std::nullopt;
   const size_t inner = indices.rank - batch;         // dimensions that take the place of the axis
-  size_t index_count = 1;
-  for (size_t k = batch; k < indices.rank; ++k) {
+  for (size_t k = batch; k < indices.rank; ++k)
     if (packed.size[axis + k - batch] != indices.size[k]) return std::nullopt;
-    index_count *= indices.size[k];
-  }
   indexed_access access;
   access.components[0] = {indexed.size[axis], indexed.stride[axis]};
   walk positions;
@@ -62,7 +58,7 @@ std::optional<indexed_access> access_slices(const indexed_tensors& tensors, size
     const size_t at = k < axis ? k : k - 1 + inner;
     if (packed.size[at] != indexed.size[k] || (k < batch && indices.size[k] != indexed.size[k])) return std::nullopt;
     if (k < batch) positions.add(indexed.size[k], packed.stride[at], indexed.stride[k], indices.stride[k]);
-    else if (k < axis && index_count >= few_indices && !first_fastest)
+    else if (k < axis && !first_fastest)         // rows, so that memory is read and written in order
       positions.add(indexed.size[k], packed.stride[at], indexed.stride[k], 0);
     else access.slice[access.slice_rank++] = {indexed.size[k], packed.stride[at], indexed.stride[k]};
   }
@@ -123,38 +119,48 @@ template <std::integral Index> size_t resolve(Index index, size_t size, index_ru
 
 template <std::integral Index>
 int walk_indices(const indexed_access& access, const std::byte* indices, index_rule rule, const slice_mover& mover) {
-  std::array<index_place, 64> places;
-  size_t found = 0;
-  bool refused = false;
-  const auto& stride = access.positions.stride;
-  const auto place_of = [&](const std::byte* tuple, index_place& place) {
-    for (size_t c = 0; c < access.component_count; ++c) {
-      Index index;
-      std::memcpy(&index, tuple + static_cast<ptrdiff_t>(c) * access.component_stride * ptrdiff_t{sizeof index},
-                  sizeof index);
-      const auto& [size, distance] = access.components[c];
-      const size_t position = resolve(index, size, rule);
-      if (position >= size) return false;
-      place[indexed_side] += static_cast<ptrdiff_t>(position) * distance;
-    }
-    return true;
+  loop_nest<3> outer = access.positions;
+  const auto take = [&](size_t& count, std::array<ptrdiff_t, 3>& step) {
+    count = outer.size[0];
+    for (size_t i = 0; i < 3; ++i) step[i] = outer.stride[i][0];
+    outer.remove(0);
   };
-  for_each_line(access.positions, all_rows(access.positions), [&](const auto& offset, size_t count) {
-    index_place place{offset[packed_side], offset[indexed_side]};
-    const std::byte* tuple = indices + offset[2] * ptrdiff_t{sizeof(Index)};
-    for (size_t i = 0; i < count && !refused; ++i) {
-      places[found] = place;
-      if (!place_of(tuple, places[found])) {
-        refused = true;
-        break;
+  // Indices that are neighbours, and rows that all have the same ones.
+  size_t count = 1, rows = 1;
+  std::array<ptrdiff_t, 3> step{}, row_step{};
+  if (outer.rank != 0 && outer.stride[2][0] != 0) take(count, step);
+  if (outer.rank != 0 && outer.stride[2][0] == 0) take(rows, row_step);
+
+  std::array<ptrdiff_t, 256> named;
+  // How many indices from `tuple` on name a place, of up to `wanted`.
+  const auto find = [&](const std::byte* tuple, size_t wanted) {
+    for (size_t i = 0; i < wanted; ++i, tuple += step[2] * ptrdiff_t{sizeof(Index)}) {
+      named[i] = static_cast<ptrdiff_t>(i) * step[indexed_side];
+      for (size_t c = 0; c < access.component_count; ++c) {
+        Index index;
+        std::memcpy(&index, tuple + static_cast<ptrdiff_t>(c) * access.component_stride * ptrdiff_t{sizeof index},
+                    sizeof index);
+        const auto& [size, distance] = access.components[c];
+        const size_t position = resolve(index, size, rule);
+        if (position >= size) return i;
+        named[i] += static_cast<ptrdiff_t>(position) * distance;
       }
-      if (++found == places.size()) mover.move(places), found = 0;
-      place[packed_side] += stride[packed_side][0];
-      place[indexed_side] += stride[indexed_side][0];
-      tuple += stride[2][0] * ptrdiff_t{sizeof(Index)};
+    }
+    return wanted;
+  };
+  bool refused = false;
+  for_each_run(outer, all_rows(outer), [&](const auto& offset, size_t) {
+    for (size_t first = 0, n; first < count && !refused; first += n) {
+      const auto before = static_cast<ptrdiff_t>(first);
+      n = std::min(count - first, named.size());
+      const size_t found = find(indices + (offset[2] + before * step[2]) * ptrdiff_t{sizeof(Index)}, n);
+      refused = found < n;
+      const index_place start{offset[packed_side] + before * step[packed_side],
+                              offset[indexed_side] + before * step[indexed_side]};
+      mover.move({std::span(named).first(found), step[packed_side], start, rows,
+                  {row_step[packed_side], row_step[indexed_side]}});
     }
   });
-  if (found != 0) mover.move(std::span(places).first(found));
   return refused ? -1005 : 0;
 }
 
@@ -184,18 +190,32 @@ struct copied_side {
   const std::byte* source_at(const index_place& place) const { return source + place[1 - to] * source_element; }
 };
 
-template <size_t Bytes> void move_words(const copied_side& side, std::span<const index_place> places) {
-  for (const index_place& place : places) std::memcpy(side.target_at(place), side.source_at(place), Bytes);
+template <size_t Bytes> void move_words(const copied_side& side, const named_places& places) {
+  const ptrdiff_t size = side.target_element, step = places.packed_step * size;
+  const auto& named = places.named;
+  for (size_t r = 0; r < places.rows; ++r) {
+    std::byte* to = side.target_at(places.row(r));
+    const std::byte* from = side.source_at(places.row(r));
+    if (side.to == packed_side)
+      for (size_t i = 0; i < named.size(); ++i, to += step) std::memcpy(to, from + named[i] * size, Bytes);
+    else
+      for (size_t i = 0; i < named.size(); ++i, from += step) std::memcpy(to + named[i] * size, from, Bytes);
+  }
 }
 
-// Rows at random places wait for memory: they are fetched a few indices ahead.
-void move_rows(const copied_side& side, std::span<const index_place> places, size_t bytes) {
+// Slices at random places wait for memory: they are fetched a few indices ahead.
+void move_blocks(const copied_side& side, const named_places& places, size_t bytes) {
   constexpr size_t ahead = 8, line = 64, longest = 1024;
-  const size_t fetched = std::min(bytes, longest);
-  for (size_t i = 0; i < places.size(); ++i) {
-    if (i + ahead < places.size())
-      for (size_t at = 0; at < fetched; at += line) __builtin_prefetch(side.source_at(places[i + ahead]) + at);
-    std::memcpy(side.target_at(places[i]), side.source_at(places[i]), bytes);
+  const size_t fetched = std::min(bytes, longest), count = places.named.size();
+  for (size_t r = 0; r < places.rows; ++r) {
+    const index_place row = places.row(r);
+    for (size_t i = 0; i < count; ++i) {
+      if (i + ahead < count)
+        for (size_t at = 0; at < fetched; at += line)
+          __builtin_prefetch(side.source_at(places.in_row(row, i + ahead)) + at);
+      const index_place place = places.in_row(row, i);
+      std::memcpy(side.target_at(place), side.source_at(place), bytes);
+    }
   }
 }
 
@@ -206,18 +226,17 @@ struct byte_mover final : slice_mover {
 
   byte_mover(const copied_side& side, const loop_nest<2>& slice) : side(side), slice(slice) {}
 
-  void move(std::span<const index_place> places) const override {
+  void move(const named_places& places) const override {
     const size_t bytes = slice.run * static_cast<size_t>(side.target_element);
-    if (slice.rank != 0) {
-      for (const index_place& place : places) move_lines(side.target_at(place), side.source_at(place), bytes);
-      return;
-    }
+    if (slice.rank != 0)
+      return places.for_each(
+          [&](const index_place& place) { move_lines(side.target_at(place), side.source_at(place), bytes); });
     switch (bytes) {
       case 1: return move_words<1>(side, places);
       case 2: return move_words<2>(side, places);
       case 4: return move_words<4>(side, places);
       case 8: return move_words<8>(side, places);
-      default: return move_rows(side, places, bytes);
+      default: return move_blocks(side, places, bytes);
     }
   }
 
@@ -238,9 +257,10 @@ struct converting_mover final : slice_mover {
   converting_mover(const copied_side& side, const loop_nest<2>& slice, const element_conversion& conversion)
       : side(side), slice(slice), conversion(conversion) {}
 
-  void move(std::span<const index_place> places) const override {
-    for (const index_place& place : places)
+  void move(const named_places& places) const override {
+    places.for_each([&](const index_place& place) {
       run_copy(slice, 1, side.target_at(place), side.source_at(place), conversion);
+    });
   }
 };
 
@@ -253,9 +273,41 @@ loop_nest<2> plan_slice(const indexed_access& access, index_side to) {
   return plan_copy(std::span(axes).first(access.slice_rank));
 }
 
-int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to) {
+// Whether the work is cut, along the dimension that it answers, and into how many shares.
+static size_t shares_of(const indexed_access& access, size_t elements, index_rule rule, size_t& dimension) {
+  const auto& [run, rank, size, stride] = access.positions;
+  dimension = static_cast<size_t>(std::max_element(size.begin(), size.begin() + rank) - size.begin());
+  const std::span named(access.components.data(), access.component_count);
+  const bool may_refuse = rule == index_rule::reject || rule == index_rule::wrap_or_reject ||
+                          std::ranges::count(named, size_t{0}, &indexed_access::component::size) != 0;
+  if (may_refuse || rank == 0 || elements < least_shared_elements) return 1;
+  constexpr size_t usual_share = 0x2000, most = 64;
+  return std::min({size[dimension], elements / usual_share, most});
+}
+
+int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
+                 size_t threads) {
   const loop_nest<2> slice = plan_slice(access, to);
-  if (slice.rows() == 0 || access.positions.rows() == 0) return 0;
+  const size_t elements = slice.rows() * slice.run * access.positions.rows();
+  if (elements == 0) return 0;
+  size_t k = 0;
+  const size_t shares = threads == 1 || to == indexed_side ? 1 : shares_of(access, elements, rule, k);
+  if (shares > 1) {
+    std::atomic<int> result = 0;
+    parallel_apply(shares, threads, [&](size_t i, size_t) {
+      const range share = even_share(access.positions.size[k], i, shares);
+      indexed_access part = access;
+      part.positions.size[k] = share.end - share.begin;
+      const auto from_share = [&](view tensor, size_t side) {
+        advance(tensor, static_cast<ptrdiff_t>(share.begin) * access.positions.stride[side][k]);
+        return tensor;
+      };
+      const view packed = from_share(tensors.packed, 0), indexed = from_share(tensors.indexed, 1),
+                 indices = from_share(tensors.indices, 2);
+      if (const int failure = copy_indexed(part, {indexed, indices, packed}, rule, to)) result = failure;
+    });
+    return result;
+  }
   const view &target = to == packed_side ? tensors.packed : tensors.indexed,
              &source = to == packed_side ? tensors.indexed : tensors.packed;
   const copied_side side{to, static_cast<std::byte*>(target.data), static_cast<const std::byte*>(source.data),

@@ -52,9 +52,30 @@ std::optional<indexed_access> access_tuples(const indexed_tensors& tensors, size
 // Where a slice lies on both sides, in elements.
 enum index_side : uint8_t { packed_side, indexed_side };
 using index_place = std::array<ptrdiff_t, 2>;
+
+// Some neighbouring indices, which name a place each, in as many rows.
+struct named_places {
+  std::span<const ptrdiff_t> named;              // on the indexed side, from `first` on
+  ptrdiff_t packed_step;                         // from one to the next
+  index_place first;
+  size_t rows;
+  index_place row_step;
+
+  index_place row(size_t r) const {
+    const auto n = static_cast<ptrdiff_t>(r);
+    return {first[packed_side] + n * row_step[packed_side], first[indexed_side] + n * row_step[indexed_side]};
+  }
+  index_place in_row(const index_place& start, size_t i) const {
+    return {start[packed_side] + static_cast<ptrdiff_t>(i) * packed_step, start[indexed_side] + named[i]};
+  }
+  template <class F> void for_each(F&& f) const {
+    for (size_t r = 0; r < rows; ++r)
+      for (size_t i = 0; i < named.size(); ++i) f(in_row(row(r), i));
+  }
+};
 class slice_mover {
  public:
-  virtual void move(std::span<const index_place> places) const = 0;
+  virtual void move(const named_places& places) const = 0;
 
  protected:
   ~slice_mover() = default;
@@ -65,8 +86,10 @@ class slice_mover {
 int for_each_index(const indexed_access& access, const view& indices, index_rule rule, const slice_mover& mover);
 
 // Copies the named slices to one side from the other: `packed_side` gathers, `indexed_side` scatters. Different types
-// are converted as `convert_elements` does. Answers as `for_each_index`, and -1 for types without a conversion.
-int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to);
+// are converted as `convert_elements` does. Answers as `for_each_index`, and -1 for types without a conversion. At most
+// `threads` threads (0: as many as there are) gather by rules that refuse nothing; everything else is done by one.
+int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
+                 size_t threads = 1);
 
 // The copy of one slice.
 loop_nest<2> plan_slice(const indexed_access& access, index_side to);

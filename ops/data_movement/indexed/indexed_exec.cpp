@@ -74,7 +74,7 @@ int execute_gather_op(const OpCall& call) {
   const indexed_tensors tensors{from, indices, to};
   const auto found = access(record.form(), tensors, record.axis, record.shared_dimensions());
   const int result = found && is_index_type(indices.data_type)
-                         ? copy_indexed(*found, tensors, rule_of(record.rule()), packed_side)
+                         ? copy_indexed(*found, tensors, rule_of(record.rule()), packed_side, record.single_thread)
                          : -1;
   return report(call, result, "Gather op failed with out of bound index", "Gather op failed");
 }

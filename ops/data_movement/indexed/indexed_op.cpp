@@ -65,6 +65,7 @@ int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   record.kind = 1 + static_cast<uint32_t>(form) + 3 * static_cast<uint32_t>(check);
   record.axis = form == index_form::tuples ? INT32_MAX : axis;
   record.scalar_indices = input("indices")->rank() == 0;
+  record.single_thread = is_single_threaded(*this);
   record.batch_dims = batch_dims;
   return emit(builder, *this, tensors, KERNEL_GATHER, record, {"output"}, {"input", "indices"});
 }

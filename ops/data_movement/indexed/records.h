@@ -17,7 +17,7 @@ enum class index_check : uint8_t { unspecified, on, off };
 struct velt_graph_gather_params {
   uint32_t kind;                                 // 1 + form + 3 * check
   int32_t axis;
-  uint8_t list_form, index_from_input, scalar_indices, padding;
+  uint8_t list_form, index_from_input, scalar_indices, single_thread;
   int32_t batch_dims;                            // in the list form: how many indices follow
 
   index_form form() const { return static_cast<index_form>((kind - 1) % 3); }

@@ -47,12 +47,13 @@ struct combining_mover final : slice_mover {
         from(static_cast<const std::byte*>(tensors.packed.data)),
         element(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))) {}
 
-  void move(std::span<const index_place> places) const override {
-    for (const index_place& place : places)
+  void move(const named_places& places) const override {
+    places.for_each([&](const index_place& place) {
       for_each_run(slice, all_rows(slice), [&](const auto& offset, size_t run) {
         update(to + (place[indexed_side] + offset[0]) * element, from + (place[packed_side] + offset[1]) * element,
                run);
       });
+    });
   }
 };
 
