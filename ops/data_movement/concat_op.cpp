@@ -130,8 +130,11 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> concat::constexpr_repl
 // --- Computing inputs in place --------------------------------------------------------------------------------------
 
 int concat::alias_kind() const {
-  const bool sizes_stay = !output("output")->has_dynamic_shape() || !owner->options()->shape_bounding;
-  return axis == 0 && sizes_stay && can_place_inputs(*this) ? into_output : no_sharing;
+  const Tensor* to = output("output");
+  const bool sizes_stay = !to->has_dynamic_shape() || !owner->options()->shape_bounding;
+  // Each input is one piece of the result.
+  const bool in_order = std::all_of(to->shape.begin(), to->shape.begin() + axis, [](int64_t n) { return n == 1; });
+  return in_order && sizes_stay && can_place_inputs(*this) ? into_output : no_sharing;
 }
 
 std::unique_ptr<TensorView> concat::make_alias_view(Tensor* tensor, Tensor* target) {

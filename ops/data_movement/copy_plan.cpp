@@ -49,7 +49,7 @@ std::optional<turned_nest> find_matrix(const loop_nest<2>& nest, const element_c
   // Rows of 16 bytes on both sides; or two to four channels of small elements on one side, packed as pixels.
   const size_t element = conversion.source_size(), width = nest.size[x], height = nest.size[y];
   const auto in_pixels = [&](size_t channels, ptrdiff_t stride) {
-    return conversion.moves_bytes() && element <= 2 && channels <= 4 && stride == static_cast<ptrdiff_t>(channels);
+    return conversion.moves_bytes() && element <= 4 && channels <= 4 && stride == static_cast<ptrdiff_t>(channels);
   };
   if (std::max(width, height) * element < 16) return std::nullopt;
   if (std::min(width, height) * element < 16 && !in_pixels(width, nest.stride[1][y]) &&
@@ -236,11 +236,11 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
   const size_t k = longest_axis(nest);
   const size_t pieces = split.parallel ? std::min(nest.size[k], rows * nest.run / 0x10000 + 1) : 1;
   parallel_apply(pieces, threads, [&](size_t i, size_t) {
-    const size_t first = nest.size[k] * i / pieces;
+    const range share = even_share(nest.size[k], i, pieces);
+    const auto first = static_cast<ptrdiff_t>(share.begin);
     loop_nest<2> part = nest;
-    part.size[k] = nest.size[k] * (i + 1) / pieces - first;
-    lines.copy_block(part, at(to, nest.stride[0][k] * static_cast<ptrdiff_t>(first), to_size),
-                     at(from, nest.stride[1][k] * static_cast<ptrdiff_t>(first), from_size));
+    part.size[k] = share.end - share.begin;
+    lines.copy_block(part, at(to, nest.stride[0][k] * first, to_size), at(from, nest.stride[1][k] * first, from_size));
   });
 }
 
