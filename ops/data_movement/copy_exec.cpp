@@ -78,9 +78,9 @@ int execute_reshape_dynamic_op(const OpCall& call) {
 int execute_flatten2d_dynamic_op(const OpCall& call) { return reshape(call, true); }
 
 int execute_reverse_op(const OpCall& call) {
-  const uint32_t axes = op_params<reverse_params>(call).axes;
-  return copy_input(call, true, [&](const view& to, view& from) {
-    advance(from, reverse(from, axes));
+  const auto& record = op_params<reverse_params>(call);
+  return copy_input(call, record.single_thread, [&](const view& to, view& from) {
+    advance(from, reverse(from, record.axes));
     return plan_copy(to, from);
   });
 }

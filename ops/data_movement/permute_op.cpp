@@ -182,7 +182,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reverse::constexpr_rep
 }
 
 int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit(builder, *this, tensors, KERNEL_REVERSE, reverse_params{mask()}, {"output"}, {"input"});
+  const reverse_params record{static_cast<uint8_t>(mask()), is_single_threaded(*this), {}};
+  return emit(builder, *this, tensors, KERNEL_REVERSE, record, {"output"}, {"input"});
 }
 
 // --- reverse_sequence ----------------------------------------------------------------------------------------------

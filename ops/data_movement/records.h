@@ -128,7 +128,7 @@ struct velt_graph_permute_params {
 };
 static_assert(sizeof(velt_graph_permute_params) == 72);
 
-struct reverse_params { uint32_t axes; };        // bit k: dimension k
+struct reverse_params { uint8_t axes, single_thread, reserved[2]; };      // bit k: dimension k
 
 struct velt_graph_reverse_sequence_params { int32_t seq_axis, batch_axis; };
 static_assert(sizeof(velt_graph_reverse_sequence_params) == 8);

@@ -2,9 +2,11 @@
 
 #include "foundation/short_list.h"
 #include "ops/data_movement/arrange.h"
+#include "platform/parallel.h"
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <numeric>
 #include <utility>
@@ -27,8 +29,8 @@ loop_nest<2> plan_between(const view& to, const view& from, const axis& repeated
   axes[to.rank] = repeated;
   return plan_copy(std::span(axes).first(to.rank + 1));
 }
-int copy(const view& to, const view& from, const axis& repeated = {}) {
-  return run_copy(plan_between(to, from, repeated), true, to.data, to.data_type, from.data, from.data_type);
+int copy(const view& to, const view& from, bool single_thread, const axis& repeated = {}) {
+  return run_copy(plan_between(to, from, repeated), single_thread, to.data, to.data_type, from.data, from.data_type);
 }
 
 // Calls f(border, inside) for what lies before and behind the inner part along dimension k, and for as many elements
@@ -61,23 +63,28 @@ bool fits(const view& to, const view& from, std::span<const pad_amount> amounts,
 }
 
 // The whole padding of tensors that fit each other.
-int pad_part(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode, const void* value) {
-  // Outermost dimensions without a border are cut, so that the centre is still in the cache when its border comes.
+int pad_part(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
+             bool single_thread) {
+  // Outermost dimensions without a border are cut, for threads, and so that the centre is still in the cache when its
+  // border comes.
   constexpr size_t cached = size_t{1} << 19;
   const size_t bytes = element_count(to) * element_bytes(to.data_type);
   const auto order = innermost_first(to);
   for (size_t i = order.size(); i-- > 0 && bytes > cached;) {
     const size_t k = order[i], size = to.size[k], pieces = std::min(size, bytes / cached + 1);
     if (pieces < 2 || amounts[k] != pad_amount{}) continue;
-    for (size_t piece = 0; piece < pieces; ++piece) {
-      const size_t first = size * piece / pieces;
+    constexpr size_t enough = 8;                 // for all threads
+    std::atomic<int> result = 0;
+    parallel_apply(pieces, size_t{single_thread}, [&](size_t piece, size_t) {
+      const range share = even_share(size, piece, pieces);
       view part = to, source = from;
-      part.size[k] = source.size[k] = size * (piece + 1) / pieces - first;
-      advance(part, static_cast<ptrdiff_t>(first) * to.stride[k]);
-      if (from.data) advance(source, static_cast<ptrdiff_t>(first) * from.stride[k]);
-      if (const int failure = pad_part(part, source, amounts, mode, value)) return failure;
-    }
-    return 0;
+      part.size[k] = source.size[k] = share.end - share.begin;
+      advance(part, static_cast<ptrdiff_t>(share.begin) * to.stride[k]);
+      if (from.data) advance(source, static_cast<ptrdiff_t>(share.begin) * from.stride[k]);
+      if (const int failure = pad_part(part, source, amounts, mode, value, single_thread || pieces >= enough))
+        result = failure;
+    });
+    return result;
   }
 
   view done = to;                                // what is written so far: the centre first
@@ -85,12 +92,12 @@ int pad_part(const view& to, const view& from, std::span<const pad_amount> amoun
     done.size[k] = from.size[k];
     advance(done, static_cast<ptrdiff_t>(amounts[k].before) * to.stride[k]);
   }
-  if (const int failure = copy(done, from)) return failure;
+  if (const int failure = copy(done, from, single_thread)) return failure;
 
   for (const size_t k : order) {
     const int result = for_each_border(done, k, amounts[k], mode, [&](const view& border, view& inside) {
       if (mode == pad_constant) std::ranges::fill(inside.stride, 0), inside.data = const_cast<void*>(value);
-      return copy(border, inside);
+      return copy(border, inside, single_thread);
     });
     if (result != 0) return result;
     advance(done, -static_cast<ptrdiff_t>(amounts[k].before) * to.stride[k]);
@@ -102,9 +109,9 @@ int pad_part(const view& to, const view& from, std::span<const pad_amount> amoun
 }  // namespace
 
 int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode,
-               const void* value) {
+               const void* value, bool single_thread) {
   if (!fits(to, from, amounts, mode)) return -1;
-  return element_count(to) == 0 ? 0 : pad_part(to, from, amounts, mode, value);
+  return element_count(to) == 0 ? 0 : pad_part(to, from, amounts, mode, value, single_thread);
 }
 
 int fold_border(const view& whole, std::span<const pad_amount> amounts, uint32_t mode) {
@@ -141,7 +148,7 @@ int tile_tensor(const view& to, const view& from, std::span<const int64_t> reps)
   const auto repeat = [&](size_t first, size_t count, ptrdiff_t distance) {
     view part = done;
     advance(part, static_cast<ptrdiff_t>(first) * distance);
-    return copy(part, std::exchange(any_written, true) ? done : from, {count, distance, 0});
+    return copy(part, std::exchange(any_written, true) ? done : from, true, {count, distance, 0});
   };
   for (const size_t k : innermost_first(to)) {
     if (reps[k] == 1) continue;

@@ -24,15 +24,16 @@ constexpr bool can_pad(uint32_t mode, uint64_t size, const pad_amount& amount) {
 }
 
 // Writes `from` with a border of amounts[k] round dimension k; constants are copies of the element of the output's type
-// that `value` points to. On the calling thread. Answers 0; -1, with nothing written, when the sizes don't fit or the
+// that `value` points to. Answers 0; -1, with nothing written, when the sizes don't fit or the
 // mode can't fill the border, and for types that can't be converted.
-int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode, const void* value);
+int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
+               bool single_thread = true);
 
 // The way back for gradients: adds every element of the border, which pad_tensor has copied from inside, to the one
 // that it comes from. Then the inner part has the gradient. Answers 0; -1 for types without sums.
 int fold_border(const view& whole, std::span<const pad_amount> amounts, uint32_t mode);
 
-// Writes `from` reps[k] times along dimension k. On the calling thread. Answers 0; -1, with nothing written, when the
+// Writes `from` reps[k] times along dimension k, on the calling thread. Answers 0; -1, with nothing written, when the
 // sizes don't fit.
 int tile_tensor(const view& to, const view& from, std::span<const int64_t> reps);
 

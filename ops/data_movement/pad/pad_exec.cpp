@@ -74,7 +74,7 @@ int execute_pad_op(const OpCall& call) {
   if (record.has_pad_value && record.mode == pad_constant &&
       !read_value(call.context, call.input(call.input_count() - 1), to.data_type, &value))
     return -1;
-  return pad_tensor(to, from, std::span(amounts).first(to.rank), record.mode, &value);
+  return pad_tensor(to, from, std::span(amounts).first(to.rank), record.mode, &value, record.single_thread);
 }
 
 int deduce_pad_shape(const ShapeCall& call) {

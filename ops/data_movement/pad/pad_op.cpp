@@ -108,6 +108,7 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
   velt_graph_pad_params record = pad_make_params(mode, has_value ? 0 : value_bits(constant_value, to->data_type),
                                                  view_of(*to), view_of(*from), amounts, !is_dynamic);
   record.has_pad_value = has_value;
+  record.single_thread = is_single_threaded(*this);
   const uint32_t kernel = mode == pad_replicate               ? KERNEL_PAD_REPLICATE
                           : is_dynamic || find_input("pad") ? KERNEL_PAD_DYNAMIC_GENERIC
                                                             : KERNEL_PAD_GENERIC;

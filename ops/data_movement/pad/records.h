@@ -33,7 +33,8 @@ static_assert(sizeof(pad_tensor_view) == 168);
 struct velt_graph_pad_params {
   uint32_t mode, constant_value;                 // the bits of an element of the output's type
   pad_tensor_view input, output;
-  uint8_t fast_2d, has_pad_value, padding[2];    // 1: constants round two dimensions only; the value is an input
+  uint8_t fast_2d, has_pad_value;                // 1: constants round two dimensions only; the value is an input
+  uint8_t single_thread, padding;
   uint32_t contig_bytes;
   pad_tensor_view folded_input, folded_output;
   uint32_t lpad[8], rpad[8];

@@ -67,7 +67,7 @@ bool fits(const view& space, const view& batches, std::span<const uint64_t> fact
 }  // namespace
 
 int shuffle_batch(uint32_t type, const view& to, const view& from, std::span<const uint64_t> factors,
-                  std::span<const pad_amount> amounts) {
+                  std::span<const pad_amount> amounts, bool single_thread) {
   const bool to_space = type == batch_to_space;
   const view &space = to_space ? to : from, &batches = to_space ? from : to;
   if (!fits(space, batches, factors, amounts)) return -1;
@@ -94,8 +94,8 @@ int shuffle_batch(uint32_t type, const view& to, const view& from, std::span<con
     const uint64_t zero = 0;
     const auto crop = to_space ? plan_copy(pixels, image) : std::nullopt;
     const int result =
-        to_space ? run_copy(*crop, true, pixels.data, pixels.data_type, image.data, image.data_type)
-                 : pad_tensor(image, pixels, std::span(border).first(rank), pad_constant, &zero);
+        to_space ? run_copy(*crop, single_thread, pixels.data, pixels.data_type, image.data, image.data_type)
+                 : pad_tensor(image, pixels, std::span(border).first(rank), pad_constant, &zero, single_thread);
     if (result != 0) return result;
   }
   return 0;

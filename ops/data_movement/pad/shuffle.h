@@ -19,8 +19,8 @@ enum ShuffleType : uint32_t {
 int shuffle_channels(uint32_t type, const view& to, const view& from, bool single_thread);
 
 // All dimensions behind the first two are cut into blocks of factors[k - 2] elements, and have the border amounts[k].
-// On the calling thread. Answers as `shuffle_channels`.
+// Answers as `shuffle_channels`.
 int shuffle_batch(uint32_t type, const view& to, const view& from, std::span<const uint64_t> factors,
-                  std::span<const pad_amount> amounts);
+                  std::span<const pad_amount> amounts, bool single_thread);
 
 }  // namespace velt

@@ -27,7 +27,8 @@ int execute_shuffle_op(const OpCall& call) {
   if (!is_packed(padded))
     return call.fail(8, "batch_to_space/space_to_batch kernels expect contiguous padding tensor even if "
                         "inputs/outputs are not contiguous.");
-  return shuffle_batch(record.mode, to, from, record.factors, record.pad_params.amounts(to.rank)) == 0 ? 0 : refuse();
+  return shuffle_batch(record.mode, to, from, record.factors, record.pad_params.amounts(to.rank),
+                       record.single_thread) == 0 ? 0 : refuse();
 }
 
 int deduce_shuffle_shape(const ShapeCall& call) {
