@@ -197,33 +197,66 @@ bool check_delta(const view& delta, const view& tensor, const char* what, const 
   return true;
 }
 
+template <class T> float rounded(float x) { return to_float(from_float<T>(x)); }
+
+// What a row of outputs gives to a row of the input, times `weight`, and once more times `second` unless that is 0.
+// Elements wait in registers until all outputs have given their share, in order.
+template <class T> class share_row {
+ public:
+  explicit share_row(const axis_taps& columns) : columns_(columns) {
+    for (size_t i = 0; i < columns.out; ++i) right_.push_back(rounded<T>(columns.weights[i]));
+  }
+
+  void add(const T* g, ptrdiff_t g_step, T* row, ptrdiff_t step, float weight, float second) const {
+    int64_t place = columns_.places[0];
+    const auto load = [&](int64_t i) { return i < columns_.in ? to_float(row[i * step]) : 0; };
+    const auto store = [&](int64_t i, float x) { if (i < columns_.in) row[i * step] = from_float<T>(x); };
+    float here = load(place), behind = load(place + 1);
+    for (size_t i = 0; i < columns_.out; ++i) {
+      if (const int64_t next = columns_.places[i]; next != place) {
+        store(place, here);
+        if (next > place + 1) store(place + 1, behind);
+        here = next == place + 1 ? behind : load(next);
+        behind = load(next + 1);
+        place = next;
+      }
+      const float right = right_[i], left = rounded<T>(1 - right), x = to_float(g[static_cast<ptrdiff_t>(i) * g_step]);
+      const auto give = [&](float& element, float part) {
+        element = rounded<T>(element + weight * part);
+        if (second != 0) element = rounded<T>(element + second * part);
+      };
+      give(here, left * x);
+      if (right != 0) give(place + 1 < columns_.in ? behind : here, right * x);
+    }
+    store(place, here);
+    store(place + 1, behind);
+  }
+
+ private:
+  const axis_taps& columns_;
+  std::vector<float> right_;
+};
+
 template <class T> void scatter(const resize_filter& f, const view& out, const view& in, const T* g, T* delta) {
-  const auto add = [&](ptrdiff_t place, float more) { delta[place] = from_float<T>(to_float(delta[place]) + more); };
-  const auto round = [](float x) { return to_float(from_float<T>(x)); };
   const std::vector<size_t> resized = resized_dimensions(f);
-  if (f.method == 0)
-    return for_each_nearest(f, out, in, [&](ptrdiff_t to, ptrdiff_t from) { add(from, to_float(g[to])); });
+  if (resized.size() > 2)
+    return for_each_nearest(f, out, in, [&](ptrdiff_t to, ptrdiff_t from) {
+      delta[from] = from_float<T>(to_float(delta[from]) + to_float(g[to]));
+    });
   const size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
   const resize_plan plan = make_plan(f, out, in, column, row);
-  const auto next = [](const axis_taps& taps, size_t i) { return std::min<int64_t>(taps.places[i] + 1, taps.in - 1); };
+  const share_row<T> share(plan.columns);
   for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
-    for (size_t j = 0; j < plan.rows.out; ++j)
-      for (size_t i = 0; i < plan.columns.out; ++i) {
-        const float x =
-            to_float(g[offset[0] + ptrdiff_t(j) * stride_of(out, row) + ptrdiff_t(i) * stride_of(out, column)]);
-        const float right = round(plan.columns.weights[i]), left = round(1 - right), down = round(plan.rows.weights[j]),
-                    up = round(1 - down);
-        const auto place = [&](int64_t y, int64_t z) {
-          return offset[1] + y * stride_of(in, row) + z * stride_of(in, column);
-        };
-        const int64_t y0 = plan.rows.places[j], y1 = next(plan.rows, j), x0 = plan.columns.places[i],
-                      x1 = next(plan.columns, i);
-        add(place(y0, x0), up * (left * x));
-        if (down != 0) add(place(y1, x0), down * (left * x));
-        if (right == 0) continue;
-        add(place(y0, x1), up * (right * x));
-        if (down != 0) add(place(y1, x1), down * (right * x));
-      }
+    for (size_t j = 0; j < plan.rows.out; ++j) {
+      const float down = rounded<T>(plan.rows.weights[j]), up = rounded<T>(1 - down);
+      const int64_t upper = plan.rows.places[j], lower = std::min(upper + 1, plan.rows.in - 1);
+      const auto add = [&](int64_t y, float weight, float second) {
+        share.add(g + offset[0] + static_cast<ptrdiff_t>(j) * stride_of(out, row), stride_of(out, column),
+                  delta + offset[1] + y * stride_of(in, row), stride_of(in, column), weight, second);
+      };
+      add(upper, up, upper == lower ? down : 0);
+      if (upper != lower && down != 0) add(lower, down, 0);
+    }
   });
 }
 
