@@ -8,20 +8,22 @@ namespace {
 
 // --- Rows ----------------------------------------------------------------------------------------------------------
 
+inline lanes from_halves(__m128 low, __m128 high) {
+#ifdef __AVX__
+  return _mm256_insertf128_ps(_mm256_castps128_ps256(low), high, 1);
+#else
+  return {low, high};
+#endif
+}
+
 // row[places[i]] and its right neighbour for eight places, each pair read at once.
-inline void load_neighbours(const float* row, const int32_t* places, lanes& left, lanes& right) {
+template <class Place> void load_neighbours(const float* row, const Place* places, lanes& left, lanes& right) {
   const auto pair = [&](int i) {
     const __m128 low = _mm_castpd_ps(_mm_load_sd(reinterpret_cast<const double*>(row + places[i])));
     return _mm_loadh_pi(low, reinterpret_cast<const __m64*>(row + places[i + 1]));
   };
   const __m128 a = pair(0), b = pair(2), c = pair(4), d = pair(6);
-#ifdef __AVX__
-  const lanes low = _mm256_insertf128_ps(_mm256_castps128_ps256(a), b, 1);
-  const lanes high = _mm256_insertf128_ps(_mm256_castps128_ps256(c), d, 1);
-#else
-  const lanes low(a, b), high(c, d);
-#endif
-  part(low, high, left, right);
+  part(from_halves(a, b), from_halves(c, d), left, right);
 }
 
 void stretch(const float* row, const tap_block* taps, size_t n, float* out) {
@@ -62,20 +64,122 @@ template <class E> void join(const float* upper, const float* lower, float weigh
 
 // --- Pixels --------------------------------------------------------------------------------------------------------
 
+// The element of an axis of n that stands for place i; -1 when none does.
+int64_t pad_index(pixel_padding padding, int64_t n, int64_t i) {
+  if (n <= 0) return -1;
+  if (i >= 0 && i < n) return i;
+  const auto size = [](int64_t x) { return x < 0 ? -x : x; };
+  switch (padding) {
+    case pixel_padding::border: return i < 0 ? 0 : n - 1;
+    case pixel_padding::reflection: {
+      if (n == 1) return 0;
+      const int64_t rest = size(i) % (2 * n - 2);
+      return rest < n ? rest : 2 * n - 2 - rest;
+    }
+    case pixel_padding::symmetric: {
+      const int64_t rest = size(i < 0 ? i + 1 : i) % (2 * n);
+      return rest < n ? rest : 2 * n - 1 - rest;
+    }
+    default: return -1;
+  }
+}
+
+// Eight places along an axis: the element before each, or the nearest one.
+struct axis_places {
+  lanes rest;
+  int32_t first[8];
+  bool are_inside;                       // with the elements behind them
+
+  axis_places(lanes place, int64_t n, bool nearest) {
+    const lanes bounded = select(place >= lanes(-0x1p30f), min(place, lanes(0x1p30f)), lanes(-0x1p30f));
+    lanes whole = floor(bounded);
+    if (nearest) {                       // halves go away from zero
+      whole = truncate(bounded);
+      const lanes sign = bounded & lanes(-0.0f);
+      whole = whole + ((((bounded - whole) ^ sign) >= lanes(0.5f)) & (lanes(1.0f) | sign));
+    }
+    rest = nearest ? lanes(0.0f) : place - whole;
+    const int_lanes places = truncate_to_int(whole), last(static_cast<int32_t>(std::min<int64_t>(n - 1, 1 << 30)));
+    places.store(first);
+    are_inside = mask_bits(from_bits((places > int_lanes(-1)) & (places < last))) == 0xff;
+  }
+};
+
+void find_pixels(const sampled_plane& plane, const float* xs, const float* ys, size_t n, pixel_block* pixels) {
+  for (size_t i = 0; i < n; i += 8, ++pixels) {
+    const auto load = [&](const float* places) {
+      return n - i >= 8 ? lanes::load(places + i) : run<f32>{places}.load(i, n - i);
+    };
+    const axis_places x(load(xs), plane.width, plane.nearest), y(load(ys), plane.height, plane.nearest);
+    x.rest.store(pixels->x), y.rest.store(pixels->y);
+    pixels->in_pairs = x.are_inside && y.are_inside && plane.column == 1;
+    if (x.are_inside && y.are_inside) {
+      for (size_t k = 0; k < 8; ++k) pixels->upper_left[k] = y.first[k] * plane.row + x.first[k] * plane.column;
+      for (size_t k = 0; k < 8; ++k) {
+        pixels->upper_right[k] = pixels->upper_left[k] + plane.column;
+        pixels->lower_left[k] = pixels->upper_left[k] + plane.row;
+        pixels->lower_right[k] = pixels->lower_left[k] + plane.column;
+      }
+      continue;
+    }
+    const auto offset = [&](int64_t row, int64_t column) {
+      return row < 0 || column < 0 ? -1 : row * plane.row + column * plane.column;
+    };
+    for (size_t k = 0; k < 8; ++k) {
+      const auto place = [&](int64_t size, int64_t at) { return pad_index(plane.padding, size, at); };
+      const int64_t left = place(plane.width, x.first[k]), top = place(plane.height, y.first[k]);
+      pixels->upper_left[k] = offset(top, left);
+      if (plane.nearest) continue;
+      const int64_t right = place(plane.width, int64_t{x.first[k]} + 1),
+                    bottom = place(plane.height, int64_t{y.first[k]} + 1);
+      pixels->upper_right[k] = offset(top, right);
+      pixels->lower_left[k] = offset(bottom, left), pixels->lower_right[k] = offset(bottom, right);
+    }
+  }
+}
+
+// Eight elements, and what stands for those that don't exist.
+template <class E>
+lanes load_places(const typename E::type* plane, const int64_t* places, const typename E::type& padding) {
+  const auto at = [&](int i) { return *(places[i] < 0 ? &padding : plane + places[i]); };
+  if constexpr (std::is_same_v<E, f32>) {
+    const __m128 low = _mm_setr_ps(at(0), at(1), at(2), at(3)), high = _mm_setr_ps(at(4), at(5), at(6), at(7));
+    return from_halves(low, high);
+  } else {
+    const auto bits = [&](int i) { return static_cast<short>(at(i).bits); };
+    return E::widen({_mm_setr_epi16(bits(0), bits(1), bits(2), bits(3), bits(4), bits(5), bits(6), bits(7))});
+  }
+}
+
+template <class E> void load_pairs(const typename E::type* plane, const int64_t* places, lanes& left, lanes& right) {
+  if constexpr (std::is_same_v<E, f32>) {
+    load_neighbours(plane, places, left, right);
+  } else {
+    const auto pair = [&](int i) {
+      int32_t bits;
+      std::memcpy(&bits, plane + places[i], sizeof bits);
+      return bits;
+    };
+    const int_lanes pairs(_mm_setr_epi32(pair(0), pair(1), pair(2), pair(3)),
+                          _mm_setr_epi32(pair(4), pair(5), pair(6), pair(7)));
+    left = E::widen(to_words(pairs & int_lanes(0xffff)));
+    right = E::widen(to_words(shift_right_logical(pairs, 16)));
+  }
+}
+
 // The neighbours of eight pixels.
 struct neighbours { lanes a, b, c, d, x, y; };
-template <class E> neighbours load_pixels(const sample_row& row, size_t first, size_t n) {
-  using T = typename E::type;
-  const T padding = from_float<T>(row.padding);
-  T taps[4][8] = {};
-  float x[8] = {}, y[8] = {};
-  for (size_t i = 0; i < n; ++i) {
-    const sample_pixel& pixel = row.pixels[first + i];
-    const int64_t places[] = {pixel.upper_left, pixel.upper_right, pixel.lower_left, pixel.lower_right};
-    for (int k = 0; k < 4; ++k) taps[k][i] = places[k] < 0 ? padding : static_cast<const T*>(row.plane)[places[k]];
-    x[i] = pixel.x, y[i] = pixel.y;
+template <class E> neighbours load_pixels(const pixel_block& of, const void* data, const typename E::type& padding) {
+  const auto* const plane = static_cast<const typename E::type*>(data);
+  neighbours result{{}, {}, {}, {}, lanes::load(of.x), lanes::load(of.y)};
+  if (of.in_pairs) {
+    load_pairs<E>(plane, of.upper_left, result.a, result.b);
+    load_pairs<E>(plane, of.lower_left, result.c, result.d);
+    return result;
   }
-  return {E::load(taps[0]), E::load(taps[1]), E::load(taps[2]), E::load(taps[3]), lanes::load(x), lanes::load(y)};
+  result.a = load_places<E>(plane, of.upper_left, padding), result.b = load_places<E>(plane, of.upper_right, padding);
+  result.c = load_places<E>(plane, of.lower_left, padding), result.d = load_places<E>(plane, of.lower_right, padding);
+  return result;
 }
 
 template <class E, pixel_blend form> lanes blend_pixels(const neighbours& p) {
@@ -100,9 +204,10 @@ template <class E, pixel_blend form> lanes blend_pixels(const neighbours& p) {
 
 template <class E, pixel_blend form> void blend(const sample_row& row) {
   auto* out = static_cast<typename E::type*>(row.out);
+  const auto padding = from_float<typename E::type>(row.padding);
   for (size_t i = 0; i < row.count; i += 8) {
     const size_t n = std::min<size_t>(8, row.count - i);
-    const lanes x = blend_pixels<E, form>(load_pixels<E>(row, i, n));
+    const lanes x = blend_pixels<E, form>(load_pixels<E>(row.pixels[i / 8], row.plane, padding));
     if (n == 8 && row.out_distance == 1) {
       E::store(out + i, x);
       continue;
@@ -117,7 +222,7 @@ template <class E> void copy(const sample_row& row) {
   using T = typename E::type;
   const T padding = from_float<T>(row.padding);
   for (size_t i = 0; i < row.count; ++i) {
-    const int64_t place = row.pixels[i].upper_left;
+    const int64_t place = row.pixels[i / 8].upper_left[i % 8];
     static_cast<T*>(row.out)[static_cast<ptrdiff_t>(i) * row.out_distance] =
         place < 0 ? padding : static_cast<const T*>(row.plane)[place];
   }
@@ -130,6 +235,6 @@ constexpr sampling_kernels kernels = {
 }  // namespace
 
 extern const sampling_table sampling_kernels_of;
-const sampling_table sampling_kernels_of = {{kernels<f32>, kernels<f16>, kernels<b16>}, stretch};
+const sampling_table sampling_kernels_of = {{kernels<f32>, kernels<f16>, kernels<b16>}, stretch, find_pixels};
 
 }  // namespace velt::VELT_ISA

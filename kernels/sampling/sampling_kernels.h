@@ -18,11 +18,29 @@ struct alignas(64) tap_block {
   float weights[16];
 };
 
-// A place in an image: its four neighbours' offsets in a plane, -1 where there is none, and how far it lies from the
-// first column and row.
-struct sample_pixel {
-  int64_t upper_left, upper_right, lower_left, lower_right;
-  float x, y;
+// What stands for elements outside an image; the codes stand in records.
+enum class pixel_padding : int32_t { constant, border, reflection, symmetric };
+
+// A plane in which places are sought; `row` and `column` are distances in elements.
+struct sampled_plane {
+  int64_t height, width;
+  ptrdiff_t row, column;
+  pixel_padding padding;
+  bool nearest;                          // the element next to a place in place of its neighbours
+};
+
+// Eight places in a plane: the offsets of their neighbours, -1 where there is none, and how far they lie from the first
+// column and row. Of the nearest element there is only the first offset.
+struct alignas(64) pixel_block {
+  int64_t upper_left[8], upper_right[8], lower_left[8], lower_right[8];
+  float x[8], y[8];
+  bool in_pairs;                         // all neighbours exist, and those of a row lie side by side
+
+  void leave_out(size_t k) {             // nothing but padding
+    upper_left[k] = upper_right[k] = lower_left[k] = lower_right[k] = -1;
+    x[k] = y[k] = 0;
+    in_pairs = false;
+  }
 };
 
 // How four neighbours are blended, and what is rounded to 16-bit types on the way.
@@ -35,7 +53,7 @@ enum class pixel_blend : uint8_t {
 
 // Neighbouring pixels of one plane.
 struct sample_row {
-  const sample_pixel* pixels;
+  const pixel_block* pixels;
   size_t count;
   const void* plane;
   void* out;
@@ -53,6 +71,8 @@ struct sampling_table {
   sampling_kernels types[3];             // fp32, fp16, bf16
   // out[i] = (1 - weights[i]) * row[places[i]] + weights[i] * row[places[i] + 1]; places ascend.
   void (*stretch)(const float* row, const tap_block* taps, size_t n, float* out);
+  // Finds n places (xs[i], ys[i]), and fills up the last block. A NaN lies outside, and remains in the fraction.
+  void (*find_pixels)(const sampled_plane& plane, const float* xs, const float* ys, size_t n, pixel_block* pixels);
 };
 
 namespace sse { extern const sampling_table sampling_kernels_of; }

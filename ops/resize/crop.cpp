@@ -2,8 +2,10 @@
 
 #include "foundation/element_access.h"
 #include "foundation/message.h"
+#include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 
+#include <atomic>
 #include <cmath>
 
 namespace velt {
@@ -81,82 +83,123 @@ bool find_shape(const view& in, const view& out, size_t boxes, bool has_items, c
   return counts && out.size[0] == boxes && out.size[shape.first] == in.size[1];
 }
 
-// Calls f(image, part, ys, xs) for every pair of an image in `in` and a part of `out`.
+// Where the pixels of a crop lie; those outside the image have no neighbours at all. Rows without gaps are one line.
+class crop_grid {
+ public:
+  explicit crop_grid(const image_planes& part)
+      : ys_(static_cast<size_t>(part.height)), xs_(static_cast<size_t>(part.width)),
+        line_(part.row == part.width * part.column ? xs_.size() : align_up(xs_.size(), size_t{8})),
+        all_ys_(ys_.size() * line_), all_xs_(all_ys_.size()) {}
+
+  // False for an unknown sampling mode.
+  bool place(const crop_resize_parameters& crop, const crop_box& box, const view& in) {
+    const auto height = static_cast<int64_t>(in.size[2]), width = static_cast<int64_t>(in.size[3]);
+    if (!crop_sample_positions(crop.sampling_mode, box.y_start, box.y_end, height, ys_) ||
+        !crop_sample_positions(crop.sampling_mode, box.x_start, box.x_end, width, xs_))
+      return false;
+    for (size_t row = 0; row < ys_.size(); ++row) {
+      std::fill_n(all_ys_.begin() + static_cast<ptrdiff_t>(row * line_), line_, ys_[row]);
+      std::ranges::copy(xs_, all_xs_.begin() + static_cast<ptrdiff_t>(row * line_));
+    }
+    const image_planes image(in, 1, 0);
+    pixels_.find(image.plane(pixel_padding::border), all_xs_, all_ys_);
+    // Places up to the last element are inside; a NaN is not.
+    const auto is_inside = [](float at, int64_t n) { return at >= 0 && at + 1 <= static_cast<float>(n); };
+    for (size_t i = 0; i < all_xs_.size(); ++i)
+      if (!is_inside(all_ys_[i], height) || !is_inside(all_xs_[i], width)) pixels_.leave_out(i);
+    return true;
+  }
+
+  void sample(const image_planes& part, const image_planes& image, float padding) const {
+    const pixel_method method{pixel_blend::products, false, padding};
+    if (line_ == xs_.size()) return sample_pixels(part, 0, all_xs_.size(), image, pixels_.data(), method);
+    for (size_t row = 0; row < ys_.size(); ++row)
+      sample_pixels(part, static_cast<ptrdiff_t>(row) * part.row, xs_.size(), image, pixels_.data() + row * line_ / 8,
+                    method);
+  }
+
+  // Calls f(row, column, block, place in the block) for the pixels inside the image.
+  template <class F> void for_each_inside(F&& f) const {
+    for (size_t row = 0; row < ys_.size(); ++row)
+      for (size_t k = 0; k < xs_.size(); ++k) {
+        const size_t i = row * line_ + k;
+        const pixel_block& block = pixels_.data()[i / 8];
+        if (block.upper_left[i % 8] >= 0) f(static_cast<ptrdiff_t>(row), static_cast<ptrdiff_t>(k), block, i % 8);
+      }
+  }
+
+ private:
+  crop_positions ys_, xs_;
+  size_t line_;                          // places from one row to the next
+  crop_positions all_ys_, all_xs_;
+  found_pixels pixels_;
+};
+
+// Calls f(image, part, grid) for every pair of an image in `in` and a part of `out`, box by box.
 template <class F>
-int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items,
+int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, range some, bool has_items,
                   const view& in, const view& out, F&& f) {
   crop_shape shape;
   if (!find_shape(in, out, boxes.size(), has_items, shape)) return -1;
-  crop_positions ys(out.size[shape.first + 1]), xs(out.size[shape.first + 2]);
-  for (size_t k = 0; k < boxes.size(); ++k) {
+  crop_grid grid(image_planes(out, shape.first, 0));
+  for (size_t k = some.begin; k < some.end; ++k) {
     const crop_box& box = boxes[k];
-    if (!crop_sample_positions(crop.sampling_mode, box.y_start, box.y_end, static_cast<int64_t>(in.size[2]), ys) ||
-        !crop_sample_positions(crop.sampling_mode, box.x_start, box.x_end, static_cast<int64_t>(in.size[3]), xs))
-      return refuse_with_errno("VELT Crop Resize: sampling mode not supported");
+    if (!grid.place(crop, box, in)) return refuse_with_errno("VELT Crop Resize: sampling mode not supported");
     for (size_t i = 0; i < static_cast<size_t>(shape.images); ++i) {
       const uint64_t item = has_items ? box.item : i;
       if (item >= in.size[0]) continue;
       const ptrdiff_t part = static_cast<ptrdiff_t>(k) * out.stride[0] +
                              (out.rank == 5 ? static_cast<ptrdiff_t>(i) * out.stride[1] : 0);
-      f(image_planes(in, 1, static_cast<ptrdiff_t>(item) * in.stride[0]), image_planes(out, shape.first, part), ys, xs);
+      f(image_planes(in, 1, static_cast<ptrdiff_t>(item) * in.stride[0]), image_planes(out, shape.first, part), grid);
     }
   }
   return 0;
 }
 
-// Places up to the last element are inside; a NaN is not.
-bool is_inside(float place, int64_t n) { return place >= 0 && place + 1 <= static_cast<float>(n); }
-
-sample_pixel crop_pixel(const image_planes& image, float y, float x) {
-  if (!is_inside(y, image.height) || !is_inside(x, image.width)) return {-1, -1, -1, -1, 0, 0};
-  return pixel_at(image, pixel_padding::border, false, x, y);
-}
-
 }  // namespace
 
 int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items, const view& in,
-                const view& out) {
-  std::vector<sample_pixel> pixels;
-  return for_each_crop(crop, boxes, has_items, in, out,
-                       [&](const image_planes& image, const image_planes& part, const auto& ys, const auto& xs) {
-    pixels.resize(xs.size());
-    for (size_t row = 0; row < ys.size(); ++row) {
-      for (size_t k = 0; k < xs.size(); ++k) pixels[k] = crop_pixel(image, ys[row], xs[k]);
-      sample_row_of(part, static_cast<int64_t>(row), image, pixels.data(),
-                    {pixel_blend::products, false, crop.pad_value});
-    }
+                const view& out, bool single_thread) {
+  std::atomic<int> result = 0;
+  const size_t count = boxes.size(), elements = count ? element_count(out) / count : 0;
+  if (elements == 0) return 0;
+  for_each_piece(split_groups(count, 1, elements, single_thread), 1, 0, [&](range some, size_t, size_t) {
+    const int failure = for_each_crop(crop, boxes, some, has_items, in, out,
+                                      [&](const image_planes& image, const image_planes& part, const crop_grid& grid) {
+      grid.sample(part, image, crop.pad_value);
+    });
+    if (failure) result = failure;
   });
+  return result;
 }
 
 int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items,
                          const view& in_delta, const view& out_delta) {
-  return for_each_crop(crop, boxes, has_items, in_delta, out_delta,
-                       [&](const image_planes& image, const image_planes& part, const auto& ys, const auto& xs) {
+  return for_each_crop(crop, boxes, {0, boxes.size()}, has_items, in_delta, out_delta,
+                       [&](const image_planes& image, const image_planes& part, const crop_grid& grid) {
     with_type(image.type, [&]<class T>(std::type_identity<T>) {
       if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>) {
         const auto round = [](float x) { return to_float(from_float<T>(x)); };
         const auto step = [&](float x) { return std::is_same_v<T, bf16> ? round(x) : x; };
-        for (size_t row = 0; row < ys.size(); ++row)
-          for (size_t k = 0; k < xs.size(); ++k) {
-            const sample_pixel pixel = crop_pixel(image, ys[row], xs[k]);
-            if (pixel.upper_left < 0) continue;
-            const float right = round(pixel.x), left = round(1 - right), down = round(pixel.y), up = round(1 - down);
-            const struct {
-              int64_t place;
-              float y, x;
-            } shares[] = {{pixel.upper_left, up, left},
-                          {pixel.upper_right, up, right},
-                          {pixel.lower_left, down, left},
-                          {pixel.lower_right, down, right}};
-            for (size_t c = 0; c < image.channels; ++c) {
-              const auto channel = static_cast<ptrdiff_t>(c);
-              const float g = to_float(reinterpret_cast<const T*>(
-                  part.data)[channel * part.channel + ptrdiff_t(row) * part.row + ptrdiff_t(k) * part.column]);
-              T* const plane = reinterpret_cast<T*>(image.data) + channel * image.channel;
-              for (const auto& share : shares)
-                plane[share.place] = from_float<T>(to_float(plane[share.place]) + step(step(g * share.y) * share.x));
-            }
+        grid.for_each_inside([&](ptrdiff_t row, ptrdiff_t column, const pixel_block& block, size_t i) {
+          const float right = round(block.x[i]), left = round(1 - right), down = round(block.y[i]),
+                      up = round(1 - down);
+          const struct {
+            int64_t place;
+            float y, x;
+          } shares[] = {{block.upper_left[i], up, left},
+                        {block.upper_right[i], up, right},
+                        {block.lower_left[i], down, left},
+                        {block.lower_right[i], down, right}};
+          for (size_t c = 0; c < image.channels; ++c) {
+            const auto channel = static_cast<ptrdiff_t>(c);
+            const float g = to_float(
+                reinterpret_cast<const T*>(part.data)[channel * part.channel + row * part.row + column * part.column]);
+            T* const plane = reinterpret_cast<T*>(image.data) + channel * image.channel;
+            for (const auto& share : shares)
+              plane[share.place] = from_float<T>(to_float(plane[share.place]) + step(step(g * share.y) * share.x));
           }
+        });
       }
     });
   });

@@ -32,7 +32,7 @@ bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, cr
 // Boxes of images that don't exist leave their part of `out` alone. 0, or -1 when sizes don't fit or the sampling mode
 // is not known.
 int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items, const view& in,
-                const view& out);
+                const view& out, bool single_thread);
 
 // Adds what `out_delta` says of the pixels to `in_delta`, in the same way.
 int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items,

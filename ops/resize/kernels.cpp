@@ -103,15 +103,16 @@ int deduce_resize_shape(const ShapeCall& call) {
   return write_sizes(call, problem, result);
 }
 
+// Memory to work in is a part of the records' form: a byte stands for it here.
+void leave_out_scratch(const ShapeCall& call) {
+  for (size_t i = 1; i < call.op.output_count; ++i) call.sizes(i).set(0, no_scratch);
+}
+
 int deduce_resample_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_resample_params>(call);
   QEF::shape result;
   const std::string problem = rules::resample(input_sizes(call), input_sizes(call, 1), result);
-  if (const int status = write_sizes(call, problem, result)) return status;
-  if (const int status =
-          write_sizes(call, {}, {sampling_scratch_bytes(record.rules.sampling_mode, result[2], result[3])}, 1))
-    return status;
-  return write_sizes(call, {}, {padded_copy_bytes(get_tensor_sizes(call.context, call.input()))}, 2);
+  leave_out_scratch(call);
+  return write_sizes(call, problem, result);
 }
 
 int deduce_affine_shape(const ShapeCall& call) {
@@ -119,8 +120,8 @@ int deduce_affine_shape(const ShapeCall& call) {
   QEF::shape result;
   const std::string problem =
       rules::affine(input_sizes(call), input_sizes(call, 1), record.output_height, record.output_width, result);
-  if (const int status = write_sizes(call, problem, result)) return status;
-  return write_sizes(call, {}, {sampling_scratch_bytes(record.rules.sampling_mode, result[2], result[3])}, 1);
+  leave_out_scratch(call);
+  return write_sizes(call, problem, result);
 }
 
 int deduce_crop_resize_shape(const ShapeCall& call) {

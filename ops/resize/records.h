@@ -59,7 +59,8 @@ bool verify(const velt_graph_resample_params& record, const Operands& operands);
 bool verify(const velt_graph_affine_params& record, const Operands& operands);
 bool verify(const velt_graph_crop_resize_params& record, const Operands& operands);
 
-// Bytes to work in that graphs set aside: for the places of one image, and for a padded copy of all of them (1: none).
+// Bytes to work in that graphs for other machines set aside: for the places of one image, and for a padded copy of all.
+inline constexpr int64_t no_scratch = 1;
 constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
   if (height < 0 || width < 0) return IR::dynamic_size;
   const auto pixels = checked_mul(height, width),
@@ -71,10 +72,10 @@ constexpr int64_t padded_copy_bytes(const int64_t* sizes) {
   for (size_t k = 0; k < 4; ++k) {
     if (sizes[k] < 0) return IR::dynamic_size;
     const auto more = checked_mul(bytes, sizes[k] + (k > 1));
-    if (!more) return 1;
+    if (!more) return no_scratch;
     bytes = *more;
   }
-  return bytes < 0xa0000 ? bytes : 1;
+  return bytes < 0xa0000 ? bytes : no_scratch;
 }
 
 }  // namespace velt

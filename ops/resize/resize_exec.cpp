@@ -83,15 +83,15 @@ void sample_images(const view& out, const view& in, const sampling_rules& rules,
   const size_t images = out.size[0];
   for_each_piece(split_groups(images * rows, 1, columns * out.size[1], single_thread), 1, 0,
                  [&](range part, size_t, size_t) {
-    std::vector<sample_pixel> pixels(columns);
+    found_pixels pixels;
     std::vector<float> xs(columns), ys(columns);
     for (size_t i = part.begin; i < part.end; ++i) {
       const size_t image = i / rows, row = i % rows;
       const image_planes from(in, 1, static_cast<ptrdiff_t>(image) * in.stride[0]),
           to(out, 1, static_cast<ptrdiff_t>(image) * out.stride[0]);
       place(image, row, xs.data(), ys.data());
-      for (size_t k = 0; k < columns; ++k) pixels[k] = pixel_at(from, padding, nearest, xs[k], ys[k]);
-      sample_row_of(to, static_cast<int64_t>(row), from, pixels.data(),
+      pixels.find(from.plane(padding, nearest), xs, ys);
+      sample_pixels(to, static_cast<ptrdiff_t>(row) * to.row, columns, from, pixels.data(),
                     {pixel_blend::sums, nearest, rules.padding_value});
     }
   });
@@ -154,7 +154,8 @@ int execute_affine_op(const OpCall& call) {
   const auto normalized = [&](size_t i, float size) {
     return size == 0 ? 0 : (static_cast<float>(i) - rule.half) / size - rule.offset;
   };
-  sample_images(out, in, record.rules, true, [&](size_t image, size_t row, float* xs, float* ys) {
+  const bool single_thread = !record.rules.allow_parallel;
+  sample_images(out, in, record.rules, single_thread, [&](size_t image, size_t row, float* xs, float* ys) {
     float t[6];
     const ptrdiff_t offset = transform.size[0] == in.size[0] ? static_cast<ptrdiff_t>(image) * transform.stride[0] : 0;
     for (size_t i = 0; i < 6; ++i)
@@ -199,7 +200,7 @@ int execute_crop_resize_op(const OpCall& call) {
     convert_elements(1, VELTDataTypeFloat32, &record.crop.pad_value, out.data_type, padding);
     fill_view(out, padding);
   }
-  return crop_images(record.crop, boxes, has_items, in, out);
+  return crop_images(record.crop, boxes, has_items, in, out, record.single_thread);
 }
 
 }  // namespace velt

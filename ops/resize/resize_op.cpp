@@ -1,5 +1,6 @@
 #include "ops/resize/resize_op.h"
 
+#include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
@@ -24,6 +25,8 @@ bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
   return std::ranges::find(types, type) != types.end();
 }
 bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_type); }
+
+bool runs_here(const Operation& op) { return get_target_hardware(target_of(op)).host; }
 
 }  // namespace
 
@@ -105,8 +108,9 @@ int resample::finalize_kernel(TargetUnit) {
   const std::string name = "scratch(for:" + output("output")->name();
   const int64_t bytes = sampling_scratch_bytes(record.rules.sampling_mode, places->shape[1], places->shape[2]);
   const int64_t sizes[] = {from->shape[0], from->shape[1], from->shape[2], from->shape[3]};
-  set_output("scratch", add_scratch(*owner, name + ")", bytes));
-  set_output("input_scratch", add_scratch(*owner, name + "_2)", padded_copy_bytes(sizes)));
+  set_output("scratch", add_scratch(*owner, name + ")", runs_here(*this) ? no_scratch : bytes));
+  set_output("input_scratch",
+             add_scratch(*owner, name + "_2)", runs_here(*this) ? no_scratch : padded_copy_bytes(sizes)));
   return 0;
 }
 
@@ -137,11 +141,13 @@ int affine::validate() {
 int affine::finalize_kernel(TargetUnit) {
   const Tensor* to = output("output");
   const int64_t bytes = sampling_scratch_bytes(record.rules.sampling_mode, to->shape[2], to->shape[3]);
-  set_output("scratch", add_scratch(*owner, "scratch(for:" + to->name() + ")", bytes));
+  set_output("scratch",
+             add_scratch(*owner, "scratch(for:" + to->name() + ")", runs_here(*this) ? no_scratch : bytes));
   return 0;
 }
 
 int affine::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+  record.rules.allow_parallel = !is_single_threaded(*this);
   return emit(builder, *this, tensors, KERNEL_AFFINE, record, {"output", "scratch"}, {"input", "transform_matrix"});
 }
 

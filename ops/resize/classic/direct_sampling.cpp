@@ -56,7 +56,7 @@ int crop_resize_forward(const crop_resize_parameters& crop, const VELTNDArrayDes
                         const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out) {
   crop_views v;
   if (!read_crop(crop, in, regions, out, v)) return -1;
-  return crop_images(crop, boxes_of(crop, v), v.regions.size[1] == 5, v.in, v.out);
+  return crop_images(crop, boxes_of(crop, v), v.regions.size[1] == 5, v.in, v.out, true);
 }
 
 int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in_delta,
@@ -101,7 +101,8 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
   const float width = static_cast<float>(from.width - 1), height = static_cast<float>(from.height - 1);
   // A NaN is the first element.
   const auto inside = [](float x, float last) { return x > 0 ? std::min(x, last) : 0; };
-  std::vector<sample_pixel> pixels(columns);
+  found_pixels pixels;
+  std::vector<float> places_x(columns), places_y(columns);
   for (size_t n = 0; n < transform.size[0]; ++n) {
     const float* const t = static_cast<const float*>(transform.data) + 6 * n;
     const image_planes to(warped, 0, static_cast<ptrdiff_t>(n * rows * columns));
@@ -109,9 +110,11 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
       for (size_t k = 0; k < columns; ++k) {
         const float x = ((t[0] * xs[k] + t[1] * ys[row]) + t[2] + 1) * (width * 0.5f),
                     y = ((t[3] * xs[k] + t[4] * ys[row]) + t[5] + 1) * (height * 0.5f);
-        pixels[k] = pixel_at(from, pixel_padding::border, false, inside(x, width), inside(y, height));
+        places_x[k] = inside(x, width), places_y[k] = inside(y, height);
       }
-      sample_row_of(to, static_cast<int64_t>(row), from, pixels.data(), {pixel_blend::steps, false, 0});
+      pixels.find(from.plane(pixel_padding::border), places_x, places_y);
+      sample_pixels(to, static_cast<ptrdiff_t>(row) * to.row, columns, from, pixels.data(),
+                    {pixel_blend::steps, false, 0});
     }
   }
   return 0;
