@@ -154,6 +154,8 @@ int execute_affine_op(const OpCall& call) {
   const auto normalized = [&](size_t i, float size) {
     return size == 0 ? 0 : (static_cast<float>(i) - rule.half) / size - rule.offset;
   };
+  std::vector<float> columns(out.size[3]);
+  for (size_t k = 0; k < columns.size(); ++k) columns[k] = normalized(k, grid.width);
   const bool single_thread = !record.rules.allow_parallel;
   sample_images(out, in, record.rules, single_thread, [&](size_t image, size_t row, float* xs, float* ys) {
     float t[6];
@@ -163,8 +165,8 @@ int execute_affine_op(const OpCall& call) {
                        element_at(transform, offset + static_cast<ptrdiff_t>(i) * transform.stride[1]),
                        VELTDataTypeFloat32, t + i);
     const float y = normalized(row, grid.height);
-    for (size_t k = 0; k < out.size[3]; ++k) {
-      const float x = normalized(k, grid.width);
+    for (size_t k = 0; k < columns.size(); ++k) {
+      const float x = columns[k];
       xs[k] = (((t[0] * x) + t[1] * y) + t[2] + rule.offset) * rule.width + rule.half;
       ys[k] = (((t[3] * x) + t[4] * y) + t[5] + rule.offset) * rule.height + rule.half;
     }

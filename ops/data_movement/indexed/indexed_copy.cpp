@@ -190,16 +190,20 @@ struct copied_side {
   const std::byte* source_at(const index_place& place) const { return source + place[1 - to] * source_element; }
 };
 
+// Single words: index by index, in blocks of rows that stay in the first cache.
 template <size_t Bytes> void move_words(const copied_side& side, const named_places& places) {
-  const ptrdiff_t size = side.target_element, step = places.packed_step * size;
-  const auto& named = places.named;
-  for (size_t r = 0; r < places.rows; ++r) {
-    std::byte* to = side.target_at(places.row(r));
-    const std::byte* from = side.source_at(places.row(r));
-    if (side.to == packed_side)
-      for (size_t i = 0; i < named.size(); ++i, to += step) std::memcpy(to, from + named[i] * size, Bytes);
-    else
-      for (size_t i = 0; i < named.size(); ++i, from += step) std::memcpy(to + named[i] * size, from, Bytes);
+  constexpr size_t block = 64;
+  const ptrdiff_t size = side.target_element, to_row = places.row_step[side.to] * size,
+                  from_row = places.row_step[1 - side.to] * size;
+  for (size_t first = 0; first < places.rows; first += block) {
+    const index_place start = places.row(first);
+    const size_t rows = std::min(block, places.rows - first);
+    for (size_t i = 0; i < places.named.size(); ++i) {
+      const index_place place = places.in_row(start, i);
+      std::byte* to = side.target_at(place);
+      const std::byte* from = side.source_at(place);
+      for (size_t r = 0; r < rows; ++r, to += to_row, from += from_row) std::memcpy(to, from, Bytes);
+    }
   }
 }
 

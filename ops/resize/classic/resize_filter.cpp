@@ -7,6 +7,7 @@
 #include "kernels/sampling/resize.h"
 
 #include <algorithm>
+#include <bit>
 #include <new>
 #include <vector>
 
@@ -199,42 +200,55 @@ bool check_delta(const view& delta, const view& tensor, const char* what, const 
 
 template <class T> float rounded(float x) { return to_float(from_float<T>(x)); }
 
-// What a row of outputs gives to a row of the input, times `weight`, and once more times `second` unless that is 0.
-// Elements wait in registers until all outputs have given their share, in order.
-template <class T> class share_row {
+// What a row of outputs gives to rows of the input. Elements take their shares in the order of the outputs: the first
+// of all elements, then the second, and so on.
+template <class T> class row_shares {
  public:
-  explicit share_row(const axis_taps& columns) : columns_(columns) {
-    for (size_t i = 0; i < columns.out; ++i) right_.push_back(rounded<T>(columns.weights[i]));
+  explicit row_shares(const axis_taps& taps) : columns_(static_cast<size_t>(taps.in)), row_(columns_) {
+    std::vector<size_t> taken(columns_);
+    const auto give = [&](int64_t to, size_t from, float weight) {
+      const size_t before = taken[static_cast<size_t>(to)]++ * columns_, share = before + static_cast<size_t>(to);
+      if (before == from_.size())
+        for (auto* const list : {&from_, &exists_}) list->resize(before + columns_);
+      weights_.resize(from_.size());
+      from_[share] = static_cast<uint32_t>(from), weights_[share] = weight, exists_[share] = ~0u;
+    };
+    for (size_t i = 0; i < taps.out; ++i) {
+      const float right = rounded<T>(taps.weights[i]);
+      give(taps.places[i], i, rounded<T>(1 - right));
+      if (right != 0) give(std::min<int64_t>(taps.places[i] + 1, taps.in - 1), i, right);
+    }
+    shares_.resize(from_.size());
   }
 
-  void add(const T* g, ptrdiff_t g_step, T* row, ptrdiff_t step, float weight, float second) const {
-    int64_t place = columns_.places[0];
-    const auto load = [&](int64_t i) { return i < columns_.in ? to_float(row[i * step]) : 0; };
-    const auto store = [&](int64_t i, float x) { if (i < columns_.in) row[i * step] = from_float<T>(x); };
-    float here = load(place), behind = load(place + 1);
-    for (size_t i = 0; i < columns_.out; ++i) {
-      if (const int64_t next = columns_.places[i]; next != place) {
-        store(place, here);
-        if (next > place + 1) store(place + 1, behind);
-        here = next == place + 1 ? behind : load(next);
-        behind = load(next + 1);
-        place = next;
-      }
-      const float right = right_[i], left = rounded<T>(1 - right), x = to_float(g[static_cast<ptrdiff_t>(i) * g_step]);
-      const auto give = [&](float& element, float part) {
-        element = rounded<T>(element + weight * part);
-        if (second != 0) element = rounded<T>(element + second * part);
+  void read(const T* outputs, ptrdiff_t step) {
+    for (size_t i = 0; i < from_.size(); ++i)
+      shares_[i] = weights_[i] * to_float(outputs[static_cast<ptrdiff_t>(from_[i]) * step]);
+  }
+
+  // Adds the shares times `weight`, each once more times `second` unless that is 0.
+  void add(T* to, ptrdiff_t step, float weight, float second) {
+    for (size_t i = 0; i < columns_; ++i) row_[i] = to_float(to[static_cast<ptrdiff_t>(i) * step]);
+    float* const row = row_.data();
+    for (size_t first = 0; first < shares_.size(); first += columns_) {
+      const float* const shares = shares_.data() + first;
+      const uint32_t* const exists = exists_.data() + first;
+      const auto add_all = [&](float factor) {
+        for (size_t i = 0; i < columns_; ++i) {          // without a branch, for wide registers
+          const auto sum = std::bit_cast<uint32_t>(rounded<T>(row[i] + factor * shares[i]));
+          row[i] = std::bit_cast<float>((sum & exists[i]) | (std::bit_cast<uint32_t>(row[i]) & ~exists[i]));
+        }
       };
-      give(here, left * x);
-      if (right != 0) give(place + 1 < columns_.in ? behind : here, right * x);
+      add_all(weight);
+      if (second != 0) add_all(second);
     }
-    store(place, here);
-    store(place + 1, behind);
+    for (size_t i = 0; i < columns_; ++i) to[static_cast<ptrdiff_t>(i) * step] = from_float<T>(row_[i]);
   }
 
  private:
-  const axis_taps& columns_;
-  std::vector<float> right_;
+  size_t columns_;
+  std::vector<float> row_, weights_, shares_;
+  std::vector<uint32_t> from_, exists_;
 };
 
 template <class T> void scatter(const resize_filter& f, const view& out, const view& in, const T* g, T* delta) {
@@ -245,15 +259,15 @@ template <class T> void scatter(const resize_filter& f, const view& out, const v
     });
   const size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
   const resize_plan plan = make_plan(f, out, in, column, row);
-  const share_row<T> share(plan.columns);
+  row_shares<T> shares(plan.columns);
   for_each_run(plan.others, all_rows(plan.others), [&](const auto& offset, size_t) {
     for (size_t j = 0; j < plan.rows.out; ++j) {
       const float down = rounded<T>(plan.rows.weights[j]), up = rounded<T>(1 - down);
       const int64_t upper = plan.rows.places[j], lower = std::min(upper + 1, plan.rows.in - 1);
       const auto add = [&](int64_t y, float weight, float second) {
-        share.add(g + offset[0] + static_cast<ptrdiff_t>(j) * stride_of(out, row), stride_of(out, column),
-                  delta + offset[1] + y * stride_of(in, row), stride_of(in, column), weight, second);
+        shares.add(delta + offset[1] + y * stride_of(in, row), stride_of(in, column), weight, second);
       };
+      shares.read(g + offset[0] + static_cast<ptrdiff_t>(j) * stride_of(out, row), stride_of(out, column));
       add(upper, up, upper == lower ? down : 0);
       if (upper != lower && down != 0) add(lower, down, 0);
     }

@@ -1,0 +1,87 @@
+// Images turned, cropped and stretched.
+#include "bench/uses/uses.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+namespace velt::bench {
+
+// What lies at (x, y) between four pixels, 0 outside.
+static float sample(const float* plane, size_t height, size_t width, float x, float y) {
+  const float left = std::floor(x), top = std::floor(y), dx = x - left, dy = y - top;
+  const auto at = [&](float row, float column) {
+    const bool inside = row >= 0 && column >= 0 && row < static_cast<float>(height) && column < static_cast<float>(width);
+    return inside ? plane[static_cast<size_t>(row) * width + static_cast<size_t>(column)] : 0;
+  };
+  return (1 - dy) * ((1 - dx) * at(top, left) + dx * at(top, left + 1)) +
+         dy * ((1 - dx) * at(top + 1, left) + dx * at(top + 1, left + 1));
+}
+
+static void turn(float* y, inputs x) {
+  constexpr size_t height = 1080, width = 1920;
+  for (size_t c = 0; c < 3; ++c)
+    for (size_t i = 0; i < height; ++i)
+      for (size_t k = 0; k < width; ++k) {
+        const float u = static_cast<float>(k) * (2.0f / width) - 1, v = static_cast<float>(i) * (2.0f / height) - 1;
+        y[(c * height + i) * width + k] = sample(x[0] + c * height * width, height, width,
+                                                 (0.9f * u + 0.1f * v + 1) * (0.5f * width) - 0.5f,
+                                                 (0.9f * v - 0.1f * u + 1) * (0.5f * height) - 0.5f);
+      }
+}
+
+static void look_up(float* y, inputs x) {            // x: coordinates, then the image
+  constexpr size_t height = 540, width = 960, pixels = height * width;
+  for (size_t c = 0; c < 3; ++c)
+    for (size_t i = 0; i < pixels; ++i)
+      y[c * pixels + i] = sample(x[1] + c * pixels, height, width, (x[0][2 * i] + 1) * (0.5f * width) - 0.5f,
+                                 (x[0][2 * i + 1] + 1) * (0.5f * height) - 0.5f);
+}
+
+// The gradient of an image that was made twice as large.
+static use gradient(std::string name, int32_t method) {
+  return layer(std::move(name), [=]() -> calls {
+    constexpr size_t planes = 64, in = 56, out = 2 * in;
+    const auto image = [](size_t size, float* data) {
+      VELTNDArrayDescriptor d{};
+      d.layout = VELTDataLayout3DLastMajor, d.data_type = VELTDataTypeFloat32, d.data = data;
+      d.size[0] = d.size[1] = size, d.size[2] = planes;
+      return d;
+    };
+    float *const dx = numbers(planes * in * in), *const dy = numbers(planes * out * out);
+    const auto make = [=](size_t threads) -> work {
+      resize_layer_parameters p{};
+      p.method = method, p.i_desc = image(in, nullptr), p.o_desc = image(out, nullptr);
+      filter_parameters parameters{};
+      parameters.thread_count = threads;
+      const std::shared_ptr<void> filter(VELTFilterCreateLayerResize(&p, &parameters), VELTFilterDestroy);
+      return [=, to = image(in, dx), from = image(out, dy)] {
+        VELTFilterApplyBackwardBatch(filter.get(), 1, nullptr, 0, &to, 0, nullptr, 0, &from, 0, nullptr, nullptr);
+      };
+    };
+    const auto plain = [=] {                          // of the nearest pixels
+      std::fill_n(dx, planes * in * in, 0.0f);
+      for (size_t i = 0; i < planes * out; ++i)
+        for (size_t k = 0; k < out; ++k) dx[(i / out * in + i % out / 2) * in + k / 2] += dy[i * out + k];
+    };
+    return {make, plain, (in * in + out * out) * planes * sizeof(float)};
+  });
+}
+
+static const uses samples{
+    graph("an image turned, 3 x 1080 x 1920", "x: fp32[1, 3, 1080, 1920]",
+          "affine(x: x, transform_matrix: fp32[1, 6]{0.9, 0.1, 0.0, -0.1, 0.9, 0.0}, coordinates_mode: "
+          "\"normalized_minus_one_to_one\")",
+          turn),
+    graph("an image sampled anywhere, 3 x 540 x 960", "c: fp32[1, 540, 960, 2], x: fp32[1, 3, 540, 960]",
+          "resample(x: x, coordinates: c, coordinates_mode: \"normalized_minus_one_to_one\")", look_up),
+    graph("64 crops of 7 x 7, 256 channels", "b: fp32[64, 4], x: fp32[64, 256, 50, 50]",
+          "crop_resize(x: x, boxes: b, target_height: 7, target_width: 7, spatial_scale: 20.0, box_coordinate_mode: "
+          "\"CENTER_SIZE_HEIGHT_FIRST\", sampling_mode: \"ALIGN_CORNERS\")"),
+    graph("an image twice as large, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
+          "upsample_bilinear(x: x, scale_factor_height: 2.0, scale_factor_width: 2.0, align_corners: false)"),
+    gradient("gradient of the nearest pixels, 64 x 56 x 56", 0),
+    gradient("gradient of pixels in between, 64 x 56 x 56", 1),
+};
+
+}  // namespace velt::bench
