@@ -4,8 +4,8 @@
 
 #include "foundation/filter.h"
 #include "foundation/layout.h"
+#include "foundation/work_split.h"
 #include "kernels/random/stream.h"
-#include "platform/parallel.h"
 
 #include <algorithm>
 
@@ -29,20 +29,15 @@ template <class Rule> void fill_rows(random_stream& stream, const view& out, siz
   const auto at = [&](ptrdiff_t row, size_t element) {
     return static_cast<std::byte*>(out.data) + (row + static_cast<ptrdiff_t>(element)) * static_cast<ptrdiff_t>(bytes);
   };
-  if (rule.must_run_in_order || threads == 1 || rows * length <= usual_piece)
-    return for_each_run(nest, {0, rows}, [&](const auto& row, size_t n) { rule.write(stream, n, at(row[0], 0)); });
-
-  const size_t parts = (length + usual_piece - 1) / usual_piece, together = std::max<size_t>(1, usual_piece / length);
-  const size_t pieces = parts > 1 ? rows * parts : (rows + together - 1) / together;
+  work_split split = undivided(rows, length);
+  if (!rule.must_run_in_order && threads != 1 && rows * length > usual_piece)
+    split = {true, rows, std::max<size_t>(1, usual_piece / length), std::min(length, usual_piece)};
   random_stream last = stream;
-  parallel_apply(pieces, threads, [&](size_t i, size_t) {
+  for_each_piece(split, length, threads, [&](range some, size_t first, size_t count) {
     random_stream own = stream;
-    const size_t row = parts > 1 ? i / parts : i * together, begin = i % parts * usual_piece,
-                 end = std::min(length, begin + usual_piece);
-    own.skip(row * rule.words(length) + rule.words(begin));
-    for_each_run(nest, {row, std::min(rows, parts > 1 ? row + 1 : row + together)},
-                 [&](const auto& offset, size_t) { rule.write(own, end - begin, at(offset[0], begin)); });
-    if (i + 1 == pieces) last = own;
+    own.skip(some.begin * rule.words(length) + rule.words(first));
+    for_each_run(nest, some, [&](const auto& row, size_t) { rule.write(own, count, at(row[0], first)); });
+    if (some.end == rows && first + count == length) last = own;
   });
   stream = last;
 }

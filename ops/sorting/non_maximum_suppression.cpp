@@ -61,12 +61,26 @@ template <class T> const float* load_scores(const T* first, ptrdiff_t step, size
   return memory;
 }
 
+void keep_larger(float& best, float x) { best = x > best ? x : best; }
+
+float largest(const float* scores, size_t count, float best) {
+  constexpr size_t together = 16;
+  float several[together];                       // side by side in registers
+  std::fill_n(several, together, best);
+  const float* const end = scores + count;
+  for (; end - scores >= ptrdiff_t{together}; scores += together)
+    for (size_t k = 0; k < together; ++k) keep_larger(several[k], scores[k]);
+  for (; scores != end; ++scores) keep_larger(several[0], *scores);
+  for (const float each : several) keep_larger(best, each);
+  return best;
+}
+
 // Writes each box's best score. What is no number is passed over.
 template <class T> void rank_boxes(const suppression& of, const batch_item<T>& item) {
-  const auto keep_larger = [](float& best, float x) { best = x > best ? x : best; };
   constexpr float none = -std::numeric_limits<float>::infinity();
-  float memory[most_scores], best[most_scores];
+  float memory[most_scores];
   if (std::abs(item.scores.row) < std::abs(item.scores.column)) {            // boxes side by side
+    float best[most_scores];
     for (size_t first = 0, n; first < of.boxes; first += n) {
       n = std::min(most_scores, of.boxes - first);
       std::fill_n(best, n, none);
@@ -78,19 +92,13 @@ template <class T> void rank_boxes(const suppression& of, const batch_item<T>& i
     }
     return;
   }
-  constexpr size_t together = 16;
   for (size_t i = 0; i < of.boxes; ++i) {
-    std::fill_n(best, together, none);
+    float best = none;
     for (size_t first = 0, n; first < of.classes; first += n) {
       n = std::min(most_scores, of.classes - first);
-      const float* scores = load_scores(&item.scores.at(i, first), item.scores.column, n, memory);
-      const float* const end = scores + n;
-      for (; end - scores >= ptrdiff_t{together}; scores += together)
-        for (size_t k = 0; k < together; ++k) keep_larger(best[k], scores[k]);
-      for (; scores != end; ++scores) keep_larger(best[0], *scores);
+      best = largest(load_scores(&item.scores.at(i, first), item.scores.column, n, memory), n, best);
     }
-    for (size_t k = 1; k < together; ++k) keep_larger(best[0], best[k]);
-    item.best[i] = from_float<T>(best[0]);
+    item.best[i] = from_float<T>(best);
   }
 }
 

@@ -3,9 +3,9 @@
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
+#include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/random/values.h"
-#include "platform/parallel.h"
 
 #include <algorithm>
 #include <array>
@@ -84,25 +84,17 @@ class dropout_pass {
   // One word for each element, or for each position whose elements share it.
   void run(pcg32_stream& stream) const {
     if (free_.run == 0 || shared_.run == 0) return;
-    const size_t rows = free_.rows(), words = rows * free_.run;
-    const size_t elements = words * shared_.rows() * shared_.run;
-    constexpr size_t usual_piece = 16384;
-    const size_t pieces = std::clamp<size_t>(elements / usual_piece, 1, 4 * threads_);
-    // Rows are cut where there are too few of them.
-    const bool decides_each = shared_.rank == 0 && shared_.run == 1;
-    const size_t parts = decides_each && rows < pieces ? (pieces + rows - 1) / rows : 1;
-    const size_t together = parts > 1 ? 1 : (rows + pieces - 1) / pieces;
-    parallel_apply((rows + together - 1) / together * parts, threads_, [&](size_t i, size_t) {
-      const size_t row = i / parts * together, begin = free_.run * (i % parts) / parts,
-                   end = free_.run * (i % parts + 1) / parts;
+    const size_t rows = free_.rows(), members = shared_.rows() * shared_.run;
+    const work_split split = split_groups(rows, free_.run, members, threads_ == 1);
+    for_each_piece(split, free_.run, threads_, [&](range some, size_t first, size_t count) {
       pcg32_stream own = stream;
-      own.skip(row * free_.run + begin);
-      for_each_run(free_, {row, std::min(rows, row + together)}, [&](const auto& at, size_t) {
-        if (decides_each) return decide_each(own, at, begin, end - begin);
-        decide_once(own, at);
+      own.skip(some.begin * free_.run + first);
+      for_each_run(free_, some, [&](const auto& at, size_t) {
+        if (members == 1) decide_each(own, at, first, count);
+        else decide_once(own, at);
       });
     });
-    stream.skip(words);
+    stream.skip(rows * free_.run);
   }
 
  private:

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <cstring>
 
-namespace velt {
+namespace velt::VELT_ISA {
 namespace {
 
 // An integer of some width that may stand anywhere and alias anything.
@@ -33,7 +33,7 @@ template <size_t Bytes> void repeat(size_t count, const std::byte* source, std::
   alignas(line) std::byte elements[block];
   pack<Bytes, 0>(block / Bytes, source, elements);
   const bool streams = count * Bytes > beyond_caches;
-  const stream_kernel stream = for_this_processor(stream_bytes);
+  const stream_kernel stream = stream_bytes;
   // The first block ends where a line of memory does.
   size_t n = (block - reinterpret_cast<uintptr_t>(destination) % line) / Bytes * Bytes;
   for (size_t left = count * Bytes; left != 0; left -= n, destination += n, n = block) {
@@ -76,18 +76,19 @@ void move_blocks(size_t bytes, size_t count, const std::byte* source, ptrdiff_t 
     std::memcpy(destination, source, bytes);
 }
 
-}  // namespace
-
-void move_line(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
-               ptrdiff_t destination_step) {
-  constexpr decltype(&move_line) words[] = {move_words<1>, move_words<2>, move_words<4>, move_words<8>};
-  constexpr decltype(&move_line) pairs[] = {move_pairs<2>, move_pairs<4>, move_pairs<8>, move_pairs<16>,
-                                            move_pairs<32>};
+void move(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
+          ptrdiff_t destination_step) {
+  constexpr line_mover words[] = {move_words<1>, move_words<2>, move_words<4>, move_words<8>};
+  constexpr line_mover pairs[] = {move_pairs<2>, move_pairs<4>, move_pairs<8>, move_pairs<16>, move_pairs<32>};
   if (bytes == 0) return;
-  const auto move = bytes <= 8 && std::has_single_bit(bytes) ? words[std::countr_zero(bytes)]
-                    : bytes <= 64                            ? pairs[std::bit_width(bytes - 1) - 2]
-                                                             : move_blocks;
-  move(bytes, count, source, source_step, destination, destination_step);
+  const line_mover mover = bytes <= 8 && std::has_single_bit(bytes) ? words[std::countr_zero(bytes)]
+                           : bytes <= 64                            ? pairs[std::bit_width(bytes - 1) - 2]
+                                                                    : move_blocks;
+  mover(bytes, count, source, source_step, destination, destination_step);
 }
 
-}  // namespace velt
+}  // namespace
+
+constinit const line_mover move_lines = move;
+
+}  // namespace velt::VELT_ISA
