@@ -1,11 +1,10 @@
 // Boxes by their best scores, without those that overlap a better one.
-#include "kernels/conversion/conversion.h"
+#include "kernels/reduction/reduction.h"
 #include "kernels/sorting/sort_indices.h"
 #include "ops/sorting/records.h"
 #include "ops/sorting/sorting_exec.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <vector>
 
@@ -50,56 +49,15 @@ template <class T> struct batch_item {
   int32_t* order;
 };
 
-// Neighbouring scores as fp32: where they are, or in `memory`.
-constexpr size_t most_scores = 512;
-template <class T> const float* load_scores(const T* first, ptrdiff_t step, size_t count, float* memory) {
-  if constexpr (std::is_same_v<T, float>)
-    if (step == 1) return first;
-  if (step == 1) convert_elements(count, code_of<T>, first, VELTDataTypeFloat32, memory);
-  else
-    for (size_t i = 0; i < count; ++i) memory[i] = to_float(first[static_cast<ptrdiff_t>(i) * step]);
-  return memory;
-}
-
-void keep_larger(float& best, float x) { best = x > best ? x : best; }
-
-float largest(const float* scores, size_t count, float best) {
-  constexpr size_t together = 16;
-  float several[together];                       // side by side in registers
-  std::fill_n(several, together, best);
-  const float* const end = scores + count;
-  for (; end - scores >= ptrdiff_t{together}; scores += together)
-    for (size_t k = 0; k < together; ++k) keep_larger(several[k], scores[k]);
-  for (; scores != end; ++scores) keep_larger(several[0], *scores);
-  for (const float each : several) keep_larger(best, each);
-  return best;
-}
-
 // Writes each box's best score. What is no number is passed over.
 template <class T> void rank_boxes(const suppression& of, const batch_item<T>& item) {
-  constexpr float none = -std::numeric_limits<float>::infinity();
-  float memory[most_scores];
-  if (std::abs(item.scores.row) < std::abs(item.scores.column)) {            // boxes side by side
-    float best[most_scores];
-    for (size_t first = 0, n; first < of.boxes; first += n) {
-      n = std::min(most_scores, of.boxes - first);
-      std::fill_n(best, n, none);
-      for (size_t c = 0; c < of.classes; ++c) {
-        const float* const scores = load_scores(&item.scores.at(first, c), item.scores.row, n, memory);
-        for (size_t i = 0; i < n; ++i) keep_larger(best[i], scores[i]);
-      }
-      convert_elements(n, VELTDataTypeFloat32, best, code_of<T>, item.best + first);
-    }
-    return;
-  }
-  for (size_t i = 0; i < of.boxes; ++i) {
-    float best = none;
-    for (size_t first = 0, n; first < of.classes; first += n) {
-      n = std::min(most_scores, of.classes - first);
-      best = largest(load_scores(&item.scores.at(i, first), item.scores.column, n, memory), n, best);
-    }
-    item.best[i] = from_float<T>(best);
-  }
+  reduction best;
+  best.function = VELTReductionMax;
+  best.covered = 0b10;
+  best.input = matrix_at(item.scores.data, code_of<T>, of.boxes, of.classes, item.scores.row, item.scores.column);
+  best.output = matrix_at(item.best, code_of<T>, of.boxes, 1, 1, 1);
+  best.threads = 1;
+  reduce(best);
 }
 
 // The first class with the best score of a box: -1 where no score is a number.
