@@ -20,7 +20,7 @@ template <class Op> size_t first_axis(const Op& op) { return Op::dimensions + 2 
 template <class Op> std::string read_windows(Reading<Op>& reading, const Tensor& weights) {
   Op& op = *reading.op;
   const size_t first = first_axis(op);
-  std::copy(weights.shape.begin() + 2, weights.shape.end(), op.kernel.begin() + ptrdiff_t(first));
+  std::copy(weights.shape.begin() + 2, weights.shape.end(), op.window.begin() + ptrdiff_t(first));
   const auto read = [&](const char* name, auto& numbers) {
     const std::vector<int64_t> given = reading.ints(name);
     const size_t skipped = numbers.size() / Op::dimensions * first;
@@ -53,7 +53,7 @@ template <class Op> void fit_same_pads(Op& op, conv_pad_type how, const size_lis
   for (size_t axis = first; axis < Op::dimensions; ++axis)
     split_pads(
         op, axis,
-        padding_for_same(from[2 + axis - first], op.strides[axis], op.dilations[axis] * (op.kernel[axis] - 1) + 1),
+        padding_for_same(from[2 + axis - first], op.strides[axis], op.dilations[axis] * (op.window[axis] - 1) + 1),
         how == conv_pad_type::same_lower);
 }
 
@@ -67,7 +67,7 @@ template <class Op> void read_same_pads(Reading<Op>& reading, const std::string&
                          conv.input("input")->shape, conv.output("output")->shape);
   const size_t first = first_axis(conv);
   for (size_t axis = first; axis < Op::dimensions; ++axis) {
-    const int64_t all = conv.dilations[axis] * (conv.kernel[axis] - 1) + 1 - conv.strides[axis];
+    const int64_t all = conv.dilations[axis] * (conv.window[axis] - 1) + 1 - conv.strides[axis];
     split_pads(conv, axis, std::max<int64_t>(0, all));
     // Windows that reach less far than their steps leave results behind the last one.
     if constexpr (Op::dimensions == 2)

@@ -9,7 +9,7 @@
 #include "ops/convolution/devices/matrix_extension.h"
 #include "ops/convolution/devices/matrix_unit.h"
 #include "ops/convolution/devices/network_kernels.h"
-#include "ops/convolution/records.h"
+#include "ops/convolution/devices/records.h"
 
 #include <algorithm>
 
@@ -116,20 +116,20 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
   layer = layer_of_one_group(layer);
   filter_parameters parameters = choice.parameters();
   if (given.groups >= 2) parameters.flags |= VELTFlagsUseClientPtr;
-  const version_2_verdict verdict = conv_version_2_check(&layer, &parameters, true, choice.target);
-  if (verdict == version_2_verdict::has_kernel) return KERNEL_CONV_VERSION_2;
+  const engine_verdict verdict = check_general_engine(&layer, &parameters, true, choice.target);
+  if (verdict == engine_verdict::has_kernel) return KERNEL_CONV_VERSION_2;
   const bool is_usual = !weights_pack_width(&layer.w_desc) && given.groups < 2;
   if (is_usual &&
       conv_special_kernel_applies(layer, parameters, get_target_hardware(choice.target).matrix_unit_generation))
     return KERNEL_CONV_VXA_SPECIAL;
   if (const uint32_t id = choose_accelerated(layer, choice, parameters, false)) return id;
-  if (verdict == version_2_verdict::needed &&
+  if (verdict == engine_verdict::needed &&
       (is_usual || layer.x_dilation > 1 || layer.y_dilation > 1))
     return KERNEL_CONV_VERSION_2;
   if (winograd_applicable(choice.target, layer)) return KERNEL_CONV_WINOGRAD;
-  if (verdict == version_2_verdict::needed) return KERNEL_CONV_VERSION_2;
+  if (verdict == engine_verdict::needed) return KERNEL_CONV_VERSION_2;
   if (given.groups <= 1 && conv_specialized_kernel_applicable(layer)) return KERNEL_CONV_SPECIAL;
-  return verdict == version_2_verdict::accepted ? uint32_t{KERNEL_CONV_VERSION_2} : 0;
+  return verdict == engine_verdict::accepted ? uint32_t{KERNEL_CONV_VERSION_2} : 0;
 }
 
 // --- Transposed layers -----------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 #include "kernels/convolution/gaps.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/classic/convolution_filter.h"
+#include "ops/convolution/dedicated_kernels.h"
 #include "ops/convolution/records.h"
 #include "ops/data_movement/arrange.h"
 
@@ -156,7 +157,7 @@ conv_layer_parameters describe_run(const view& from, const view& to, const convo
   layer.o_desc = describe_image(to);
   layer.w_desc.layout = record.weights_layout;
   layer.w_desc.data_type = record.weights_type;
-  const size_t sizes[] = {record.kernel[0], record.kernel[1], of.inputs, record.outputs};
+  const size_t sizes[] = {record.window[0], record.window[1], of.inputs, record.outputs};
   std::copy_n(sizes, 4, layer.w_desc.size);
   layer.x_stride = record.stride[0];
   layer.y_stride = record.stride[1];
@@ -177,8 +178,8 @@ namespace {
 // A single thread may have kernels for exactly these sizes.
 dedicated_kernels dedicated_kernels_for(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
   if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return dedicated_kernels::none;
-  return conv_version_2_kernel_family(
-      choose_conv_version_2_kernel(VELTTargetSystemLocal, layer_of_one_group(layer), 1));
+  return family_of_kernel(
+      choose_dedicated_kernel(VELTTargetSystemLocal, layer_of_one_group(layer), 1));
 }
 
 int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
@@ -189,18 +190,12 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] ||
        from.size[1] != record.inputs || to.size[1] != record.outputs)
     return -1;
-  const auto axis = [&](size_t k, int64_t in, int64_t out) {
-    const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
-    window_axis a{in, out, i(record.kernel[k]), i(record.stride[k]), i(record.dilation[k]), i(record.pad[2 * k])};
-    if (record.pad_type != conv_pad_type::given) a.before = find_same_pads(a, record.pad_type).first;
-    return a;
-  };
   convolution of{.images = from.size[0],
                  .groups = groups,
                  .inputs = from.size[1] / groups,
                  .outputs = to.size[1] / groups,
-                 .rows = axis(1, height_of(from), height_of(to)),
-                 .columns = axis(0, width_of(from), width_of(to)),
+                 .rows = axis_of(record, 1, height_of(from), height_of(to)),
+                 .columns = axis_of(record, 0, width_of(from), width_of(to)),
                  .input = planes_of(from),
                  .output = planes_of(to),
                  .behind = neighbours.behind,
@@ -223,7 +218,7 @@ int run_convolution(const OpCall& call, const convolution_neighbours& neighbours
     return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated_kernels::none, neighbours);
   }
   const auto& record = op_params<conv_version_2_params>(call);
-  const dedicated_kernels dedicated = conv_version_2_kernel_family(record.kernel_number);
+  const dedicated_kernels dedicated = family_of_kernel(record.kernel_number);
   if (dedicated == dedicated_kernels::absent) return -1;
   return run_static(call, record.layer, record.has_bias, record.single_thread, dedicated, neighbours);
 }

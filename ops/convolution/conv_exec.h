@@ -14,6 +14,14 @@ constexpr std::pair<int64_t, int64_t> find_same_pads(const window_axis& axis, co
   return {before, all - before};
 }
 
+// The columns (0) or rows (1) of a run.
+template <class Record> window_axis axis_of(const Record& record, size_t k, int64_t in, int64_t out) {
+  window_axis axis{in, out, int64_t(record.window[k]), int64_t(record.stride[k]), int64_t(record.dilation[k]),
+                   int64_t(record.pad[2 * k])};
+  if (record.pad_type != conv_pad_type::given) axis.before = find_same_pads(axis, record.pad_type).first;
+  return axis;
+}
+
 inline constexpr char kernel_too_large[] =
     "VELT convolution: Error in shape deduction: dilated kernel size should not be "
     "smaller than padded input.";
@@ -26,21 +34,23 @@ constexpr std::optional<int64_t> count_windows(int64_t in, int64_t padding, int6
   return room < 0 ? std::nullopt : std::optional(room / step + 1);
 }
 
-// Writes the sizes of the result. `excess` says by how much the pads of the record, x and y, are too large.
+inline int refuse_window(const ShapeCall& call) { return call.fail(2, kernel_too_large); }
+
+// Writes the sizes of the result. `excess` says by how much the pads of the record, x and y, are too large; `refuse`
+// tells that a window doesn't fit.
 template <class Record>
 int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t outputs,
-                         std::array<uint64_t, 2> excess = {}) {
-  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
+                         std::array<uint64_t, 2> excess = {}, int (*refuse)(const ShapeCall&) = refuse_window) {
   const QEF::shape from = input_sizes(call);
   QEF::shape result = from;
   result[1] = outputs;
   for (size_t k = 2; k < from.rank; ++k) {
     const size_t axis = from.rank - 1 - k;                // x, y
     if (from[k] < 0) continue;
-    const auto windows = count_windows(from[k], i(record.pad[2 * axis] + record.pad[2 * axis + 1] - excess[axis]),
-                                       i(record.kernel[axis]), i(record.stride[axis]), i(record.dilation[axis]),
-                                       record.pad_type);
-    if (!windows) return call.fail(2, kernel_too_large);
+    const int64_t padding = record.pad[2 * axis] + record.pad[2 * axis + 1] - excess[axis],
+                  window = record.window[axis], step = record.stride[axis], dilation = record.dilation[axis];
+    const auto windows = count_windows(from[k], padding, window, step, dilation, record.pad_type);
+    if (!windows) return refuse(call);
     result[k] = *windows;
   }
   return write_sizes(call, {}, result);

@@ -1,8 +1,14 @@
 #include "ops/convolution/conv_op.h"
 
+#include "foundation/element.h"
+#include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
+#include "ops/convolution/conv_kernels.h"
+#include "ops/convolution/pruned_weights.h"
+#include "ops/matmul/back_end.h"
+#include "ops/sparse_weights/encoded_constant.h"
 
 #include <algorithm>
 
@@ -27,7 +33,7 @@ conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor
   layer.i_desc = describe_image(view_of(from));
   layer.o_desc = describe_image(view_of(to));
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
-  const uint64_t sizes[] = {u(kernel[1]), u(kernel[0]), u(from.shape[1]) / u(groups), u(to.shape[1])};
+  const uint64_t sizes[] = {u(window[1]), u(window[0]), u(from.shape[1]) / u(groups), u(to.shape[1])};
   for (size_t k = 0, packed = 1; k < 4; packed *= sizes[k++]) {
     layer.w_desc.size[k] = sizes[k];
     layer.w_desc.stride[k] = packed;
@@ -81,6 +87,105 @@ void conv_base::make_pads_symmetric() {
   end_excess[3] = pads[2] - pads[3];
   pads[1] = pads[0];
   pads[3] = pads[2];
+}
+
+namespace {
+
+// Where a run finds out its pads, kernels find their memory, too.
+conv_memory memory_of(const conv& op) {
+  const auto memory = find_conv_kernel(op.kernel_id()).memory;
+  return memory && op.pad_type == conv_pad_type::given ? memory(op) : conv_memory{};
+}
+
+}  // namespace
+
+// --- The kernel -----------------------------------------------------------------------------------------------------
+
+conv_choice conv::choice(TargetUnit unit) const {
+  return {.target = target_of(*this),
+          .has_bias = find_input("bias") != nullptr,
+          .single_thread = is_single_threaded(*this),
+          .compute_type = compute_type,
+          .constant_weights = input("weights")->is_constant() || restores_weights_,
+          .restores_weights = restores_weights_,
+          .units = unit == TargetUnit::None  ? ~0u
+                   : unit == TargetUnit::SME ? SupportedUnits::SME
+                   : unit == TargetUnit::VXA ? SupportedUnits::VXA
+                                             : SupportedUnits::Default};
+}
+
+// The one that the scheduler counted on; only those of the matrix extension have others in their place.
+uint32_t conv::choose_kernel(TargetUnit unit) const {
+  if (input("weights")->has_dynamic_shape())
+    return input("input")->has_dynamic_shape() || output("output")->has_dynamic_shape()
+               ? KERNEL_CONV_VERSION_2_DYNAMIC
+               : KERNEL_CONV_VERSION_2;
+  const conv_layer_parameters layer = make_layer_parameters();
+  const uint32_t kernel = choose_conv_kernel_id(layer, choice());
+  return unit == TargetUnit::SME || !(find_conv_kernel(kernel).units.mask & SupportedUnits::SME)
+             ? kernel
+             : choose_conv_kernel_id(layer, choice(unit));
+}
+
+uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
+  const Tensor &x = *input("input"), &y = *output("output");
+  const auto is_open = [](const Tensor& tensor) {
+    return std::any_of(tensor.shape.begin() + 1, tensor.shape.end(), [](int64_t size) { return size < 0; });
+  };
+  if (is_open(x) || is_open(y)) return 0;
+  return choose_conv_transpose_kernel_id(describe_own_layer(), choice(unit), x.rank() == 3);
+}
+
+SupportedUnits conv::supported_target_units() const {
+  if (!transposed) {
+    const SupportedUnits units = find_conv_kernel(choose_kernel(TargetUnit::SME)).units;
+    return units.prefers_accelerator && !encode_pruned_weights(*this).empty() ? SupportedUnits{} : units;
+  }
+  const target_hardware hardware = get_target_hardware(target_of(*this));
+  const VELTDataType type = output("output")->data_type;
+  const int64_t lanes = 64 / int64_t(element_bytes(compute_type ? compute_type : type));
+  const auto [tall, wide] = dilations;
+  if (hardware.matrix_extension == 0x20000000 && type == VELTDataTypeFloat32 && tall == 1 &&
+      (wide == 1 || (wide + lanes - 1) / wide >= window[1]))
+    return {SupportedUnits::SME, true};
+  const uint32_t id = choose_transposed_kernel(TargetUnit::Default);
+  return id == KERNEL_CONV_TRANS_VECTOR && hardware.matrix_unit_generation > 0
+             ? SupportedUnits{SupportedUnits::VXA, true}
+             : find_conv_kernel(id).units;
+}
+
+int conv::finalize_kernel(TargetUnit unit) {
+  if (const std::vector<std::byte> block = encode_pruned_weights(*this); !block.empty()) {
+    const auto& dense = static_cast<const TensorConstant&>(*input("weights"));
+    const std::string name = "velt_conv_sparse_opaque(" + dense.name() + ", for=" + output("output")->name() + ")";
+    set_input("weights", owner->add_tensor(make_encoded_constant(dense, name, block)));
+    kernel_id_ = KERNEL_CONV_SPARSE_NEON_DYNAMIC;
+    return 0;
+  }
+  kernel_id_ = transposed ? choose_transposed_kernel(unit) : choose_kernel(unit);
+  const auto bytes = memory_of(*this).own;
+  if (!bytes || *bytes > uint64_t(INT64_MAX)) return invalid(*this, error, "the convolution is too large"), -1;
+  return bind_scratch(*this, int64_t(*bytes)), 0;
+}
+
+uint64_t conv::get_scratch_size(TargetUnit) const { return memory_of(*this).shared; }
+
+weight_format conv::format_of_weights() const {
+  const auto choose = find_conv_kernel(kernel_id_).weights;
+  return choose ? choose(*this) : weight_format::none;
+}
+
+int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+  const auto write_record = find_conv_kernel(kernel_id_).write_record;
+  if (!write_record) return invalid(*this, error, "Failed to determine convolution kernel"), -1;
+  IR::gen::Operation call = make_call(*this, tensors, kernel_id_, {"output"}, {"input", "weights"});
+  for (const char* name : {"bias", "custom_lut"})
+    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
+  if (const Tensor* scratch = find_output("scratch")) call.outputs.push_back(tensors.at(scratch));
+  call.scratch_size = get_scratch_size(unit);
+  write_record(*this, call);
+  builder.add_operation(std::move(call));
+  return 0;
 }
 
 }  // namespace velt::graph_compiler::op

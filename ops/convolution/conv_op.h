@@ -48,7 +48,13 @@ class conv : public conv_base {
   // between its elements, and pads become those of the kernels.
   void lower();
 
+  // What kernels ask: see conv_kernels.h.
+  uint32_t kernel_id() const { return kernel_id_; }
+  conv_choice choice(TargetUnit unit = TargetUnit::None) const;      // None: any
+  conv_layer_parameters describe_own_layer() const;
   conv_layer_parameters make_layer_parameters() const;      // columns of one-column images are rows there
+  weight_format format_of_weights() const;                  // that the kernel reads
+  weight_format repack_format() const { return repack_format_; }
 
  private:
   // Local rewrites, in the order in which they are tried: each answers whether it applies here, and changes the graph
@@ -67,26 +73,10 @@ class conv : public conv_base {
   void replace_by_matvecs();           // one for each group
   void lower_transposed();
   void settle_pads();
-  conv_choice choice(TargetUnit unit = TargetUnit::None) const;      // None: any
+
   uint32_t choose_kernel(TargetUnit unit) const;
   uint32_t choose_transposed_kernel(TargetUnit unit) const;      // 0: there is none
-  bool runs_here() const;
-  std::optional<uint64_t> get_own_scratch_size() const;      // nothing when it can't be counted
-  std::optional<uint64_t> get_transposed_scratch_size() const;
-  weight_format format_of_weights() const;
   int repack_weights();
-  conv_layer_parameters describe_own_layer() const;
-  conv_layer_parameters describe_sparse_layer() const;
-  std::vector<std::byte> encode_pruned_weights() const;
-  bool take_pruned_weights();
-
-  conv_sparse_params make_sparse_params() const;
-  conv_dynamic_params make_dynamic_params() const;
-  conv_sme2_params make_sme2_params() const;
-  conv_transpose_vector_params make_transpose_vector_params() const;
-  conv_transpose_matrix_params make_transpose_matrix_params() const;
-  conv_version_2_params make_version_2_params() const;
-  compact_convolution_params make_compact_params() const;
 
   uint32_t kernel_id_ = 0;
   VELTDataLayout weights_layout_ = VELTDataLayoutConvolutionWeightsOIHW;

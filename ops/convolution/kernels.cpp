@@ -6,7 +6,7 @@
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/choice.h"
 #include "ops/convolution/conv_exec.h"
-#include "ops/convolution/records.h"
+#include "ops/convolution/devices/records.h"
 
 #include <algorithm>
 
@@ -94,16 +94,16 @@ bool verify(const compact_convolution_params& record, const Operands& operands) 
 }
 
 bool verify(const conv_dynamic_params& record, const Operands& operands) {
-  const uint64_t small[] = {record.kernel[0], record.kernel[1], record.dilation[0], record.dilation[1], record.pad[0],
+  const uint64_t small[] = {record.window[0], record.window[1], record.dilation[0], record.dilation[1], record.pad[0],
                             record.pad[1], record.pad[2], record.pad[3], record.inputs, record.outputs};
   const uint64_t groups = std::max<uint64_t>(1, record.groups);
   compact_descriptor weights{};
   weights.layout = record.weights_layout;
   weights.data_type = record.weights_type;
-  weights.size[0] = record.kernel[0];
-  weights.size[1] = record.kernel[1];
+  weights.size[0] = record.window[0];
+  weights.size[1] = record.window[1];
   weights.size[2] = record.inputs / groups;
-  return std::ranges::all_of(small, [](uint64_t x) { return x < most; }) && record.kernel[0] && record.kernel[1] &&
+  return std::ranges::all_of(small, [](uint64_t x) { return x < most; }) && record.window[0] && record.window[1] &&
          std::ranges::all_of(record.stride, [](uint64_t x) { return x != 0 && x < most; }) && record.dilation[0] &&
          record.dilation[1] && record.pad_type <= conv_pad_type::same_lower &&
          record.width_excess <= record.pad[0] + record.pad[1] &&
@@ -184,14 +184,9 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
   return write_sizes(call, {}, result);
 }
 
-constexpr kernel_row version_2_row() {
-  kernel_row row = kernel<conv_version_2_params>(KERNEL_CONV_VERSION_2, "KERNEL_CONV_VERSION_2", 1, 2,
-                                                 execute_convolution_op, deduce_leading_dimension);
-  return row;
-}
-
 constexpr kernel_row rows[] = {
-    version_2_row(),
+    kernel<conv_version_2_params>(KERNEL_CONV_VERSION_2, "KERNEL_CONV_VERSION_2", 1, 2, execute_convolution_op,
+                                  deduce_leading_dimension),
     kernel<compact_convolution_params>(KERNEL_CONV_WINOGRAD, "KERNEL_CONV_WINOGRAD", 1, 2, execute_convolution_op,
                                        deduce_leading_dimension),
     kernel<compact_convolution_params>(KERNEL_CONV_SPECIAL, "KERNEL_CONV_SPECIAL", 1, 2, execute_convolution_op,

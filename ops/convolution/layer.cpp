@@ -145,9 +145,8 @@ void flatten_pointwise(conv_layer_parameters& layer) {
 namespace {
 
 window_axis axis_of(const conv_layer_parameters& layer, size_t k, uint64_t stride, uint64_t dilation, uint64_t before) {
-  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
-  return {i(layer.i_desc.size[k]), i(layer.o_desc.size[k]), i(layer.w_desc.size[k]), std::max<int64_t>(1, i(stride)),
-          std::max<int64_t>(1, i(dilation)), i(before)};
+  return {int64_t(layer.i_desc.size[k]), int64_t(layer.o_desc.size[k]),  int64_t(layer.w_desc.size[k]),
+          std::max<int64_t>(1, stride),  std::max<int64_t>(1, dilation), int64_t(before)};
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // Convolutions as the kernels know them: transposed ones become ordinary ones.
 #include "graph/compiler/rewrite.h"
 #include "graph/ir/options.h"
-#include "ops/convolution/conv_op.h"
+#include "ops/convolution/conv_kernels.h"
 #include "ops/convolution/neighbours.h"
 #include "ops/data_movement/pad/pad_op.h"
 #include "ops/data_movement/permute_op.h"
@@ -49,7 +49,7 @@ void conv::lower() {
 // Devices have no kernels for pads that are larger behind the input: there the zeros become a part of it.
 void conv::settle_pads() {
   make_pads_symmetric();
-  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != conv_pad_type::given || runs_here()) return;
+  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != conv_pad_type::given || runs_here(*this)) return;
   Tensor* const x = input("input");
   const size_t rank = x->rank();
   size_list shape = x->shape;
@@ -90,7 +90,7 @@ void conv::lower_transposed() {
   bool crops = false;
   for (size_t k = 2; k < rank; ++k) {
     const size_t axis = k - 2 + first_axis;
-    const int64_t reach = (kernel[axis] - 1) * dilations[axis], before = reach - pads[2 * axis];
+    const int64_t reach = (window[axis] - 1) * dilations[axis], before = reach - pads[2 * axis];
     const int64_t after = x->shape[k] < 0 || y->shape[k] < 0 ? reach - pads[2 * axis + 1] + end_excess[2 * axis + 1]
                                                              : y->shape[k] - x->shape[k] + pads[2 * axis];
     around[2 * axis] = std::max<int64_t>(before, 0);
@@ -102,7 +102,7 @@ void conv::lower_transposed() {
 
   auto ordinary = std::make_unique<conv>();
   ordinary->pads = around;
-  ordinary->kernel = kernel;
+  ordinary->window = window;
   ordinary->dilations = dilations;
   ordinary->groups = groups;
   ordinary->compute_type = compute_type;

@@ -2,35 +2,23 @@
 #pragma once
 
 #include "graph/ir/kernel_row.h"
-#include "ops/convolution/version_2.h"
+#include "ops/convolution/general_engine.h"
 
 namespace velt {
 
+// Those that run here; devices/records.h has the others.
 enum ConvolutionKernel : uint32_t {
-  KERNEL_CONV_VERSION_2 = 0x502,
-  KERNEL_CONV_VXA_SPECIAL = 0x504,
-  KERNEL_CONV_VXA = 0x505,
-  KERNEL_CONV_WINOGRAD = 0x506,
-  KERNEL_CONV_SPECIAL = 0x507,
-  KERNEL_CONV_VERSION_2_DYNAMIC = 0x509,
-  KERNEL_CONV_SPARSE_NEON_DYNAMIC = 0x50a,
+  KERNEL_CONV_VERSION_2 = 0x502,         // any layer
+  KERNEL_CONV_WINOGRAD = 0x506,          // 3 x 3 with many channels
+  KERNEL_CONV_SPECIAL = 0x507,           // one channel to one, 3 x 3 or 5 x 5
+  KERNEL_CONV_VERSION_2_DYNAMIC = 0x509,               // any layer, of sizes that come with the run
+  KERNEL_CONV_SPARSE_NEON_DYNAMIC = 0x50a,             // weights that are mostly zero
   KERNEL_CONV_SPARSE_VXA2_DYNAMIC = 0x50b,
-  KERNEL_CONV_VXA_DYNAMIC = 0x50c,
-  KERNEL_CONV_SME2 = 0x50d,
-  KERNEL_CONV_SME2_DYNAMIC = 0x50e,
-  KERNEL_CONV_CREATE_APPLY_BACKWARD = 0x580,
-  KERNEL_CONV_TRANS_2D_NEON = 0x581,
-  KERNEL_CONV_TRANS_2D_VXA1 = 0x582,
-  KERNEL_CONV_TRANS_2D_VXA2 = 0x583,
-  KERNEL_CONV_TRANS_2D_VXA3 = 0x584,
-  KERNEL_CONV_TRANS_1D_SME2 = 0x585,
-  KERNEL_CONV_TRANS_2D_SME2 = 0x586,
+  KERNEL_CONV_CREATE_APPLY_BACKWARD = 0x580,           // gradients
   KERNEL_CONV_3D = 0x5f0,
   KERNEL_CONV_TRANS_3D_INTEL = 0x5f9,
-  KERNEL_CONV_3D_SME2_0 = 0x5fa,
-  KERNEL_CONV_TRANS_3D_SME2_0 = 0x5fb,
-  KERNEL_CONV_TRANS_EXPAND_INPUT = 0x600,
-  KERNEL_CONV_TRANS_VECTOR = 0x601,
+  KERNEL_CONV_TRANS_EXPAND_INPUT = 0x600,              // zeros between the elements of a transposed layer's input
+  KERNEL_CONV_TRANS_VECTOR = 0x601,      // transposed rows with wide windows
   KERNEL_CONV_TRANS_3D_EXPAND_INPUT = 0x602
 };
 
@@ -55,7 +43,7 @@ struct conv_dynamic_params {
   VELTDataType bias_type;
   uint32_t reserved1;
   uint64_t inputs, outputs;              // channels of all groups
-  uint64_t kernel[2], stride[2], dilation[2];      // x, y
+  uint64_t window[2], stride[2], dilation[2];      // x, y
   uint64_t pad[4];                       // left, right, top, bottom
   uint64_t width_excess, height_excess;  // by how much the end pads are larger than the model's
   uint64_t groups;
@@ -71,7 +59,7 @@ struct conv_sparse_params {                // the weights are a block
   VELTDataType bias_type;
   uint32_t reserved1;
   uint64_t inputs, outputs;
-  uint64_t kernel[2], stride[2], dilation[2];      // x, y
+  uint64_t window[2], stride[2], dilation[2];      // x, y
   uint64_t pad[4];                       // left, right, top, bottom
   uint64_t groups;
   uint32_t activation;
@@ -79,20 +67,6 @@ struct conv_sparse_params {                // the weights are a block
   uint32_t reserved2;
 };
 static_assert(sizeof(conv_sparse_params) == 144);
-
-struct conv_sme2_params {                  // the pads are those of the model
-  uint8_t has_bias, single_thread;
-  conv_pad_type pad_type;
-  uint8_t reserved0;
-  VELTDataType compute_type;
-  uint32_t repack_format;                // of weights that the graph stores
-  uint32_t activation;
-  float alpha, beta;
-  uint64_t kernel[2], stride[2], dilation[2];      // x, y
-  uint64_t pad[4];                       // left, right, top, bottom
-  uint64_t groups;
-};
-static_assert(sizeof(conv_sme2_params) == 112);
 
 struct conv_gradient_params {
   compact_conv_layer_parameters layer;             // sizes and strides of images are those of the operands
@@ -114,19 +88,6 @@ struct conv_transpose_vector_params {
 };
 static_assert(sizeof(conv_transpose_vector_params) == 680);
 
-struct conv_transpose_matrix_params {      // for matrix units
-  uint64_t kernel[2], stride[2], dilation[2];      // x, y
-  uint64_t pad[4];                       // left, right, top, bottom
-  uint64_t groups;
-  uint8_t has_bias, single_thread;
-  uint16_t reserved0;
-  VELTDataType compute_type;
-  uint32_t activation;
-  float alpha, beta;
-  uint32_t reserved1;
-};
-static_assert(sizeof(conv_transpose_matrix_params) == 112);
-
 template <size_t N> struct conv_expand_params {
   uint8_t single_thread, reserved[7];
   uint64_t factor[N];                    // of the spatial dimensions, the outermost first
@@ -136,7 +97,7 @@ using conv_transpose_3d_expand_params = conv_expand_params<3>;
 static_assert(sizeof(conv_transpose_expand_params) == 24 && sizeof(conv_transpose_3d_expand_params) == 32);
 
 struct velt_graph_conv3d_params {        // depth, height, width
-  uint64_t kernel_size[3], strides[3], dilations[3], pad[6], groups;
+  uint64_t window[3], strides[3], dilations[3], pad[6], groups;
   uint8_t has_bias, reserved0;
   conv_pad_type pad_type;
   uint8_t reserved1;
@@ -149,7 +110,6 @@ bool verify(const conv_version_2_params& record, const Operands& operands);
 bool verify(const compact_convolution_params& record, const Operands& operands);
 bool verify(const conv_dynamic_params& record, const Operands& operands);
 bool verify(const conv_sparse_params& record, const Operands& operands);
-bool verify(const conv_sme2_params& record, const Operands& operands);
 bool verify(const conv_gradient_params& record, const Operands& operands);
 bool verify(const conv_transpose_vector_params& record, const Operands& operands);
 bool verify(const conv_transpose_expand_params& record, const Operands& operands);

@@ -4,9 +4,6 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/conv_op.h"
-#include "ops/convolution/devices/matrix_extension.h"
-#include "ops/convolution/devices/matrix_unit.h"
-#include "ops/convolution/devices/network_kernels.h"
 #include "ops/quantization/affine_dequantize_op.h"
 
 #include <algorithm>
@@ -106,28 +103,6 @@ bool generate_bytes(const ConstantDescriptor& output, std::span<const ConstantDe
 }
 
 }  // namespace
-
-weight_format conv::format_of_weights() const {
-  const conv_layer_parameters layer = make_layer_parameters();
-  const filter_parameters parameters = choice().parameters();
-  if (is_pool_kernel(kernel_id_)) return pool_weight_format(kernel_id_);
-  switch (kernel_id_) {
-    // A layer with groups takes its weights as they are.
-    case KERNEL_CONV_VERSION_2:
-    case KERNEL_CONV_VERSION_2_DYNAMIC:
-      return groups > 1                                                              ? weight_format::none
-             : conv_version_2_half_path(target_of(*this), layer, &parameters) ? weight_format::fp16_block32
-                                                                                     : weight_format::fp32_block32;
-    case KERNEL_CONV_VXA_SPECIAL: return conv_special_weight_format(layer);
-    case KERNEL_CONV_VXA:
-    case KERNEL_CONV_VXA_DYNAMIC: return conv_a1_weight_repack_format(layer);
-    case KERNEL_CONV_SME2:
-    case KERNEL_CONV_SME2_DYNAMIC: return conv2d_params_repack_format(layer);
-    case KERNEL_CONV_SPECIAL:
-      return layer.w_desc.data_type == VELTDataTypeFloat32 ? weight_format::none : weight_format::fp32_dense;
-    default: return weight_format::none;
-  }
-}
 
 static const char* complaint_about(weight_format format, bool are_bytes) {
   const weight_order* const order = find_weight_order(format);

@@ -188,7 +188,7 @@ bool conv::take_slice(bool apply) {
     if (k < 2) continue;
     const size_t axis = k - 2 + first_axis;
     const int64_t begin = taken->first * strides[axis] - pads[2 * axis],
-                  end = last * strides[axis] - pads[2 * axis] + (kernel[axis] - 1) * dilations[axis] + 1;
+                  end = last * strides[axis] - pads[2 * axis] + (window[axis] - 1) * dilations[axis] + 1;
     seen[k] = {std::max<int64_t>(begin, 0), std::min(end, x->shape[k])};
     if (seen[k].begin >= seen[k].end) return false;            // nothing but padding
     new_pads[2 * axis] = std::max<int64_t>(-begin, 0);

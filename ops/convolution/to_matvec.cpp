@@ -86,7 +86,8 @@ void conv::replace_by_matvecs() {
   const auto take_group = [&](Tensor* from, size_t axis, int64_t size, int64_t group) {
     Neighbours::taken part[2];
     part[axis] = {group * size, (group + 1) * size};
-    return around.add_part(from, part, "slice(of:" + from->name() + purpose + ", index: " + std::to_string(group) + ")");
+    return around.add_part(from, part,
+                           "slice(of:" + from->name() + purpose + ", index: " + std::to_string(group) + ")");
   };
 
   Tensor *const rows = around.add<flatten2d>("flatten2d", x, {images, groups * inner},

@@ -15,7 +15,7 @@ std::string list_numbers(std::span<const int64_t> numbers);      // "[1,2]"
 template <size_t N> class window_op : public Operation {
  public:
   static constexpr size_t dimensions = N;                // the outermost first
-  std::array<int64_t, N> strides = all_ones(), dilations = all_ones(), kernel = all_ones();
+  std::array<int64_t, N> strides = all_ones(), dilations = all_ones(), window = all_ones();
   std::array<int64_t, 2 * N> pads{};                     // before and behind each dimension
   int64_t groups = 1;
   conv_pad_type pad_type = conv_pad_type::given;         // anything else: the run works the pads out
@@ -31,7 +31,7 @@ template <size_t N> class window_op : public Operation {
   // message.
   int check_windows(std::initializer_list<const Tensor*> images) const {
     const auto is_open = [](int64_t size) { return size < 0; };
-    return std::ranges::any_of(kernel, is_open) ||
+    return std::ranges::any_of(window, is_open) ||
                    std::ranges::any_of(images, [&](const Tensor* image) { return is_open(image->shape[1]); })
                ? invalid(*this, 2, "convolutions need known channels and kernel sizes")
                : 0;

@@ -5,7 +5,8 @@
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
 #include "ops/convolution/choice.h"
-#include "ops/convolution/version_2.h"
+#include "ops/convolution/dedicated_kernels.h"
+#include "ops/convolution/general_engine.h"
 
 #include <velt/compile.h>
 
@@ -72,14 +73,14 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   constexpr int32_t target = VELTTargetSystemLocal;
   if (is_customized(layer, parameters)) return convolution_engine{.start = sum_start::bias};
   const conv_layer_parameters one = layer_of_one_group(layer);
-  const version_2_verdict verdict = conv_version_2_check(&one, parameters, false, target);
-  if (verdict == version_2_verdict::has_kernel)
+  const engine_verdict verdict = check_general_engine(&one, parameters, false, target);
+  if (verdict == engine_verdict::has_kernel)
     return dedicated_engine(
-        conv_version_2_kernel_family(choose_conv_version_2_kernel(target, one, parameters->thread_count)));
+        family_of_kernel(choose_dedicated_kernel(target, one, parameters->thread_count)));
   if (only_measures(copy_filter_parameters(parameters))) return std::nullopt;
   const bool is_dilated = layer.x_dilation > 1 || layer.y_dilation > 1, has_winograd = winograd_applicable(target, one);
   const bool has_panels = weights_pack_width(&layer.w_desc) != 0;
-  if (verdict == version_2_verdict::needed)
+  if (verdict == engine_verdict::needed)
     return convolution_engine{.winograd = !is_dilated && has_winograd && (layer.groups > 1 || has_panels)};
   if (!has_panels && is_fully_connected(layer)) return convolution_engine{convolution_engine::fully_connected};
   const char* const refusal = is_dilated   ? "VELT Convolution Create: failed to create dilated convolution"
@@ -99,7 +100,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   if (is_plain_byte(layer.i_desc) && is_plain_byte(layer.w_desc) && is_plain_byte(layer.o_desc) && !layer.bias.data &&
       (code == VELTActivationFunctionIdentity || code == VELTActivationFunctionIntegerLinearSaturate))
     return convolution_engine{convolution_engine::integers};
-  if (conv_version_2_check(&one, parameters, true, target) == version_2_verdict::accepted) return convolution_engine{};
+  if (check_general_engine(&one, parameters, true, target) == engine_verdict::accepted) return convolution_engine{};
   return refuse<std::optional<convolution_engine>>(
       "VELT Convolution Create: the types of input, weights, bias and output don't go together", std::nullopt);
 }

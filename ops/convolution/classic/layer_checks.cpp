@@ -4,8 +4,8 @@
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "ops/convolution/classic/convolution_filter.h"
+#include "ops/convolution/general_engine.h"
 #include "ops/convolution/layer.h"
-#include "ops/convolution/version_2.h"
 
 #include <algorithm>
 #include <span>
@@ -77,13 +77,13 @@ constexpr requirement of_tensors[] = {
     {has_weights, "VELT Convolution Create:  weights descriptor is illegal", log_with_errno}};
 
 constexpr requirement of_types[] = {
-    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.i_desc.data_type); },
+    {[](const layer_t& layer) { return is_convolved_type(layer.i_desc.data_type); },
      "VELT Convolution Create: input data type is not supported", log_when_dumping},
-    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.o_desc.data_type); },
+    {[](const layer_t& layer) { return is_convolved_type(layer.o_desc.data_type); },
      "VELT Convolution Create: output data type is not supported", log_when_dumping},
-    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.w_desc.data_type); },
+    {[](const layer_t& layer) { return is_convolved_type(layer.w_desc.data_type); },
      "VELT Convolution Create: weight data type is not supported", log_when_dumping},
-    {[](const layer_t& layer) { return !layer.bias.data || conv_version_2_type_supported(layer.bias.data_type); },
+    {[](const layer_t& layer) { return !layer.bias.data || is_convolved_type(layer.bias.data_type); },
      "VELT Convolution Create: bias data type is not supported", log_when_dumping}};
 
 constexpr requirement of_transposed_groups[] = {
@@ -95,15 +95,15 @@ constexpr requirement of_transposed_groups[] = {
      "VELT Transposed Convolution Create: packed weights aren't supported\n"}};
 
 constexpr requirement of_transposed[] = {
-    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.i_desc.data_type); },
+    {[](const layer_t& layer) { return is_convolved_type(layer.i_desc.data_type); },
      "VELT Transposed Convolution Create: input data type isn't supported"},
-    {[](const layer_t& layer) { return conv_version_2_type_supported(layer.w_desc.data_type); },
+    {[](const layer_t& layer) { return is_convolved_type(layer.w_desc.data_type); },
      "VELT Transposed Convolution Create: weight data isn't supported"},
     {[](const layer_t& layer) {
        return is_floating(layer.o_desc.data_type) || layer.o_desc.data_type == VELTDataTypeInt32;
      },
      "VELT Transposed Convolution Create: output data type isn't supported"},
-    {[](const layer_t& layer) { return !layer.bias.data || conv_version_2_type_supported(layer.bias.data_type); },
+    {[](const layer_t& layer) { return !layer.bias.data || is_convolved_type(layer.bias.data_type); },
      "VELT Transposed Convolution Create: bias data type isn't supported"},
     {[](const layer_t& layer) { return layer.groups < 2 || !is_by_input(layer.w_desc.layout); },
      "VELT Transposed Convolution Create: transposed convolution groups only supported with "
@@ -137,7 +137,7 @@ constexpr requirement of_depthwise_values[] = {
        return layer.i_desc.data_type == type && layer.o_desc.data_type == type && layer.w_desc.data_type == type;
      },
      "VELT Create Depthwise Convolution: only float32 is supported"},
-    {[](const layer_t& layer) { return !layer.bias.data || conv_version_2_type_supported(layer.bias.data_type); },
+    {[](const layer_t& layer) { return !layer.bias.data || is_convolved_type(layer.bias.data_type); },
      "VELT Create Depthwise Convolution: bias data type is not supported"},
     {has_its_bias, "VELT Create Depthwise Convolution: bias must match output channels"}};
 

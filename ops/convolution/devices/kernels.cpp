@@ -5,6 +5,7 @@
 #include "ops/absent_hardware/absent.h"
 #include "ops/convolution/conv_exec.h"
 #include "ops/convolution/devices/matrix_extension.h"
+#include "ops/convolution/devices/records.h"
 
 #include <algorithm>
 
@@ -16,7 +17,7 @@ bool verify(const conv_sme2_params& record, const Operands& operands) {
     return std::ranges::all_of(numbers, [](uint64_t n) { return n - 1 < most; });
   };
   const uint32_t rank = operands.input().rank;
-  return (rank == 3 || rank == 4) && operands.output().rank == rank && are_counts(record.kernel) &&
+  return (rank == 3 || rank == 4) && operands.output().rank == rank && are_counts(record.window) &&
          are_counts(record.stride) && are_counts(record.dilation) && are_counts(std::array{record.groups}) &&
          std::ranges::all_of(record.pad, [](uint64_t n) { return n < most; }) &&
          record.pad_type <= conv_pad_type::same_lower;
@@ -39,7 +40,7 @@ conv_layer_parameters read_layer(const ShapeCall& call, const conv_sme2_params& 
   layer.i_desc = describe(call.input());
   layer.o_desc = describe(call.output());
   layer.w_desc.data_type = layer.i_desc.data_type;
-  const size_t sizes[] = {record.kernel[0], record.kernel[1], layer.i_desc.size[2] / record.groups,
+  const size_t sizes[] = {record.window[0], record.window[1], layer.i_desc.size[2] / record.groups,
                           layer.o_desc.size[2]};
   std::ranges::copy(sizes, layer.w_desc.size);
   layer.x_stride = record.stride[0], layer.y_stride = record.stride[1];
@@ -63,17 +64,16 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   if (call.op.output_count < 2)
     return call.fail(8, "ConvTranspose Dynamic: Shape deduction received insufficient number of output tensors.");
   const auto& record = op_params<conv_sme2_params>(call);
-  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
   const QEF::shape from = input_sizes(call);
   QEF::shape result = from;
   result[1] = call.sizes()[1];
   for (size_t k = 2; k < from.rank; ++k) {
     const size_t axis = from.rank - 1 - k;                // x, y
     if (from[k] < 0) continue;
-    const int64_t around = i(record.pad[2 * axis] + record.pad[2 * axis + 1]),
-                  gaps = i(record.kernel[axis] - 1) * i(record.dilation[axis]);
+    const int64_t around = record.pad[2 * axis] + record.pad[2 * axis + 1], step = record.stride[axis],
+                  gaps = (record.window[axis] - 1) * record.dilation[axis];
     if (from[k] + around <= gaps) return call.fail(2, kernel_too_large);
-    result[k] = gaps + (from[k] - 1) * i(record.stride[axis]) - around + 1;
+    result[k] = gaps + (from[k] - 1) * step - around + 1;
   }
   if (const int status = write_sizes(call, {}, result)) return status;
   const auto lanes = 64 / static_cast<int64_t>(

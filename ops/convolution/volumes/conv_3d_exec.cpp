@@ -32,7 +32,7 @@ struct volume_call {
   bool fits(uint64_t outer, uint64_t inner) const {
     return output.size[0] == input.size[0] && input.size[1] % record.groups == 0 &&
            output.size[1] % record.groups == 0 && weights.size[0] == outer && weights.size[1] == inner &&
-           std::equal(record.kernel_size, record.kernel_size + 3, weights.size + 2) &&
+           std::equal(record.window, record.window + 3, weights.size + 2) &&
            std::ranges::all_of(std::span(output.size + 2, 3), is_countable) &&
            std::ranges::all_of(std::span(input.size + 2, 3), is_countable);
   }
@@ -40,9 +40,8 @@ struct volume_call {
 
   // Slices, rows and columns. A transposed layer is seen from its input, where its windows begin.
   window_axis axis(size_t k) const {
-    const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
-    return {i(input.size[k + 2]), i(output.size[k + 2]), i(record.kernel_size[k]), i(record.strides[k]),
-            i(record.dilations[k]), i(record.pad[2 * k])};
+    return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]),  int64_t(record.window[k]),
+            int64_t(record.strides[k]), int64_t(record.dilations[k]), int64_t(record.pad[2 * k])};
   }
 
   // Back ends work in a tensor of their own, whose size stands in the graph.

@@ -53,7 +53,7 @@ int conv_3d::finalize_kernel(TargetUnit unit) {
 
 velt_graph_conv3d_params conv_3d::make_record() const {
   velt_graph_conv3d_params record{};
-  std::ranges::copy(kernel, record.kernel_size);
+  std::ranges::copy(window, record.window);
   std::ranges::copy(strides, record.strides);
   std::ranges::copy(dilations, record.dilations);
   std::ranges::copy(pads, record.pad);

@@ -2,6 +2,7 @@
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"
 #include "ops/convolution/conv_exec.h"
+#include "ops/convolution/devices/records.h"
 #include "ops/convolution/volumes/conv_3d_exec.h"
 #include "ops/convolution/volumes/volume.h"
 
@@ -19,7 +20,7 @@ bool verify(const velt_graph_conv3d_params& record, const Operands& operands) {
   const auto is_step = [](uint64_t x) { return x - 1 < most - 1; };
   return operands.input(0).rank == 5 && operands.input(1).rank == 5 && operands.output().rank == 5 &&
          can_convolve_volumes(type_of(operands.input(0)), type_of(operands.input(1)), type_of(operands.output())) &&
-         std::ranges::all_of(record.kernel_size, is_step) && std::ranges::all_of(record.strides, is_step) &&
+         std::ranges::all_of(record.window, is_step) && std::ranges::all_of(record.strides, is_step) &&
          std::ranges::all_of(record.dilations, is_step) && std::ranges::all_of(record.pad, is_small) &&
          is_step(record.groups) && record.pad_type <= conv_pad_type::same_lower;
 }
@@ -47,14 +48,13 @@ int write_scratch_size(const ShapeCall& call, bool is_transposed) {
 
 template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_conv3d_params>(call);
-  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
   const int64_t* const declared = get_tensor_declared_sizes(call.context, call.output());
   const QEF::shape from = input_sizes(call);
   QEF::shape result = from;
   result[1] = declared[1];
   for (size_t k = 0; k < 3; ++k) {
-    const int64_t in = from[k + 2], padding = i(record.pad[2 * k] + record.pad[2 * k + 1]),
-                  window = i(record.kernel_size[k]), step = i(record.strides[k]), dilation = i(record.dilations[k]);
+    const int64_t in = from[k + 2], padding = record.pad[2 * k] + record.pad[2 * k + 1], window = record.window[k],
+                  step = record.strides[k], dilation = record.dilations[k];
     if (IsTransposed && declared[k + 2] >= 0) result[k + 2] = declared[k + 2];     // the model may ask for more
     if (in < 0 || (IsTransposed && declared[k + 2] >= 0)) continue;
     const auto size = !IsTransposed ? count_windows(in, padding, window, step, dilation, record.pad_type)

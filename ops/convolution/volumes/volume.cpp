@@ -9,7 +9,7 @@ uint64_t positions_of(const view& images) { return images.size[2] * images.size[
 
 volume_products products_of(const velt_graph_conv3d_params& record, bool is_transposed, const view& input,
                             const view& output) {
-  const uint64_t *window = record.kernel_size, taps = window[0] * window[1] * window[2];
+  const uint64_t *window = record.window, taps = window[0] * window[1] * window[2];
   if (is_transposed) return {positions_of(input), output.size[1] * taps / record.groups, input.size[1] / record.groups};
   return {positions_of(output), output.size[1] / record.groups, input.size[1] / record.groups * taps};
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/element.h"
-#include "ops/convolution/records.h"
+#include "ops/convolution/devices/records.h"
 #include "ops/matmul/back_end.h"
 
 #include <optional>

@@ -1,4 +1,4 @@
-#include "ops/convolution/version_2.h"
+#include "ops/convolution/general_engine.h"
 
 #include "foundation/checked.h"
 #include "foundation/config.h"
@@ -6,6 +6,7 @@
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "foundation/target.h"
+#include "ops/convolution/dedicated_kernels.h"
 
 #include <algorithm>
 #include <string>
@@ -89,8 +90,8 @@ void plan_work(conv_version_2_params& plan, const conv_layer_parameters& layer) 
 
 }  // namespace
 
-conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& given,
-                                                 const filter_parameters& parameters, bool has_bias, int32_t target) {
+conv_version_2_params plan_general_engine(const conv_layer_parameters& given, const filter_parameters& parameters,
+                                          bool has_bias, int32_t target) {
   conv_version_2_params record{};
   record.layer = pack_conv_layer_parameters(given);
   conv_layer_parameters layer = layer_of_one_group(given);
@@ -98,7 +99,7 @@ conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& gi
   record.thread_count = static_cast<uint32_t>(parameters.thread_count);
   filter_parameters own = parameters;
   own.flags = record.flags;
-  record.scratch_bytes = conv_version_2_scratch_size(layer, &own, target, has_bias);
+  record.scratch_bytes = general_scratch_size(layer, &own, target, has_bias);
   fill_default_strides(layer);
   record.own_layer = pack_conv_layer_parameters(layer);
   record.sums_type = VELTDataTypeFloat32;
@@ -108,9 +109,9 @@ conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& gi
   record.parts = parameters.thread_count;
   flatten_pointwise(layer);
   record.working_layer = pack_conv_layer_parameters(layer);
-  record.kernel_number = choose_conv_version_2_kernel(target, layer, parameters.thread_count);
+  record.kernel_number = choose_dedicated_kernel(target, layer, parameters.thread_count);
   if (record.kernel_number) {
-    record.scratch_bytes = conv_version_2_kernel_scratch(record.kernel_number);
+    record.scratch_bytes = dedicated_kernel_scratch(record.kernel_number);
     return record;
   }
   record.threads = target == 1 ? 4 : target == 2 ? 6 : 24;
@@ -120,15 +121,15 @@ conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& gi
 
 // --- Memory ------------------------------------------------------------------------------------------------------
 
-bool conv_version_2_half_path(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
+bool has_half_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
   return target != 10 && parameters && get_target_hardware(target).device && (parameters->flags >> 20 & 3) == 3 &&
          layer.i_desc.data_type == VELTDataTypeFloat16 && layer.w_desc.data_type == VELTDataTypeFloat16 &&
          layer.o_desc.data_type == VELTDataTypeFloat16;
 }
 
-uint64_t conv_version_2_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
-                                     int32_t target, bool has_bias) {
-  const bool half = conv_version_2_half_path(target, layer, parameters);
+uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
+                              int32_t target, bool has_bias) {
+  const bool half = has_half_engine(target, layer, parameters);
   const uint64_t bytes = half ? 2 : 4, groups = std::max<uint64_t>(1, layer.groups);
   const auto pads = pads_of(layer);
   const uint64_t *in = layer.i_desc.size, *out = layer.o_desc.size, *w = layer.w_desc.size;
@@ -158,7 +159,7 @@ uint64_t conv_version_2_scratch_size(const conv_layer_parameters& layer, const f
 
 // --- Whether a layer goes to this engine ---------------------------------------------------------------------------
 
-bool conv_version_2_type_supported(VELTDataType type) {
+bool is_convolved_type(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt8 || type == VELTDataTypeUInt8 || type == VELTDataTypeInt16 ||
          type == VELTDataTypeUInt16 || type == VELTDataTypeInt32 || type == VELTDataTypeUInt32;
 }
@@ -171,16 +172,16 @@ constexpr char types_text[] = "VELT CONVOLUTIONS VERSION2: ";
 const char* find_fault(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
   const auto pads = pads_of(layer);
-  if (!conv_version_2_type_supported(in.data_type)) return "unsupported input data type\n";
-  if (!conv_version_2_type_supported(out.data_type)) return "unsupported output data type\n";
-  if (!conv_version_2_type_supported(w.data_type)) return "unsupported weight data type\n";
-  if (layer.bias.data && !conv_version_2_type_supported(layer.bias.data_type)) return "unsupported bias data type\n";
+  if (!is_convolved_type(in.data_type)) return "unsupported input data type\n";
+  if (!is_convolved_type(out.data_type)) return "unsupported output data type\n";
+  if (!is_convolved_type(w.data_type)) return "unsupported weight data type\n";
+  if (layer.bias.data && !is_convolved_type(layer.bias.data_type)) return "unsupported bias data type\n";
   if (in.stride[0] != 1 || out.stride[0] != 1 || w.stride[0] != 1 || (layer.bias.data && layer.bias.stride[0] != 1))
     return "int/out/weight/bias descriptor element stride (stride[0]) must be 1";
   if (w.data_type == VELTDataTypeBFloat16 && w.layout != VELTDataLayoutConvolutionWeightsOIHW)
     return "BFloat16 weights are only allowed for OIHW layout";
   if (parameters && parameters->flags & low_memory &&
-      conv_version_2_scratch_size(layer, parameters, target, layer.bias.data) > most_low_memory)
+      general_scratch_size(layer, parameters, target, layer.bias.data) > most_low_memory)
     return "2D conv doesn't fit in memory limit";
   if (out.size[0] == 0 || w.size[0] == 0 || out.size[1] == 0 || w.size[1] == 0)
     return "empty kernel or output spatial dimensions not allowed";
@@ -213,23 +214,23 @@ bool has_mixed_types(const conv_layer_parameters& layer) {
 
 }  // namespace
 
-version_2_verdict conv_version_2_check(const conv_layer_parameters* given, const filter_parameters* parameters,
-                                       bool wants_accepted, int32_t target) {
+engine_verdict check_general_engine(const conv_layer_parameters* given, const filter_parameters* parameters,
+                                    bool wants_accepted, int32_t target) {
   const auto refuse = [](const char* text) {
     log_when_dumping((std::string(types_text) + text).c_str());
-    return version_2_verdict::refused;
+    return engine_verdict::refused;
   };
   if (!given) return refuse("layer param is NULL\n");
   conv_layer_parameters layer = *given;
   fill_default_strides(layer);
   if (const char* fault = find_fault(layer, parameters, target)) return refuse(fault);
-  bool needed = has_features(layer) || conv_version_2_half_path(target, layer, parameters) || has_mixed_types(layer);
+  bool needed = has_features(layer) || has_half_engine(target, layer, parameters) || has_mixed_types(layer);
   if (!needed && target != 10 && get_target_hardware(target).device &&
-      conv_version_2_scratch_size(layer, parameters, target, layer.bias.data) <= most_low_memory)
+      general_scratch_size(layer, parameters, target, layer.bias.data) <= most_low_memory)
     needed = layer.w_desc.data_type == VELTDataTypeInt8 || layer.w_desc.data_type == VELTDataTypeUInt8;
-  if (choose_conv_version_2_kernel(target, layer, parameters ? parameters->thread_count : 0))
-    return version_2_verdict::has_kernel;
-  return needed ? version_2_verdict::needed : wants_accepted ? version_2_verdict::accepted : version_2_verdict::refused;
+  if (choose_dedicated_kernel(target, layer, parameters ? parameters->thread_count : 0))
+    return engine_verdict::has_kernel;
+  return needed ? engine_verdict::needed : wants_accepted ? engine_verdict::accepted : engine_verdict::refused;
 }
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The engine that takes every layer: when it is wanted, its dedicated kernels, and what stored records say about it.
+// The engine that takes every layer: when it is wanted, and what stored records say about it.
 #pragma once
 
 #include "ops/convolution/layer.h"
@@ -34,30 +34,21 @@ static_assert(sizeof(conv_version_2_params) == 2304 && offsetof(conv_version_2_p
               offsetof(conv_version_2_params, scratch_bytes) == 2240);
 
 // `layer` may have several groups.
-conv_version_2_params make_conv_version_2_params(const conv_layer_parameters& layer,
-                                                 const filter_parameters& parameters, bool has_bias, int32_t target);
-
-// The number of a kernel that is written for exactly this layer; 0 for nearly all. Only single threads have them.
-uint32_t choose_conv_version_2_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count);
-uint64_t conv_version_2_kernel_scratch(uint32_t kernel_number);
-
-// What the kernels of a number have in common: each of these adds in an order of its own. `absent` ones exist only on
-// devices.
-enum class dedicated_kernels : uint8_t { none, tall_column, strided_row, dilated_taps, absent };
-dedicated_kernels conv_version_2_kernel_family(uint32_t kernel_number);
+conv_version_2_params plan_general_engine(const conv_layer_parameters& layer, const filter_parameters& parameters,
+                                          bool has_bias, int32_t target);
 
 // Bytes that the engine would use beside its operands.
-uint64_t conv_version_2_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
-                                     int32_t target, bool has_bias);
+uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
+                              int32_t target, bool has_bias);
 
 // The half-precision way of some devices.
-bool conv_version_2_half_path(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters);
+bool has_half_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters);
 
-enum class version_2_verdict { refused, needed, has_kernel, accepted };
+enum class engine_verdict { refused, needed, has_kernel, accepted };
 // `accepted` (nothing requires the engine) is only told when it is wanted. Refusals send a message when dumps are on.
-version_2_verdict conv_version_2_check(const conv_layer_parameters* layer, const filter_parameters* parameters,
-                                       bool wants_accepted, int32_t target);
+engine_verdict check_general_engine(const conv_layer_parameters* layer, const filter_parameters* parameters,
+                                    bool wants_accepted, int32_t target);
 
-bool conv_version_2_type_supported(VELTDataType type);
+bool is_convolved_type(VELTDataType type);
 
 }  // namespace velt

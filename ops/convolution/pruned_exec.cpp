@@ -24,7 +24,7 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
   const auto function = static_cast<VELTActivationFunction>(record.activation);
   return operands.outputs() == 1 && operands.inputs() >= (record.has_bias ? 3u : 2u) && is_image(operands.output()) &&
          is_image(operands.input()) && operands.input().rank == operands.output().rank &&
-         are_small(std::array{record.inputs, record.outputs}) && are_small(record.kernel) && are_small(record.stride) &&
+         are_small(std::array{record.inputs, record.outputs}) && are_small(record.window) && are_small(record.stride) &&
          are_small(record.dilation) && std::ranges::all_of(record.pad, [](uint64_t x) { return x < most; }) &&
          record.pad_type <= conv_pad_type::same_lower && find_activation_function(function) && !is_softmax(function) &&
          operands.is_static(operands.input(1)) &&
@@ -37,20 +37,16 @@ namespace {
 
 size_t height_of(const view& image) { return image.rank == 4 ? image.size[2] : 1; }
 
-// One axis, and the input's size with its pads.
-std::pair<window_axis, size_t> axis_of(const conv_sparse_params& record, size_t k, size_t in, size_t out) {
-  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
-  window_axis axis{i(in), i(out), i(record.kernel[k]), 1, i(record.dilation[k]), 0};
-  const auto [before, after] = record.pad_type == conv_pad_type::given
-                                   ? std::pair{i(record.pad[2 * k]), i(record.pad[2 * k + 1])}
-                                   : find_same_pads(axis, record.pad_type);
-  axis.before = before;
-  return {axis, in + static_cast<size_t>(before + after)};
+// An axis' input with its pads, those behind it included.
+size_t padded_size(const conv_sparse_params& record, size_t k, const window_axis& axis) {
+  const int64_t after = record.pad_type == conv_pad_type::given ? int64_t(record.pad[2 * k + 1])
+                                                                : find_same_pads(axis, record.pad_type).second;
+  return size_t(axis.in + axis.before + after);
 }
 
 int run(const OpCall& call, const conv_sparse_params& record, const view& from, const view& to) {
-  const auto [columns, width] = axis_of(record, 0, from.size[from.rank - 1], to.size[to.rank - 1]);
-  const auto [rows, height] = axis_of(record, 1, height_of(from), height_of(to));
+  const window_axis columns = axis_of(record, 0, int64_t(from.size[from.rank - 1]), int64_t(to.size[to.rank - 1])),
+                    rows = axis_of(record, 1, int64_t(height_of(from)), int64_t(height_of(to)));
   const auto* const block = static_cast<const std::byte*>(get_tensor_data(call.context, call.input(1)));
   const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
   const void* const bias = record.has_bias ? get_tensor_data(call.context, call.input(2)) : nullptr;
@@ -61,8 +57,8 @@ int run(const OpCall& call, const conv_sparse_params& record, const view& from, 
                                                       .outputs = record.outputs,
                                                       .rows = rows,
                                                       .columns = columns,
-                                                      .padded_height = height,
-                                                      .padded_width = width});
+                                                      .padded_height = padded_size(record, 1, rows),
+                                                      .padded_width = padded_size(record, 0, columns)});
   if (!kernels.encoding) return -1;
   std::vector<float> floats(bias ? record.outputs : 0);
   if (bias) convert_elements(record.outputs, record.bias_type, bias, VELTDataTypeFloat32, floats.data());
@@ -101,19 +97,9 @@ int execute_conv_sparse_dynamic_op(const OpCall& call) {
 
 int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_sparse_params>(call);
-  const auto i = [](uint64_t x) { return static_cast<int64_t>(x); };
-  const QEF::shape from = input_sizes(call);
-  QEF::shape result = from;
-  result[1] = i(record.outputs);
-  for (size_t k = 2; k < from.rank; ++k) {
-    const size_t axis = from.rank - 1 - k;                // x, y
-    if (from[k] < 0) continue;
-    const auto size = count_windows(from[k], i(record.pad[2 * axis] + record.pad[2 * axis + 1]), i(record.kernel[axis]),
-                                    i(record.stride[axis]), i(record.dilation[axis]), record.pad_type);
-    if (!size) return refuse_with_errno("VELT convolution: Error in shape deduction.");
-    result[k] = *size;
-  }
-  return write_sizes(call, {}, result);
+  return deduce_forward_sizes(call, record, int64_t(record.outputs), {}, [](const ShapeCall&) {
+    return refuse_with_errno("VELT convolution: Error in shape deduction.");
+  });
 }
 
 constexpr kernel_row rows[] = {

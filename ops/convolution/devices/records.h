@@ -1,0 +1,53 @@
+// Kernels of convolutions that only devices have, and their parameter records in the serialized graph.
+#pragma once
+
+#include "ops/convolution/records.h"
+
+namespace velt {
+
+enum DeviceConvolutionKernel : uint32_t {
+  KERNEL_CONV_VXA_SPECIAL = 0x504,
+  KERNEL_CONV_VXA = 0x505,
+  KERNEL_CONV_VXA_DYNAMIC = 0x50c,
+  KERNEL_CONV_SME2 = 0x50d,
+  KERNEL_CONV_SME2_DYNAMIC = 0x50e,
+  KERNEL_CONV_TRANS_2D_NEON = 0x581,
+  KERNEL_CONV_TRANS_2D_VXA1 = 0x582,
+  KERNEL_CONV_TRANS_2D_VXA2 = 0x583,
+  KERNEL_CONV_TRANS_2D_VXA3 = 0x584,
+  KERNEL_CONV_TRANS_1D_SME2 = 0x585,
+  KERNEL_CONV_TRANS_2D_SME2 = 0x586,
+  KERNEL_CONV_3D_SME2_0 = 0x5fa,
+  KERNEL_CONV_TRANS_3D_SME2_0 = 0x5fb
+};
+
+struct conv_sme2_params {                  // the pads are those of the model
+  uint8_t has_bias, single_thread;
+  conv_pad_type pad_type;
+  uint8_t reserved0;
+  VELTDataType compute_type;
+  uint32_t repack_format;                // of weights that the graph stores
+  uint32_t activation;
+  float alpha, beta;
+  uint64_t window[2], stride[2], dilation[2];      // x, y
+  uint64_t pad[4];                       // left, right, top, bottom
+  uint64_t groups;
+};
+static_assert(sizeof(conv_sme2_params) == 112);
+
+struct conv_transpose_matrix_params {      // for matrix units
+  uint64_t window[2], stride[2], dilation[2];      // x, y
+  uint64_t pad[4];                       // left, right, top, bottom
+  uint64_t groups;
+  uint8_t has_bias, single_thread;
+  uint16_t reserved0;
+  VELTDataType compute_type;
+  uint32_t activation;
+  float alpha, beta;
+  uint32_t reserved1;
+};
+static_assert(sizeof(conv_transpose_matrix_params) == 112);
+
+bool verify(const conv_sme2_params& record, const Operands& operands);
+
+}  // namespace velt

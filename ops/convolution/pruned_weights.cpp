@@ -1,0 +1,59 @@
+#include "ops/convolution/pruned_weights.h"
+
+#include "foundation/element.h"
+#include "ops/convolution/conv_kernels.h"
+#include "ops/sparse_weights/classic/convolution_sparsify.h"
+#include "ops/sparse_weights/encoded_constant.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace velt::graph_compiler::op {
+
+// As the kernel for sparse weights sees it, with the pads of the model.
+static conv_layer_parameters describe_pruned_layer(const conv& op) {
+  conv_layer_parameters layer = op.describe_own_layer();
+  if (op.find_input("bias")) layer.bias.data = &layer;    // only its type counts
+  layer.x_padding = layer.y_padding = 0;
+  for (size_t k = 0; k < 4; ++k) layer.pad[k] = uint64_t(op.pads[(k + 2) % 4] - op.end_excess[(k + 2) % 4]);
+  return layer;
+}
+
+std::vector<std::byte> encode_pruned_weights(const conv& op) {
+  const Tensor* const weights = op.input("weights");
+  conv_layer_parameters layer = describe_pruned_layer(op);
+  if (op.transposed || op.groups > 1 || op.strides != std::array<int64_t, 2>{1, 1} || !weights->is_constant() ||
+      !weights->is_contiguous() || !are_pruned(*weights))
+    return {};
+  const auto& dense = static_cast<const TensorConstant&>(*weights);
+  std::vector<std::byte> values = dense.source->materialize();
+  if (values.empty()) return {};
+  layer.w_desc.data = values.data();
+  const uint8_t has_open_sizes = op.pad_type != conv_pad_type::given || op.input("input")->has_dynamic_shape() ||
+                                 op.output("output")->has_dynamic_shape();
+  const filter_parameters parameters = op.choice().parameters();
+  VELTNDArrayDescriptor out{};
+  const sparsify_request request{
+      .out = &out, .options = &has_open_sizes, .parameters = &parameters, .is_trial = true};
+  if (convolution_sparsify(&layer, request) != 0) return {};
+  const auto* const block = static_cast<const std::byte*>(out.data);
+  const std::vector<std::byte> result(block, block + out.stride[0]);
+  std::free(out.data);
+  return result;
+}
+
+conv_sparse_params make_pruned_record(const conv& op) {
+  const conv_layer_parameters layer = describe_pruned_layer(op);
+  auto record = begin_record<conv_sparse_params>(op);
+  record.pad_type = op.pad_type;
+  record.weights_type = layer.w_desc.data_type;
+  record.weights_layout = VELTDataLayoutConvolutionWeightsSparse;
+  record.bias_type = layer.bias.data_type;
+  record.inputs = layer.w_desc.size[2];
+  record.outputs = layer.w_desc.size[3];
+  std::ranges::copy(layer.pad, record.pad);
+  write_activation(record, op);
+  return record;
+}
+
+}  // namespace velt::graph_compiler::op
