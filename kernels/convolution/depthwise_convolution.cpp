@@ -37,7 +37,8 @@ class depthwise_convolution {
     if (!kernels_.has_masks) {
       before_ = static_cast<size_t>(std::max<int64_t>(0, of.columns.before));
       line_ = before_ + static_cast<size_t>(std::max(
-                            of.columns.in, (of.columns.out + 7) * of.columns.step + 8 - of.columns.before));
+                            of.columns.in, (of.columns.out + 7) * of.columns.step + 8 - of.columns.window +
+                                               reach(of.columns) - of.columns.before));
     }
     line_ = std::max<size_t>(1, line_);                  // there is an address for no elements, too
     zeros_.resize(line_);
@@ -87,7 +88,7 @@ class depthwise_convolution {
     const size_t height = rows.end - rows.begin, plane = stages_output_ ? height * out_width_ : 0;
     const seen_input seen = see_input(of_.rows, rows.begin,
                                       (height - 1) * static_cast<size_t>(of_.rows.step) +
-                                          static_cast<size_t>(of_.rows.window));
+                                          static_cast<size_t>(reach(of_.rows)));
     const size_t lines = seen.real.end - seen.real.begin;
     auto* const memory = static_cast<float*>(thread_memory(count * (lines * line_ + plane) * sizeof(float)));
     const channel_lines in{memory + before_, static_cast<ptrdiff_t>(line_), static_cast<ptrdiff_t>(lines * line_)},
@@ -108,8 +109,25 @@ class depthwise_convolution {
                  {of_.output.at(image, channel + c, rows.begin, 0), of_.output.row, 1, height, out_width_});
   }
 
+  // Rows that lie as far apart as those of a window see each other only: a layer of their own.
   void add(const channel_lines& in, const channel_lines& out, const window_axis& rows, size_t channel,
            size_t count) const {
+    const int64_t apart = rows.dilation;
+    for (int64_t first = 0; first < std::min(apart, rows.out); ++first) {
+      const int64_t seen = first - rows.before, line = (seen % apart + apart) % apart;
+      const auto count_from = [&](int64_t row, int64_t all) {
+        return std::max<int64_t>(0, (all - row + apart - 1) / apart);
+      };
+      add_dense({in.data + line * in.line, in.line * apart, in.channel},
+                {out.data + first * out.line, out.line * apart, out.channel},
+                {count_from(line, rows.in), count_from(first, rows.out), rows.window, rows.step, 1,
+                 (line - seen) / apart},
+                channel, count);
+    }
+  }
+
+  void add_dense(const channel_lines& in, const channel_lines& out, const window_axis& rows, size_t channel,
+                 size_t count) const {
     const VELTActivationFunction function = of_.activation.function;
     const bool is_relu = function == VELTActivationFunctionReLU, is_relu6 = function == VELTActivationFunctionReLU6;
     kernels_.add[of_.columns.window == 5][of_.columns.step - 1](

@@ -140,10 +140,23 @@ template <int K, int S> struct window_reader {
 
 #endif
 
+// The same for windows whose elements lie apart.
+template <int K> struct open_window_reader {
+  ptrdiff_t apart;
+  lane_mask inside[K];
+
+  open_window_reader(int64_t first, int64_t end, int64_t dilation) : apart(dilation) {
+    for (int k = 0; k < K; ++k) inside[k] = mask_between(first - k * dilation, end - k * dilation);
+  }
+  void read(const float* from, neighbours (&x)[K]) const {
+#pragma GCC unroll 8
+    for (int k = 0; k < K; ++k) x[k] = load(from + k * apart, inside[k]);
+  }
+};
+
 // A column of results as wide as a register, from `first` on.
-template <int K, int S>
-void add_column(const channel_sums& g, size_t channel, int64_t first, window_reader<K, S> windows,
-                result_writer results) {
+template <int K, int S, class Windows>
+void add_column(const channel_sums& g, size_t channel, int64_t first, const Windows& windows, result_writer results) {
   constexpr int open = (K + S - 1) / S;                  // rows of results that are summed at the same time
   const int64_t begin = first * S - g.columns.before, in_line = g.in_line, lines = g.rows.in, end = g.rows.out;
   const float* const in = g.in + static_cast<ptrdiff_t>(channel) * g.in_channel;
@@ -199,7 +212,7 @@ template <int K> struct window_places {
       alignas(64) int32_t place[16] = {};
       inside[k] = 0;
       for (int lane = 0; lane < 16; ++lane) {
-        const int64_t column = lane % 8, x = column * columns.step + k - columns.before;
+        const int64_t column = lane % 8, x = column * columns.step + k * columns.dilation - columns.before;
         if (column >= columns.out || x < 0 || x >= columns.in) continue;
         place[lane] = static_cast<int32_t>(x) + (lane < 8 ? 0 : 16);
         inside[k] = static_cast<__mmask16>(inside[k] | 1u << lane);
@@ -279,11 +292,14 @@ template <int K, int S> void add_channels(const channel_sums& g) {
   const auto together = static_cast<size_t>(std::max<int64_t>(1, 4096 / (g.rows.out * g.columns.out)));
   for (size_t channel = 0; channel < g.channels; channel += together)
     for (int64_t first = 0; first < g.columns.out; first += lanes_of<neighbours>) {
-      const int64_t begin = first * S - g.columns.before;
-      const window_reader<K, S> windows(-begin, g.columns.in - begin);
+      const int64_t begin = first * S - g.columns.before, end = g.columns.in - begin;
       const result_writer results{g.columns.out - first};
-      for (size_t c = channel; c < std::min(g.channels, channel + together); ++c)
-        add_column<K, S>(g, c, first, windows, results);
+      const auto add = [&](const auto& windows) {
+        for (size_t c = channel; c < std::min(g.channels, channel + together); ++c)
+          add_column<K, S>(g, c, first, windows, results);
+      };
+      if (S == 1 && g.columns.dilation > 1) add(open_window_reader<K>(-begin, end, g.columns.dilation));
+      else add(window_reader<K, S>(-begin, end));
     }
 }
 

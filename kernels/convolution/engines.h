@@ -29,11 +29,11 @@ constexpr bool is_pointwise(const convolution& of) {
          of.start == sum_start::zero;
 }
 
-// Whether each result is a sum over a small window of a single channel, whose lines have no gaps. Weights are read
-// where they lie.
+// Whether each result is a sum over a small window of a single channel, whose lines have no gaps. Windows are dense, or
+// take single steps. Weights are read where they lie.
 constexpr bool is_depthwise(const convolution& of) {
   const auto is_small = [&](const window_axis& axis) {
-    return axis.window == of.columns.window && axis.step == of.columns.step && axis.dilation == 1;
+    return axis.window == of.columns.window && axis.step == of.columns.step && (axis.dilation == 1 || axis.step == 1);
   };
   return of.inputs == 1 && (of.columns.window == 3 || of.columns.window == 5) && of.columns.step <= 2 &&
          is_small(of.rows) && is_small(of.columns) && !of.is_small && !of.are_panels && !of.are_turned &&

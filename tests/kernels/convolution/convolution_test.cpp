@@ -324,8 +324,14 @@ TEST(Convolution, KernelsOfOneElement) {
   ASSERT_NO_FATAL_FAILURE(check_points<half>());
 }
 
-template <class T> void check_channels(int64_t window, int64_t step, int64_t size) {
-  const auto axis = [&](int64_t in) { return window_axis{in, (in - 1) / step + 1, window, step, 1, window / 2}; };
+struct window_steps { int64_t step, dilation = 1; };
+constexpr window_steps steps_of_channels[] = {{1}, {2}, {1, 2}, {1, 3}};
+window_axis axis_around(int64_t in, int64_t window, window_steps s) {
+  return {in, (in - 1) / s.step + 1, window, s.step, s.dilation, window / 2 * s.dilation};
+}
+
+template <class T> void check_channels(int64_t window, window_steps steps, int64_t size) {
+  const auto axis = [&](int64_t in) { return axis_around(in, window, steps); };
   layer<T> each(3, 1, 1 + below(2), axis(1 + static_cast<int64_t>(below(20))), axis(size), 2);
   each.use_panels(false);
   each.of.start = static_cast<sum_start>(below(2));
@@ -335,10 +341,10 @@ template <class T> void check_channels(int64_t window, int64_t step, int64_t siz
 
 TEST(Convolution, ChannelsOnTheirOwn) {
   for (const int64_t window : {3, 5})
-    for (const int64_t step : {1, 2})
+    for (const window_steps steps : steps_of_channels)
       for (const int64_t size : {1, 7, 8, 14, 17, 40, 75}) {
-        ASSERT_NO_FATAL_FAILURE(check_channels<float>(window, step, size));
-        ASSERT_NO_FATAL_FAILURE(check_channels<half>(window, step, size));
+        ASSERT_NO_FATAL_FAILURE(check_channels<float>(window, steps, size));
+        ASSERT_NO_FATAL_FAILURE(check_channels<half>(window, steps, size));
       }
 }
 
@@ -347,21 +353,20 @@ TEST(Convolution, EveryBuildAddsChannelsOnTheirOwn) {
   constexpr int64_t line = 120, lines = 9;
   const std::vector<float> weights = numbers<float>(2 * 25), zeros(line);
   for (const int64_t window : {3, 5})
-    for (const int64_t step : {1, 2})
+    for (const window_steps steps : steps_of_channels)
       for (const int64_t size : {1, 7, 14, 40}) {
-        const auto axis = [&](int64_t in) { return window_axis{in, (in - 1) / step + 1, window, step, 1, window / 2}; };
-        const window_axis rows = axis(lines), columns = axis(size);
+        const window_axis rows = axis_around(lines, window, {steps.step}), columns = axis_around(size, window, steps);
         std::vector<float> in(2 * lines * line), expected;
         for (int64_t y = 0; y < 2 * lines; ++y) std::ranges::copy(numbers<float>(size), &in[y * line + 8]);
         for (const depthwise_kernels* table : test::each_build(depthwise_table)) {
           const test::PageEnd<float> out(static_cast<size_t>(2 * rows.out * columns.out));
-          table->add[window == 5][step - 1]({.in = &in[8], .outside = &zeros[8], .out = out.data(), .in_line = line,
-                                             .out_line = columns.out, .in_channel = lines * line,
-                                             .out_channel = rows.out * columns.out, .rows = rows, .columns = columns,
-                                             .channels = 2, .weights = weights.data(), .bias = nullptr,
-                                             .begins_with_bias = false, .is_rectified = false});
+          table->add[window == 5][steps.step - 1](
+              {.in = &in[8], .outside = &zeros[8], .out = out.data(), .in_line = line, .out_line = columns.out,
+               .in_channel = lines * line, .out_channel = rows.out * columns.out, .rows = rows, .columns = columns,
+               .channels = 2, .weights = weights.data(), .bias = nullptr, .begins_with_bias = false,
+               .is_rectified = false});
           if (expected.empty()) expected.assign(out.begin(), out.end());
-          EXPECT_TRUE(std::ranges::equal(out, expected)) << window << " step " << step << ", " << size << " wide";
+          EXPECT_TRUE(std::ranges::equal(out, expected)) << window << " step " << steps.step << ", " << size << " wide";
         }
       }
 }
