@@ -135,6 +135,22 @@ convolution_way way_of(const convolution& of) {
   return {of.winograd ? convolve_by_winograd : is_pointwise(of) ? convolve_points : convolve_many_outputs, true};
 }
 
+// Computes the last output channels by themselves, where they would leave most of a panel empty.
+void finish_last_channels(convolution& of) {
+  const size_t rest = of.outputs % panel_width, first = of.outputs - rest;
+  if (rest == 0 || first == 0 || of.groups > 1 || of.winograd || of.listed || of.behind || of.are_turned ||
+      has_gaps(of) || is_pointwise(of) || of.order == term_order::by_place || has_volumes(of))
+    return;
+  convolution last = of;
+  last.outputs = rest;
+  last.output.data = of.output.at(0, first, 0, 0);
+  last.weights += first * of.inputs * static_cast<size_t>(of.rows.window * of.columns.window);
+  if (of.bias) last.bias += first;
+  if (!has_few_outputs(last)) return;
+  convolve_few_outputs(last);
+  of.outputs = first;
+}
+
 }  // namespace
 
 size_t count_panels(const convolution& of) {
@@ -156,6 +172,10 @@ int convolve(const convolution& given) {
     convolution_way way = way_of(of);
     if (of.skips_outside && way.compute != write_biases && differs_outside(of))
       way = {convolve_without_outside, false, false};
+    if (way.compute == convolve_many_outputs || way.compute == convolve_few_outputs) {
+      finish_last_channels(of);
+      way = way_of(of);
+    }
     // For many images panels are made once, and all threads read them.
     platform::call_floats panels;
     if (way.reads_panels && !of.are_panels && of.images > 1) {
