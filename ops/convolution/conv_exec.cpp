@@ -187,9 +187,10 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0 || record.inputs == 0 || record.outputs == 0) return 0;
   const size_t groups = std::max<size_t>(1, record.groups);
-  if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] ||
-       from.size[1] != record.inputs || to.size[1] != record.outputs)
+  if (!to.data || (!from.data && element_count(from)) || to.size[0] != from.size[0] || to.size[1] != record.outputs)
     return -1;
+  if (from.size[1] != record.inputs)
+    return neighbours.are_any() ? -1 : call.fail(2, "VELT convolution: the input has other channels than the weights");
   convolution of{.images = from.size[0],
                  .groups = groups,
                  .inputs = from.size[1] / groups,

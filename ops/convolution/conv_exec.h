@@ -69,6 +69,8 @@ struct convolution_neighbours {
   const channel_normalization* behind = nullptr;       // of the results, where they are fp32 planes without gaps
   const image_planes* elements = nullptr;              // of the input, which has zeros between them:
   int64_t row_gap = 1, column_gap = 1;                 // so far apart they lie there
+
+  bool are_any() const { return behind || elements; }
 };
 
 // The four forward kernels of this processor.

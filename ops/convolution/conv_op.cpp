@@ -24,7 +24,9 @@ std::string conv::to_string() const { return describe_convolution(); }
 int conv::validate() {
   constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
   const int failure = check_types(*this, types, "conv op only supports fp16 and fp32 operands");
-  return failure ? failure : check_windows({input("input"), output("output")});
+  if (failure) return failure;
+  // Weights say how many channels the input has, too; then the run compares.
+  return group_inputs < 0 ? check_windows({input("input"), output("output")}) : check_windows({output("output")});
 }
 
 conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor& to) const {
@@ -33,7 +35,8 @@ conv_layer_parameters conv_base::describe_layer(const Tensor& from, const Tensor
   layer.i_desc = describe_image(view_of(from));
   layer.o_desc = describe_image(view_of(to));
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
-  const uint64_t sizes[] = {u(window[1]), u(window[0]), u(from.shape[1]) / u(groups), u(to.shape[1])};
+  const int64_t inputs = from.shape[1] < 0 ? group_inputs : from.shape[1] / groups;
+  const uint64_t sizes[] = {u(window[1]), u(window[0]), u(inputs), u(to.shape[1])};
   for (size_t k = 0, packed = 1; k < 4; packed *= sizes[k++]) {
     layer.w_desc.size[k] = sizes[k];
     layer.w_desc.stride[k] = packed;

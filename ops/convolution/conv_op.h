@@ -15,6 +15,7 @@ namespace velt::graph_compiler::op {
 class conv_base : public window_op<2> {
  public:
   std::array<int64_t, 4> end_excess{};               // top, bottom, left, right; see `make_pads_symmetric`
+  int64_t group_inputs = IR::dynamic_size;           // channels, as the model's weights have them
 
   bool knows_bf16() const override { return false; }
 

@@ -42,7 +42,7 @@ Tensor* turn_weights(conv& of, Tensor* weights) {
 }  // namespace
 
 void conv::lower() {
-  if (!transposed) settle_pads();
+  if (!transposed) group_inputs = input("weights")->shape[1], settle_pads();
   else if (!choose_transposed_kernel(TargetUnit::Default)) lower_transposed();
 }
 
@@ -113,7 +113,7 @@ void conv::lower_transposed() {
   ordinary->set_input("input", x);
   ordinary->set_input("weights", turn_weights(*this, input("weights")));
   if (Tensor* bias = find_input("bias")) ordinary->set_input("bias", bias);
-  static_cast<conv*>(replace(std::move(ordinary), "output", y))->settle_pads();      // this one is gone now
+  static_cast<conv*>(replace(std::move(ordinary), "output", y))->lower();            // this one is gone now
 }
 
 // --- Zeros between elements ------------------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-// Weights and gradients that come with the run.
+// Operands that come with the run.
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -25,6 +25,15 @@ TEST(GivenWeights, MustFillTheirLayer) {
                           "{ y = " + std::string(op) + "x: x, weight: w, " + how);
     EXPECT_EQ(open.error, "convolutions need known channels and kernel sizes\n") << op;
   }
+}
+
+TEST(GivenInputs, HaveTheChannelsOfTheWeights) {
+  text_model model("function main(x: fp32[1, ?, 3]) opset tza18 { y = conv(x: x, weight: fp32[1, 4, 2]{1}, "
+                   "pad_type: \"valid\") return y }");
+  ASSERT_TRUE(model.ready()) << model.error;
+  EXPECT_EQ(model.run({{"x", {{1, 4, 3}, std::vector<float>(12, 1)}}})["y"], (fp32_tensor{{1, 1, 2}, {8, 8}}));
+  EXPECT_TRUE(model.run({{"x", {{1, 5, 3}, std::vector<float>(15, 1)}}}).empty());
+  EXPECT_NE(model.error.find("other channels than the weights"), std::string::npos) << model.error;
 }
 
 TEST(GivenGradients, MustBeThoseOfTheConvolution) {
