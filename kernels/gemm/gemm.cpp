@@ -54,10 +54,10 @@ class piece {
   }
 
   // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are. With 8 columns and more
-  // that needs columns of one order of sums, and long lines.
+  // that needs long lines.
   static bool has_dots(const product& of) { return of.n < 8 && of.m >= 8 && of.a.stride[1] == 1; }
   static bool has_lines(const product& of) {
-    return of.a.stride[0] == 1 && (of.n < 8 ? of.m >= 8 : of.n % 8 == 0 && of.n <= gemm_line_columns && of.m >= 128);
+    return of.a.stride[0] == 1 && of.n <= gemm_line_columns && of.m >= (of.n < 8 ? 8 : 128);
   }
 
  private:
@@ -206,29 +206,35 @@ class piece {
     } while (p.end < of_.k);
   }
 
+  // Full groups of 8 columns, and then the others, whose sums have another order.
   void multiply_lines(range rows, range p) const {
-    const size_t n = place_.width(), m = rows.end - rows.begin, length = round_up(m, gemm_sliver) * n;
-    // `depth` values of p, from the block's `first` on.
-    const auto add = [&](size_t first, size_t depth, size_t step, float* sums, bool keep) {
-      kernels_.of[of_.a.type].lines({.m = m,
-                                     .n = n,
-                                     .depth = depth,
-                                     .a = of_.a.at(place_.rows.begin + rows.begin, p.begin + first),
-                                     .a_step = static_cast<ptrdiff_t>(step) * of_.a.stride[1],
-                                     .b = panels_.b + first,
-                                     .b_step = step,
-                                     .sums = sums,
-                                     .keep = keep});
+    const size_t whole = place_.width() / 8 * 8, m = rows.end - rows.begin, depth = p.end - p.begin;
+    const auto sum = [&](range columns, auto&& add_all) {
+      const size_t n = columns.end - columns.begin;
+      if (n == 0) return;
+      // `count` values of p, from the block's `first` on.
+      add_all(round_up(m, gemm_sliver) * n, [&](size_t first, size_t count, size_t step, float* sums, bool keep) {
+        kernels_.of[of_.a.type].lines({.m = m,
+                                       .n = n,
+                                       .depth = count,
+                                       .a = of_.a.at(place_.rows.begin + rows.begin, p.begin + first),
+                                       .a_step = static_cast<ptrdiff_t>(step) * of_.a.stride[1],
+                                       .b = panels_.b + columns.begin * gemm_depth + first,
+                                       .b_step = step,
+                                       .sums = sums,
+                                       .keep = keep});
+      });
+      gemm_target to = target(rows.begin, p);
+      to.c += columns.begin * to.column;
+      if (to.old) to.old += columns.begin * to.old_column;
+      kernels_.take_lines(to, panels_.sums, m, n);
     };
-    const size_t depth = p.end - p.begin;
-    if (n >= 8) {
-      add(0, depth, 1, panels_.sums, false);
-    } else {
+    sum({0, whole}, [&](size_t, auto&& add) { add(0, depth, 1, panels_.sums, false); });
+    sum({whole, place_.width()}, [&](size_t length, auto&& add) {
       for (size_t part = 0; part < 4; ++part) add(part, depth / 4, 4, panels_.sums + part * length, false);
       kernels_.add_quarters(panels_.sums, length, length);
       add(depth / 4 * 4, depth % 4, 1, panels_.sums, true);
-    }
-    kernels_.take_lines(target(rows.begin, p), panels_.sums, m, n);
+    });
   }
 
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);

@@ -434,8 +434,9 @@ template <class Element> void pack_slowly(const gemm_packing& p, size_t u, size_
   using type = typename Element::type;
   for (; u < p.u; ++u) {
     const type* in = static_cast<const type*>(p.in) + static_cast<ptrdiff_t>(u) * p.u_step;
-    partial<type> raw(in, 0);
-    for (size_t k = 0; k < n; ++k) raw.raw[k] = in[static_cast<ptrdiff_t>(v + k) * p.v_step];
+    const bool are_neighbours = p.v_step == 1;
+    partial<type> raw(in + (are_neighbours ? v : 0), are_neighbours ? n : 0);
+    for (size_t k = 0; k < n && !are_neighbours; ++k) raw.raw[k] = in[static_cast<ptrdiff_t>(v + k) * p.v_step];
     (Element::load(raw.raw) * lanes(p.scale)).store(out_of(p, u, v));
   }
 }
