@@ -24,6 +24,8 @@ struct dimension {
 // registers.
 constexpr size_t panel_depth = gemm_depth - 8;
 constexpr size_t most_rows = 256, most_columns = 128;            // of results that are computed at once
+constexpr size_t longest_run = 1 << 14;            // of products that are not summed
+constexpr size_t near_rows = 32;                   // of results that each have a sum of their own
 constexpr size_t few_rows = 8;                     // fewer do not fill a register: each is summed by itself
 constexpr size_t few_lines = 64;                   // of memory: fewer stay in the cache until their next element's turn
 constexpr size_t longest_copy = gemm_depth * most_rows / 2 - 32;     // of a sum's positions, so that two have room
@@ -95,6 +97,21 @@ struct plan {
 
   bool is_exchanged = false;
 
+  // Nothing is summed, and operands lie along the rows or stand still.
+  bool is_elementwise() const {
+    const auto fits = [](ptrdiff_t step) { return step == 0 || step == 1; };
+    constexpr VELTDataType fp32 = VELTDataTypeFloat32;
+    return !is_product && terms.summed.rows() == 1 && repeated.rows() == 1 && !terms.accumulate && terms.alpha == 1 &&
+           !terms.half_sums && terms.out_type == fp32 && terms.a_type == fp32 && terms.b_type == fp32 &&
+           rows.out == 1 && fits(rows.a) && fits(rows.b);
+  }
+
+  // Long sums have panels of few rows, which the first cache keeps.
+  size_t rows_at_once() const {
+    if (is_elementwise()) return longest_run;
+    return !is_product && terms.summed.rows() >= near_rows ? near_rows : most_rows;
+  }
+
  private:
   void find_neighbours() {
     const loop_nest<2, 16>& summed = terms.summed;
@@ -119,6 +136,7 @@ class piece {
       : of_(of), out_(out), a_(a), b_(b), place_(place) {}
 
   void compute() {
+    if (of_.is_elementwise()) return multiply();
     bool accumulate = of_.terms.accumulate;
     for_each_run(of_.repeated, all_rows(of_.repeated), [&](const offsets& at, size_t) {
       std::fill_n(panels_.sums, place_.width() * panels::column, 0.0f);
@@ -129,6 +147,14 @@ class piece {
   }
 
  private:
+  void multiply() const {
+    const auto at = [&](const matrix& m, ptrdiff_t step) {
+      return reinterpret_cast<float*>(m.data) + static_cast<ptrdiff_t>(place_.rows.begin) * step;
+    };
+    const dimension& rows = of_.rows;
+    kernels_.multiply(at(out_, rows.out), at(a_, rows.a), rows.a == 0, at(b_, rows.b), rows.b == 0, place_.height());
+  }
+
   // Takes the summed positions in blocks. Dimension 0 is walked in strides, the others by the odometer.
   void sum(ptrdiff_t a, ptrdiff_t b) {
     if (of_.across > 0) return sum_across(a, b);
@@ -216,7 +242,7 @@ class piece {
     const size_t rows = place_.height();
     if (!of_.is_product) {
       b += static_cast<ptrdiff_t>(place_.rows.begin) * of_.rows.b;
-      const size_t step = most_rows;
+      const size_t step = round_up(rows, 8);
       pack(a_, a,
            {.u_step = a_step,
             .v_step = of_.rows.a,
@@ -256,7 +282,7 @@ class piece {
       return;
     }
     const auto add_products = of_.terms.half_sums ? kernels_.add_half_products : kernels_.add_products;
-    add_products(panels_.sums, panels_.a, panels_.b, depth, most_rows, place_.height());
+    add_products(panels_.sums, panels_.a, panels_.b, depth, round_up(place_.height(), 8), place_.height());
   }
 
   void store(bool accumulate) {
@@ -296,7 +322,7 @@ int contract(const contraction_terms& terms, void* out, const void* a, const voi
   const plan of(terms);
   if (of.is_exchanged) std::swap(a, b);
 
-  const size_t rows = of.across > 0 ? 1 : std::min(of.rows.size, most_rows);
+  const size_t rows = of.across > 0 ? 1 : std::min(of.rows.size, of.rows_at_once());
   const size_t columns = std::min(of.columns.size, most_columns);
   const size_t in_column = pieces_of(of.rows.size, rows), in_result = in_column * pieces_of(of.columns.size, columns);
   const auto compute = [&](size_t index, size_t) {

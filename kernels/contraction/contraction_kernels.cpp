@@ -1,18 +1,34 @@
 #include "kernels/contraction/contraction_kernels.h"
 
-#include "kernels/simd/element_lanes.h"
+#include "kernels/simd/each_block.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
+// Several registers of sums take turns, because an addition waits for the one before.
+template <class Sum, size_t Registers>
+void add_products(float* sums, const float* x, const float* y, size_t depth, size_t step) {
+  lanes sum[Registers];
+  for (size_t r = 0; r < Registers; ++r) sum[r] = lanes::load(sums + 8 * r);
+  for (size_t p = 0; p < depth; ++p, x += step, y += step)
+    for (size_t r = 0; r < Registers; ++r)
+      sum[r] = Sum::round(sum[r] + lanes::load(x + 8 * r) * lanes::load(y + 8 * r));
+  for (size_t r = 0; r < Registers; ++r) sum[r].store(sums + 8 * r);
+}
+
 template <class Sum>
 void add_products(float* sums, const float* x, const float* y, size_t depth, size_t step, size_t n) {
-  for (size_t i = 0; i < n; i += 8) {
-    lanes sum = lanes::load(sums + i);
-    for (size_t p = 0; p < depth; ++p)
-      sum = Sum::round(sum + lanes::load(x + p * step + i) * lanes::load(y + p * step + i));
-    sum.store(sums + i);
-  }
+  size_t i = 0;
+  for (; i + 32 <= n; i += 32) add_products<Sum, 4>(sums + i, x + i, y + i, depth, step);
+  for (; i < n; i += 8) add_products<Sum, 1>(sums + i, x + i, y + i, depth, step);
+}
+
+void multiply(float* out, const float* x, bool is_one_x, const float* y, bool is_one_y, size_t n) {
+  const auto product = [](lanes a, lanes b) { return lanes(0.0f) + a * b; };
+  if (is_one_x) std::swap(x, y), std::swap(is_one_x, is_one_y);
+  if (is_one_x) each_block<f32>(out, n, product, same<f32>(x), same<f32>(y));
+  else if (is_one_y) each_block<f32>(out, n, product, run<f32>{x}, same<f32>(y));
+  else each_block<f32>(out, n, product, run<f32>{x}, run<f32>{y});
 }
 
 template <class X, class Y>
@@ -42,6 +58,7 @@ template <class X, class Y> constexpr pair_kernels of = {add_in_order<X, Y>, dot
 constinit const contraction_kernels contraction_table = {
     add_products<f32>,
     add_products<f16>,
+    multiply,
     {{of<f32, f32>, of<f32, f16>, of<f32, b16>},
      {of<f16, f32>, of<f16, f16>, of<f16, b16>},
      {of<b16, f32>, of<b16, f16>, of<b16, b16>}}};

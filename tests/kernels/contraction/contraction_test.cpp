@@ -112,6 +112,27 @@ TEST(Contraction, SumsAcrossMemory) {
     }
 }
 
+// Each result has factors of its own: one pair of them, or long rows.
+TEST(Contraction, ResultsThatShareNoFactor) {
+  std::mt19937 random(9);
+  constexpr ptrdiff_t rows = 45, items = 3;
+  const struct { ptrdiff_t depth, a, b; } cases[] = {{1, 1, 1}, {1, 1, 0},       {1, 0, 1},
+                                                     {1, 0, 0}, {131, 131, 131}, {131, 131, 1}};
+  for (const auto& [depth, a_step, b_step] : cases) {
+    contraction_terms terms;
+    terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
+    terms.kept.add(rows, {1, a_step, b_step});
+    terms.kept.add(items, {rows, rows * a_step + 1, rows * b_step + 1});
+    if (depth > 1) terms.summed.add(depth, {1, 1});
+    elements out(terms.out_type, rows * items), a(terms.a_type, (rows * items + 1) * depth + items), b = a;
+    for (elements* each : {&a, &b}) each->fill(random);
+    elements expected = out;
+    reference(terms, expected, a, b);
+    ASSERT_EQ(contract(terms, out.bytes.data(), a.bytes.data(), b.bytes.data()), 0);
+    EXPECT_EQ(out.bytes, expected.bytes) << depth << " " << a_step << " " << b_step;
+  }
+}
+
 TEST(Contraction, PositionsThatShareAResultAddUp) {
   std::mt19937 random(2);
   contraction_terms terms;
