@@ -97,8 +97,9 @@ class steps_reader {
     const bool is_first = a == latest();
     if ((!is_first && (b != latest() || function == VELTArithmeticDiv)) || a == b || !is_like_scores(out)) return false;
     const tensor given = is_first ? b : a;
-    return (function == VELTArithmeticAdd ? load_repeated(given, scores_->data_type, other) : load_number(given, other)) &&
-           follow(out);
+    const bool is_loaded =
+        function == VELTArithmeticAdd ? load_repeated(given, scores_->data_type, other) : load_number(given, other);
+    return is_loaded && follow(out);
   }
 
   // Whether operation i puts a number in the place of some scores.
