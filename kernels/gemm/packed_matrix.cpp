@@ -64,8 +64,9 @@ void packed_matrix::add_product(range rows, const packed_columns& columns, size_
     if (start && panel == 0) to.old = start + i, to.old_column = 0;
     return to;
   };
-  if (start && depth_ == 0)
+  if (start && (depth_ == 0 || lying_.data))
     for (size_t j = 0; j < n; ++j) std::copy_n(start, rows.end - rows.begin, c + j * column);
+  if (lying_.data) return add_lines(rows, columns, n, c, column);
   for (size_t panel = 0; panel < panels_of(depth_) && n > 0; ++panel)
     for (size_t i = rows.begin; i < rows.end; i += strip_rows)
       accumulate({.m = std::min(strip_rows, rows.end - i),
@@ -74,6 +75,35 @@ void packed_matrix::add_product(range rows, const packed_columns& columns, size_
                   .a = data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size,
                   .b = columns.data + panel * columns.count * gemm_depth,
                   .to = target(panel, i - rows.begin)});
+}
+
+void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const {
+  constexpr size_t most_sums = 1 << 13;
+  alignas(64) float room[most_sums];
+  const matrix from(lying_, lying_.stride[0], lying_.stride[1]);
+  const auto lines = for_this_processor(gemm_table).of[from.type].lines;
+  const size_t end = std::min(rows.end, rows_),
+               at_once = most_sums / std::max<size_t>(n, 1) / gemm_sliver * gemm_sliver;
+  for (size_t i = rows.begin; i < end && n > 0; i += at_once, c += at_once) {
+    const size_t m = std::min(at_once, end - i);
+    // Groups of 16 rows, each with all columns; those of a single column lie there already.
+    float* const sums = n == 1 ? c : room;
+    const auto each_group = [&](auto&& f) {
+      for (size_t j = 0; j < n && n > 1; ++j)
+        for (size_t k = 0; k < m; k += gemm_sliver) f(c + j * column + k, room + k * n + j * gemm_sliver);
+    };
+    each_group([](float* own, float* sum) { std::copy_n(own, gemm_sliver, sum); });
+    for (size_t panel = 0; panel < panels_of(depth_); ++panel)
+      lines({.m = m,
+             .n = n,
+             .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
+             .a = from.at(i, panel * gemm_depth),
+             .a_step = from.stride[1],
+             .b = columns.data + panel * columns.count * gemm_depth,
+             .sums = sums,
+             .keep = true});
+    each_group([](float* own, float* sum) { std::copy_n(sum, gemm_sliver, own); });
+  }
 }
 
 }  // namespace velt

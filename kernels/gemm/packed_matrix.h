@@ -1,5 +1,5 @@
-// A matrix that many products share, packed once. Every sum follows the order of its depth, so that results depend
-// neither on the number of columns nor on how rows are cut.
+// A matrix that many products share, packed once, or read where it lies by a few. Every sum follows the order of its
+// depth, so that results depend neither on that, nor on the number of columns, nor on how rows are cut.
 #pragma once
 
 #include "foundation/checked.h"
@@ -27,6 +27,9 @@ class packed_matrix {
   packed_matrix() = default;
   packed_matrix(float* memory, size_t rows, size_t depth) : data_(memory), rows_(rows), depth_(depth) {}
 
+  // A matrix of floats whose rows are neighbours, as it lies: for up to `gemm_line_columns` columns at a time.
+  explicit packed_matrix(const view& rows) : rows_(rows.size[0]), depth_(rows.size[1]), lying_(rows) {}
+
   // Takes the rows of a matrix of floats in, from `first_row` on, a multiple of 16; the last group of 16 is filled up
   // with zeros.
   void pack(size_t first_row, const view& rows, size_t threads) const;
@@ -37,8 +40,11 @@ class packed_matrix {
                    const float* start = nullptr) const;
 
  private:
+  void add_lines(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const;
+
   float* data_ = nullptr;
   size_t rows_ = 0, depth_ = 0;
+  view lying_;                               // without data if it is packed
 };
 
 }  // namespace velt

@@ -35,6 +35,7 @@ template <class Cell> class layer_run {
         units_(tensors.initial_h.size[1] / directions),
         threads_(how.single_thread ? 1 : threads_at_hand(thread_count_for(0))),
         packs_(steps_ >= worth_packing),
+        reads_in_place_(steps_ <= most_unpacked && steps_ * batch_ <= gemm_line_columns),
         pitch_(packs_ ? align_up(units_, size_t{16}) : units_),
         at_once_(steps_at_once(steps_, batch_)),
         blocks_(units_, packs_ ? batch_ * Cell::gates * units_ * units_ : 0, threads_),
@@ -57,7 +58,7 @@ template <class Cell> class layer_run {
     }
     x_columns_ = {places.take(rows ? packed_columns::floats(inputs_, *rows) : rows), rows.value_or(0)};
     for (packed_columns& each : h_columns_) each = {places.take(packed_columns::floats(units_, batch_)), batch_};
-    for (size_t g = 0; g < Cell::gates; ++g) {
+    for (size_t g = 0; g < Cell::gates && !reads_in_place_; ++g) {
       from_input_[g] = {places.take(packed_matrix::floats(units_, inputs_)), units_, inputs_};
       from_state_[g] = {places.take(packed_matrix::floats(units_, units_)), units_, units_};
     }
@@ -102,8 +103,8 @@ template <class Cell> class layer_run {
     return sums_ + (unit / blocks_.at_once * at_once_ * batch_ + row) * column_;
   }
 
-  // Packing weights takes about as long as so many steps of one sequence.
-  static constexpr size_t worth_packing = 4;
+  // From so many steps on, sums are those of packed weights; they are packed when more than a few steps read them.
+  static constexpr size_t worth_packing = 4, most_unpacked = 16;
 
   // --- Weights that few steps meet are read where they lie ---
 
@@ -139,14 +140,15 @@ template <class Cell> class layer_run {
 
   // --- Weights that many steps meet are packed ---
 
-  void pack(const layer_weights& weights) const {
-    const auto pack_gate = [&](const view& from, size_t g, const packed_matrix& to) {
+  void pack(const layer_weights& weights) {
+    const auto pack_gate = [&](const view& from, size_t g, packed_matrix& to) {
       view gate = from;                          // [inputs, gates * units], as rows for each unit
       gate.size[0] = units_, gate.size[1] = from.size[0];
       std::swap(gate.stride[0], gate.stride[1]);
       gate.data = static_cast<std::byte*>(from.data) +
                   static_cast<ptrdiff_t>(g * units_) * from.stride[1] * static_cast<ptrdiff_t>(bytes_);
-      to.pack(0, gate, threads_);
+      if (reads_in_place_) to = packed_matrix(gate);
+      else to.pack(0, gate, threads_);
     };
     for (size_t g = 0; g < Cell::gates; ++g) {
       if (inputs_ > 0) pack_gate(weights.from_input, g, from_input_[g]);
@@ -240,7 +242,7 @@ template <class Cell> class layer_run {
   const rnn_params& how_;
   const bool reset_after_;
   const size_t steps_, batch_, inputs_, units_, threads_;
-  const bool packs_;
+  const bool packs_, reads_in_place_;            // as packed matrices, and those where they lie: the same sums
   const size_t pitch_, at_once_;                 // units of a row, rounded up where weights are packed
   const unit_blocks blocks_;
   const size_t gate_, column_;                   // floats of a gate's sums in a block, and from row to row
