@@ -57,7 +57,7 @@ struct layer {
 // Few rows of input: every weight is read where it lies. Neighbouring k are read again for the next rows, while a cache
 // has them; lines of neurons are worth it only in small layers.
 bool is_thin(const layer& of) {
-  constexpr size_t most_rows_in_turn = 15;
+  const size_t most_rows_in_turn = 4 * for_this_processor(fully_connected_table).most_dots;
   const bool reads_again = of.has_dots() || of.w.bytes * of.neurons * of.k <= first_cache;
   if (of.w.codes || of.rows > (reads_again ? most_rows_in_turn : most_thin_inputs)) return false;
   if (of.is_int8()) return of.has_dots() && of.x.stride[0] == 1;
@@ -113,22 +113,23 @@ class piece {
       thin.x = panels_.x[0];
     }
     const fully_connected_element_kernels& kernels = kernels_.of[of_.w.type];
-    if (!of_.has_dots()) return in_turn(thin, kernels.rows);
+    if (!of_.has_dots()) return in_turn(thin, kernels.rows, most_thin_inputs);
+    const size_t at_once = of_.is_int8() ? most_thin_inputs : kernels_.most_dots;
     // So many neurons that the second cache keeps their weights for all rows.
     const size_t near = second_cache / 2 / (of_.k * of_.w.bytes + 1) / 8 * 8;
-    const size_t strip = thin.rows <= most_thin_inputs ? place_.height() : std::max<size_t>(near, 16);
+    const size_t strip = thin.rows <= at_once ? place_.height() : std::max<size_t>(near, 16);
     for (size_t n = 0; n < place_.height(); n += strip) {
       thin.w = of_.w.at(place_.rows.begin + n, 0);
       thin.neurons = std::min(strip, place_.height() - n);
       thin.out = sums_ + n;
-      in_turn(thin, kernels.dots);
+      in_turn(thin, kernels.dots, at_once);
     }
   }
 
-  // Up to three rows of input at a time.
-  void in_turn(thin_layer thin, void (*multiply)(const thin_layer&)) const {
+  // Some rows of input at a time.
+  void in_turn(thin_layer thin, void (*multiply)(const thin_layer&), size_t at_once) const {
     const size_t x_bytes = of_.is_int8() ? 1 : sizeof(float);
-    const size_t turns = pieces_of(thin.rows, most_thin_inputs), rows = thin.rows;
+    const size_t turns = pieces_of(thin.rows, at_once), rows = thin.rows;
     for (size_t turn = 0, row = 0; turn < turns; ++turn, row += thin.rows) {
       thin.rows = (rows - row) / (turns - turn);
       multiply(thin);

@@ -43,38 +43,58 @@ template <class T> struct neurons_apart {
   void fetch(size_t n, size_t k) const { __builtin_prefetch(w[n] + k + 2048 / sizeof(T)); }
 };
 
-// One register of parts for each neuron and each row of input.
-template <class Element, size_t Rows, bool Ahead> void four_dots(const thin_layer& g, size_t first_neuron) {
+// The rows of input that a register has side by side, and as many registers of them as there is room for.
+#ifdef __AVX512F__
+using dot_rows = lane_pair;
+constexpr size_t row_registers = 4;
+lane_pair for_all_rows(lanes weights) { return _mm512_broadcast_f32x8(weights.v); }
+lanes row_of(const lane_pair& x, size_t r) { return r == 0 ? x.lower() : x.upper(); }
+lane_pair load_rows(const float* const* x, size_t k) { return {lanes::load(x[0] + k), lanes::load(x[1] + k)}; }
+#else
+using dot_rows = lanes;
+constexpr size_t row_registers = 3;
+lanes for_all_rows(lanes weights) { return weights; }
+lanes row_of(const lanes& x, size_t) { return x; }
+lanes load_rows(const float* const* x, size_t k) { return lanes::load(x[0] + k); }
+#endif
+constexpr size_t rows_side_by_side = lanes_of<dot_rows> / 8;
+
+// Parts of four neurons for each register of rows; a last row that does not exist repeats the one before.
+template <class Element, size_t Registers, bool Ahead> void four_dots(const thin_layer& g, size_t first_neuron) {
+  constexpr size_t all_rows = Registers * rows_side_by_side;
   const neurons_apart<typename Element::type> neurons(g, first_neuron);
   const auto& w = neurons.w;
-  const float* x[Rows];
-  for (size_t r = 0; r < Rows; ++r) x[r] = static_cast<const float*>(g.x) + static_cast<ptrdiff_t>(r) * g.x_step;
+  const float* x[all_rows];
+  for (size_t r = 0; r < all_rows; ++r)
+    x[r] = static_cast<const float*>(g.x) + static_cast<ptrdiff_t>(std::min(r, g.rows - 1)) * g.x_step;
 
   const auto products = [&](size_t r, size_t n, size_t begin, size_t end, float sum) {
     for (size_t k = begin; k < end; ++k) sum += value(w[n][k]) * x[r][k];
     return sum;
   };
   const size_t rest = g.k % 8, first = rest_is_last<Element> ? 0 : rest, end = g.k - rest + first;
-  lanes parts[Rows][4];
-  for (auto& [a, b, c, d] : parts) a = b = c = d = lanes(0.0f);        // in registers: a loop would fill memory
+  dot_rows parts[Registers][4];
+  for (auto& [a, b, c, d] : parts) a = b = c = d = dot_rows(0.0f);     // in registers: a loop would fill memory
   if (first > 0)
-    for (size_t r = 0; r < Rows; ++r)
+    for (size_t i = 0; i < Registers; ++i)
       for (size_t n = 0; n < 4; ++n) {
-        const float begin[8] = {products(r, n, 0, first, 0)};
-        parts[r][n] = lanes::load(begin);
+        float begin[rows_side_by_side][8] = {};
+        for (size_t r = 0; r < rows_side_by_side; ++r)
+          begin[r][0] = products(i * rows_side_by_side + r, n, 0, first, 0);
+        parts[i][n] = dot_rows::load(begin[0]);
       }
   for (size_t k = first; k < end; k += 8) {
-    lanes row[Rows];
-    for (size_t r = 0; r < Rows; ++r) row[r] = lanes::load(x[r] + k);
+    dot_rows rows[Registers];
+    for (size_t i = 0; i < Registers; ++i) rows[i] = load_rows(x + i * rows_side_by_side, k);
     for (size_t n = 0; n < 4; ++n) {
       if constexpr (Ahead) neurons.fetch(n, k);
-      const lanes weights = Element::load(w[n] + k);
-      for (size_t r = 0; r < Rows; ++r) parts[r][n] = parts[r][n] + weights * row[r];
+      const dot_rows weights = for_all_rows(Element::load(w[n] + k));
+      for (size_t i = 0; i < Registers; ++i) parts[i][n] = parts[i][n] + weights * rows[i];
     }
   }
-  for (size_t r = 0; r < Rows; ++r) {
-    const auto& [a, b, c, d] = parts[r];
-    const lanes halves = add_neighbours(add_neighbours(a, b), add_neighbours(c, d));
+  for (size_t r = 0; r < g.rows; ++r) {
+    const auto part = [&](size_t n) { return row_of(parts[r / rows_side_by_side][n], r % rows_side_by_side); };
+    const lanes halves = add_neighbours(add_neighbours(part(0), part(1)), add_neighbours(part(2), part(3)));
     float sums[8];
     (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
     for (size_t n = 0; n < 4; ++n) g.out[r * g.out_step + neurons.at[n]] = products(r, n, end, g.k, sums[n]);
@@ -82,10 +102,12 @@ template <class Element, size_t Rows, bool Ahead> void four_dots(const thin_laye
 }
 
 template <class Element, bool Ahead> void dots_of_all(const thin_layer& g) {
-  for (size_t n = 0; n < quarter(g); ++n)
-    if (g.rows == 1) four_dots<Element, 1, Ahead>(g, n);
-    else if (g.rows == 2) four_dots<Element, 2, Ahead>(g, n);
-    else four_dots<Element, 3, Ahead>(g, n);
+  const auto compute = [&]<size_t... Registers>(std::index_sequence<Registers...>) {
+    const size_t needed = (g.rows + rows_side_by_side - 1) / rows_side_by_side;
+    for (size_t n = 0; n < quarter(g); ++n)
+      ((needed == Registers + 1 && (four_dots<Element, Registers + 1, Ahead>(g, n), true)) || ...);
+  };
+  compute(std::make_index_sequence<row_registers>{});
 }
 
 template <class Element> void dots(const thin_layer& g) {
@@ -331,6 +353,6 @@ constexpr fully_connected_element_kernels kernels_of = {dots<Element>, rows<Elem
 constinit const fully_connected_kernels fully_connected_table = {
     {kernels_of<f32>, kernels_of<f16>, kernels_of<b16>, {dots_of_bytes, nullptr, nullptr},
      kernels_of<integers_as_lanes<int16_t>>},
-    add_parts, add_exactly, to_floats, scale_and_bias, tiny_dots, tiny_lines};
+    row_registers * rows_side_by_side, add_parts, add_exactly, to_floats, scale_and_bias, tiny_dots, tiny_lines};
 
 }  // namespace velt::VELT_ISA

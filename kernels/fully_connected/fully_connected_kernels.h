@@ -17,7 +17,7 @@ inline constexpr size_t most_thin_inputs = 3;
 // Bytes of weights that these caches are likely to keep.
 inline constexpr size_t first_cache = 1 << 14, second_cache = 1 << 18;
 
-// Up to three rows of input. Element types are those of gemm_kernels::of.
+// Few rows of input. Element types are those of gemm_kernels::of.
 struct thin_layer {
   const void* w = nullptr;                   // either the k of a neuron are neighbours, or the neurons of a k
   ptrdiff_t w_step = 0;                      // distance of the other ones, in elements
@@ -53,6 +53,7 @@ struct fully_connected_element_kernels {
 
 struct fully_connected_kernels {
   fully_connected_element_kernels of[gemm_types];
+  size_t most_dots;                          // rows of input that `dots` of floats and int16 takes; `rows` takes 3
   // sums[i] = all eight parts of it, which are part_step apart, for i < n (rounded up to 8).
   void (*add_parts)(float* sums, size_t part_step, size_t n);
   // The same for parts that are whole numbers: adds them to exact[i] (or stores them there), as integers.
