@@ -198,6 +198,9 @@ void turn_channels(size_t count, size_t n, const std::byte* from, std::byte* to,
   else turn_channels<Size, 4, ToPixels>(n, from, to, channel_stride);
 }
 
+// Whether lines of the destination, `stride` bytes apart, keep out of each other's way in the second cache.
+bool stays_in_order(size_t rows, size_t stride) { return rows * stride <= 0x40000 && stride % 256 != 0; }
+
 template <size_t Size> void transpose(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                       std::byte* destination, size_t destination_stride, bool streaming) {
   source_stride *= Size;
@@ -210,7 +213,7 @@ template <size_t Size> void transpose(size_t width, size_t height, const std::by
       return turn_channels<Size, true>(height, width, source, destination, source_stride);
   }
   if (streaming) transpose_blocks<Size, true>(width, height, source, source_stride, destination, destination_stride);
-  else if (width * height * Size > 0x4000)
+  else if (width * height * Size > 0x4000 && !stays_in_order(width, destination_stride))
     transpose_blocks<Size, false>(width, height, source, source_stride, destination, destination_stride);
   else turn<Size>(width, height, source, source_stride, destination, destination_stride);
 }

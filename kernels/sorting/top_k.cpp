@@ -1,6 +1,7 @@
 #include "kernels/sorting/top_k.h"
 
 #include "foundation/loop_nest.h"
+#include "kernels/conversion/conversion.h"
 #include "kernels/sorting/top_k_kernels.h"
 
 #include <algorithm>
@@ -33,21 +34,41 @@ const uint32_t* top_k_search::best() const { return reinterpret_cast<const uint3
 
 namespace {
 
-// The columns of one tensor that lie side by side from `first` on.
+// Columns of one tensor at equal distances.
 struct columns {
   std::byte* first;
-  ptrdiff_t step;      // along the axis, in elements
-  size_t bytes;        // of an element
+  ptrdiff_t next, step;      // from one to the other, and along the axis, in elements
+  size_t bytes;              // of an element
 
-  columns(const view& v, ptrdiff_t offset, size_t axis)
-      : first(static_cast<std::byte*>(v.data)), step(v.stride[axis]), bytes(element_bytes(v.data_type)) {
+  columns(const view& v, ptrdiff_t offset, ptrdiff_t next, size_t axis)
+      : first(static_cast<std::byte*>(v.data)), next(next), step(v.stride[axis]), bytes(element_bytes(v.data_type)) {
     if (first) first += offset * static_cast<ptrdiff_t>(bytes);
   }
   std::byte* at(size_t column, size_t place) const {
-    const ptrdiff_t element = static_cast<ptrdiff_t>(column) + static_cast<ptrdiff_t>(place) * step;
+    const ptrdiff_t element = static_cast<ptrdiff_t>(column) * next + static_cast<ptrdiff_t>(place) * step;
     return first + element * static_cast<ptrdiff_t>(bytes);
   }
 };
+
+template <class Word> bool any_above(const std::byte* elements, size_t count, Word infinity) {
+  int found = 0;
+  for (size_t i = 0; i < count; ++i)
+    found |= static_cast<Word>(reinterpret_cast<const Word*>(elements)[i] << 1) > static_cast<Word>(infinity << 1);
+  return found;
+}
+bool has_nan(VELTDataType type, const std::byte* elements, size_t count) {
+  return type == VELTDataTypeFloat32    ? any_above<uint32_t>(elements, count, 0x7f800000)
+         : type == VELTDataTypeFloat16  ? any_above<uint16_t>(elements, count, 0x7c00)
+         : type == VELTDataTypeBFloat16 ? any_above<uint16_t>(elements, count, 0x7f80)
+                                        : false;
+}
+
+// An element of 1, 2 or 4 bytes, without a call.
+void copy_element(std::byte* to, const void* from, size_t bytes) {
+  if (bytes == 4) std::memcpy(to, from, 4);
+  else if (bytes == 2) std::memcpy(to, from, 2);
+  else std::memcpy(to, from, 1);
+}
 
 // In whatever order the elements lie.
 bool has_no_gaps(const view& v) { return spanned_elements(v) == element_count(v); }
@@ -67,20 +88,34 @@ bool top_k(const view& input, const view& values, const view& indices, size_t ax
   drop_units(others);
   sort_by_output(others);
   merge(others);
-  if (found && has_no_gaps(input) && has_no_gaps(values) && has_no_gaps(places)) take_run(others, false);
+  const bool packed = found && has_no_gaps(input) && has_no_gaps(values) && has_no_gaps(places);
 
-  for_each_run(others, all_rows(others), [&](const auto& offset, size_t neighbours) {
-    const columns from(input, offset[2], axis), best(values, offset[0], axis), at(indices, offset[1], axis);
+  const ptrdiff_t next[] = {others.stride[0][0], others.stride[1][0], others.stride[2][0]};
+
+  // Eight columns are searched at once where they lie side by side; short rows come together first. There the order of
+  // equal elements and of what is no number has to be that of single ones.
+  constexpr size_t most_turned = 64;
+  const size_t length = input.size[axis];
+  alignas(64) std::byte turned[8 * most_turned * sizeof(float)];
+  const auto search_eight = [&](const columns& from, size_t column) {
+    if (packed && next[0] == 1 && next[1] == 1 && from.next == 1) return search.eight_columns(from.at(column, 0), from.step), true;
+    if (ascending || !found || length > most_turned || from.step != 1 || from.next <= 0) return false;
+    transpose_2d(from.bytes, length, 8, from.at(column, 0), static_cast<size_t>(from.next), turned, 8);
+    if (has_nan(input.data_type, turned, 8 * length)) return false;
+    return search.eight_columns(turned, 8), true;
+  };
+  for_each_line(others, all_rows(others), [&](const auto& offset, size_t neighbours) {
+    const columns from(input, offset[2], next[2], axis), best(values, offset[0], next[0], axis),
+        at(indices, offset[1], next[1], axis);
     for (size_t column = 0, together; column < neighbours; column += together) {
-      together = neighbours - column >= 8 ? 8 : 1;
-      if (together == 8) search.eight_columns(from.at(column, 0), from.step);
-      else if (found) search.column(from.at(column, 0), from.step);
+      together = neighbours - column >= 8 && search_eight(from, column) ? 8 : 1;
+      if (together == 1 && found) search.column(from.at(column, 0), from.step);
       for (size_t i = 0; i < results; ++i)
         for (size_t c = 0; c < together; ++c) {
-          const uint32_t place = i < found ? search.best()[together * i + c] : 0;
-          if (i < found) std::memcpy(best.at(column + c, i), from.at(column + c, place), from.bytes);
-          else std::memset(best.at(column + c, i), 0, best.bytes);
-          if (at.first) std::memcpy(at.at(column + c, i), &place, at.bytes);
+          const uint32_t nothing = 0, place = i < found ? search.best()[together * i + c] : 0;
+          const void* const element = i < found ? from.at(column + c, place) : static_cast<const void*>(&nothing);
+          copy_element(best.at(column + c, i), element, best.bytes);
+          if (at.first) copy_element(at.at(column + c, i), &place, at.bytes);
         }
     }
   });

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -160,38 +161,48 @@ template <class T, bool ascending> void find_column(const top_k_column& of) {
   if (of.wanted < most_listed || !collect_best<T, ascending>(of)) list_best<T, ascending>(of);
 }
 
-// Eight columns side by side: a pass goes on while any of them is out of order.
+int_lanes bits_of_mask(lanes mask) { return bits_of(mask); }
+int_lanes bits_of_mask(int_lanes mask) { return mask; }
+
+template <class T> auto load_eight(const T* row) {
+  if constexpr (std::integral<T>) {
+    int32_t wide[8];
+    std::copy_n(row, 8, wide);
+    return int_lanes::load(wide);
+  } else {
+    return element_of<T>::load(row);
+  }
+}
+
+// Eight columns side by side: a new row moves up while any of its elements is out of order.
 template <class T, bool ascending> void find_eight_columns(const top_k_column& of) {
   if constexpr (!ascending)
     if (of.wanted >= most_listed && collect_eight_columns<T>(of)) return;
-  using value = decltype(comparable(T{}));
+  using eight = decltype(load_eight<T>(nullptr));
+  using value = std::conditional_t<std::integral<T>, int32_t, float>;
   struct row { value x[8]; };
-  struct places { uint32_t at[8]; };
+  struct places { int32_t at[8]; };
   row* const list = static_cast<row*>(of.memory);
   places* const positions = reinterpret_cast<places*>(list + of.wanted + 1);
   const T* next = static_cast<const T*>(of.first);
   for (size_t r = 0; r < of.n; ++r, next += of.stride) {
     size_t place = std::min(r, of.wanted);
-    for (size_t c = 0; c < 8; ++c) list[place].x[c] = comparable(next[c]);
-    for (uint32_t& p : positions[place].at) p = static_cast<uint32_t>(r);
+    eight x = load_eight(next);
+    int_lanes at(static_cast<int32_t>(r));
     for (; place > 0; --place) {
-      row &ahead = list[place - 1], &behind = list[place];
-      int in_order = 1;
-      for (size_t c = 0; c < 8; ++c) in_order &= stays_behind<ascending>(behind.x[c], ahead.x[c]);
-      if (in_order) break;
-      places &ahead_at = positions[place - 1], &behind_at = positions[place];
-      for (size_t c = 0; c < 8; ++c) {
-        const bool turn = ascending ? !(ahead.x[c] < behind.x[c]) : !(ahead.x[c] >= behind.x[c]);
-        const value a = ahead.x[c], b = behind.x[c];
-        const uint32_t p = ahead_at.at[c], q = behind_at.at[c];
-        ahead.x[c] = turn ? b : a;
-        behind.x[c] = turn ? a : b;
-        ahead_at.at[c] = turn ? q : p;
-        behind_at.at[c] = turn ? p : q;
-      }
+      const eight ahead = eight::load(list[place - 1].x);
+      const eight in_order = ascending ? x >= ahead : ahead >= x;
+      if (mask_bits(from_bits(bits_of_mask(in_order))) == 0xff) break;
+      const eight stays = ascending ? ahead < x : in_order;
+      const int_lanes ahead_at = int_lanes::load(positions[place - 1].at), stays_at = bits_of_mask(stays);
+      select(stays, x, ahead).store(list[place].x);
+      select(stays_at, at, ahead_at).store(positions[place].at);
+      x = select(stays, ahead, x), at = select(stays_at, ahead_at, at);
     }
+    x.store(list[place].x);
+    at.store(positions[place].at);
   }
-  std::copy_n(positions[0].at, 8 * of.wanted, of.best);
+  std::memcpy(of.best, positions, of.wanted * sizeof(places));
 }
 
 template <class T> constexpr top_k_kernels kernels_of[2] = {{find_column<T, false>, find_eight_columns<T, false>},

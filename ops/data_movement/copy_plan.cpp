@@ -46,12 +46,14 @@ std::optional<turned_nest> find_matrix(const loop_nest<2>& nest, const element_c
   };
   const size_t x = packed(1), y = packed(0);
   if (x == nest.rank || y == nest.rank || x == y) return std::nullopt;
-  // Rows of 16 bytes on both sides; or two to four channels of small elements on one side, packed as pixels.
+  // Rows of 16 bytes on both sides; or two to four channels on one side, packed as some pixels.
   const size_t element = conversion.source_size(), width = nest.size[x], height = nest.size[y];
+  const size_t longer = std::max(width, height), least_pixels = 8;
   const auto in_pixels = [&](size_t channels, ptrdiff_t stride) {
-    return conversion.moves_bytes() && element <= 4 && channels <= 4 && stride == static_cast<ptrdiff_t>(channels);
+    return conversion.moves_bytes() && element <= 4 && channels <= 4 && stride == static_cast<ptrdiff_t>(channels) &&
+           longer >= least_pixels;
   };
-  if (std::max(width, height) * element < 16) return std::nullopt;
+  if (longer * element < 16) return std::nullopt;
   if (std::min(width, height) * element < 16 && !in_pixels(width, nest.stride[1][y]) &&
       !in_pixels(height, nest.stride[0][x]))
     return std::nullopt;
