@@ -98,7 +98,8 @@ bool top_k(const view& input, const view& values, const view& indices, size_t ax
   const size_t length = input.size[axis];
   alignas(64) std::byte turned[8 * most_turned * sizeof(float)];
   const auto search_eight = [&](const columns& from, size_t column) {
-    if (packed && next[0] == 1 && next[1] == 1 && from.next == 1) return search.eight_columns(from.at(column, 0), from.step), true;
+    if (packed && next[0] == 1 && next[1] == 1 && next[2] == 1)
+      return search.eight_columns(from.at(column, 0), from.step), true;
     if (ascending || !found || length > most_turned || from.step != 1 || from.next <= 0) return false;
     transpose_2d(from.bytes, length, 8, from.at(column, 0), static_cast<size_t>(from.next), turned, 8);
     if (has_nan(input.data_type, turned, 8 * length)) return false;

@@ -92,12 +92,21 @@ int pad_part(const view& to, const view& from, std::span<const pad_amount> amoun
     done.size[k] = from.size[k];
     advance(done, static_cast<ptrdiff_t>(amounts[k].before) * to.stride[k]);
   }
-  if (const int failure = copy(done, from, single_thread)) return failure;
+  const auto constant_like = [&](view border) {
+    std::ranges::fill(border.stride, 0), border.data = const_cast<void*>(value);
+    return border;
+  };
+  // Round short rows a border is many small pieces: everything is filled, and then covered.
+  constexpr size_t short_row = 128;              // bytes
+  const bool fills_all =
+      mode == pad_constant && to.rank != 0 && to.size[order[0]] * element_bytes(to.data_type) <= short_row;
+  if (fills_all)
+    if (const int failure = copy(to, constant_like(to), single_thread)) return failure;
+  if (const int failure = copy(done, from, single_thread); failure || fills_all) return failure;
 
   for (const size_t k : order) {
     const int result = for_each_border(done, k, amounts[k], mode, [&](const view& border, view& inside) {
-      if (mode == pad_constant) std::ranges::fill(inside.stride, 0), inside.data = const_cast<void*>(value);
-      return copy(border, inside, single_thread);
+      return copy(border, mode == pad_constant ? constant_like(inside) : inside, single_thread);
     });
     if (result != 0) return result;
     advance(done, -static_cast<ptrdiff_t>(amounts[k].before) * to.stride[k]);
