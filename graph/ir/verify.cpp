@@ -233,6 +233,7 @@ class Verifier {
       return false;
     const bool has_data = tensor.id.storage() != Storage::no_data;
     if (has_data && shape.data_type > 1 && !find_element(shape.data_type)) return false;
+    if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;     // callers measure it by its type
     const bool dynamic = any_negative(shape.sizes, shape.rank) || any_negative(shape.strides, shape.rank);
     return !dynamic || function.has_dynamic_sizes();
   }

@@ -75,6 +75,7 @@ TEST(Verify, EveryBrokenRuleIsFound) {
       {"two tensors with one shape", [](Records& r) { r.tensors[1].shape_offset = r.tensors[0].shape_offset; },
        "tensor 1"},
       {"an unknown element type", [](Records& r) { r.shape_word(0, 0) = 0x1008; }, "tensor 0"},
+      {"a result without a type", [](Records& r) { r.shape_word(0, 0) = 0; }, "tensor 0"},
       {"interleaved by 0", [](Records& r) { r.shape_word(2, 5) = 0; }, "tensor 2"},
       {"a stripe without width", [](Records& r) { r.shape_word(4, 1) = 0; }, "tensor 4"},
       {"an alignment of 3", [](Records& r) { r.tensors[6].link = 3; }, "tensor 6"},
