@@ -173,18 +173,21 @@ class partition {
     return true;
   }
 
-  void defer(Operation* op) {
-    const auto add = [&](Operation* other) {
-      if (deferred_.insert(other).second) decide_again_ |= accepted_.contains(other);
-    };
-    add(op);
-    for (const auto& [name, output] : op->outputs())
-      for (Operation* other : part_->producers_of(output)) {
-        add(other);
-        if (!dynamic_cast<op::alias_target_of*>(other)) continue;
-        for (const auto& [input_name, input] : other->inputs())
-          for (Operation* writer : part_->producers_of(input)) add(writer);
-      }
+  // Along with all that write the same memory, pieces of pieces included: it will be there only then.
+  void defer(Operation* first) {
+    std::vector<Operation*> open{first};
+    while (!open.empty()) {
+      Operation* op = open.back();
+      open.pop_back();
+      if (!deferred_.insert(op).second) continue;
+      decide_again_ |= accepted_.contains(op);
+      const auto add_writers = [&](const Tensor* tensor) {
+        for (Operation* writer : part_->producers_of(tensor)) open.push_back(writer);
+      };
+      for (const auto& [name, output] : op->outputs()) add_writers(output);
+      if (!dynamic_cast<op::alias_target_of*>(op)) continue;
+      for (const auto& [name, input] : op->inputs()) add_writers(input);
+    }
   }
 
   // Moves the deferred operations into a new part, run by an operation of the current one.
