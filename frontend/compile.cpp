@@ -58,23 +58,25 @@ class LoadMark {
 // that come from the caller.
 class Progress {
  public:
-  Progress(const GraphOptionsInternal& options, const std::string& source) {
-    if (!options.has_output_file()) return;
-    line_ = "Compiling " + (source.empty() ? "" : source + " ") + "to " +
-            (options.output_descriptor != -1 ? "fd=" + std::to_string(options.output_descriptor) : options.output_path);
-    write(" initiated");
+  Progress(const GraphOptionsInternal& options, const char* source) : options_(options), source_(source) {
+    write("initiated");
   }
   velt_graph_t finish(velt_graph_t result) const {
-    if (!line_.empty()) write(result.data ? " succeeded" : " failed");
+    write(result.data ? "succeeded" : "failed");
     return result;
   }
 
  private:
   void write(const char* state) const {
+    if (!options_.has_output_file()) return;
+    text<4096> line("Compiling %s%sto ", source_, *source_ ? " " : "");
+    if (options_.output_descriptor != -1) line.append("fd=%d", options_.output_descriptor);
+    else line.append("%s", options_.output_path.c_str());
     static constexpr platform::log_handle compile_log{"compile"};
-    platform::log(compile_log, platform::log_level::info, (line_ + state).c_str());
+    platform::log(compile_log, platform::log_level::info, line.append(" %s", state).c_str());
   }
-  std::string line_;
+  const GraphOptionsInternal& options_;
+  const char* source_;
 };
 
 // The file to read: the path itself, or the one .qef file of a directory. Empty after a message.
@@ -170,9 +172,9 @@ using namespace velt;
 
 velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function, velt_graph_compile_options_t given) {
   const OptionsInUse options(given);
-  const std::string source = path ? path : "";
-  const Progress progress(*options, source);
+  const Progress progress(*options, path ? path : "");
   return progress.finish(guarded(*options, "VELT failed to compile", [&] {
+    const std::string source = path ? path : "";
     LoadedProgram loaded = load_qef_program(source, *options);
     if (!loaded.program) return nothing;
     const velt_graph_t graph = graph_compiler::compile_graph_buffer(std::move(loaded.program), function, *options);
@@ -183,8 +185,8 @@ velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
 
 velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, velt_graph_compile_options_t given) {
   const OptionsInUse options(given);
-  const std::string source = path ? path : "";
   return guarded(*options, "VELT failed to repack weights", [&] {
+    const std::string source = path ? path : "";
     LoadedProgram loaded = load_qef_program(source, *options);
     const char* function;
     if (!loaded.program || !find_function_of(graph, *options, "VELTRepackWeightsFromFile", function)) return nothing;

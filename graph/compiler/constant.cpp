@@ -92,11 +92,14 @@ ConstantSource::~ConstantSource() {
     std::move(made->inputs.begin(), made->inputs.end(), std::back_inserter(dying));
     made->inputs.clear();
   };
-  take_inputs(*this);
-  while (!dying.empty()) {
-    const pointer source = std::move(dying.back());
-    dying.pop_back();
-    if (source.use_count() == 1) take_inputs(const_cast<ConstantSource&>(*source));
+  try {
+    take_inputs(*this);
+    while (!dying.empty()) {
+      const pointer source = std::move(dying.back());
+      dying.pop_back();
+      if (source.use_count() == 1) take_inputs(const_cast<ConstantSource&>(*source));
+    }
+  } catch (const std::bad_alloc&) {    // without memory for the list they do go by recursion
   }
 }
 

@@ -1,6 +1,7 @@
 // How entry points that take a serialized graph begin: the handle is checked, then the format version, then all of it.
 #pragma once
 
+#include "foundation/guarded.h"
 #include "foundation/message.h"
 #include "graph/ir/graph_view.h"
 #include "graph/ir/handle.h"
@@ -26,14 +27,18 @@ inline bool passes_gate(velt_graph_t graph, const graph_gate& gate) {
   return refuse(message.c_str(), false);
 }
 
-// Answers work(view), or `failure` after messages. In a graph that turns out to be damaged nothing is found.
+// Answers work(view), or `failure` after messages, also without memory. In a graph that turns out to be damaged nothing
+// is found.
 template <class Result, class Work>
 Result with_graph(velt_graph_t graph, const graph_gate& gate, Result failure, Work&& work,
                   bool arguments_only = false) {
   if (!passes_gate(graph, gate)) return failure;
-  GraphInternal view;
-  arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);
-  return work(view);
+  const auto open = [&]() -> Result {
+    GraphInternal view;
+    arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);
+    return work(view);
+  };
+  return guarded(open, [&] { return refuse("VELT: out of memory", failure); });
 }
 
 // The same for questions about functions and their arguments.

@@ -3,6 +3,7 @@
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "graph/ir/access.h"
+#include "graph/ir/kernel_row.h"
 #include "graph/ir/options.h"
 #include "graph/ir/verify.h"
 
@@ -174,8 +175,18 @@ void init_argument_view(GraphInternal& view, const void* graph, size_t size) {
 
 // --- Messages ---------------------------------------------------------------------------------------
 
+static thread_local uint64_t sent_by_this_thread = 0;
+uint64_t messages_sent() { return sent_by_this_thread; }
+
+int fail_operation(const GraphInternal& context, const IR::SerializedOperationV3& op, int result, uint64_t sent) {
+  if (sent != messages_sent()) return result;
+  const text<256> message("%s can't work with the sizes or values that it got", get_kernel_name(op.kernel_id));
+  return log_graph_message(context, 8, message.c_str(), &op), result;
+}
+
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* message,
                        const IR::SerializedOperationV3* operation) {
+  if (level & ContextSettings().message_mask) ++sent_by_this_thread;
   const auto send = [&](uint32_t mask, VELTGraphMessageCallback callback, void* user_data) {
     if (!(level & mask) || !callback) return;
     if (!operation) return callback(level, message, nullptr, user_data);

@@ -2,6 +2,7 @@
 // prints a graph reads it through this head and the accessors of access.h.
 #pragma once
 
+#include "foundation/message.h"
 #include "graph/ir/format.h"
 
 #include <velt/context.h>
@@ -15,11 +16,13 @@ namespace velt {
 
 class GraphOptionsInternal;
 struct GraphInternal;
+struct ContextMemory;
 
+// The block in use, the caller's or the context's own.
 struct WorkspaceBinding {
   std::byte* address = nullptr;
   uint64_t size = 0;
-  bool owned = false;          // from the workspace allocator, which may move it
+  std::byte* own = nullptr;    // what the workspace allocator gave last, and may move
 };
 
 struct MemoryBlock { std::byte* address; uint64_t size; };
@@ -65,6 +68,9 @@ struct PerformanceRecord { uint64_t executions, nanoseconds; };
 // The built-in allocator: blocks that live until the context goes.
 struct MemoryPool { void* blocks; uint64_t count, capacity; };
 
+// Who told the sizes that a function has: nobody yet, a call that sets them, or arguments.
+enum ShapesFrom : uint8_t { shapes_missing, shapes_set, shapes_from_arguments };
+
 enum class ViewStatus : int32_t { valid = 1, invalid = 2, unsupported_version = 3 };
 
 // Sections point into the caller's graph. `tensors` and `shape_area` lead to writable copies inside the
@@ -94,9 +100,9 @@ struct GraphInternal {
   uint32_t block_pages;                           // mapped for the context; 0: its block is the caller's
   // A context has settings of its own; a graph that the compiler runs on constants takes the compile options.
   std::variant<ContextSettings, const GraphOptionsInternal*> settings;
-  std::span<uint8_t> shapes_supplied;
+  std::span<uint8_t> shapes_supplied;             // `ShapesFrom`, by function
   uint64_t weights_size_needed;                   // where the last constant ends in the data section
-  MemoryBlock* spare_workspaces;                  // per function: an owned block that a caller's replaced; or null
+  ContextMemory* memory;                          // what a context keeps beside its block, or null
   std::span<uint8_t> shape_deduction_needed, workspace_addresses_resolved;
   std::span<GraphInternal*> function_contexts;
   uint8_t streaming, hardware_supported, shape_bounding, busy;
@@ -132,8 +138,21 @@ void init_graph_sections(GraphInternal& view, const void* graph, size_t size, bo
 // Sends a message to the callback of whoever runs the graph; `operation` adds its description.
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* text,
                        const IR::SerializedOperationV3* operation = nullptr);
-// Sends an error and answers -1.
+// Sends an error and answers -1. Of texts among the values, null is an empty one.
 inline int refuse(const GraphInternal& context, const char* text) { return log_graph_message(context, 8, text), -1; }
+template <class... T>
+  requires(sizeof...(T) > 0)
+int refuse(const GraphInternal& context, const char* format, T... values) {
+  const auto shown = [](auto value) {
+    if constexpr (std::is_same_v<decltype(value), const char*>) return value ? value : "";
+    else return value;
+  };
+  return refuse(context, text<256>(format, shown(values)...).c_str());
+}
+// How many messages of the usual levels this thread has sent. Whoever fails compares, so that no failure is silent.
+uint64_t messages_sent();
+// For an operation that failed with `result`: names it, unless somebody has told why since `sent`.
+int fail_operation(const GraphInternal& context, const IR::SerializedOperationV3& op, int result, uint64_t sent);
 // For messages that take work to write.
 bool is_message_level_enabled(const GraphInternal& context, uint32_t level);
 

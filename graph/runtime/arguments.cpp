@@ -5,6 +5,7 @@
 #include "graph/ir/control_flow.h"
 #include "graph/ir/lookup.h"
 #include "graph/runtime/context.h"
+#include "graph/runtime/context_memory.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/workspace.h"
 
@@ -40,7 +41,9 @@ struct DescriptorArgument {
       : descriptor(*static_cast<VELTNDArrayDescriptor*>(argument.data_ptr)) {}
 
   void* data() const { return descriptor.data; }
-  int64_t size(size_t k) const { return descriptor.size[k] ? static_cast<int64_t>(descriptor.size[k]) : -1; }
+  int64_t size(size_t k, bool zero_is_given) const {
+    return descriptor.size[k] || zero_is_given ? static_cast<int64_t>(descriptor.size[k]) : -1;
+  }
   // Strides are listed fastest dimension first; 0 is "not given", which suits every stride of the graph's own.
   int64_t stride(size_t k, size_t rank) const { return static_cast<int64_t>(descriptor.stride[rank - 1 - k]); }
   static bool stride_missing(int64_t stride) { return stride == 0; }
@@ -64,7 +67,7 @@ struct TensorArgument {
       : tensor(*static_cast<VELTTensor*>(argument.data_ptr)) {}
 
   void* data() const { return tensor.data; }
-  int64_t size(size_t k) const { return tensor.size[k]; }
+  int64_t size(size_t k, bool) const { return tensor.size[k]; }
   int64_t stride(size_t k, size_t) const { return tensor.stride[k]; }
   static bool stride_missing(int64_t stride) { return stride < 0; }
   static bool strides_count(Layout layout) {
@@ -93,13 +96,48 @@ template <class Visit> auto with_argument_type(const GraphInternal& context, Vis
   }
 }
 
+// --- Memory for outputs ------------------------------------------------------------------------------------
+
+bool holds(const MemoryBlock& block, const void* data) {
+  return block.address && data >= block.address && data < block.address + block.size;
+}
+
+// Whether the library gave this memory to outputs, which hold their values until the next execution.
+bool is_provided_memory(const GraphInternal& context, const void* data) {
+  const auto is_inside = [&](const MemoryBlock& block) { return holds(block, data); };
+  if (!data || !context.memory) return false;
+  return std::ranges::any_of(context.subgraph_outputs, is_inside) ||
+         std::ranges::any_of(context.memory->waiting_outputs, is_inside, &WaitingOutputs::block);
+}
+
+// A state goes from output to input, step by step: while an input lies in a subgraph's block, the outputs go into
+// another one.
+MemoryBlock& free_output_block(GraphInternal& context, const IR::SerializedFunction& function, uint32_t subgraph) {
+  const auto is_read = [&](const MemoryBlock& block) {
+    return with_argument_type(context, [&]<class Argument> {
+      return std::ranges::any_of(context.bound_arguments.subspan(function.output_count, function.input_count),
+                                 [&](velt_graph_argument_t& input) { return holds(block, Argument(input).data()); });
+    });
+  };
+  MemoryBlock& block = context.subgraph_outputs[subgraph];
+  if (!is_read(block)) return block;
+  std::vector<WaitingOutputs>& waiting = context.memory->waiting_outputs;
+  auto next = std::ranges::find_if(
+      waiting, [&](const WaitingOutputs& other) { return other.subgraph == subgraph && !is_read(other.block); });
+  if (next == waiting.end()) next = waiting.insert(next, {subgraph, {}});
+  std::swap(block, next->block);
+  return block;
+}
+
 // --- Binding -----------------------------------------------------------------------------------------------
 
 class Binder {
  public:
-  Binder(GraphInternal& context, const IR::SerializedFunction& function) : context_(context), function_(function) {}
-  bool changed = false;    // some shape is another one than before
-  bool complete = true;    // every input size is known
+  Binder(GraphInternal& context, const IR::SerializedFunction& function, bool from_caller)
+      : context_(context), function_(function), from_caller_(from_caller) {}
+  bool changed = false;         // some shape is another one than before
+  bool complete = true;         // every input size is known
+  bool gives_sizes = false;     // of those that the graph leaves open
 
   template <class Argument> int bind() {
     if constexpr (Argument::has_shape)
@@ -118,10 +156,9 @@ class Binder {
 
  private:
   velt_graph_argument_t& argument(uint64_t i) const { return context_.bound_arguments[i]; }
-  template <size_t N> int fail(const text<N>& message) const { return refuse(context_, message.c_str()); }
   // The format begins with the argument's number; callers know it by name.
   template <class... T> int fail_argument(const char* format, uint64_t i, T... values) const {
-    return fail(text<256>(format, size_t{i}, values...).append(" (argument '%s')", name_of(i)));
+    return refuse(context_, text<256>(format, size_t{i}, values...).append(" (argument '%s')", name_of(i)).c_str());
   }
   const char* name_of(uint64_t i) const {
     return get_argument_name(context_, function_, context_.tensors[function_.first_tensor + i].id);
@@ -135,12 +172,13 @@ class Binder {
   template <class Argument> int refuse_null() const {
     constexpr bool tensors = std::is_same_v<Argument, TensorArgument>;
     if (!tensors && context_.streaming_function)
-      return fail(text<256>(
+      return refuse(
+          context_,
           "VELT Streaming mode does not support VELTGraphArgumentTypeNDArray, use VELTGraphArgumentTypeTensor "
-          "instead."));
+          "instead.");
     for (uint64_t i = 0; i < function_.output_count + function_.input_count; ++i)
       if (!argument(i).data_ptr && !is_state(i))
-        return fail(text<256>("One or more arguments have NULL %s.", tensors ? "tensor pointers" : "descriptors"));
+        return refuse(context_, "One or more arguments have NULL %s.", tensors ? "tensor pointers" : "descriptors");
     return 0;
   }
 
@@ -157,6 +195,8 @@ class Binder {
 
   template <class Argument>
   int bind_output(const IR::SerializedTensor& tensor, uint64_t i, const Argument& given) const {
+    // Callers keep their arguments, with what an earlier run has put there.
+    if (from_caller_ && is_provided_memory(context_, given.data())) given.provide(nullptr, 0);
     const bool provide = !given.data();
     if (!context_.outputs_to_allocate.empty()) context_.outputs_to_allocate[i] = provide;
     if (!context_.tensor_capacities.empty()) context_.tensor_capacities[tensor.id.index()] = IR::none;
@@ -175,8 +215,8 @@ class Binder {
     const uint64_t needed = static_cast<uint64_t>(get_tensor_byte_size(context_, tensor));
     if (given >= needed) return 0;
     text<256> message("args[%zu].%s (%zu) < expected_footprint (%zu)", size_t{i}, field, size_t{given}, size_t{needed});
-    return fail(message.append(": argument '%s' needs %zu bytes, but has %zu", name_of(i), size_t{needed},
-                               size_t{given}));
+    message.append(": argument '%s' needs %zu bytes, but has %zu", name_of(i), size_t{needed}, size_t{given});
+    return refuse(context_, message.c_str());
   }
 
   int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const SizedPointer& given) {
@@ -212,6 +252,8 @@ class Binder {
     return check_bytes(tensor, i, given.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
   }
 
+  bool sizes_were_given() const { return context_.shapes_supplied[function_.position] == shapes_from_arguments; }
+
   template <class Argument> int take_shape(const IR::SerializedTensor& tensor, uint64_t i, const Argument& given) {
     const TensorShape declared = get_tensor_declared_shape(context_, tensor);
     const CurrentShape current = current_shape(context_, tensor);
@@ -219,11 +261,13 @@ class Binder {
     bool new_sizes = false;
     uint64_t packed = 1;
     for (size_t k = 0; k < declared.rank; ++k) {
-      const int64_t size = given.size(k);
+      // A 0 in a descriptor is "not given", unless this caller gives sizes: then the batch is empty.
+      const int64_t size = given.size(k, declared.sizes[k] < 0 && sizes_were_given());
       if (declared.sizes[k] >= 0) {
         if (size >= 0 && size != declared.sizes[k])
           return fail_argument("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", i, k);
       } else if (size >= 0) {
+        gives_sizes = true;
         if (std::exchange(current.sizes[k], size) != size) new_sizes = changed = true;
       } else if (current.sizes[k] < 0) {
         complete = false;
@@ -257,6 +301,7 @@ class Binder {
 
   GraphInternal& context_;
   const IR::SerializedFunction& function_;
+  const bool from_caller_;
 };
 
 bool needs_planning(const GraphInternal& context, const IR::SerializedFunction& function) {
@@ -317,12 +362,12 @@ template <class Wanted> int allocate_outputs(GraphInternal& context, uint32_t sl
   if (total == 0 && !too_large) return 0;
 
   const Allocator& allocator = own_settings(context).output_allocator;
-  MemoryBlock& block = context.subgraph_outputs[slot];
+  MemoryBlock& block = free_output_block(context, function, slot);
   void* address = block.address;
   if (too_large || !allocator.reallocate ||
       allocator.reallocate(allocator.context, allocator.context_size, &address, output_alignment, total) != 0 ||
       !address)
-    return -1;
+    return refuse(context, "VELT: no memory for outputs of %zu bytes", size_t{total});
   block = {static_cast<std::byte*>(address), total};
 
   std::byte* next = block.address;
@@ -341,17 +386,15 @@ template <class Wanted> int allocate_outputs(GraphInternal& context, uint32_t sl
 }  // namespace
 
 int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
-             const IR::SerializedFunction& function) {
+             const IR::SerializedFunction& function, bool from_caller) {
   const uint64_t expected = function.output_count + function.input_count;
-  if (arguments.size() < expected) {
-    const text<256> message(
-        "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=%zu, but expected %zu.",
-        arguments.size(), size_t{expected});
-    return refuse(context, message.c_str());
-  }
-  if (!arguments.data() && expected) return log_graph_message(context, 8, "VELTGraphExecute: arguments is NULL."), -1;
+  if (arguments.size() < expected)
+    return refuse(context,
+                  "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=%zu, but expected %zu.",
+                  arguments.size(), size_t{expected});
+  if (!arguments.data() && expected) return refuse(context, "VELTGraphExecute: arguments is NULL.");
   context.bound_arguments = arguments;
-  Binder binder(context, function);
+  Binder binder(context, function, from_caller);
   const int bound = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); });
   if (bound != 0) {
     if (binder.changed) forget_shapes(context, function);
@@ -359,8 +402,12 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   }
 
   if (!context.shapes_supplied.empty()) {
-    context.shapes_supplied[function.position] = binder.complete;
-    if (binder.complete && (binder.changed || needs_planning(context, function)))
+    uint8_t& shapes = context.shapes_supplied[function.position];
+    if (!binder.complete) shapes = shapes_missing;
+    else if (binder.gives_sizes) shapes = shapes_from_arguments;
+    else if (shapes == shapes_missing) shapes = shapes_set;
+    // What an earlier run has found out inside these bounds is no bound.
+    if (binder.complete && (binder.changed || context.shape_bounding || needs_planning(context, function)))
       if (const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
           result < 0) {
         forget_shapes(context, function);

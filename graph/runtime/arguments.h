@@ -9,8 +9,9 @@ namespace velt {
 // Binds arguments of the context's argument type until `bound_arguments` is cleared: takes sizes that the graph
 // leaves open from them, deduces all shapes anew where these changed, and provides memory for outputs without data.
 // `shapes_supplied` tells whether the function can run. 0; -1 after a message; or the failure of the deduction.
+// `from_caller`: not from a graph that calls the function.
 int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
-             const IR::SerializedFunction& function);
+             const IR::SerializedFunction& function, bool from_caller = true);
 
 // Memory from the context's allocator for the outputs that a subgraph writes, the caller left without data, and whose
 // size is known. 0 or -1.

@@ -1,7 +1,9 @@
 #include "graph/runtime/context.h"
 
+#include "foundation/guarded.h"
 #include "foundation/message.h"
 #include "graph/ir/kernel_row.h"
+#include "graph/runtime/context_memory.h"
 #include "graph/runtime/memory_pool.h"
 #include "graph/runtime/shapes.h"
 #include "graph/runtime/streaming.h"
@@ -9,8 +11,8 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -95,60 +97,67 @@ int init_persistent_memory(GraphInternal& context) {
 }
 
 // Only functions with fixed shapes have been planned.
-bool make_tensor_capacities(GraphInternal& context) {
-  auto* capacities =
-      static_cast<uint64_t*>(std::malloc(std::max<uint64_t>(context.tensor_count, 1) * sizeof(uint64_t)));
-  if (!capacities) return false;
-  context.tensor_capacities = {capacities, context.tensor_count};
-  std::ranges::fill(context.tensor_capacities, IR::none);
+void make_tensor_capacities(GraphInternal& context) {
+  std::vector<uint64_t>& capacities = context.memory->tensor_capacities;
+  capacities.assign(context.tensor_count, IR::none);
+  context.tensor_capacities = capacities;
   for (const IR::SerializedFunction& function : context.functions)
     for (uint64_t i = function.first_tensor; !function.has_dynamic_sizes() && i < function.tensor_end; ++i)
       if (context.declared_tensors[i].id.storage() == IR::Storage::workspace)
         capacities[i] = static_cast<uint64_t>(get_tensor_byte_size(context, context.declared_tensors[i]));
-  return true;
 }
 
-// False when there is no memory.
-bool fill(GraphInternal& context) {
+void fill(GraphInternal& context) {
   for (const IR::SerializedFunction& function : context.functions) {
     context.function_workspace_sizes[function.position] = function.workspace_size;
-    context.shapes_supplied[function.position] = function.workspace_size != IR::none;
+    context.shapes_supplied[function.position] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
     context.function_contexts[function.position] = &context;
   }
   if (any_function_has_dynamic_sizes(context)) {
+    context.memory->plans.resize(context.operation_count);
     copy_dynamic_shape_tables(context);
-    if (!make_tensor_capacities(context)) return false;
+    make_tensor_capacities(context);
   }
   ContextSettings& settings = own_settings(context);
   settings.workspace_allocator = settings.output_allocator = pool_allocator(context.pool);
   // What keeps state without being able to begin afresh is reported, and fails when it runs.
   if (context.persistent_memory) init_persistent_memory(context);
-  return true;
 }
 
-// In a block of zeros. Null when there is no memory for what lies outside it.
+// In a block of zeros.
 GraphInternal* place_context(void* block, const GraphInternal& view) {
+  auto memory = std::make_unique<ContextMemory>();
   GraphInternal* context = new (block) GraphInternal(view);
+  context->memory = memory.get();
   lay_out(*context, static_cast<std::byte*>(block));
-  return fill(*context) ? context : nullptr;
+  fill(*context);
+  memory.release();
+  return context;
 }
 
 }  // namespace
 
 uint64_t context_size(const void* graph, size_t size) {
-  GraphInternal view;
-  init_graph_view(view, graph, size);
-  return view.status == ViewStatus::valid ? block_size(view) : IR::none;
+  const auto measure = [&] {
+    GraphInternal view;
+    init_graph_view(view, graph, size);
+    return view.status == ViewStatus::valid ? block_size(view) : IR::none;
+  };
+  return guarded(measure, [] { return refuse("VELT: out of memory", IR::none); });
 }
 
 int initialize_context(void* block, const void* graph, size_t size) {
-  GraphInternal view;
-  init_graph_view(view, graph, size);
-  if (view.status != ViewStatus::valid) return -1;
-  const uint64_t bytes = block_size(view);
-  if (bytes == IR::none) return -1;
-  std::memset(block, 0, bytes);
-  return place_context(block, view) ? 0 : -1;
+  const auto initialize = [&] {
+    GraphInternal view;
+    init_graph_view(view, graph, size);
+    if (view.status != ViewStatus::valid) return -1;
+    const uint64_t bytes = block_size(view);
+    if (bytes == IR::none) return -1;
+    std::memset(block, 0, bytes);
+    place_context(block, view);
+    return 0;
+  };
+  return guarded(initialize, [] { return refuse("VELT: out of memory"); });
 }
 
 // A graph can ask for more memory than it will ever touch: pages that nobody writes cost nothing.
@@ -156,11 +165,13 @@ GraphInternal* make_context(const GraphInternal& view, uint64_t* size) {
   *size = block_size(view);
   if (*size > uint64_t{UINT32_MAX} * page_size) return nullptr;
   const uint64_t pages = align_up(*size, uint64_t{page_size}) / page_size;
-  void* block = mmap(nullptr, pages * page_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (block == MAP_FAILED) return nullptr;
-  GraphInternal* context = place_context(block, view);
-  if (context) context->block_pages = static_cast<uint32_t>(pages);
-  else munmap(block, pages * page_size);
+  void* mapped = mmap(nullptr, pages * page_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (mapped == MAP_FAILED) return nullptr;
+  const auto unmap = [&](void* block) { munmap(block, pages * page_size); };
+  std::unique_ptr<void, decltype(unmap)> block(mapped, unmap);
+  GraphInternal* context = place_context(mapped, view);
+  context->block_pages = static_cast<uint32_t>(pages);
+  block.release();
   return context;
 }
 
@@ -170,15 +181,24 @@ void free_context(GraphInternal* context) noexcept {
   if (size) munmap(context, size);
 }
 
+bool gives_outputs(const GraphInternal& context, const Allocator& allocator) {
+  const auto is_same = [&](const Allocator& other) { return same_memory(other, allocator); };
+  return is_same(own_settings(context).output_allocator) ||
+         std::ranges::any_of(context.memory->replaced_allocators, is_same);
+}
+
 void destroy_graph_view(GraphInternal& context) noexcept {
-  if (const auto* settings = std::get_if<ContextSettings>(&context.settings)) {
-    const Allocator &workspace = settings->workspace_allocator, &output = settings->output_allocator;
-    if (workspace.release) workspace.release(workspace.context, workspace.context_size);
-    if (output.release && !same_memory(output, workspace)) output.release(output.context, output.context_size);
+  if (context.memory) {
+    const ContextSettings& settings = own_settings(context);
+    const auto release = [](const Allocator& allocator) {
+      if (allocator.release) allocator.release(allocator.context, allocator.context_size);
+    };
+    if (!gives_outputs(context, settings.workspace_allocator)) release(settings.workspace_allocator);
+    release(settings.output_allocator);
+    std::ranges::for_each(context.memory->replaced_allocators, release);
+    delete std::exchange(context.memory, nullptr);
   }
   release_streaming_states(context);
-  std::free(std::exchange(context.tensor_capacities, {}).data());
-  std::free(std::exchange(context.spare_workspaces, nullptr));
   release_pool(context.pool);
 }
 

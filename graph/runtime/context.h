@@ -16,6 +16,9 @@ int initialize_context(void* block, const void* graph, size_t size);
 
 // A context in memory of its own, and its size; null when there is none to be had.
 GraphInternal* make_context(const GraphInternal& view, uint64_t* size);
+
+// Whether the allocator gave outputs that the caller may still read.
+bool gives_outputs(const GraphInternal& context, const Allocator& allocator);
 // Leaves the block when it is the caller's.
 void free_context(GraphInternal* context) noexcept;
 

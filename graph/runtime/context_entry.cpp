@@ -3,6 +3,7 @@
 #include "graph/ir/access.h"
 #include "graph/ir/handle.h"
 #include "graph/ir/lookup.h"
+#include "graph/runtime/context_memory.h"
 #include "graph/runtime/entry.h"
 #include "graph/runtime/memory_pool.h"
 #include "graph/runtime/shapes.h"
@@ -10,22 +11,52 @@
 #include "graph/runtime/workspace.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
+#include <memory>
 
 using namespace velt;
 
 namespace {
 
 constexpr velt_graph_context_t no_context = {nullptr, 0};
-constexpr char unsupported_hardware[] = "VELT: VELT IR contains operations unsupported by this hardware";
 
 // --- Making ------------------------------------------------------------------------------------------------
 
-velt_graph_context_t discard(GraphInternal* context, const char* message = nullptr) {
-  if (message) log_graph_message(*context, 8, message);
-  free_context(context);
-  return no_context;
+// How the functions that make contexts name themselves in messages.
+struct Maker {
+  const char* entry_point;
+  const char* subject;
+  bool decimal;                      // versions in messages
+};
+
+// A context that `prepare(context)` answers with 0. `report(message)` tells why there is none.
+template <class Report, class Prepare>
+velt_graph_context_t make(velt_graph_t graph, const Maker& maker, Report&& report, Prepare&& prepare) {
+  const auto fail = [&](const char* format, auto... values) {
+    report(text<256>("%s ", maker.subject).append(format, values...).c_str());
+    return no_context;
+  };
+  const auto without_memory = [&] { return fail("failed to allocate memory"); };
+  const auto work = [&] {
+    const uint32_t version = graph_version(graph, maker.entry_point);
+    if (version == 0) return fail("passed invalid graph");
+    if (version != IR::version)
+      return fail(maker.decimal ? "passed graph with unsupported ir_version %u"
+                                : "passed graph with unsupported ir_version %x", version);
+    GraphInternal view;
+    init_graph_view(view, graph.data, graph.size);
+    if (view.status != ViewStatus::valid) return fail("failed to initialize context");
+    uint64_t size;
+    std::unique_ptr<GraphInternal, decltype(&free_context)> context(make_context(view, &size), free_context);
+    if (!context) return without_memory();
+    return prepare(*context) == 0 ? velt_graph_context_t{context.release(), size} : no_context;
+  };
+  return guarded(work, without_memory);
+}
+
+int refuse_other_hardware(const GraphInternal& context) {
+  return context.hardware_supported ? 0
+                                    : refuse(context, "VELT: VELT IR contains operations unsupported by this hardware");
 }
 
 template <class Value>
@@ -37,21 +68,27 @@ int set_option(velt_graph_context_t context, const char* name, Value ContextSett
 
 // Blocks of the old allocator must not come back to the new one.
 void replace_workspace_allocator(GraphInternal& context, const Allocator& allocator) {
-  ContextSettings& settings = own_settings(context);
-  const Allocator old = std::exchange(settings.workspace_allocator, allocator);
+  const Allocator old = std::exchange(own_settings(context).workspace_allocator, allocator);
   if (same_memory(old, allocator)) return;
-  // The address stays: tensors with resolved addresses are moved by its difference to the next one.
-  for (WorkspaceBinding& binding : context.workspace_bindings) binding.owned = false;
-  std::ranges::fill(context.subgraph_workspaces, MemoryBlock{});
-  std::free(std::exchange(context.spare_workspaces, nullptr));
-  // The context's pool stays until the context goes; and outputs that the caller may still read stay, too.
-  if (old.context != &context.pool && !same_memory(old, settings.output_allocator))
-    old.release(old.context, old.context_size);
+  const auto give_up = [&](std::byte*& block) { release_block(context.pool, std::exchange(block, nullptr)); };
+  // The address in use stays: tensors with resolved addresses are moved by its difference to the next one.
+  for (WorkspaceBinding& binding : context.workspace_bindings) give_up(binding.own);
+  for (MemoryBlock& block : context.subgraph_workspaces) give_up(block.address), block = {};
+  // Outputs that the caller may still read stay.
+  if (old.context != &context.pool && !gives_outputs(context, old)) old.release(old.context, old.context_size);
 }
 
+// Outputs that the caller may still read stay until the context goes.
 void replace_output_allocator(GraphInternal& context, const Allocator& allocator) {
-  const Allocator old = std::exchange(own_settings(context).output_allocator, allocator);
-  if (!same_memory(old, allocator)) std::ranges::fill(context.subgraph_outputs, MemoryBlock{});
+  Allocator& current = own_settings(context).output_allocator;
+  if (!same_memory(current, allocator)) {
+    std::vector<Allocator>& replaced = context.memory->replaced_allocators;
+    if (current.context != &context.pool) replaced.push_back(current);
+    std::erase_if(replaced, [&](const Allocator& old) { return same_memory(old, allocator); });
+    std::ranges::fill(context.subgraph_outputs, MemoryBlock{});
+    context.memory->waiting_outputs.clear();
+  }
+  current = allocator;
 }
 
 // --- Replaced functions ------------------------------------------------------------------------------------
@@ -71,12 +108,9 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return 0;
   const IR::SerializedFunction* replacement = find_function(other, name);
-  if (!replacement || !same_signature(context, *function, other, *replacement)) {
-    const text<256> message(
-        "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match",
-        name ? name : "");
-    return refuse(context, message.c_str());
-  }
+  if (!replacement || !same_signature(context, *function, other, *replacement))
+    return refuse(
+        context, "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match", name);
   context.function_contexts[function->position] = &other;
   return 0;
 }
@@ -88,9 +122,7 @@ int64_t read_performance(velt_graph_context_t context, const char* name, const c
   return with_context<int64_t>(
       context, name,
       [&](GraphInternal& held) -> int64_t {
-        const auto fail = [&](const char* reason) {
-          return refuse(held, text<256>("%s%s", name, reason).c_str());
-        };
+        const auto fail = [&](const char* reason) { return refuse(held, "%s%s", name, reason); };
         if (held.performance_data.empty()) return fail(not_enabled);
         if (operation >= held.operation_count) return fail(" called on invalid op_id");
         return static_cast<int64_t>(held.performance_data[operation].*field);
@@ -102,24 +134,13 @@ int64_t read_performance(velt_graph_context_t context, const char* name, const c
 
 velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback,
                                                      void* user_data) {
-  const auto fail = [&](const text<256>& message) {
-    if (callback) callback(8, message.c_str(), nullptr, user_data);
-    return no_context;
+  const auto report = [&](const char* message) {
+    if (callback) callback(8, message, nullptr, user_data);
   };
-  const uint32_t version = graph_version(graph, __func__);
-  if (version == 0) return fail(text<256>("VELT: %s passed invalid graph", __func__));
-  if (version != IR::version)
-    return fail(text<256>("VELT: %s passed graph with unsupported ir_version %x", __func__, version));
-
-  GraphInternal view;
-  init_graph_view(view, graph.data, graph.size);
-  if (view.status != ViewStatus::valid) return fail(text<256>("VELT: %s failed to initialize context", __func__));
-  uint64_t size;
-  GraphInternal* context = make_context(view, &size);
-  if (!context) return fail(text<256>("VELT: %s failed to allocate memory", __func__));
-  set_message_callback(*context, callback, user_data);
-  if (!context->hardware_supported) return discard(context, unsupported_hardware);
-  return {context, size};
+  return make(graph, {__func__, "VELT: VELTGraphContextMakeWithLogging", false}, report, [&](GraphInternal& context) {
+    set_message_callback(context, callback, user_data);
+    return refuse_other_hardware(context);
+  });
 }
 
 velt_graph_context_t VELTGraphContextMake(velt_graph_t graph) {
@@ -132,25 +153,15 @@ velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t g
 
 velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name,
                                                    size_t initial_state_count, const VELTTensor* initial_states) {
-  const uint32_t version = graph_version(graph, __func__);
-  if (version == 0) return refuse("VELT VELTGraphContextMake passed invalid graph", no_context);
-  if (version != IR::version)
-    return refuse(text<256>("VELT VELTGraphContextMake passed graph with unsupported ir_version %u", version).c_str(),
-                  no_context);
-
-  GraphInternal view;
-  init_graph_view(view, graph.data, graph.size);
-  if (view.status != ViewStatus::valid) return no_context;
-  uint64_t size;
-  GraphInternal* context = make_context(view, &size);
-  if (!context) return refuse("VELT VELTGraphContextMake failed to allocate memory", no_context);
-  if (!context->streaming)
-    return discard(context, "VELTGraphContextMakeStreaming: graph was not compiled with support for streaming");
-  if (!context->hardware_supported) return discard(context, unsupported_hardware);
-  const IR::SerializedFunction* function = find_function(*context, function_name);
-  if (!function) return discard(context, "VELTGraphContextMakeStreaming: failed to find function");
-  if (make_streaming_states(*context, *function, {initial_states, initial_state_count}) != 0) return discard(context);
-  return {context, size};
+  const auto report = [](const char* message) { platform::log(message); };
+  return make(graph, {__func__, "VELT VELTGraphContextMake", true}, report, [&](GraphInternal& context) {
+    if (!context.streaming)
+      return refuse(context, "VELTGraphContextMakeStreaming: graph was not compiled with support for streaming");
+    if (const int result = refuse_other_hardware(context)) return result;
+    const IR::SerializedFunction* function = find_function(context, function_name);
+    if (!function) return refuse(context, "VELTGraphContextMakeStreaming: failed to find function");
+    return make_streaming_states(context, *function, {initial_states, initial_state_count});
+  });
 }
 
 void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
@@ -198,12 +209,9 @@ int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int valu
 
 int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size) {
   return with_context(context, __func__, [&](GraphInternal& held) {
-    if (weights && weights_size < held.weights_size_needed) {
-      const text<256> message(
-          "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes", weights_size,
-          size_t{held.weights_size_needed});
-      return refuse(held, message.c_str());
-    }
+    if (weights && weights_size < held.weights_size_needed)
+      return refuse(held, "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
+                    weights_size, size_t{held.weights_size_needed});
     held.data_section = {static_cast<const std::byte*>(weights), weights_size};
     return 0;
   });
@@ -261,9 +269,7 @@ int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char
       [&](GraphInternal& held) {
         if (const IR::SerializedFunction* function = find_function(held, function_name))
           return set_dynamic_shapes(held, *function, {shapes, shape_count});
-        const text<256> message("VELT Graph: set_dynamic_shapes: function not found: %s",
-                                function_name ? function_name : "");
-        return refuse(held, message.c_str());
+        return refuse(held, "VELT Graph: set_dynamic_shapes: function not found: %s", function_name);
       },
       Reach::linked_contexts);
 }
@@ -274,9 +280,7 @@ int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* fu
       [&](GraphInternal& held) {
         if (const IR::SerializedFunction* function = find_function(held, function_name))
           return set_batch_size(held, *function, batch_size);
-        const text<256> message("VELT Graph: Called batch size interface, but could not find function: %s",
-                                function_name ? function_name : "");
-        return refuse(held, message.c_str());
+        return refuse(held, "VELT Graph: Called batch size interface, but could not find function: %s", function_name);
       },
       Reach::linked_contexts);
 }
@@ -294,8 +298,7 @@ int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const 
       context, __func__,
       [&](GraphInternal& held) -> int64_t {
         const auto fail = [&](const char* kind, const char* name) {
-          const text<256> message("VELT GraphGetArgPosition: %s '%s' not found", kind, name ? name : "");
-          return refuse(held, message.c_str());
+          return refuse(held, "VELT GraphGetArgPosition: %s '%s' not found", kind, name);
         };
         const IR::SerializedFunction* function = find_function(held, function_name);
         if (!function) return fail("Function", function_name);
@@ -312,10 +315,8 @@ void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t 
     if (buffer && buffer_size < needed)
       return refuse(
           held,
-          text<256>(
-              "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
-              buffer_size, needed)
-              .c_str());
+          "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
+          buffer_size, needed);
     if (buffer) std::memset(buffer, 0, needed);
     held.performance_data = {static_cast<PerformanceRecord*>(buffer),
                              buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
@@ -347,9 +348,11 @@ int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
 }
 
 int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, velt_graph_context_t other) {
-  const GraphInternal* checked = check_context(other, "VELTGraphContextReplaceFunctions");
+  GraphInternal* checked = check_context(other, "VELTGraphContextReplaceFunctions");
   if (!checked) return -1;
-  std::vector<velt_graph_function_replacement_t> replacements;
-  for (const NameEntry& entry : function_names(*checked)) replacements.push_back({entry.name.data(), other});
-  return VELTGraphContextReplaceFunctions(context, replacements.data(), replacements.size());
+  return with_context(context, "VELTGraphContextReplaceFunctions", [&](GraphInternal& held) {
+    for (const NameEntry& entry : function_names(*checked))
+      if (replace_function(held, entry.name.data(), *checked) != 0) return -1;
+    return 0;
+  });
 }

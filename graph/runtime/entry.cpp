@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <utility>
 
 namespace velt {
 namespace {
@@ -21,7 +22,11 @@ void report_busy(const GraphInternal& context) {
   const VELTGraphMessageCallback callback = settings.message_callback;
   void* const user_data = settings.message_user_data;
   lock.unlock();
-  if ((mask & 8) && callback) callback(8, busy_message, nullptr, user_data);
+  // A callback that asks its own context is turned away as well: that is not told to it again.
+  thread_local bool telling = false;
+  if (!(mask & 8) || !callback || std::exchange(telling, true)) return;
+  callback(8, busy_message, nullptr, user_data);
+  telling = false;
 }
 
 }  // namespace
@@ -35,8 +40,8 @@ GraphInternal* check_context(velt_graph_context_t handle, const char* entry_poin
   return static_cast<GraphInternal*>(handle.data);
 }
 
-ContextLease::ContextLease(GraphInternal& context, Reach reach) {
-  held_.reserve(8);
+// What has been taken is given back also when there is no memory for more.
+ContextLease::ContextLease(GraphInternal& context, Reach reach) : ContextLease() {
   if (!take(context)) {
     report_busy(context);
     return;
@@ -54,9 +59,10 @@ ContextLease::ContextLease(GraphInternal& context, Reach reach) {
 ContextLease::~ContextLease() { release(); }
 
 bool ContextLease::take(GraphInternal& context) {
-  if (std::atomic_ref(context.busy).exchange(1, std::memory_order_acquire)) return false;
   held_.push_back(&context);
-  return true;
+  if (!std::atomic_ref(context.busy).exchange(1, std::memory_order_acquire)) return true;
+  held_.pop_back();
+  return false;
 }
 
 void ContextLease::release() {

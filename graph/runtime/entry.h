@@ -29,6 +29,7 @@ class ContextLease {
   void keep() { held_.clear(); }       // the contexts stay busy
 
  private:
+  ContextLease() { held_.reserve(8); }
   bool take(GraphInternal& context);
   void release();
 
@@ -44,10 +45,11 @@ Result with_context(velt_graph_context_t handle, const char* entry_point, Work&&
                     Result busy = Result(context_busy)) {
   GraphInternal* context = check_context(handle, entry_point);
   if (!context) return Result(-1);
-  const ContextLease lease(*context, reach);
-  if (!lease) return busy;
-  return guarded([&] { return Result(work(*context)); },
-                 [&] { return log_graph_message(*context, 8, "VELT: out of memory"), Result(-1); });
+  const auto lend = [&] {
+    const ContextLease lease(*context, reach);
+    return lease ? Result(work(*context)) : busy;
+  };
+  return guarded(lend, [&] { return Result(refuse(*context, "VELT: out of memory")); });
 }
 
 // The callback and mask of a context may be read by a caller that is turned away while the other one sets them.

@@ -99,8 +99,6 @@ int execute_op(const GraphInternal& context, const IR::SerializedOperationV3& op
                std::span<std::byte> scratch, std::byte* workspace) {
   if (const kernel_row* row = find_kernel(op.kernel_id); row && row->execute)
     return row->execute({context, op, runner, scratch, workspace});
-  // Kernels compiled for hardware that this library does not serve fail without a word.
-  if (op.kernel_id >= 0x10000 && op.kernel_id <= 0xfffff) return -1;
   log_graph_message(context, 8, text<256>("VELT Graph Execute: Unrecognized kernel id %u", op.kernel_id).c_str(), &op);
   return -1;
 }

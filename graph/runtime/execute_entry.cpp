@@ -1,7 +1,7 @@
 // The entry points that run a function.
 #include "foundation/message.h"
 #include "graph/ir/access.h"
-#include "graph/ir/handle.h"
+#include "graph/ir/graph_gate.h"
 #include "graph/ir/lookup.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/entry.h"
@@ -29,8 +29,7 @@ int execute(GraphInternal& context, const char* name, std::span<velt_graph_argum
         context,
         "VELT: VELTGraphContextExecute called without supplying weights.Please use VELTGraphContextSetWeights first.");
   const IR::SerializedFunction* function = find_function(context, name);
-  if (!function)
-    return refuse(context, text<256>("VELT Graph: set_args: function '%s' not found", name ? name : "").c_str());
+  if (!function) return refuse(context, "VELT Graph: set_args: function '%s' not found", name);
 
   const UnbindArguments unbind{context};
   if (const int result = set_args(context, arguments, *function)) return result;
@@ -62,7 +61,8 @@ int run(GraphInternal& view, const IR::SerializedFunction& function, std::span<v
     workspace_size = align_up(static_cast<uint64_t>(size), uint64_t{page_size});
     own_workspace.reset(workspace_size ? std::aligned_alloc(page_size, workspace_size) : nullptr);
     workspace = own_workspace.get();
-    if (workspace_size && !workspace) return -1;
+    if (workspace_size && !workspace)
+      return refuse(view, "VELT: no memory for a workspace of %zu bytes", workspace_size);
   }
   if (const int result = bind_workspace(view, workspace_size, workspace, function)) return result;
   task_runner runner(view.runner_kind);
@@ -97,26 +97,16 @@ int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* functio
 
 int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,
                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
-  const uint32_t version = graph_version(graph, "VELTGraphExecute");
-  if (version == 0) return refuse("VELT VELTGraphExecute passed invalid graph");
-  if (version != IR::version)
-    return refuse(text<256>("VELT VELTGraphExecute passed graph with unsupported ir_version %x", version).c_str());
-
-  GraphInternal view;
-  init_graph_view(view, graph.data, graph.size);
-  if (view.status != ViewStatus::valid) return -1;
-  if (!view.hardware_supported) return refuse(view, "VELT: VELT IR contains operations unsupported by this device");
-  if (!view.data_section.data()) return refuse(view, "VELT: VELTGraphExecute called without valid weights in the IR");
-  const IR::SerializedFunction* function = find_function(view, function_name);
-  if (!function)
-    return refuse(
-        view,
-        text<256>("VELT GraphGetArgPosition: Function '%s' not found", function_name ? function_name : "").c_str());
-  if (const char* reason = needs_context(view, *function)) return refuse(view, reason);
-  // A called function needs a workspace of its own, and a view has room for one.
-  if (const char* callee = get_called_function(view, *function))
-    return refuse(view, text<256>("Dynamic input shapes were not set before calling %s", callee).c_str());
-
-  return guarded([&] { return run(view, *function, {arguments, argument_count}, workspace_size, workspace); },
-                 [&] { return refuse(view, "VELT: out of memory"); });
+  return with_graph(graph, {"VELTGraphExecute"}, -1, [&](GraphInternal& view) {
+    if (view.status != ViewStatus::valid) return -1;
+    if (!view.hardware_supported) return refuse(view, "VELT: VELT IR contains operations unsupported by this device");
+    if (!view.data_section.data()) return refuse(view, "VELT: VELTGraphExecute called without valid weights in the IR");
+    const IR::SerializedFunction* function = find_function(view, function_name);
+    if (!function) return refuse(view, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
+    if (const char* reason = needs_context(view, *function)) return refuse(view, reason);
+    // A called function needs a workspace of its own, and a view has room for one.
+    if (const char* callee = get_called_function(view, *function))
+      return refuse(view, "Dynamic input shapes were not set before calling %s", callee);
+    return run(view, *function, {arguments, argument_count}, workspace_size, workspace);
+  });
 }

@@ -64,6 +64,11 @@ void pool_release_all(void* context, size_t) {
 
 Allocator pool_allocator(MemoryPool& pool) { return {pool_allocate, pool_release_all, &pool, sizeof pool}; }
 
+void release_block(MemoryPool& pool, const std::byte* address) noexcept {
+  for (MemoryBlock& block : blocks(pool))
+    if (block.address == address) return unmap(block);
+}
+
 void release_pool(MemoryPool& pool) noexcept {
   pool_release_all(&pool, sizeof pool);
   std::free(pool.blocks);

@@ -8,6 +8,8 @@ namespace velt {
 
 Allocator pool_allocator(MemoryPool& pool);
 void release_pool(MemoryPool& pool) noexcept;
+// Gives back one block, if it is the pool's. Its place in the list serves the next one.
+void release_block(MemoryPool& pool, const std::byte* address) noexcept;
 
 // Whether two allocators give back the same blocks.
 inline bool same_memory(const Allocator& a, const Allocator& b) {

@@ -12,7 +12,9 @@ OutputSizes::OutputSizes(GraphInternal& context, const IR::SerializedTensor& ten
       current_(current_shape(context, tensor).sizes) {}
 
 OutputSizes::~OutputSizes() {
-  if (changed_) update_tensor_strides(context_, tensor_);
+  if (!changed_) return;
+  update_tensor_strides(context_, tensor_);
+  forget_plans(context_);
 }
 
 bool OutputSizes::set(size_t k, int64_t size) { return k < rank() && (declared_[k] >= 0 || force(k, size)); }

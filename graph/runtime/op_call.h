@@ -3,11 +3,15 @@
 #pragma once
 
 #include "graph/ir/access.h"
+#include "graph/runtime/context_memory.h"
 #include "graph/runtime/task_runner.h"
 
 #include <array>
 #include <cstddef>
+#include <memory>
+#include <optional>
 #include <span>
+#include <type_traits>
 
 namespace velt {
 
@@ -35,23 +39,60 @@ template <class Record> const Record& op_params(const OpCall& call) { return op_
 
 // The first N operands, outputs first, with the sizes they have now and their data: what operations with sizes known
 // only at run time plan from. False when a size is unknown or data is missing. Without elements in the first output
-// there is nothing to do, and no data is asked for.
-template <size_t N> bool load_views(const OpCall& call, std::array<view, N>& views) {
+// there is nothing to do, and no data is asked for. `load_shapes` never does.
+template <size_t N> bool load_shapes(const OpCall& call, std::array<view, N>& views) {
   for (size_t i = 0; i < N; ++i) {
     const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
     if (has_unknown_size(call.context, tensor)) return false;
     views[i] = make_tensor_shape_view(call.context, tensor);
   }
+  return true;
+}
+template <size_t N> bool load_views(const OpCall& call, std::array<view, N>& views) {
+  if (!load_shapes(call, views)) return false;
   if (element_count(views[0]) == 0) return true;
   for (size_t i = 0; i < N; ++i)
     if (!(views[i].data = call.data(i))) return false;
   return true;
 }
 
+// What an operation with open sizes plans for those that it has now: plain data without places in memory. A context
+// keeps it until some size changes, so that open sizes cost as little as known ones from the second run on.
+template <class Plan> class SizedPlan {
+  static_assert(std::is_trivially_copyable_v<Plan> && alignof(Plan) <= alignof(std::max_align_t));
+
+ public:
+  // `make(plan)` fills it, and answers whether it could.
+  template <class Make> SizedPlan(const OpCall& call, Make&& make) {
+    ContextMemory* const memory = call.context.memory;
+    KeptPlan* const kept =
+        memory && !memory->plans.empty() ? &memory->plans[get_op_index(call.context, call.op)] : nullptr;
+    if (!kept) {
+      plan_ = make(own_.emplace()) ? &*own_ : nullptr;
+      return;
+    }
+    if (kept->sizes != memory->sizes) {
+      if (!kept->plan) kept->plan = std::make_unique<std::byte[]>(sizeof(Plan));
+      if (!make(*new (kept->plan.get()) Plan{})) return;
+      kept->sizes = memory->sizes;
+    }
+    plan_ = reinterpret_cast<const Plan*>(kept->plan.get());
+  }
+  SizedPlan(const SizedPlan&) = delete;
+  explicit operator bool() const { return plan_; }
+  const Plan& operator*() const { return *plan_; }
+  const Plan* operator->() const { return plan_; }
+
+ private:
+  std::optional<Plan> own_;                      // where nothing is kept
+  const Plan* plan_ = nullptr;
+};
+
 // The first n integers of a tensor, of any integer type or truth values; false when it holds fewer or has no data.
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);
 
-// Writes the current sizes of one output. Strides follow when it goes out of scope.
+// Writes the current sizes of a tensor: everybody who changes one does it here. Strides follow when it goes out of
+// scope.
 class OutputSizes {
  public:
   OutputSizes(GraphInternal& context, const IR::SerializedTensor& tensor);
@@ -63,6 +104,7 @@ class OutputSizes {
   // known yet.
   bool set(size_t k, int64_t size);      // writes where the declared size is dynamic
   bool force(size_t k, int64_t size);    // writes always
+  bool is_open(size_t k) const { return declared_[k] < 0; }
 
  private:
   GraphInternal& context_;

@@ -27,6 +27,7 @@ int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgrap
   std::byte* const workspace =
       function.has_dynamic_sizes() ? nullptr : get_workspace_binding(context, function).address;
 
+  const uint64_t sent = messages_sent();
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
@@ -38,7 +39,8 @@ int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgrap
       }
     hooks.begin(op);
     if (deduce) {
-      if (const int result = deduce_op_shapes(context, op, true, false)) return result;
+      if (const int result = deduce_op_shapes(context, op, true, false))
+        return fail_operation(context, op, result, sent);
       if (!outputs_fit(context, op))
         return log_graph_message(context, 8,
                                  "VELT Graph Execute: a tensor has outgrown the memory that was planned for it", &op),
@@ -48,7 +50,8 @@ int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgrap
       hooks.skip(op);
     } else {
       hooks.run(op);
-      if (const int result = execute_op(context, op, runner, scratch, workspace)) return result;
+      if (const int result = execute_op(context, op, runner, scratch, workspace))
+        return fail_operation(context, op, result, sent);
     }
     hooks.end(op);
   }

@@ -22,12 +22,9 @@ bool is_open(int64_t size) { return size < 0; }
 
 // Sets the open sizes of a tensor to size_of(dimension).
 template <class Size> void set_open_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of) {
-  const int64_t* declared = get_tensor_declared_sizes(context, tensor);
-  const CurrentShape current = current_shape(context, tensor);
-  bool written = false;
+  OutputSizes sizes(context, tensor);
   for (size_t k = 0; k < tensor.rank; ++k)
-    if (is_open(declared[k])) current.sizes[k] = size_of(k), written = true;
-  if (written) update_tensor_strides(context, tensor);
+    if (sizes.is_open(k)) sizes.force(k, size_of(k));
 }
 
 // Of the tensors from `first` to `end`.
@@ -60,15 +57,12 @@ int take_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, 
   const int64_t* declared = get_tensor_declared_sizes(context, input);
   if (!is_given(given)) {
     if (std::none_of(declared, declared + input.rank, is_open)) return 0;
-    return refuse(context,
-                  text<256>("VELT Graph: Missing required dynamic size for %zu-th argument", position).c_str());
+    return refuse(context, "VELT Graph: Missing required dynamic size for %zu-th argument", position);
   }
   for (size_t k = 0; k < input.rank; ++k)
     if (!is_open(declared[k]) && given.shape[k] != 0 && given.shape[k] != static_cast<uint64_t>(declared[k]))
-      return refuse(
-          context,
-          text<256>("VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size", position, k)
-              .c_str());
+      return refuse(context, "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size",
+                    position, k);
   set_open_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(given.shape[k]); });
   return refuse_overflow(context, input, position);
 }
@@ -129,16 +123,15 @@ int take_shapes(GraphInternal& context, const IR::SerializedFunction& function, 
   if (!shapes.data() && !shapes.empty()) return refuse(context, "VELT Graph: set_dynamic_shapes: shapes is NULL");
   for (size_t i = 0; i < shapes.size(); ++i)
     if (is_given(shapes[i]) && shapes[i].rank != arguments[i].rank)
-      return refuse(context, text<256>("VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u", i,
-                                       size_t{shapes[i].rank}, arguments[i].rank)
-                                 .c_str());
+      return refuse(context, "VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u", i,
+                    size_t{shapes[i].rank}, arguments[i].rank);
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (take_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
 
   const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
-  if (result >= 0) context.shapes_supplied[function.position] = 1;
-  if (!function.has_dynamic_sizes() || result < 0) return result;
+  if (result >= 0) context.shapes_supplied[function.position] = shapes_set;
+  if (result < 0) return result;
   for (size_t i = 0; i < std::min<size_t>(shapes.size(), function.output_count); ++i) {
     if (!is_given(shapes[i])) continue;
     const int64_t* sizes = get_tensor_sizes(context, arguments[i]);
@@ -155,17 +148,16 @@ int take_batch_size(GraphInternal& context, const IR::SerializedFunction& functi
     const int64_t* declared = get_tensor_declared_sizes(context, argument);
     const int64_t* current = get_tensor_sizes(context, argument);
     set_open_sizes(context, argument, [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current[k]; });
-    if (argument.rank > 1 && std::any_of(declared + 1, declared + argument.rank, is_open)) {
-      const text<256> message(
+    if (argument.rank > 1 && std::any_of(declared + 1, declared + argument.rank, is_open))
+      return refuse(
+          context,
           "VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
           position);
-      return refuse(context, message.c_str());
-    }
     if (const int result = refuse_overflow(context, argument, position)) return result;
     ++position;
   }
   const int result = deduce_function_shapes(context, function.top_subgraph, false, context.shape_bounding);
-  if (result == 0) context.shapes_supplied[function.position] = 1;
+  if (result == 0) context.shapes_supplied[function.position] = shapes_set;
   return result;
 }
 
@@ -180,7 +172,7 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
 int refuse_overflow(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
   if (get_tensor_byte_size(context, argument) >= 0 || has_unknown_size(context, argument)) return 0;
   const char* name = get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
-  return refuse(context, text<256>("VELT Graph: args[%zu] is too large (argument '%s')", position, name).c_str());
+  return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position, name);
 }
 
 void forget_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
@@ -193,7 +185,7 @@ void forget_shapes(GraphInternal& context, const IR::SerializedFunction& functio
   }
   apply_default_shape_hints(context, function.first_tensor, function.tensor_end);
   context.function_workspace_sizes[function.position] = IR::none;
-  context.shapes_supplied[function.position] = 0;
+  context.shapes_supplied[function.position] = shapes_missing;
 }
 
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
@@ -211,6 +203,7 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
 
 int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool executing, bool bounding) {
   const IR::SerializedFunction& function = get_subgraph_function(context, top_subgraph);
+  forget_plans(context);
   const int result = [&] {
     const UnplannedMemory unplanned(context, top_subgraph);
     return rededuce_subgraph_shapes(context, top_subgraph, executing, bounding);
@@ -235,9 +228,10 @@ int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool exe
 int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operations, Failure* failure) const {
   task_runner runner;
   int result = 0;
+  const uint64_t sent = messages_sent();
   const auto fail = [&](uint64_t operation, bool running, int code) {
     if (failure) *failure = {operation, running};
-    return code;
+    return fail_operation(context, context.operations[operation], code, sent);
   };
   for (uint64_t i = operations.begin; i < operations.end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];

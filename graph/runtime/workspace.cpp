@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <memory_resource>
 #include <vector>
 
@@ -37,11 +36,9 @@ int for_each_call(const GraphInternal& context, const IR::SerializedFunction& fu
 class CallTree {
  public:
   template <class Visit> int walk(const Callee& callee, Visit&& visit) {
-    if (std::ranges::find(visited_, callee) != visited_.end()) {
-      const text<256> message("VELT: Unsupported behavior: function %s referenced multiple times in graph.",
-                              get_function_name(*callee.context, *callee.function));
-      return refuse(*callee.context, message.c_str());
-    }
+    if (std::ranges::find(visited_, callee) != visited_.end())
+      return refuse(*callee.context, "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
+                    get_function_name(*callee.context, *callee.function));
     const bool outermost = visited_.empty();
     visited_.push_back(callee);
     if (visit(callee, outermost) != 0) return -1;
@@ -89,33 +86,19 @@ int reallocate(const Allocator& allocator, MemoryBlock& block, uint64_t size) {
   return failed ? -1 : 0;
 }
 
-// An owned block that gives way to a caller's is offered to the allocator again later.
-void set_aside(GraphInternal& context, const IR::SerializedFunction& function, const WorkspaceBinding& binding) {
-  if (!context.spare_workspaces)
-    context.spare_workspaces = static_cast<MemoryBlock*>(std::calloc(context.function_count, sizeof(MemoryBlock)));
-  if (context.spare_workspaces) context.spare_workspaces[function.position] = {binding.address, binding.size};
-}
-
-int bind_owned(GraphInternal& context, const IR::SerializedFunction& function, WorkspaceBinding& binding,
-               uint64_t size) {
-  MemoryBlock block = {};
-  if (binding.owned) block = {binding.address, binding.size};
-  else if (context.spare_workspaces) block = std::exchange(context.spare_workspaces[function.position], {});
-  const int result = reallocate(own_settings(context).workspace_allocator, block, size);
-  binding = {block.address, block.size, block.address != nullptr};
-  return result;
-}
-
 // A null block asks the context's allocator.
 int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, std::byte* block,
                             uint64_t size) {
   WorkspaceBinding& binding = get_workspace_binding(context, function);
   std::byte* const before = binding.address;
   if (block) {
-    if (binding.owned) set_aside(context, function, binding);
-    binding = {block, size, false};
-  } else if (bind_owned(context, function, binding, size) != 0) {
-    return -1;
+    binding = {block, size, binding.own};
+  } else {
+    MemoryBlock own = {binding.own, 0};
+    const int result = reallocate(own_settings(context).workspace_allocator, own, size);
+    binding.own = own.address;
+    if (result != 0) return refuse(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
+    binding = {own.address, own.size, own.address};
   }
   // Tensors that hold addresses instead of offsets move along.
   if (!context.workspace_addresses_resolved.empty() && context.workspace_addresses_resolved[function.position] &&
@@ -172,12 +155,10 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
     if (!next) return bind_function_workspace(*callee.context, *callee.function, nullptr, needed);
     const uint64_t skipped = -reinterpret_cast<uintptr_t>(next) % page_size;
     size -= std::min(size, skipped);
-    if (size < needed) {
-      const text<256> message(
-          "VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
-          size_t{size}, size_t{needed});
-      return refuse(*callee.context, message.c_str());
-    }
+    if (size < needed)
+      return refuse(*callee.context,
+                    "VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
+                    size_t{size}, size_t{needed});
     std::byte* const block = next + skipped;
     next = block + needed;
     size -= needed;
@@ -203,8 +184,7 @@ void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFun
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {
   const int result = reallocate(own_settings(context).workspace_allocator, context.subgraph_workspaces[subgraph], size);
   if (result == 0) return 0;
-  return refuse(
-      context, text<200>("Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph).c_str());
+  return refuse(context, "Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph);
 }
 
 }  // namespace velt

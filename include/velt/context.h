@@ -40,10 +40,11 @@ VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
 
 /* --- Executing ------------------------------------------------------------------------------------------- */
 
-/* Runs a function. What the arguments' pointers mean is the context's argument type. The library provides the
-   memory of outputs whose data is NULL; it holds their values until the next execution. The size of a sized pointer is
-   then that of the memory, a multiple of 256. The workspace is the caller's (page-aligned, of at least the size that
-   VELTGraphContextGetWorkspaceSize_v2 answers), or NULL for memory of the context. */
+/* Runs a function. What the arguments' pointers mean is the context's argument type. The library provides the memory
+   of outputs whose data is NULL, or still what it provided before; it holds their values until the next execution,
+   which may read them as its inputs. The size of a sized pointer is then that of the memory, a multiple of 256. The
+   workspace is the caller's (page-aligned, of at least the size that VELTGraphContextGetWorkspaceSize_v2 answers), or
+   NULL for memory of the context. */
 VELT_API int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
                                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace);
 
@@ -58,9 +59,10 @@ VELT_API int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, 
    outermost first; 0 will do for one that the model states. */
 typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
 
-/* Sets the sizes of a function's inputs, an entry per argument. Entries of outputs receive the sizes that follow;
-   a size that cannot be told ahead comes back as 0, and then the answer may be positive: the rest is settled while
-   the function runs. After a refusal the function has no shapes until new ones are set. */
+/* Sets the sizes of a function's inputs, an entry per argument. Entries of outputs receive the sizes that follow; a
+   size that cannot be told ahead comes back as 0, or as the largest one that a conditional may give, and then the
+   answer may be positive: the rest is settled while the function runs. After a refusal the function has no shapes
+   until new ones are set. */
 VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
                                                  size_t shape_count, velt_graph_shape_t* shapes);
 /* Sets the first size of every argument that leaves it open. */
@@ -81,7 +83,8 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
 /* --- Settings -------------------------------------------------------------------------------------------- */
 
 /* Descriptors and tensors bring the sizes of the inputs with them, so that none need to be set before, and get those
-   of the outputs. VELTGraphContextGetTensorDescriptor_v2 and VELTGraphContextGetTensor fill them in but for the data
+   of the outputs. An open size of 0 in a descriptor is "as set before", or an empty batch once descriptors have brought
+   sizes. VELTGraphContextGetTensorDescriptor_v2 and VELTGraphContextGetTensor fill them in but for the data
    and what is open. */
 VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTGraphArgumentType type);
 /* The constants of a graph that was compiled with separate weights. */
@@ -93,9 +96,10 @@ VELT_API int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t cont
 /* Bit 0: descriptors and tensors are compared with the shapes that the graph needs. */
 VELT_API int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int value);
 
-/* Memory from the caller. `reallocate` finds the block it gave before, or NULL, in *address and leaves a block
-   of `size` bytes there, whose old content is not needed; it answers 0 for success. `release` gives back
-   everything. Both NULL restore the context's own memory. */
+/* Memory from the caller. `reallocate` finds the block it gave before, or NULL, in *address and leaves a block of
+   `size` bytes there, whose old content is not needed; it answers 0 for success. `release` gives back everything, when
+   others take the callbacks' place or the context goes; that of outputs only then, since the caller may still read
+   them. Both NULL restore the context's own memory. */
 typedef int (*VELTGraphReallocateCallback)(void* allocator_context, size_t allocator_context_size, void** address,
                                            size_t alignment, size_t size);
 typedef void (*VELTGraphReleaseCallback)(void* allocator_context, size_t allocator_context_size);

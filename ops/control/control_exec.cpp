@@ -110,12 +110,10 @@ int execute_call_op(const OpCall& call) {
   }
 
   const SavedBindings saved(caller, *callee.context);
-  if (const int result = set_args(*callee.context, arguments, *callee.function)) return result;
-  if (!callee.context->shapes_supplied[callee.function->position]) {
-    const text<200> message("Dynamic input shapes were not set before calling %s",
-                            get_function_name(*callee.context, *callee.function));
-    return refuse(*callee.context, message.c_str());
-  }
+  if (const int result = set_args(*callee.context, arguments, *callee.function, false)) return result;
+  if (!callee.context->shapes_supplied[callee.function->position])
+    return refuse(*callee.context, "Dynamic input shapes were not set before calling %s",
+                  get_function_name(*callee.context, *callee.function));
   if (grow_workspace(*callee.context, *callee.function) != 0) return -1;
   if (const int result = GraphExecute(*callee.context, call.runner, callee.function->top_subgraph)) return result;
   take_callee_shapes(caller, call.op, callee);

@@ -74,6 +74,7 @@ int place_view(const ShapeCall& call, const IR::SerializedTensor& tensor, const 
   const CurrentShape current = current_shape(call.context, tensor);
   if (current.strides) std::copy_n(seen.stride, tensor.rank, current.strides);
   else if (!is_packed(seen)) return -1;
+  forget_plans(call.context);
   if (has_unknown_size(call.context, tensor)) return 0;
   const bool is_empty = get_tensor_byte_size(call.context, tensor) == 0;
   const auto first = is_empty ? 0 : checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(seen.data_type)));

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <numeric>
 #include <thread>
@@ -102,6 +103,60 @@ TEST(Execute, OneContextServesEveryBatchSize) {
   EXPECT_EQ(context.last_message, "VELT Graph: args[0] is too large (argument 'z')");
 }
 
+// Callers keep their arguments, with what the library has put there.
+TEST(Execute, OutputsFromTheLibraryServeEveryRun) {
+  HandMadeGraph graph;
+  auto *a = graph.output("a", fp32, {-1}), *b = graph.output("b", fp32, {-1}), *x = graph.input("x", fp32, {-1});
+  graph.call(ADD, {a}, {x, graph.constant<float>({1}, {1})});
+  graph.call(ADD, {b}, {x, x});
+  Context context(graph);
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
+  std::vector<float> data(5000, 3);
+  VELTNDArrayDescriptor da = {}, db = {}, dx = descriptor(data, {1});
+  const auto expect_results = [&](float x_value) {
+    ASSERT_EQ(context.run({{&da, 0}, {&db, 0}, {&dx, 0}}), 0) << context.last_message;
+    const size_t last = dx.size[0] - 1;
+    ASSERT_EQ(da.size[0], dx.size[0]);
+    EXPECT_EQ(static_cast<float*>(da.data)[last], x_value + 1);
+    EXPECT_EQ(static_cast<float*>(db.data)[last], 2 * x_value);
+  };
+  for (const size_t size : {1, 5000, 7}) {               // more than there was room for
+    dx.size[0] = size;
+    expect_results(3);
+    db = {};                                             // asked for anew, and the other one isn't
+  }
+  for (const float x_value : {4.0f, 5.0f, 6.0f}) {       // a state goes from output to input
+    dx.data = da.data;
+    expect_results(x_value);
+  }
+}
+
+TEST(Execute, AnEmptyBatchIsNoneOfTheSizesBefore) {
+  Sum graph(-1);
+  Context context(graph);
+  VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeNDArray);
+  std::vector<float> z(6), x(6, 1), y = {1, 2, 3};
+  VELTNDArrayDescriptor dz = descriptor(z, {0, 0}), dx = descriptor(x, {0, 3}), dy = descriptor(y, {3});
+  const auto rows_for = [&](size_t rows) {
+    dx.size[0] = rows;
+    EXPECT_EQ(context.run({{&dz, 0}, {&dx, 0}, {&dy, 0}}), 0) << context.last_message;
+    return dz.size[0];
+  };
+  ASSERT_EQ(VELTGraphContextSetBatchSize_v2(context, nullptr, 2), 0);
+  EXPECT_EQ(rows_for(0), 2);                             // "not given", for a caller who sets sizes ahead
+  EXPECT_EQ(rows_for(1), 1);
+  EXPECT_EQ(rows_for(0), 0);
+}
+
+TEST(Execute, KnownSizesAreToldLikeOpenOnes) {
+  Sum graph;
+  Context context(graph);
+  uint64_t x_shape[] = {2, 3}, z_shape[] = {0, 0};
+  velt_graph_shape_t shapes[] = {{2, z_shape}, {2, x_shape}, {}};
+  ASSERT_EQ(VELTGraphContextSetDynamicShapes_v2(context, nullptr, 3, shapes), 0);
+  EXPECT_THAT(z_shape, ElementsAre(2, 3));
+}
+
 // Four bytes that claim to be a million million elements would keep an operation busy for years.
 TEST(Execute, OutputsHaveRoomForTheirElements) {
   HandMadeGraph graph;
@@ -185,7 +240,7 @@ TEST(Execute, UnknownAndAbsentKernelsFail) {
            {UNKNOWN_KERNEL, "VELT Graph Execute: Unrecognized kernel id 12000 @<operation 0>"},
            {0x402, "VELT: Model was compiled for hardware not available on this device @<operation 0>"},
            {0x1d44, "VELT: code path not supported on this device. @<operation 0>"},
-           {0x12345, ""}}) {
+           {0x12345, "VELT Graph Execute: Unrecognized kernel id 74565 @<operation 0>"}}) {
     HandMadeGraph graph;
     const auto tensor = [&] { return graph.intermediate(fp32, {1}); };
     graph.call(kernel, {tensor(), tensor()}, {tensor()});
@@ -203,6 +258,20 @@ TEST(Execute, LackOfMemoryIsAFailure) {
   EXPECT_EQ(context.last_message, "VELT: out of memory");
   EXPECT_EQ(context.run({}), -1);                        // and the context is free again
   EXPECT_EQ(VELTGraphExecute_v2(graph.image(), "main", 0, nullptr, 0, nullptr), -1);
+}
+
+// The context is busy then, and the callback is told so: once.
+TEST(Execute, MessageCallbacksMayAskTheirContext) {
+  Sum graph(-1);
+  struct Asking { velt_graph_context_t context; int messages; } asking = {VELTGraphContextMake(graph.image()), 0};
+  VELTGraphContextSetMessageLogCallback(asking.context, [](uint32_t, const char*, const char*, void* data) {
+    auto& self = *static_cast<Asking*>(data);
+    ++self.messages;
+    EXPECT_EQ(VELTGraphContextGetWorkspaceSize_v2(self.context, nullptr), -1);
+  }, &asking);
+  EXPECT_EQ(VELTGraphContextExecute_v2(asking.context, nullptr, 0, nullptr, 0, nullptr), -1);
+  EXPECT_EQ(asking.messages, 2);
+  VELTGraphContextDestroy_v2(asking.context);
 }
 
 TEST(Execute, ScratchMemoryLiesBehindTheWorkspace) {
@@ -415,13 +484,13 @@ TEST(Concurrency, ParallelLoopsRunEveryItemOnce) {
 // --- Memory ------------------------------------------------------------------------------------------------
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-std::atomic<int> allocations = 0;
+std::atomic<int> allocations = 0, failing = 0;           // the number of the one that fails
 }  // namespace
 extern "C" {
 void* __libc_malloc(size_t size);
 void* __libc_calloc(size_t count, size_t size);
-void* malloc(size_t size) { return ++allocations, __libc_malloc(size); }
-void* calloc(size_t count, size_t size) { return ++allocations, __libc_calloc(count, size); }
+void* malloc(size_t size) { return ++allocations == failing ? nullptr : __libc_malloc(size); }
+void* calloc(size_t count, size_t size) { return ++allocations == failing ? nullptr : __libc_calloc(count, size); }
 }
 namespace {
 
@@ -439,6 +508,36 @@ TEST(Memory, ASecondExecutionAllocatesNothing) {
   const int result = run();
   EXPECT_EQ(allocations, before);
   EXPECT_EQ(result, 0);
+}
+
+// Programs in C can't catch what leaves the library: they would end.
+TEST(Memory, ExceptionsStayInside) {
+  Sum graph(2), open(-1);
+  const velt_graph_t known = graph.image(), unknown = open.image();
+  std::vector<float> z(6), x(6), y(3);
+  velt_graph_argument_t arguments[] = {bytes_of(z), bytes_of(x), bytes_of(y)};
+  const std::function<bool()> calls[] = {
+      [&] { return VELTGraphExecute_v2(known, nullptr, 3, arguments, 0, nullptr) == 0; },
+      [&] { return VELTGraphGetWorkspaceSize_v2(known, nullptr) >= 0; },
+      [&] { return VELTGraphGetArgumentPosition(known, nullptr, "x") == 1; },
+      [&] {
+        const velt_graph_context_t context = VELTGraphContextMake(unknown);
+        const bool runs = VELTGraphContextSetBatchSize_v2(context, nullptr, 2) == 0 &&
+                          VELTGraphContextExecute_v2(context, nullptr, 3, arguments, 0, nullptr) == 0;
+        VELTGraphContextDestroy_v2(context);
+        return runs;
+      }};
+  testing::internal::CaptureStderr();
+  for (const auto& call : calls) {
+    bool works = false;
+    for (int n = 1; !works && n < 200; ++n) {
+      failing = allocations + n;
+      EXPECT_NO_THROW(works = call()) << n;
+      failing = 0;
+    }
+    EXPECT_TRUE(works);
+  }
+  testing::internal::GetCapturedStderr();
 }
 #endif
 
@@ -511,8 +610,20 @@ TEST(Memory, ComesFromTheCallersAllocators) {
     VELTGraphContextSetWorkspaceAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
     EXPECT_EQ(workspaces.released, 1);
     run(context);
+    // What the caller may still read goes with the context; its own blocks don't pile up there.
+    VELTGraphContextSetOutputAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
+    EXPECT_EQ(outputs.released, 0);
+    const MemoryPool& pool = static_cast<const GraphInternal*>(velt_graph_context_t(context).data)->pool;
+    run(context);
+    const uint64_t blocks = pool.count;
+    for (int i = 0; i < 3; ++i) {
+      VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &workspaces);
+      VELTGraphContextSetWorkspaceAllocationCallback_v2(context, nullptr, nullptr, 0, nullptr);
+      run(context);
+    }
+    EXPECT_EQ(pool.count, blocks);
   }
-  EXPECT_EQ(workspaces.released, 1);
+  EXPECT_EQ(workspaces.released, 4);
   EXPECT_EQ(outputs.released, 1);
 }
 
