@@ -30,11 +30,31 @@ int deduce_while_shapes(const ShapeCall& call) {
   return join(condition, body, call.executing);
 }
 
+// Where the branches give results of different sizes, the one that runs has to set them. Until then they are the larger
+// ones, so that there is memory for both.
 int deduce_cond_shapes(const ShapeCall& call) {
   const cond_params& record = op_params<cond_params>(call);
   const int then_branch = rededuce_subgraph_shapes(call.context, record.then_branch, call.executing, call.bounding);
+  std::array<std::byte, 1024> room;
+  std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
+  std::pmr::vector<std::array<int64_t, max_rank>> then_sizes(call.op.output_count, &memory);
+  for (size_t i = 0; i < then_sizes.size(); ++i)
+    std::copy_n(get_tensor_sizes(call.context, call.output(i)), call.output(i).rank, then_sizes[i].begin());
   const int else_branch = rededuce_subgraph_shapes(call.context, record.else_branch, call.executing, call.bounding);
-  return join(then_branch, else_branch, call.executing);
+  const int result = join(then_branch, else_branch, call.executing);
+  if (then_branch < 0 || else_branch < 0) return result;
+
+  bool differ = false;
+  for (size_t i = 0; i < then_sizes.size(); ++i) {
+    OutputSizes sizes = call.sizes(i);
+    for (size_t k = 0; k < sizes.rank(); ++k) {
+      const int64_t a = then_sizes[i][k], b = sizes[k];
+      if (a == b || !sizes.is_open(k)) continue;
+      differ = true;
+      sizes.force(k, a < 0 || b < 0 ? IR::dynamic_size : std::max(a, b));
+    }
+  }
+  return std::max(result, differ && !call.executing ? 1 : 0);
 }
 
 // The called function deduces the shapes of its outputs in its own context.
