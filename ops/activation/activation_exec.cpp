@@ -10,8 +10,6 @@
 namespace velt {
 namespace {
 
-activation_elements elements_of(const view& tensor) { return {tensor.data, tensor.data_type}; }
-
 // The function with its parameters, those that come as inputs included.
 VELTActivation activation_of(const OpCall& call, const velt_graph_activation_params& record) {
   VELTActivation activation{record.function, record.alpha, record.beta, {}};
@@ -23,6 +21,20 @@ VELTActivation activation_of(const OpCall& call, const velt_graph_activation_par
   parameter(1, activation.alpha);
   parameter(2, activation.beta);
   return activation;
+}
+
+int run_elementwise(const OpCall& call, const velt_graph_activation_params& record, const elementwise_runs<2>& runs) {
+  if (runs.contig_size == 0) return 0;
+  void *out = call.data(0), *in = call.data(1);
+  if (!out || !in) return -1;
+  const VELTActivation activation = activation_of(call, record);
+  const activation_elements to{out, record.data_type}, from{in, record.data_type};
+  const stored_plan<2> plan{runs};
+  if (plan.is_single_run() && !leaves_caches(plan.elements() * element_bytes(record.data_type), 1))
+    activate(activation, to, from, plan.elements());
+  else
+    run_activation(activation, plan.load(), to, from);
+  return 0;
 }
 
 // Slopes, or both parameters of a softplus, are inputs with an element for each channel.
@@ -110,29 +122,22 @@ int run_softmax_kernel(const softmax_plan<2, C>& plan, VELTDataType type, bool l
 int execute_elementwise_activation_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
   if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_op(call);
-  if (record.runs.contig_size == 0) return 0;
-  void *out = call.data(0), *in = call.data(1);
-  if (!out || !in) return -1;
-  const VELTActivation activation = activation_of(call, record);
-  const activation_elements to{out, record.data_type}, from{in, record.data_type};
-  const stored_plan<2> plan{record.runs};
-  if (plan.is_single_run() && !leaves_caches(plan.elements() * element_bytes(record.data_type), 1))
-    activate(activation, to, from, plan.elements());
-  else
-    run_activation(activation, plan.load(), to, from);
-  return 0;
+  return run_elementwise(call, record, record.runs);
 }
 
 int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
   if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
-  std::array<view, 2> tensors;
-  if (!load_views(call, tensors) || !same_sizes(tensors[0], tensors[1])) return -1;
-  if (element_count(tensors[0]) == 0) return 0;
-  run_plan<2> plan = plan_elementwise<2>(tensors, run_rule::longest);
-  plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
-  run_activation(activation_of(call, record), plan, elements_of(tensors[0]), elements_of(tensors[1]));
-  return 0;
+  const SizedPlan<elementwise_runs<2>> runs(call, [&](elementwise_runs<2>& made) {
+    std::array<view, 2> tensors;
+    if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1])) return false;
+    run_plan<2> plan = plan_elementwise<2>(tensors, run_rule::longest);
+    if (plan.nest.run != 0)
+      plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
+    made = store_runs(plan);
+    return true;
+  });
+  return runs ? run_elementwise(call, record, *runs) : -1;
 }
 
 int execute_channelwise_activation_op(const OpCall& call) {
@@ -185,11 +190,26 @@ int execute_softmax_op(const OpCall& call) {
 
 int execute_softmax_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_softmax_dynamic_params>(call);
-  std::array<view, 2> tensors;
-  if (!load_views(call, tensors) || !same_sizes(tensors[0], tensors[1]) || record.axis >= tensors[0].rank) return -1;
-  if (element_count(tensors[0]) == 0) return 0;
-  return run_softmax_kernel(plan_softmax<2>(tensors, 1u << record.axis), tensors[0].data_type, record.log_softmax & 1,
-                            takes_rows(tensors[0], tensors[1], record.axis), tensors[0].data, tensors[1].data);
+  struct sized_softmax {
+    softmax_plan<2> plan;
+    VELTDataType type;
+    bool rows, empty;
+  };
+  const SizedPlan<sized_softmax> sized(call, [&](sized_softmax& made) {
+    std::array<view, 2> tensors;
+    if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1]) || record.axis >= tensors[0].rank)
+      return false;
+    made.type = tensors[0].data_type;
+    made.rows = takes_rows(tensors[0], tensors[1], record.axis);
+    made.empty = element_count(tensors[0]) == 0;
+    if (!made.empty) made.plan = plan_softmax<2>(tensors, 1u << record.axis);
+    return true;
+  });
+  if (!sized) return -1;
+  if (sized->empty) return 0;
+  void *out = call.data(0), *in = call.data(1);
+  if (!out || !in) return -1;
+  return run_softmax_kernel(sized->plan, sized->type, record.log_softmax & 1, sized->rows, out, in);
 }
 
 }  // namespace velt

@@ -12,11 +12,11 @@ template <size_t N> bool find_data(const OpCall& call, kernel_operands<N>& opera
   return true;
 }
 
-// The operands of an operation whose sizes are known only now, the output first. False, with messages that begin with
-// `who`, when they don't fit each other.
+// The shapes of an operation's operands, the output first. False, with messages that begin with `who`, when they don't
+// fit each other.
 template <size_t N>
 bool load_operands(const OpCall& call, std::array<view, N>& operands, const char* who = "VELT Arithmetic") {
-  if (!load_views(call, operands)) return false;
+  if (!load_shapes(call, operands)) return false;
   const view& output = operands[0];
   for (size_t i = 1; i < N; ++i) {
     const view& input = operands[i];
@@ -32,7 +32,8 @@ bool load_operands(const OpCall& call, std::array<view, N>& operands, const char
   }
   return true;
 }
-constexpr char of_comparison[] = "VELT Compare";
+
+constexpr char absent_sme[] = "Arithmetic: Attempting to use SME kernel in OS where SME is not supported.";
 
 // --- One input ---
 
@@ -43,8 +44,10 @@ float constant_of(const OpCall& call, size_t input, float stored) {
 }
 
 // Runs a function with the constants of its record, or of the inputs that stand for them.
-template <class Record, class Plan>
-int run_unary(const OpCall& call, const Record& record, const Plan& plan, kernel_operands<2>&& operands) {
+template <class Record> int run_unary(const OpCall& call, const Record& record, const elementwise_runs<2>& runs) {
+  if (runs.contig_size == 0) return 0;
+  kernel_operands<2> operands(record.data_type);
+  if (!find_data(call, operands)) return -1;
   const bool has_constants = record.function >= VELTArithmeticInverseWithEps;
   const arithmetic_kernel* kernel = (has_constants ? get_constant_arithmetic_kernel : get_unary_arithmetic_kernel)(
       record.data_type, record.function);
@@ -57,7 +60,7 @@ int run_unary(const OpCall& call, const Record& record, const Plan& plan, kernel
     operands.data[2] = &constants[0];
     operands.data[3] = &constants[1];
   }
-  run_kernel(*kernel, plan, operands);
+  run_kernel(*kernel, stored_plan<2>{runs}, operands);
   return 0;
 }
 
@@ -73,38 +76,7 @@ stored_plan<3> plan_of(const velt_graph_arithmetic_binary_params& record) {
   return {record.runs, {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0}};
 }
 
-// Comparisons come out the same for any runs, so they take the longest ones.
-int run_comparison(const std::array<view, 3>& operands, uint32_t comparison, bool single_thread) {
-  if (element_count(operands[0]) == 0) return 0;
-  const arithmetic_kernel* kernel = get_comparison_kernel(operands[1].data_type, comparison);
-  if (!kernel) return -1;
-  run_kernel(*kernel, plan_elementwise<3>(operands, run_rule::longest, false, single_thread),
-             kernel_operands<3>(operands));
-  return 0;
-}
-
-}  // namespace
-
-int execute_arithmetic_unary_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_unary_params>(call);
-  if (record.runs.contig_size == 0) return 0;
-  kernel_operands<2> operands(record.data_type);
-  if (!find_data(call, operands)) return -1;
-  return run_unary(call, record, stored_plan<2>{record.runs}, std::move(operands));
-}
-
-int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
-  std::array<view, 2> operands;
-  if (!load_views(call, operands) || !same_sizes(operands[0], operands[1])) return -1;
-  if (element_count(operands[0]) == 0) return 0;
-  const run_plan<2> plan = plan_elementwise<2>(
-      operands, run_rule::last_first, is_transcendental_arithmetic_function(record.function), record.single_thread);
-  return run_unary(call, record, plan, kernel_operands<2>(operands));
-}
-
-int execute_arithmetic_binary_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
+int run_binary(const OpCall& call, const velt_graph_arithmetic_binary_params& record) {
   if (record.runs.contig_size == 0) return 0;
   kernel_operands<3> operands(record.data_type);
   if (!find_data(call, operands))
@@ -115,26 +87,102 @@ int execute_arithmetic_binary_op(const OpCall& call) {
   return 0;
 }
 
-int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
+// The record of known sizes, for those that the operands have now.
+bool plan_binary(const OpCall& call, velt_graph_arithmetic_binary_params& record) {
+  const auto& given = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
   std::array<view, 3> operands;
-  if (!load_operands(call, operands)) return -1;
-  if (element_count(operands[0]) == 0) return 0;
+  if (!load_operands(call, operands)) return false;
   const run_plan<3> plan = plan_elementwise<3>(
-      operands, run_rule::last_first, is_transcendental_arithmetic_function(record.function), record.single_thread);
+      operands, run_rule::last_first, is_transcendental_arithmetic_function(given.function), given.single_thread);
+  record = {given.data_type, given.function, {plan.fixed[1], plan.fixed[2]}, {}, store_runs(plan)};
+  if (plan.nest.run == 0) return true;
   const uint32_t unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? 3
                         : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? 1
                                                                                    : 2;
   const uint32_t id =
-      arithmetic_binary_device_kernel_id(record.matrix_unit_generation, record.sme_class, record.function,
-                                         plan.nest.run, plan.fixed[1], plan.fixed[2], record.data_type, unit);
+      arithmetic_binary_device_kernel_id(given.matrix_unit_generation, given.sme_class, given.function, plan.nest.run,
+                                         plan.fixed[1], plan.fixed[2], given.data_type, unit);
   if (id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2)
-    return log_graph_message(call.context, 2, "Unsupported binary arithmetic kernel routine."), -1;
-  if (id != KERNEL_ARITHMETIC_BINARY) return execute_arithmetic_binary_sme2_op(call);
-  const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
+    log_graph_message(call.context, 2, "Unsupported binary arithmetic kernel routine.");
+  else if (id != KERNEL_ARITHMETIC_BINARY)
+    call.fail(8, absent_sme);
+  return id == KERNEL_ARITHMETIC_BINARY;
+}
+
+// --- Three inputs ---
+
+int run_ternary(const OpCall& call, const velt_graph_arithmetic_ternary_params& record) {
+  if (record.runs.contig_size == 0) return 0;
+  kernel_operands<4> operands(record.data_type);
+  operands.type[1] = VELTDataTypeBoolean;
+  if (!find_data(call, operands)) return -1;
+  if (record.function != VELTArithmeticSelect) return call.fail(8, "Ternary function not implemented in VELTGraph.");
+  const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
   if (!kernel) return -1;
-  run_kernel(*kernel, plan, kernel_operands<3>(operands));
+  const auto& is_scalar = record.input_is_scalar;
+  run_kernel(*kernel, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0, is_scalar[2] != 0}},
+             operands);
   return 0;
+}
+
+// Which runs are taken makes no difference to a choice.
+bool plan_ternary(const OpCall& call, velt_graph_arithmetic_ternary_params& record) {
+  const auto& given = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
+  std::array<view, 4> operands;
+  if (!load_operands(call, operands)) return false;
+  const run_plan<4> plan = plan_elementwise<4>(operands, run_rule::longest, false, given.single_thread);
+  record = {given.data_type, {}, given.function, {plan.fixed[1], plan.fixed[2], plan.fixed[3]}, {}, store_runs(plan)};
+  return true;
+}
+
+// --- Comparisons ---
+
+// They come out the same for any runs, so they take the longest ones.
+int run_comparison(const OpCall& call, uint32_t comparison, bool single_thread) {
+  const SizedPlan<velt_graph_arithmetic_binary_params> record(call, [&](velt_graph_arithmetic_binary_params& made) {
+    std::array<view, 3> operands;
+    if (!load_operands(call, operands, "VELT Compare")) return false;
+    const run_plan<3> plan = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
+    made = {operands[1].data_type, comparison, {plan.fixed[1], plan.fixed[2]}, {}, store_runs(plan)};
+    return true;
+  });
+  if (!record) return -1;
+  if (record->runs.contig_size == 0) return 0;
+  kernel_operands<3> operands(record->data_type);
+  operands.type[0] = VELTDataTypeBoolean;
+  const arithmetic_kernel* kernel = get_comparison_kernel(record->data_type, comparison);
+  if (!kernel || !find_data(call, operands)) return -1;
+  run_kernel(*kernel, plan_of(*record), operands);
+  return 0;
+}
+
+}  // namespace
+
+int execute_arithmetic_unary_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_arithmetic_unary_params>(call);
+  return run_unary(call, record, record.runs);
+}
+
+int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
+  const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
+  const SizedPlan<elementwise_runs<2>> runs(call, [&](elementwise_runs<2>& made) {
+    std::array<view, 2> operands;
+    if (!load_shapes(call, operands) || !same_sizes(operands[0], operands[1])) return false;
+    const bool transcendental = is_transcendental_arithmetic_function(record.function);
+    made = store_runs(plan_elementwise<2>(operands, run_rule::last_first, transcendental, record.single_thread));
+    return true;
+  });
+  return runs ? run_unary(call, record, *runs) : -1;
+}
+
+int execute_arithmetic_binary_op(const OpCall& call) {
+  return run_binary(call, op_params<velt_graph_arithmetic_binary_params>(call));
+}
+
+int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
+  const SizedPlan<velt_graph_arithmetic_binary_params> record(call,
+                                                              [&](auto& made) { return plan_binary(call, made); });
+  return record ? run_binary(call, *record) : -1;
 }
 
 int execute_arithmetic_upconvert_add_op(const OpCall& call) {
@@ -161,51 +209,27 @@ int execute_arithmetic_binary_vxa_op(const OpCall& call) {
 int execute_arithmetic_binary_sme2_op(const OpCall& call) {
   const bool is_static = call.op.kernel_id != KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2;
   if (is_static && op_params<velt_graph_arithmetic_binary_params>(call).runs.contig_size == 0) return 0;
-  return call.fail(8, "Arithmetic: Attempting to use SME kernel in OS where SME is not supported.");
+  return call.fail(8, absent_sme);
 }
 
 int execute_arithmetic_ternary_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_ternary_params>(call);
-  if (record.runs.contig_size == 0) return 0;
-  kernel_operands<4> operands(record.data_type);
-  operands.type[1] = VELTDataTypeBoolean;
-  if (!find_data(call, operands)) return -1;
-  if (record.function != VELTArithmeticSelect) return call.fail(8, "Ternary function not implemented in VELTGraph.");
-  const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
-  if (!kernel) return -1;
-  const auto& is_scalar = record.input_is_scalar;
-  run_kernel(*kernel, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0, is_scalar[2] != 0}},
-             operands);
-  return 0;
+  return run_ternary(call, op_params<velt_graph_arithmetic_ternary_params>(call));
 }
 
 int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
-  std::array<view, 4> operands;
-  if (!load_operands(call, operands)) return -1;
-  if (element_count(operands[0]) == 0) return 0;
-  if (record.function != VELTArithmeticSelect) return call.fail(8, "Ternary function not implemented in VELTGraph.");
-  const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
-  if (!kernel) return -1;
-  // Which runs are taken makes no difference to a choice.
-  run_kernel(*kernel, plan_elementwise<4>(operands, run_rule::longest, false, record.single_thread),
-             kernel_operands<4>(operands));
-  return 0;
+  const SizedPlan<velt_graph_arithmetic_ternary_params> record(call,
+                                                               [&](auto& made) { return plan_ternary(call, made); });
+  return record ? run_ternary(call, *record) : -1;
 }
 
 int execute_relational_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_params>(call);
-  std::array<view, 3> operands;
-  if (!load_operands(call, operands, of_comparison)) return -1;
-  return run_comparison(operands, record.head.comparison, record.head.single_thread);
+  return run_comparison(call, record.head.comparison, record.head.single_thread);
 }
 
 int execute_relational_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_relational_dynamic_params>(call);
-  std::array<view, 3> operands;
-  const int result = load_operands(call, operands, of_comparison)
-                         ? run_comparison(operands, record.comparison, record.single_thread)
-                         : -1;
+  const int result = run_comparison(call, record.comparison, record.single_thread);
   if (result != 0) log_graph_message(call.context, 8, "An error occurred while executing relational ops");
   return result;
 }

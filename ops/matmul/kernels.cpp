@@ -86,15 +86,16 @@ bool all_have_lines(const product_dims& dims, const product_operands& o) {
          has_lines(o.right, dims.right_column, dims.right_inner);
 }
 
-template <auto product = multiply>
-int multiply_now(const OpCall& call, const product_operands& o, const product_dims& dims, bool single_thread) {
+// 0, or -1 after a message.
+int plan_product(const OpCall& call, const product_operands& o, const product_dims& dims, bool single_thread,
+                 velt_graph_matmul_params& record) {
   if (!fits(dims, o)) return call.fail(8, "matmul op detected incompatible tensor shapes");
   if (!all_have_lines(dims, o)) return call.fail(2, "matmul op requires final dimension to have stride 1");
-  velt_graph_matmul_params record = matmul_make_params(dims, o.out, o.right, o.left);
+  record = matmul_make_params(dims, o.out, o.right, o.left);
   if (o.bias.rank && element_count(o.bias) != record.columns)
     return call.fail(8, "matmul op detected incompatible tensor shape for bias");
   record.single_thread = single_thread;
-  return product(o, record);
+  return 0;
 }
 
 template <auto product> int execute_matmul_dynamic_op(const OpCall& call) {
@@ -102,16 +103,22 @@ template <auto product> int execute_matmul_dynamic_op(const OpCall& call) {
   product_operands o;
   if (!o.load(call)) return -1;
   o.out = in_groups(o.out, o.right);
-  if (o.out.rank != std::max(o.left.rank, o.right.rank))
-    return call.fail(8, "matmul op detected incompatible tensor shapes");
-  const product_dims dims = plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
-  return multiply_now<product>(call, o, dims, r.single_thread != 0);
+  const SizedPlan<velt_graph_matmul_params> record(call, [&](velt_graph_matmul_params& made) {
+    if (o.out.rank != std::max(o.left.rank, o.right.rank))
+      return call.fail(8, "matmul op detected incompatible tensor shapes") == 0;
+    const product_dims dims = plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
+    return plan_product(call, o, dims, r.single_thread != 0, made) == 0;
+  });
+  return record ? product(o, *record) : -1;
 }
 
 int execute_strided_matmul_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_strided_matmul_params>(call);
   product_operands o;
-  return o.load(call) ? multiply_now(call, o, record.dims, record.single_thread) : -1;
+  if (!o.load(call)) return -1;
+  const SizedPlan<velt_graph_matmul_params> sized(
+      call, [&](auto& made) { return plan_product(call, o, record.dims, record.single_thread, made) == 0; });
+  return sized ? multiply(o, *sized) : -1;
 }
 
 // --- Shapes ---

@@ -86,9 +86,11 @@ void loop_alone(benchmark::State& state) {
 }
 BENCHMARK(loop_alone);
 
+// One row. Its size is known to the graph, or open and the same at every run, which should cost as much.
 void additions(benchmark::State& state) {
-  Additions graph(1);
+  Additions graph(state.range(0) ? -1 : 1);
   const velt_graph_context_t context = VELTGraphContextMake(graph.image());
+  if (state.range(0)) VELTGraphContextSetBatchSize_v2(context, nullptr, 1);
   std::vector<float> x(elements, 1), y(elements, 2), z(elements);
   velt_graph_argument_t arguments[] = {{z.data(), 4 * elements}, {x.data(), 4 * elements}, {y.data(), 4 * elements}};
   for (auto _ : state)
@@ -96,7 +98,7 @@ void additions(benchmark::State& state) {
   VELTGraphContextDestroy_v2(context);
   per_operation(state);
 }
-BENCHMARK(additions);
+BENCHMARK(additions)->ArgName("open")->Arg(0)->Arg(1);
 
 void activations(benchmark::State& state) {
   Activations graph;
