@@ -17,8 +17,12 @@ const op::while_loop* dynamic_loop(const Operation* op) {
   const auto* loop = dynamic_cast<const op::while_loop*>(op);
   return loop && loop->has_dynamic_loop_vars() ? loop : nullptr;
 }
-bool is_from_dynamic_loop(const Subgraph& block, const Tensor* tensor) {
-  return std::ranges::any_of(block.producers_of(tensor), dynamic_loop);
+// Whether the sizes of a tensor are known only once the operation that makes it has run.
+bool has_found_sizes(const Subgraph& block, const Tensor* tensor) {
+  return std::ranges::any_of(block.producers_of(tensor), [](const Operation* op) {
+    const auto* call = dynamic_cast<const op::call*>(op);
+    return call ? call->finds_sizes : dynamic_loop(op) != nullptr;
+  });
 }
 
 // Everything that has to be there before an operation runs, constants aside.
@@ -127,7 +131,7 @@ class partition {
         plan_inputs_.insert(tensor);
     if (!part_->is_control_flow_body && part_->parent)
       for (const auto& [name, tensor] : op->inputs())
-        if (!tensor->is_constant() && is_from_dynamic_loop(*part_->parent, tensor)) plan_inputs_.insert(tensor);
+        if (!tensor->is_constant() && has_found_sizes(*part_->parent, tensor)) plan_inputs_.insert(tensor);
     return 0;
   }
 
@@ -145,7 +149,7 @@ class partition {
     // A loop whose variables change their shapes runs alone, before everything else in its part.
     if (!shapes_known || (dynamic_loop(&op) && part_->dag.dependency_order().front() != &op)) return false;
     return all_needed(
-        op, [&](const Tensor* tensor) { return is_available(tensor) && !is_from_dynamic_loop(*op.owner, tensor); });
+        op, [&](const Tensor* tensor) { return is_available(tensor) && !has_found_sizes(*op.owner, tensor); });
   }
 
   // Whether shape deduction can compute the results: small values, from what it knows.
@@ -243,13 +247,41 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
   return partition(block, inputs, moves).run();
 }
 
+// Functions in an order in which each stands behind those that it calls.
+void add_in_order(const Program& program, Function& function, std::vector<Function*>& order) {
+  if (std::ranges::count(order, &function)) return;
+  pre_order(function, [&](const Subgraph& block) {
+    block.visit_operations([&](const Operation* op) {
+      if (const std::string* name = op->called_function()) add_in_order(program, *program.find_function(*name), order);
+      return 0;
+    });
+    return true;
+  });
+  order.push_back(&function);
+}
+
+// Notes which calls answer with sizes that only the called function can tell.
+void mark_calls(const Program& program, Function& function) {
+  post_order(function, [&](Subgraph& block) {
+    block.visit_operations([&](Operation* op) {
+      if (auto* call = dynamic_cast<op::call*>(op))
+        call->finds_sizes = program.find_function(call->function_name)->has_dynamic_partition;
+      return 0;
+    });
+    return true;
+  });
+}
+
 }  // namespace
 
 int dynamic_shape_subgraph_partition_pass(Program& program) {
   int largest = 0;
   uint64_t moves = 0;
-  for (const auto& function : program.functions) {
+  std::vector<Function*> order;
+  for (const auto& function : program.functions) add_in_order(program, *function, order);
+  for (Function* function : order) {
     if (!function->has_dynamic_shapes()) continue;
+    mark_calls(program, *function);
     const partition_result result = partition_subgraph(*function, function->inputs, moves);
     function->has_dynamic_partition = result.partitioned;
     if (result.status < 0) return result.status;

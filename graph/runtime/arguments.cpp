@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <memory_resource>
 #include <vector>
 
@@ -341,6 +342,16 @@ std::pmr::vector<uint8_t> outputs_written_in(const GraphInternal& context, uint3
   return written;
 }
 
+void provide_output(GraphInternal& context, const IR::SerializedFunction& function, const IR::SerializedTensor& tensor,
+                    std::byte* data, uint64_t bytes) {
+  with_argument_type(context, [&]<class Argument> {
+    const Argument argument(context.bound_arguments[tensor.id.index() - function.first_tensor]);
+    argument.provide(data, bytes);
+    argument.describe(make_tensor_shape_view(context, tensor), get_argument_name(context, function, tensor.id));
+  });
+  if (!context.tensor_capacities.empty()) context.tensor_capacities[tensor.id.index()] = bytes;
+}
+
 // Gives memory to those of a function's outputs that wait for it, are wanted and have a known size. `slot` is the
 // subgraph whose block it becomes.
 template <class Wanted> int allocate_outputs(GraphInternal& context, uint32_t slot, Wanted&& wanted) {
@@ -371,13 +382,8 @@ template <class Wanted> int allocate_outputs(GraphInternal& context, uint32_t sl
   block = {static_cast<std::byte*>(address), total};
 
   std::byte* next = block.address;
-  for_each([&](uint64_t i, const IR::SerializedTensor& tensor, uint64_t bytes) {
-    with_argument_type(context, [&]<class Argument> {
-      const Argument argument(context.bound_arguments[i]);
-      argument.provide(next, bytes);
-      argument.describe(make_tensor_shape_view(context, tensor), get_argument_name(context, function, tensor.id));
-    });
-    if (!context.tensor_capacities.empty()) context.tensor_capacities[tensor.id.index()] = bytes;
+  for_each([&](uint64_t, const IR::SerializedTensor& tensor, uint64_t bytes) {
+    provide_output(context, function, tensor, next, bytes);
     next += bytes;
   });
   return 0;
@@ -432,6 +438,29 @@ int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOpera
   return allocate_outputs(context, slot, [&](const IR::SerializedTensor& tensor) {
     return std::ranges::count(get_op_operands(context, op).first(count), tensor.id) != 0;
   });
+}
+
+int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result) {
+  const uint64_t index = resolve_version(context, version).id.index();
+  IR::SerializedTensor& tensor = context.tensors[index];
+  const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
+  const int64_t bytes = get_tensor_byte_size(context, tensor);
+  if (bytes < 0 || static_cast<uint64_t>(bytes) > result.data_ptr_size) return -1;
+  auto* const data = static_cast<std::byte*>(result.data_ptr);
+  if (tensor.id.storage() == Storage::workspace) {
+    resolve_workspace_addresses(context, function);
+    tensor.data_offset = reinterpret_cast<uintptr_t>(data);
+    context.tensor_capacities[index] = result.data_ptr_size;
+    context.workspace_addresses_resolved[function.position] = addresses_moved;
+  } else if (tensor.id.storage() == Storage::user_output &&
+             context.outputs_to_allocate[index - function.first_tensor]) {
+    provide_output(context, function, tensor, data, result.data_ptr_size);
+  } else {
+    void* const to = get_tensor_data(context, tensor);
+    if (!to || !is_packed(make_tensor_shape_view(context, tensor))) return -1;
+    std::memcpy(to, data, static_cast<size_t>(bytes));
+  }
+  return 0;
 }
 
 int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function) {

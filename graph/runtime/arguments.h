@@ -20,6 +20,10 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
 int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count,
                                uint32_t slot);
 
+// Gives a tensor of this context the memory in which a called function has left its result; what lies in the caller's
+// own memory gets a copy. 0 or -1.
+int adopt_result(GraphInternal& context, const IR::SerializedTensor& tensor, const velt_graph_argument_t& result);
+
 // Writes shapes and data of the outputs into the caller's descriptors or tensors. 0 or -1.
 int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function);
 

@@ -289,8 +289,11 @@ bool outputs_fit(const GraphInternal& context, const IR::SerializedOperationV3& 
   // What runs other operations leaves it to them.
   if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return true;
   if (!op_has_dynamic_outputs(context, op)) return true;
-  return std::ranges::all_of(get_op_outputs(context, op),
-                             [&](IR::TensorId id) { return tensor_fits(context, get_tensor(context, id)); });
+  return std::ranges::all_of(get_op_outputs(context, op), [&](IR::TensorId id) {
+    const IR::SerializedTensor& tensor = get_tensor(context, id);
+    // A called function provides the memory for results whose sizes only it can tell.
+    return (op.kernel_id == KERNEL_CALL && has_unknown_size(context, tensor)) || tensor_fits(context, tensor);
+  });
 }
 
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,

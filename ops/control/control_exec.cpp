@@ -91,7 +91,22 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
   return 0;
 }
 
-// The called function writes straight into the caller's tensors.
+namespace {
+
+int run_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_argument_t> arguments) {
+  const SavedBindings saved(writable_context(call), *callee.context);
+  if (const int result = set_args(*callee.context, arguments, *callee.function, false)) return result;
+  if (!callee.context->shapes_supplied[callee.function->position])
+    return refuse(*callee.context, "Dynamic input shapes were not set before calling %s",
+                  get_function_name(*callee.context, *callee.function));
+  if (grow_workspace(*callee.context, *callee.function) != 0) return -1;
+  return GraphExecute(*callee.context, call.runner, callee.function->top_subgraph);
+}
+
+}  // namespace
+
+// The called function writes straight into the caller's tensors. Results whose sizes only it can tell lie in memory of
+// its own, which they keep.
 int execute_call_op(const OpCall& call) {
   GraphInternal& caller = writable_context(call);
   const Callee callee = find_callee(caller, call.op);
@@ -103,20 +118,18 @@ int execute_call_op(const OpCall& call) {
   arguments.reserve(call.output_count() + call.input_count());
   for (const IR::TensorId id : get_op_operands(caller, call.op)) {
     const IR::SerializedTensor& tensor = get_tensor(caller, id);
-    void* data = get_tensor_data(caller, tensor);
     const int64_t bytes = get_tensor_byte_size(caller, tensor);
-    if (!data || bytes < 0) return -1;
-    arguments.push_back({data, static_cast<size_t>(bytes)});
+    const bool is_found = bytes < 0 && arguments.size() < call.output_count();
+    void* data = is_found ? nullptr : get_tensor_data(caller, tensor);
+    if (!is_found && (!data || bytes < 0)) return -1;
+    arguments.push_back({data, is_found ? 0 : static_cast<size_t>(bytes)});
   }
 
-  const SavedBindings saved(caller, *callee.context);
-  if (const int result = set_args(*callee.context, arguments, *callee.function, false)) return result;
-  if (!callee.context->shapes_supplied[callee.function->position])
-    return refuse(*callee.context, "Dynamic input shapes were not set before calling %s",
-                  get_function_name(*callee.context, *callee.function));
-  if (grow_workspace(*callee.context, *callee.function) != 0) return -1;
-  if (const int result = GraphExecute(*callee.context, call.runner, callee.function->top_subgraph)) return result;
+  const std::pmr::vector<velt_graph_argument_t> given(arguments, &memory);
+  if (const int result = run_callee(call, callee, arguments)) return result;
   take_callee_shapes(caller, call.op, callee);
+  for (size_t i = 0; i < call.output_count(); ++i)
+    if (!given[i].data_ptr && adopt_result(caller, call.output(i), arguments[i]) != 0) return -1;
   return 0;
 }
 

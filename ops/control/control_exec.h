@@ -16,7 +16,9 @@ int deduce_cond_shapes(const ShapeCall& call);
 int deduce_while_shapes(const ShapeCall& call);
 int deduce_call_shapes(const ShapeCall& call);
 
-// The sizes that a called function gave its outputs, for the outputs of the call.
-void take_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee);
+// The sizes that a called function gave its outputs, for the outputs of the call. Before they are final, 0 is one that
+// only the run can tell.
+void take_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee,
+                        bool are_final = true);
 
 }  // namespace velt

@@ -56,6 +56,7 @@ class call : public control_flow {
  public:
   std::string function_name;
   std::vector<std::string> results;        // names of the outputs in the order of the function's results
+  bool finds_sizes = false;                // only the called function can tell the sizes of its results
 
   std::string to_string() const override;
   bool can_partition() const override { return true; }

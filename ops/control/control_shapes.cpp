@@ -74,17 +74,19 @@ int deduce_call_shapes(const ShapeCall& call) {
     std::copy_n(get_tensor_sizes(call.context, operand), operand.rank, sizes[i].begin());
     shapes[i] = {operand.rank, sizes[i].data()};
   }
-  if (set_dynamic_shapes(*callee.context, *callee.function, shapes) < 0) return -1;
-  take_callee_shapes(call.context, call.op, callee);
+  const int result = set_dynamic_shapes(*callee.context, *callee.function, shapes);
+  if (result < 0) return -1;
+  take_callee_shapes(call.context, call.op, callee, result == 0);
   return 0;
 }
 
-void take_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee) {
+void take_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee,
+                        bool are_final) {
   for (size_t i = 0; i < callee.function->output_count; ++i) {
     const int64_t* sizes =
         get_tensor_sizes(*callee.context, callee.context->tensors[callee.function->first_tensor + i]);
     OutputSizes output(context, get_op_tensor(context, op, i));
-    for (size_t k = 0; k < output.rank(); ++k) output.set(k, sizes[k]);
+    for (size_t k = 0; k < output.rank(); ++k) output.set(k, are_final || sizes[k] > 0 ? sizes[k] : IR::dynamic_size);
   }
 }
 
