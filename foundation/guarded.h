@@ -1,16 +1,21 @@
 // Exceptions must not leave the library: many of its callers are written in C.
 #pragma once
 
+#include <exception>
 #include <new>
+#include <type_traits>
 
 namespace velt {
 
-// What `work` answers, or what `fail` does when there is no memory for it.
+// What `work` answers, or what `fail` does when there is no memory for it. A `fail` that takes an exception gets every
+// one.
 template <class Work, class Fail> auto guarded(Work&& work, Fail&& fail) -> decltype(work()) {
+  constexpr bool takes_all = std::is_invocable_v<Fail, const std::exception&>;
   try {
     return work();
-  } catch (const std::bad_alloc&) {
-    return fail();
+  } catch (const std::conditional_t<takes_all, std::exception, std::bad_alloc>& exception) {
+    if constexpr (takes_all) return fail(exception);
+    else return fail();
   }
 }
 

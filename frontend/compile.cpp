@@ -1,4 +1,5 @@
 // From a program, or a file with one, to a serialized graph: <velt/compile.h> and <velt/velt.hpp>.
+#include "foundation/guarded.h"
 #include "foundation/message.h"
 #include "frontend/driver.h"
 #include "graph/ir/handle.h"
@@ -30,14 +31,12 @@ class OptionsInUse {
   const GraphOptionsInternal defaults_;
 };
 
-// Calls work() and turns an exception into a message.
-template <class Work> velt_graph_t guarded(const GraphOptionsInternal& options, const char* failure, Work&& work) {
-  try {
-    return work();
-  } catch (const std::exception& exception) {
+// Turns an exception into a message that begins with `failure`.
+auto report_exception(const GraphOptionsInternal& options, const char* failure) {
+  return [&options, failure](const std::exception& exception) {
     options.report(error, text<256>("%s due to an exception: %s", failure, exception.what()).c_str());
     return nothing;
-  }
+  };
 }
 
 // Marks a step of loading a program.
@@ -135,18 +134,18 @@ bool find_function_of(velt_graph_t graph, const GraphOptionsInternal& options, c
 velt_graph_t compile(program_holder program, const char* function, velt_graph_compile_options_t given) {
   const OptionsInUse options(given);
   const Progress progress(*options, "");
-  return progress.finish(guarded(*options, "VELT failed to compile", [&] {
-    return graph_compiler::compile_graph_buffer(std::move(program), function, *options);
-  }));
+  const auto work = [&] { return graph_compiler::compile_graph_buffer(std::move(program), function, *options); };
+  return progress.finish(guarded(work, report_exception(*options, "VELT failed to compile")));
 }
 
 velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compile_options_t given) {
   const OptionsInUse options(given);
-  return guarded(*options, "VELT cannot obtain weight data", [&] {
+  const auto work = [&] {
     const char* function;
     if (!find_function_of(graph, *options, "VELT cannot obtain weight data", function)) return nothing;
     return graph_compiler::repack_weights_compile(std::move(program), function, *options, graph);
-  });
+  };
+  return guarded(work, report_exception(*options, "VELT cannot obtain weight data"));
 }
 
 }  // namespace
@@ -173,19 +172,20 @@ using namespace velt;
 velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function, velt_graph_compile_options_t given) {
   const OptionsInUse options(given);
   const Progress progress(*options, path ? path : "");
-  return progress.finish(guarded(*options, "VELT failed to compile", [&] {
+  const auto work = [&] {
     const std::string source = path ? path : "";
     LoadedProgram loaded = load_qef_program(source, *options);
     if (!loaded.program) return nothing;
     const velt_graph_t graph = graph_compiler::compile_graph_buffer(std::move(loaded.program), function, *options);
     release_qef_context(loaded, source, *options);
     return graph;
-  }));
+  };
+  return progress.finish(guarded(work, report_exception(*options, "VELT failed to compile")));
 }
 
 velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, velt_graph_compile_options_t given) {
   const OptionsInUse options(given);
-  return guarded(*options, "VELT failed to repack weights", [&] {
+  const auto work = [&] {
     const std::string source = path ? path : "";
     LoadedProgram loaded = load_qef_program(source, *options);
     const char* function;
@@ -194,5 +194,6 @@ velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph, vel
         graph_compiler::repack_weights_compile(std::move(loaded.program), function, *options, graph);
     release_qef_context(loaded, source, *options);
     return weights;
-  });
+  };
+  return guarded(work, report_exception(*options, "VELT failed to repack weights"));
 }

@@ -1,5 +1,6 @@
 // The first generation of the graph interface, <velt/graph_v1.h>: each function finds out the sizes that its callers
 // don't give, and calls the one that took its place.
+#include "foundation/guarded.h"
 #include "foundation/message.h"
 #include "graph/ir/format.h"
 #include "graph/ir/lookup.h"
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <vector>
 
 using namespace velt;
@@ -46,12 +48,14 @@ int64_t argument_count(void* context) {
   return outputs < 0 ? -1 : outputs + num_inputs(view, nullptr);
 }
 
-std::vector<velt_graph_argument_t> make_arguments(void* const* pointers, int64_t count, size_t size) {
-  std::vector<velt_graph_argument_t> arguments(static_cast<size_t>(count));
-  std::transform(pointers, pointers + count, arguments.begin(), [&](void* pointer) {
-    return velt_graph_argument_t{pointer, size};
-  });
-  return arguments;
+// Calls work(list) with a list of that many entries, made by entry(i). -1 without memory for it.
+template <class Entry, class Work> int with_list(int64_t count, Entry&& entry, Work&& work) {
+  const auto make = [&] {
+    std::vector<decltype(entry(size_t{}))> list;
+    for (size_t i = 0; i < static_cast<size_t>(count); ++i) list.push_back(entry(i));
+    return work(std::span(list));
+  };
+  return guarded(make, [] { return refuse("VELT: out of memory"); });
 }
 
 }  // namespace
@@ -128,10 +132,10 @@ void VELTGraphContextDestroy(void* context) { VELTGraphContextDestroy_v2(context
 int64_t VELTGraphContextGetContextSize(const void* graph) {
   const int64_t size = graph_size(graph, "VELT GraphGetWorkspaceSize");
   if (size < 0) return -1;
-  GraphInternal view;
-  init_graph_view(view, graph, static_cast<size_t>(size));
   const uint64_t block = context_size(graph, static_cast<size_t>(size));
   if (block == IR::none) return -1;
+  GraphInternal view;                                    // of a graph that has been checked
+  init_graph_sections(view, graph, static_cast<size_t>(size));
   // Persistent memory begins at a multiple of 256, which a caller's block may not.
   const bool persistent =
       std::ranges::any_of(view.functions, [](const auto& function) { return function.persistent_size != 0; });
@@ -153,12 +157,14 @@ int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t
 int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   const int64_t count = argument_count(context);
   if (count < 0) return -1;
-  std::vector<velt_graph_shape_t> shapes;
   const auto& view = *static_cast<const GraphInternal*>(context);
-  for (const IR::SerializedTensor& argument :
-       view.declared_tensors.subspan(find_function(view, nullptr)->first_tensor, static_cast<size_t>(count)))
-    shapes.push_back({sizes[shapes.size()] ? argument.rank : 0, sizes[shapes.size()]});
-  return VELTGraphContextSetDynamicShapes_v2(context_handle(context), nullptr, shapes.size(), shapes.data());
+  const uint64_t first = find_function(view, nullptr)->first_tensor;
+  const auto shape = [&](size_t i) {
+    return velt_graph_shape_t{sizes[i] ? view.declared_tensors[first + i].rank : 0, sizes[i]};
+  };
+  return with_list(count, shape, [&](std::span<velt_graph_shape_t> shapes) {
+    return VELTGraphContextSetDynamicShapes_v2(context_handle(context), nullptr, shapes.size(), shapes.data());
+  });
 }
 int64_t VELTGraphContextGetWorkspaceSize(void* context) {
   return VELTGraphContextGetWorkspaceSize_v2(context_handle(context), nullptr);
@@ -175,17 +181,22 @@ int VELTGraphContextExecute(void* context, void* const* pointers, void* workspac
   const int64_t count = argument_count(context);
   if (count < 0) return -1;
   const bool raw = own_settings(*static_cast<const GraphInternal*>(context)).argument_type == 0;
-  auto arguments = make_arguments(pointers, count, raw ? SIZE_MAX : 0);
+  const auto argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], raw ? SIZE_MAX : 0}; };
   const int64_t size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
-  return VELTGraphContextExecute_v2(context_handle(context), nullptr, arguments.size(), arguments.data(),
-                                    static_cast<size_t>(size), workspace);
+  return with_list(count, argument, [&](std::span<velt_graph_argument_t> arguments) {
+    return VELTGraphContextExecute_v2(context_handle(context), nullptr, arguments.size(), arguments.data(),
+                                      static_cast<size_t>(size), workspace);
+  });
 }
 
 int VELTGraphExecute(const void* graph, void* const* pointers, void* workspace) {
   const velt_graph_t handle = graph_handle(graph);
   const uint64_t count = VELTGraphGetArgumentCount(handle, nullptr);
   if (count == ~uint64_t{0}) return -1;
-  auto arguments = make_arguments(pointers, static_cast<int64_t>(count), SIZE_MAX);
+  const auto argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], SIZE_MAX}; };
   const int64_t size = VELTGraphGetWorkspaceSize_v2(handle, nullptr);
-  return VELTGraphExecute_v2(handle, nullptr, arguments.size(), arguments.data(), static_cast<size_t>(size), workspace);
+  return with_list(static_cast<int64_t>(count), argument, [&](std::span<velt_graph_argument_t> arguments) {
+    return VELTGraphExecute_v2(handle, nullptr, arguments.size(), arguments.data(), static_cast<size_t>(size),
+                               workspace);
+  });
 }

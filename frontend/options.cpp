@@ -1,4 +1,5 @@
 // The compile options' entry points: <velt/compile.h>.
+#include "foundation/guarded.h"
 #include "foundation/message.h"
 #include "graph/ir/options.h"
 
@@ -51,10 +52,16 @@ Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*g
   return options ? (options->*getter)() : failure;
 }
 
-void set_output_path(Handle handle, const char* entry_point, const char* path, int32_t mode, int32_t protection_class) {
+// False, after a message, without options or memory.
+bool set_path(Handle handle, const char* entry_point, std::string GraphOptionsInternal::*field, const char* path) {
   GraphOptionsInternal* options = check_compile_options(handle, entry_point);
-  if (!options) return;
-  options->output_path = path ? path : "";
+  const auto set = [&] { return (options->*field).assign(path ? path : ""), true; };
+  return options && guarded(set, [] { return refuse("VELT: out of memory", false); });
+}
+
+void set_output_path(Handle handle, const char* entry_point, const char* path, int32_t mode, int32_t protection_class) {
+  if (!set_path(handle, entry_point, &GraphOptionsInternal::output_path, path)) return;
+  auto* options = static_cast<GraphOptionsInternal*>(handle.data);
   options->output_mode = path ? mode : 0600;
   options->output_protection_class = path ? protection_class : -1;
 }
@@ -68,7 +75,10 @@ const char* get_path(Handle handle, const char* entry_point, const std::string G
 
 using Options = GraphOptionsInternal;
 
-Handle VELTGraphCompileOptionsMakeDefault(void) { return {new GraphOptionsInternal, handle_size}; }
+Handle VELTGraphCompileOptionsMakeDefault(void) {
+  return guarded([] { return Handle{new GraphOptionsInternal, handle_size}; },
+                 [] { return refuse("VELT: out of memory", Handle{}); });
+}
 
 void VELTGraphCompileOptionsDestroy(Handle options) {
   if (!options.data) return;
@@ -204,10 +214,8 @@ const char* VELTGraphCompileOptionsGetOutputPath(Handle options) {
 }
 
 void VELTGraphCompileOptionsSetWeightsPathWithPermissions(Handle handle, const char* path, int32_t mode) {
-  GraphOptionsInternal* options = check_compile_options(handle, __func__);
-  if (!options) return;
-  options->weights_path = path ? path : "";
-  options->weights_mode = mode;
+  if (set_path(handle, __func__, &Options::weights_path, path))
+    static_cast<GraphOptionsInternal*>(handle.data)->weights_mode = mode;
 }
 const char* VELTGraphCompileOptionsGetWeightsPath(Handle options) {
   return get_path(options, __func__, &Options::weights_path);
