@@ -20,6 +20,20 @@ int run_record(const OpCall& call, const loop_nest<2>& nest, bool single_thread,
   return to && from ? run_copy(nest, single_thread, to, to_type, from, from_type) : -1;
 }
 
+// `copy_input` for what follows from the sizes alone.
+template <class Plan> int copy_sized(const OpCall& call, bool single_thread, Plan&& plan) {
+  const SizedPlan<loop_nest<2>> nest(call, [&](loop_nest<2>& made) {
+    std::array<view, 2> tensors;
+    if (!load_shapes(call, tensors)) return false;
+    made.run = 0;
+    const auto found = element_count(tensors[0]) ? plan(tensors[0], tensors[1]) : made;
+    return found && (made = *found, true);
+  });
+  if (!nest) return -1;
+  return run_record(call, *nest, single_thread, get_tensor_data_type(call.context, call.output()),
+                    get_tensor_data_type(call.context, call.input()));
+}
+
 // Where neither side is packed, the elements go through the scratch tensor that is the second output.
 int reshape(const OpCall& call, bool single_thread) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
@@ -50,10 +64,10 @@ int execute_copy_op(const OpCall& call) {
 }
 
 int execute_copy_dynamic_op(const OpCall& call) {
-  return copy_input(call, op_params<copy_dynamic_params>(call).single_thread, as_they_are);
+  return copy_sized(call, op_params<copy_dynamic_params>(call).single_thread, as_they_are);
 }
 int execute_cast_dynamic_op(const OpCall& call) {
-  return copy_input(call, op_params<cast_dynamic_params>(call).single_thread, as_they_are);
+  return copy_sized(call, op_params<cast_dynamic_params>(call).single_thread, as_they_are);
 }
 
 int execute_transpose2d_op(const OpCall& call) {
@@ -66,7 +80,7 @@ int execute_transpose2d_op(const OpCall& call) {
 
 int execute_permute_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_permute_params>(call);
-  return copy_input(call, record.single_thread, [&](const view& to, view& from) {
+  return copy_sized(call, record.single_thread, [&](const view& to, view& from) {
     permute(from, record.output_axis);
     return plan_copy(to, from);
   });
