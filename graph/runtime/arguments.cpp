@@ -108,26 +108,27 @@ bool is_provided_memory(const GraphInternal& context, const void* data) {
   const auto is_inside = [&](const MemoryBlock& block) { return holds(block, data); };
   if (!data || !context.memory) return false;
   return std::ranges::any_of(context.subgraph_outputs, is_inside) ||
-         std::ranges::any_of(context.memory->waiting_outputs, is_inside, &WaitingOutputs::block);
+         std::ranges::any_of(context.memory->more_outputs, is_inside, &NumberedBlock::block);
 }
 
-// A state goes from output to input, step by step: while an input lies in a subgraph's block, the outputs go into
-// another one.
-MemoryBlock& free_output_block(GraphInternal& context, const IR::SerializedFunction& function, uint32_t subgraph) {
+// A state goes from output to input, step by step: while an input lies in a slot's block, the outputs go into another
+// one.
+MemoryBlock& free_output_block(GraphInternal& context, const IR::SerializedFunction& function, uint64_t slot) {
   const auto is_read = [&](const MemoryBlock& block) {
     return with_argument_type(context, [&]<class Argument> {
       return std::ranges::any_of(context.bound_arguments.subspan(function.output_count, function.input_count),
                                  [&](velt_graph_argument_t& input) { return holds(block, Argument(input).data()); });
     });
   };
-  MemoryBlock& block = context.subgraph_outputs[subgraph];
-  if (!is_read(block)) return block;
-  std::vector<WaitingOutputs>& waiting = context.memory->waiting_outputs;
+  MemoryBlock* const first = slot < context.subgraph_outputs.size() ? &context.subgraph_outputs[slot] : nullptr;
+  if (first && !is_read(*first)) return *first;
+  std::vector<NumberedBlock>& more = context.memory->more_outputs;
   auto next = std::ranges::find_if(
-      waiting, [&](const WaitingOutputs& other) { return other.subgraph == subgraph && !is_read(other.block); });
-  if (next == waiting.end()) next = waiting.insert(next, {subgraph, {}});
-  std::swap(block, next->block);
-  return block;
+      more, [&](const NumberedBlock& other) { return other.number == slot && !is_read(other.block); });
+  if (next == more.end()) next = more.insert(next, {slot, {}});
+  if (!first) return next->block;
+  std::swap(*first, next->block);
+  return *first;
 }
 
 // --- Binding -----------------------------------------------------------------------------------------------
@@ -353,9 +354,9 @@ void provide_output(GraphInternal& context, const IR::SerializedFunction& functi
 }
 
 // Gives memory to those of a function's outputs that wait for it, are wanted and have a known size. `slot` is the
-// subgraph whose block it becomes.
-template <class Wanted> int allocate_outputs(GraphInternal& context, uint32_t slot, Wanted&& wanted) {
-  const IR::SerializedFunction& function = get_subgraph_function(context, slot);
+// number of the block that it becomes.
+template <class Wanted>
+int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& function, uint64_t slot, Wanted&& wanted) {
   const auto for_each = [&](auto&& visit) {
     for (uint64_t i = 0; i < std::min<uint64_t>(function.output_count, context.outputs_to_allocate.size()); ++i) {
       const IR::SerializedTensor& tensor = context.tensors[function.first_tensor + i];
@@ -428,16 +429,34 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   std::array<std::byte, 64> room;
   std::pmr::monotonic_buffer_resource memory(room.data(), room.size());
   const auto written = outputs_written_in(context, subgraph, &memory);
-  const uint64_t first = get_subgraph_function(context, subgraph).first_tensor;
-  return allocate_outputs(context, subgraph,
-                          [&](const IR::SerializedTensor& tensor) { return written[tensor.id.index() - first] != 0; });
+  const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
+  return allocate_outputs(context, function, subgraph, [&](const IR::SerializedTensor& tensor) {
+    return written[tensor.id.index() - function.first_tensor] != 0;
+  });
 }
 
 int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count,
                                uint32_t slot) {
-  return allocate_outputs(context, slot, [&](const IR::SerializedTensor& tensor) {
+  const auto is_written = [&](const IR::SerializedTensor& tensor) {
     return std::ranges::count(get_op_operands(context, op).first(count), tensor.id) != 0;
-  });
+  };
+  return allocate_outputs(context, get_subgraph_function(context, slot), slot, is_written);
+}
+
+int make_room(GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const auto move = [&](IR::SerializedTensor& tensor) {
+    if (tensor.id.storage() == Storage::workspace) return move_tensor(context, tensor);
+    if (tensor.id.storage() != Storage::user_output) return -1;
+    const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
+    const uint64_t slot = context.subgraphs.size() + tensor.id.index() - function.first_tensor;
+    return allocate_outputs(context, function, slot,
+                            [&](const IR::SerializedTensor& output) { return &output == &tensor; });
+  };
+  for (const IR::TensorId id : get_op_outputs(context, op)) {
+    IR::SerializedTensor& tensor = context.tensors[resolve_version(context, get_tensor(context, id)).id.index()];
+    if (!tensor_fits(context, tensor) && (move(tensor) != 0 || !tensor_fits(context, tensor))) return -1;
+  }
+  return 0;
 }
 
 int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, const velt_graph_argument_t& result) {
@@ -448,10 +467,7 @@ int adopt_result(GraphInternal& context, const IR::SerializedTensor& version, co
   if (bytes < 0 || static_cast<uint64_t>(bytes) > result.data_ptr_size) return -1;
   auto* const data = static_cast<std::byte*>(result.data_ptr);
   if (tensor.id.storage() == Storage::workspace) {
-    resolve_workspace_addresses(context, function);
-    tensor.data_offset = reinterpret_cast<uintptr_t>(data);
-    context.tensor_capacities[index] = result.data_ptr_size;
-    context.workspace_addresses_resolved[function.position] = addresses_moved;
+    place_tensor(context, tensor, {data, result.data_ptr_size});
   } else if (tensor.id.storage() == Storage::user_output &&
              context.outputs_to_allocate[index - function.first_tensor]) {
     provide_output(context, function, tensor, data, result.data_ptr_size);

@@ -20,6 +20,9 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph);
 int allocate_operation_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, uint32_t count,
                                uint32_t slot);
 
+// Memory of their own for an operation's outputs that have turned out larger than planned. 0 or -1.
+int make_room(GraphInternal& context, const IR::SerializedOperationV3& op);
+
 // Gives a tensor of this context the memory in which a called function has left its result; what lies in the caller's
 // own memory gets a copy. 0 or -1.
 int adopt_result(GraphInternal& context, const IR::SerializedTensor& tensor, const velt_graph_argument_t& result);

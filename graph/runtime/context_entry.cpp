@@ -74,6 +74,8 @@ void replace_workspace_allocator(GraphInternal& context, const Allocator& alloca
   // The address in use stays: tensors with resolved addresses are moved by its difference to the next one.
   for (WorkspaceBinding& binding : context.workspace_bindings) give_up(binding.own);
   for (MemoryBlock& block : context.subgraph_workspaces) give_up(block.address), block = {};
+  for (NumberedBlock& own : context.memory->outgrown_tensors) give_up(own.block.address);
+  context.memory->outgrown_tensors.clear();
   // Outputs that the caller may still read stay.
   if (old.context != &context.pool && !gives_outputs(context, old)) old.release(old.context, old.context_size);
 }
@@ -86,7 +88,7 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
     if (current.context != &context.pool) replaced.push_back(current);
     std::erase_if(replaced, [&](const Allocator& old) { return same_memory(old, allocator); });
     std::ranges::fill(context.subgraph_outputs, MemoryBlock{});
-    context.memory->waiting_outputs.clear();
+    context.memory->more_outputs.clear();
   }
   current = allocator;
 }

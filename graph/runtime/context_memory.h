@@ -14,9 +14,9 @@ struct KeptPlan {
   uint64_t sizes = 0;
 };
 
-// Memory of outputs that waits while an input lies in it.
-struct WaitingOutputs {
-  uint32_t subgraph;
+// A block for some purpose, which a number tells.
+struct NumberedBlock {
+  uint64_t number;
   MemoryBlock block;
 };
 
@@ -24,7 +24,10 @@ struct ContextMemory {
   uint64_t sizes = 1;                          // grows whenever a current size or stride changes
   std::vector<KeptPlan> plans;                 // by operation, where some function has open sizes
   std::vector<uint64_t> tensor_capacities;
-  std::vector<WaitingOutputs> waiting_outputs;
+  // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs that
+  // have outgrown their places.
+  std::vector<NumberedBlock> more_outputs;
+  std::vector<NumberedBlock> outgrown_tensors; // by tensor
   std::vector<Allocator> replaced_allocators;  // of outputs that the caller may still read
 };
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/ir/control_flow.h"
+#include "graph/runtime/arguments.h"
 #include "graph/runtime/execute.h"
 #include "graph/runtime/joined_operations.h"
 #include "graph/runtime/shapes.h"
@@ -41,7 +42,7 @@ int run_operations(GraphInternal& context, task_runner& runner, uint32_t subgrap
     if (deduce) {
       if (const int result = deduce_op_shapes(context, op, true, false))
         return fail_operation(context, op, result, sent);
-      if (!outputs_fit(context, op))
+      if (!outputs_fit(context, op) && make_room(context, op) != 0)
         return log_graph_message(context, 8,
                                  "VELT Graph Execute: a tensor has outgrown the memory that was planned for it", &op),
                -1;

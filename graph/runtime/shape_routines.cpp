@@ -45,14 +45,21 @@ QEF::shape input_sizes(const ShapeCall& call, size_t input) {
 }
 
 int write_sizes(const ShapeCall& call, const std::string& complaint, const QEF::shape& result, size_t output) {
-  if (!complaint.empty()) return call.fail(8, complaint.c_str());
-  OutputSizes sizes = call.sizes(output);
-  bool fits = result.rank == sizes.rank();
-  for (size_t k = 0; fits && k < sizes.rank(); ++k) {
-    sizes.set(k, result[k] < 0 ? IR::dynamic_size : result[k]);
-    fits = result[k] < 0 || sizes[k] == result[k];
+  // Upper bounds need not fit each other. The sizes themselves are compared when the operation runs.
+  const auto refuse = [&](const char* why) {
+    return call.bounding && !call.executing ? leave_open(call, output) : call.fail(8, why);
+  };
+  if (!complaint.empty()) return refuse(complaint.c_str());
+  bool fits;
+  {
+    OutputSizes sizes = call.sizes(output);
+    fits = result.rank == sizes.rank();
+    for (size_t k = 0; fits && k < sizes.rank(); ++k) {
+      sizes.set(k, result[k] < 0 ? IR::dynamic_size : result[k]);
+      fits = result[k] < 0 || sizes[k] == result[k];
+    }
   }
-  return fits ? 0 : call.fail(8, "the result has another shape than the model says");
+  return fits ? 0 : refuse("the result has another shape than the model says");
 }
 
 int leave_open(const ShapeCall& call, size_t output) {

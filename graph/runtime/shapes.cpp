@@ -204,11 +204,13 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
 int deduce_function_shapes(GraphInternal& context, uint32_t top_subgraph, bool executing, bool bounding) {
   const IR::SerializedFunction& function = get_subgraph_function(context, top_subgraph);
   forget_plans(context);
+  const uint64_t sent = messages_sent();
+  ShapePass::Failure failure;
   const int result = [&] {
     const UnplannedMemory unplanned(context, top_subgraph);
-    return rededuce_subgraph_shapes(context, top_subgraph, executing, bounding);
+    return ShapePass{executing, bounding}.run(context, context.subgraphs[top_subgraph].operations(), &failure);
   }();
-  if (result < 0) return result;
+  if (result < 0) return fail_operation(context, context.operations[failure.operation], result, sent);
   context.shape_deduction_needed[function.position] = result != 0;
   if (!function.has_dynamic_sizes()) return 0;
   if (fits_last_plan(context, function)) return result;
@@ -228,10 +230,9 @@ int rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph, bool exe
 int ShapePass::run(GraphInternal& context, IR::SerializedSubgraph::span operations, Failure* failure) const {
   task_runner runner;
   int result = 0;
-  const uint64_t sent = messages_sent();
   const auto fail = [&](uint64_t operation, bool running, int code) {
     if (failure) *failure = {operation, running};
-    return fail_operation(context, context.operations[operation], code, sent);
+    return code;
   };
   for (uint64_t i = operations.begin; i < operations.end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];

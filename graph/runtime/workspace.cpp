@@ -6,6 +6,7 @@
 #include "graph/ir/lookup.h"
 #include "graph/ir/plan.h"
 #include "graph/runtime/context.h"
+#include "graph/runtime/context_memory.h"
 #include "graph/runtime/shapes.h"
 
 #include <algorithm>
@@ -179,6 +180,27 @@ void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFun
   rebase_subgraph_tree_workspace(context, function.top_subgraph,
                                  reinterpret_cast<uintptr_t>(get_workspace_binding(context, function).address));
   state = addresses;
+}
+
+void place_tensor(GraphInternal& context, IR::SerializedTensor& tensor, const MemoryBlock& block) {
+  const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
+  resolve_workspace_addresses(context, function);
+  tensor.data_offset = reinterpret_cast<uintptr_t>(block.address);
+  context.tensor_capacities[tensor.id.index()] = block.size;
+  context.workspace_addresses_resolved[function.position] = addresses_moved;
+}
+
+int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor) {
+  const int64_t bytes = get_tensor_byte_size(context, tensor);
+  if (bytes < 0 || bytes > PTRDIFF_MAX / 2) return -1;
+  std::vector<NumberedBlock>& known = context.memory->outgrown_tensors;
+  auto own = std::ranges::find(known, tensor.id.index(), &NumberedBlock::number);
+  if (own == known.end()) own = known.insert(own, {tensor.id.index(), {}});
+  const auto size = std::max<uint64_t>(static_cast<uint64_t>(bytes), 1);
+  if (reallocate(own_settings(context).workspace_allocator, own->block, size) != 0)
+    return refuse(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
+  place_tensor(context, tensor, own->block);
+  return 0;
 }
 
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {

@@ -37,6 +37,11 @@ inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR:
 enum : uint8_t { offsets = 0, addresses = 1, addresses_moved = 2 };     // `workspace_addresses_resolved`
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function);
 
+// A block of its own for a workspace tensor that has outgrown its place. 0 or -1.
+int move_tensor(GraphInternal& context, IR::SerializedTensor& tensor);
+// Puts such a tensor into a block.
+void place_tensor(GraphInternal& context, IR::SerializedTensor& tensor, const MemoryBlock& block);
+
 // Memory for a subgraph that is planned on its own while the function runs: left in `subgraph_workspaces`.
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size);
 

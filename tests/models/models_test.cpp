@@ -236,10 +236,12 @@ TEST_P(Models, StaysNearInHalfPrecision) {
 
 // The second case asks for other sizes than the first, which memory for the largest has room for.
 TEST(BoundedShapes, FollowTheValuesOfEveryExecution) {
-  const std::string path = "tests/models/data_movement/slice_by_index.qef";
-  CompiledModel compiled(path, 0, true);
-  ASSERT_TRUE(compiled.ready());
-  for (const Case& test : read_cases(path)) compiled.run(test);
+  for (const std::string path :
+       {"tests/models/data_movement/slice_by_index.qef", "tests/models/control/bounds.qef"}) {
+    CompiledModel compiled(path, 0, true);
+    ASSERT_TRUE(compiled.ready());
+    for (const Case& test : read_cases(path)) compiled.run(test);
+  }
 }
 
 std::string test_name(const testing::TestParamInfo<std::string>& info) {
