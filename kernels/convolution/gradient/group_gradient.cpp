@@ -7,6 +7,8 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <limits>
+#include <new>
 
 namespace velt {
 namespace {
@@ -35,6 +37,7 @@ class group_sums {
                           std::max<size_t>(near_pixels / (columns_ + length(piece.part.inputs)), 1))) {
     size_t most = 0;
     for (const pixel_strip& strip : strips_) most = std::max({most, strip.outputs.count(), strip.inputs.count()});
+    if (most * panel_width > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
     const auto arrange = [&](const channel_planes& planes, size_t channel, size_t channels) {
       return arranged_pixels(across_groups(planes, channel, channels), piece.groups, panel_width, true, most);
     };
@@ -134,6 +137,9 @@ bool fills_lanes_with_groups(const convolution_shape& shape) {
 }
 
 void gather_group_gradient(const layer_planes& of, float* result) {
+  constexpr size_t most_taps = 128;      // whose chains all have sums
+  if (of.shape.inputs == 1 && of.shape.outputs == 1 && of.shape.rows.window > 1 && of.shape.taps() <= most_taps)
+    return gather_depthwise_gradient(of, result);
   const size_t sets = pieces_of(of.shape.groups, panel_width), threads = thread_count_for(of.shape.threads);
   const group_cut cut = cut_groups(of.shape, sets, threads);
   std::vector<group_piece> pieces;

@@ -7,6 +7,8 @@
 namespace velt {
 
 bool fills_lanes_with_groups(const convolution_shape& shape);
-void gather_group_gradient(const layer_planes& of, float* result);     // throws std::bad_alloc
+// They throw std::bad_alloc. The other one is for a single channel on either side, and windows of several rows.
+void gather_group_gradient(const layer_planes& of, float* result);
+void gather_depthwise_gradient(const layer_planes& of, float* result);
 
 }  // namespace velt

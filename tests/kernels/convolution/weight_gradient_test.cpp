@@ -225,6 +225,14 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
     for (const int64_t step : {1, 2})
       for (const auto& [groups, inputs, outputs] : {std::array<size_t, 3>{35, 1, 1}, {9, 3, 6}, {64, 9, 1}})
         check({2, groups, inputs, outputs, axis(size, 3, step, 1, 1), axis(size, 3, step, 1, 0), 3});
+  for (const auto& [rows, columns] :
+       {std::pair{axis(60, 5, 1, 1, 2), axis(67, 5, 1, 1, 2)}, {axis(70, 3, 1, 2, 2), axis(56, 3, 1, 1, 1)},
+        {axis(9, 4, 1, 1, 3), axis(90, 1, 2, 1, 0)}})
+    for (const bool are_packed : {false, true}) {
+      convolution_shape shape{3, 33, 1, 1, rows, columns, 2};
+      shape.are_weights_packed = are_packed;
+      check(shape);
+    }
   // So many pixels that they are taken in several strips, the last of them shorter.
   for (const int64_t step : {1, 2})
     check({5, 1, 11, 7, axis(30 * static_cast<size_t>(step), 3, step, 1, 1),

@@ -1,0 +1,206 @@
+// One channel in each group: a row of slopes adds to the sums of all rows of the window while it is in the first cache.
+#include "foundation/config.h"
+#include "kernels/convolution/gradient/chain_terms.h"
+#include "kernels/convolution/gradient/gradient_pieces.h"
+#include "kernels/convolution/gradient/group_gradient.h"
+#include "kernels/gemm/matrix.h"
+#include "platform/parallel.h"
+
+#include <algorithm>
+#include <limits>
+#include <new>
+
+namespace velt {
+namespace {
+
+constexpr size_t near_pixels = 2048;                   // of 32 groups, in the second cache
+
+// Chains take every eighth row or column, or all that are left over: so there are nine parts in either direction.
+constexpr size_t parts = 9, rest = 8;
+size_t part_of(const pixel_line& line) { return line.step == 8 ? line.first : rest; }
+
+class depthwise_sums {
+ public:
+  // For some columns of the windows of some groups.
+  depthwise_sums(const layer_planes& of, range groups, range columns)
+      : of_(of), groups_(groups), columns_(columns), order_(plan_gradient(of.shape).front().order),
+        strips_(strips_of(of.shape, {0, of.shape.images}, order_, false, near_pixels)),
+        window_(static_cast<size_t>(of.shape.rows.window)), tile_(window_ * panel_width),
+        images_(of.images, groups, panel_width, true, most_pixels(&pixel_strip::inputs)),
+        slopes_(of.slopes, groups, panel_width, true, most_pixels(&pixel_strip::outputs)) {
+    const size_t waiting = most_waiting * tile_, sums = length(columns) * parts * parts * tile_,
+                 totals = length(columns) * tile_;
+    stack_ = memory_.take(waiting + sums + totals + images_.size() + slopes_.size());
+    totals_ = stack_ + waiting + sums;
+    images_.use(totals_ + totals), slopes_.use(totals_ + totals + images_.size());
+    std::fill_n(stack_, waiting + sums + totals, 0.0f);
+  }
+
+  void add_up() {
+    for (const pixel_strip& strip : strips_) {
+      images_.take(strip.inputs), slopes_.take(strip.outputs);
+      list_row(strip);
+      for (size_t y = strip.outputs.rows.begin; y < strip.outputs.rows.end; ++y) add_row(strip, y);
+      if (!goes_by_image(order_)) continue;
+      join(&strip);
+      std::fill(stack_ + most_waiting * tile_, totals_, 0.0f);
+    }
+    if (!goes_by_image(order_)) join(nullptr);
+  }
+
+  void write(float* result) const {
+    const auto width = static_cast<size_t>(of_.shape.columns.window);
+    for (size_t x = 0; x < length(columns_); ++x)
+      for (size_t y = 0; y < window_; ++y)
+        for (size_t g = groups_.begin; g < groups_.end; ++g)
+          result[(g * window_ + y) * width + columns_.begin + x] =
+              totals_[(x * window_ + y) * panel_width + g - groups_.begin];
+  }
+
+ private:
+  size_t most_pixels(pixel_area pixel_strip::*side) const {
+    size_t most = 0;
+    for (const pixel_strip& strip : strips_) most = std::max(most, (strip.*side).count());
+    if (most * panel_width > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
+    return most;
+  }
+
+  // The tile of sums, one for each row of the window.
+  size_t tile_at(size_t column, size_t across, size_t down) const {
+    return most_waiting + (column * parts + across) * parts + down;
+  }
+  term factors_at(const pixel_strip& strip, size_t image, size_t x, size_t column) const {
+    const window_axis& axis = of_.shape.columns;
+    const int64_t in = static_cast<int64_t>(x) * axis.step - axis.before + static_cast<int64_t>(column) * axis.dilation;
+    return {static_cast<int32_t>((image * strip.outputs.image_step() + x - strip.outputs.columns.begin) * panel_width),
+            static_cast<int32_t>((image * strip.inputs.image_step() + static_cast<size_t>(in) -
+                                  strip.inputs.columns.begin) * panel_width)};
+  }
+
+  // The chains of every row of the strip, from its first pixel on both sides.
+  void list_row(const pixel_strip& strip) {
+    terms_.clear(), chains_.clear();
+    for (size_t column = columns_.begin; column < columns_.end; ++column) {
+      const range met = outputs_meeting(of_.shape.columns, column);
+      std::array<bool, parts> is_listed{};
+      for (size_t chain = 0; chain < chains_of(order_); ++chain) {
+        // With so many rows that all of their parts have some.
+        const pixel_grids grids = grids_of(order_, chain, 2 * parts - 3, length(met), strip.pass);
+        if (grids.empty() || std::exchange(is_listed[part_of(grids[0].columns)], true)) continue;
+        const pixel_line& line = grids[0].columns;
+        const size_t first = terms_.size(), tile = tile_at(column - columns_.begin, part_of(line), 0);
+        for (size_t i = 0; i < line.count; ++i)
+          for (size_t image = 0; image < length(strip.outputs.images); ++image)
+            terms_.push_back(factors_at(strip, image, met.begin + line.first + i * line.step, column));
+        chains_.push_back({0, 0, static_cast<uint32_t>(first), static_cast<uint32_t>(terms_.size() - first),
+                           static_cast<int16_t>(tile), static_cast<uint16_t>(tile), 0});
+      }
+    }
+    if (!terms_.empty()) terms_.insert(terms_.end(), terms_read_ahead, term(terms_.back()));
+  }
+
+  // Which part of the sums a row adds to, in those of a row of the window; `parts` where they don't meet. Rows are
+  // numbered from the top of the image there, so that they are the same for most rows of the window.
+  size_t part_at(size_t y, size_t place) const {
+    const range met = outputs_meeting(of_.shape.rows, place);
+    if (y < met.begin || y >= met.end) return parts;
+    return order_ == gradient_order::large && y - met.begin < length(met) / 8 * 8 ? y % 8 : rest;
+  }
+
+  const float* slopes_at(const pixel_strip& strip, size_t y) const {
+    return slopes_.set(0) + (y - strip.outputs.rows.begin) * strip.outputs.row_step() * panel_width;
+  }
+  const float* images_at(const pixel_strip& strip, size_t y, size_t place) const {
+    const window_axis& axis = of_.shape.rows;
+    const int64_t row = static_cast<int64_t>(y) * axis.step - axis.before + static_cast<int64_t>(place) * axis.dilation;
+    return images_.set(0) +
+           (static_cast<size_t>(row) - strip.inputs.rows.begin) * strip.inputs.row_step() * panel_width;
+  }
+
+  void add_row(const pixel_strip& strip, size_t y) const {
+    for (size_t place = 0, end; place < window_; place = end) {
+      const size_t part = part_at(y, place);
+      for (end = place + 1; end < window_ && part_at(y, end) == part;) ++end;
+      if (part == parts) continue;
+      kernels_.add_by_lanes({slopes_at(strip, y), images_at(strip, y, place), end - place, terms_.data(),
+                             chains_.data(), chains_.size(), stack_ + part * tile_ + place * panel_width,
+                             static_cast<size_t>(of_.shape.rows.dilation) * strip.inputs.row_step() * panel_width,
+                             tile_});
+    }
+  }
+
+  // The sums of each weight, behind those of the images before.
+  void join(const pixel_strip* image) {
+    for (size_t column = 0; column < length(columns_); ++column)
+      for (size_t place = 0; place < window_; ++place) {
+        const range rows = outputs_meeting(of_.shape.rows, place),
+                    met = outputs_meeting(of_.shape.columns, columns_.begin + column);
+        std::vector<pixel_chain> chains = joined_chains(order_, image && !image->is_first);
+        std::vector<term> corner_terms;
+        const float *wide = nullptr, *one = nullptr;
+        for (size_t i = 0; i < chains.size(); ++i) {
+          const pixel_grids grids = grids_of(order_, i, length(rows), length(met), 0);
+          if (order_ == gradient_order::large && i == corner) {
+            if (grids.empty()) continue;
+            wide = slopes_at(*image, rows.begin + grids[0].rows.first);
+            one = images_at(*image, rows.begin + grids[0].rows.first, place);
+            for (size_t y = 0; y < grids[0].rows.count; ++y)
+              for (size_t x = 0; x < grids[0].columns.count; ++x) {
+                term next = factors_at(*image, 0, met.begin + grids[0].columns.first + x, columns_.begin + column);
+                next.wide += static_cast<int32_t>(y * image->outputs.row_step() * panel_width);
+                next.one += static_cast<int32_t>(y * static_cast<size_t>(of_.shape.rows.step) *
+                                                 image->inputs.row_step() * panel_width);
+                corner_terms.push_back(next);
+              }
+            chains[i].count = static_cast<uint32_t>(corner_terms.size());
+            corner_terms.insert(corner_terms.end(), terms_read_ahead, term(corner_terms.back()));
+            continue;
+          }
+          chains[i].start = no_tile;
+          if (grids.empty()) continue;
+          const size_t down = part_of(grids[0].rows);
+          chains[i].start = static_cast<int16_t>(
+              tile_at(column, part_of(grids[0].columns), down == rest ? rest : (down + rows.begin) % 8));
+        }
+        float* const total = totals_ + (column * window_ + place) * panel_width;
+        float* const stack = stack_ + place * panel_width;
+        std::copy_n(total, panel_width, stack);
+        kernels_.add_by_lanes({wide, one, 1, corner_terms.data(), chains.data(), chains.size(), stack, 0, tile_});
+        std::copy_n(stack, panel_width, total);
+      }
+  }
+
+  const pixel_kernels& kernels_ = for_this_processor(pixel_table);
+  const layer_planes& of_;
+  const range groups_, columns_;
+  const gradient_order order_;
+  const std::vector<pixel_strip> strips_;
+  const size_t window_, tile_;                         // rows of the window, and floats of their sums
+  arranged_pixels images_, slopes_;
+  piece_memory memory_;
+  float *stack_ = nullptr, *totals_ = nullptr;         // tiles: those that are joined, then all sums; the results
+  std::vector<term> terms_;
+  std::vector<pixel_chain> chains_;
+};
+
+}  // namespace
+
+void gather_depthwise_gradient(const layer_planes& of, float* result) {
+  const size_t sets = pieces_of(of.shape.groups, panel_width), threads = thread_count_for(of.shape.threads),
+               width = static_cast<size_t>(of.shape.columns.window);
+  // Threads that share groups arrange them for themselves, which takes as long as a few weights.
+  constexpr size_t arranging = 6;
+  size_t cuts = 1, least = SIZE_MAX;
+  for (size_t n = 1; n <= width; ++n) {
+    const size_t weights = pieces_of(width, n) * static_cast<size_t>(of.shape.rows.window),
+                 time = pieces_of(sets * n, threads) * (arranging + weights);
+    if (time < least) least = time, cuts = n;
+  }
+  parallel_apply(sets * cuts, threads, [&](size_t i, size_t) {
+    depthwise_sums sums(of, even_share(of.shape.groups, i / cuts, sets), even_share(width, i % cuts, cuts));
+    sums.add_up();
+    sums.write(result);
+  });
+}
+
+}  // namespace velt
