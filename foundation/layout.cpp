@@ -18,9 +18,9 @@ enum class layout_kind : uint8_t {
   first_major,         // the last dimension is the fastest, yet its stride is listed first
   turned_matrix,       // last major, but the view has the two dimensions the other way round
   rotated,             // for views only: dimensions 1, 2, 0 from the fastest on
-  weights,             // last major, with strides that stay as they were given
+  weights,             // last major
   unmeasured_weights,  // the same, of a size that only their kernels know
-  packed_weights,      // blocks of output channels
+  packed_weights,      // blocks of output channels, with strides that stay as they were given
   opaque,              // a block that begins with its own description
 };
 
@@ -47,7 +47,7 @@ constexpr layout_kind kind_of(VELTDataLayout layout) {
   }
 }
 
-constexpr bool has_given_strides(layout_kind kind) {
+constexpr bool is_weights(layout_kind kind) {
   return kind == layout_kind::weights || kind == layout_kind::unmeasured_weights || kind == layout_kind::packed_weights;
 }
 
@@ -252,13 +252,13 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
     result.size[step.dimension] = step.size;
     result.stride[step.dimension] = static_cast<ptrdiff_t>(step.stride);
   }
-  if (has_given_strides(kind)) std::copy_n(descriptor.stride, max_rank, result.stride);
+  if (kind == layout_kind::packed_weights) std::copy_n(descriptor.stride, max_rank, result.stride);
   return 0;
 }
 
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result) {
   const layout_kind kind = kind_of(descriptor.layout);
-  if (has_given_strides(kind))
+  if (is_weights(kind))
     return refuse_with_errno(text<256>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout)).c_str(), 1);
   if (const int status = ndarray_to_canonical(descriptor, result); status != 0) return status;
   if (kind == layout_kind::first_major || kind == layout_kind::turned_matrix) {

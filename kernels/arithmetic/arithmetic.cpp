@@ -60,6 +60,10 @@ const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, 
   return &for_this_processor(mixed_add_kernels)[index];
 }
 
+bool can_compare(VELTDataType type, VELTComparisonOperator operation) {
+  return find(for_this_processor(comparison_kernels), type, operation);
+}
+
 const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparisonOperator operation) {
   const arithmetic_kernel* kernel = find(for_this_processor(comparison_kernels), type, operation);
   if (!kernel)

@@ -139,6 +139,7 @@ const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, 
 // Comparisons write booleans, 1 for true. fp32, fp16, bf16 and int32 have the operators up to not_equal;
 // booleans have equal, not_equal and the logical ones. `logical_not` does not read input 1.
 const arithmetic_kernel* get_comparison_kernel(VELTDataType, VELTComparisonOperator);
+bool can_compare(VELTDataType, VELTComparisonOperator);                  // without a message
 
 // --- Gradients -------------------------------------------------------------------------------------
 

@@ -14,17 +14,18 @@ quantization values_of(const VELTNDArrayDescriptor& descriptor) {
   return {descriptor.data_scale == 0 ? 1 : descriptor.data_scale, descriptor.data_bias};
 }
 
-// Whether elements keep their stored value: floats do, and integers that only grow.
-bool converts_as_stored(VELTDataType from, VELTDataType to) {
-  const element_info *source = find_element(from), *destination = find_element(to);
-  if (!source || !destination) return false;
+// Whether elements keep their stored value: floats do, and integers that don't shrink and mean the same on both sides.
+bool converts_as_stored(const VELTNDArrayDescriptor& from, const VELTNDArrayDescriptor& to) {
+  const element_info *source = find_element(from.data_type), *destination = find_element(to.data_type);
+  if (!source || !destination) return from.data_type == to.data_type;
   const auto is_float = [](element_class kind) {
     return kind == element_class::floating || kind == element_class::bfloat;
   };
-  if (is_float(source->kind)) return is_float(destination->kind);
   const bool is_integer =
       source->kind == element_class::signed_integer || source->kind == element_class::unsigned_integer;
-  return is_integer && source->kind == destination->kind && source->bits() < destination->bits();
+  if (is_integer && (values_of(from).scale != values_of(to).scale || from.data_bias != to.data_bias)) return false;
+  return from.data_type == to.data_type || (is_float(source->kind) && is_float(destination->kind)) ||
+         (is_integer && source->kind == destination->kind && source->bits() < destination->bits());
 }
 
 // --- Storages ----------------------------------------------------------------------------------------------
@@ -93,11 +94,12 @@ void write_bits(uint8_t* data, size_t bit, unsigned width, uint64_t value) {
 int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& destination_values,
                                 const void* source, const VELTNDArrayDescriptor& source_values, size_t count) {
   const VELTDataType from = source_values.data_type, to = destination_values.data_type;
-  if (from == to) {
+  const bool stays = converts_as_stored(source_values, destination_values);
+  if (stays && from == to) {
     if (destination != source && count > 0) std::memmove(destination, source, packed_bytes(from, count).value_or(0));
     return 0;
   }
-  if (converts_as_stored(from, to) && convert_elements(count, from, source, to, destination) == 0) return 0;
+  if (stays && convert_elements(count, from, source, to, destination) == 0) return 0;
   const int result =
       convert_values(count, from, source, values_of(source_values), to, destination, values_of(destination_values));
   if (result == 0) return 0;

@@ -132,10 +132,10 @@ Tensor* narrow_sink(const Tensor* tensor) {
   return is_fixed_half(*sink) ? sink : nullptr;
 }
 
-// The exponent 2 in int32, fp32 or fp16.
+// The exponent 2.
 bool is_two(const Tensor* tensor) {
   const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
-  if (!constant || constant->data_type == VELTDataTypeBFloat16) return false;
+  if (!constant) return false;
   if (constant->data_type != VELTDataTypeInt32) return scalar_constant(tensor) == 2.0f;
   int32_t value = 0;
   return constant->num_elements() == 1 && constant->source->read_into(std::as_writable_bytes(std::span(&value, 1))) &&
@@ -249,8 +249,7 @@ std::string binary_relational::to_string() const { return describe(name_of(relat
 int binary_relational::validate() {
   const VELTDataType a = input("input0")->data_type, b = input("input1")->data_type,
                      result = output("output")->data_type;
-  if (a != b || result != VELTDataTypeBoolean) return -1;
-  if (!is_arithmetic(a) && a != VELTDataTypeBoolean)
+  if (a != b || result != VELTDataTypeBoolean || !can_compare(a, comparison))
     return invalid(*this, MessageLevel::unsupported,
                   std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) + " to " +
                       data_type_name(result) + " is not supported"),

@@ -140,10 +140,11 @@ int ternary_arithmetic::validate() {
            type == VELTDataTypeBoolean;
   };
   const VELTDataType type = output("output")->data_type;
-  if (input("input0")->data_type != VELTDataTypeBoolean || !known(type) || input("input1")->data_type != type ||
-      input("input2")->data_type != type)
+  if (input("input0")->data_type != VELTDataTypeBoolean || !known(type))
     return invalid(*this, MessageLevel::unsupported,
                   "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
+  if (input("input1")->data_type != type || input("input2")->data_type != type)
+    return invalid(*this, MessageLevel::unsupported, "ternary_arithmetic requires operands to have same type");
   return check_broadcast();
 }
 

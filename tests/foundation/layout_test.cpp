@@ -155,7 +155,7 @@ TEST(Layout, Views) {
       {VELTDataLayoutRowMajorMatrix, {2, 3}, {}, {3, 2}, {2, 1}},
       {VELTDataLayout3DFirstMajor, {2, 3, 4}, {1, 8, 0}, {2, 3, 4}, {24, 8, 1}},
       {0x30003, {2, 3, 4}, {}, {2, 3, 4}, {12, 1, 3}},
-      {VELTDataLayoutConvolutionWeightsOIHrWr, {2, 3, 4, 5}, {0, 7}, {2, 3, 4, 5}, {0, 7, 0, 0}},
+      {VELTDataLayoutConvolutionWeightsOIHrWr, {2, 3, 4, 5}, {0, 7}, {2, 3, 4, 5}, {1, 7, 21, 84}},
   };
   for (const auto& c : cases) {
     view v;

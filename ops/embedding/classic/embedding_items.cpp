@@ -25,6 +25,7 @@ bool load_embedding(const embedding_layer_parameters& layer, const char* name, e
       ndarray_to_canonical(layer.i_desc, filter.indices) != 0 || ndarray_to_canonical(layer.o_desc, filter.output) != 0)
     return false;
   const view &dictionary = filter.dictionary, &indices = filter.indices, &output = filter.output;
+  if (!dictionary.data) return refuse_layer("the dictionary has no data.");
   if (dictionary.rank < 2) return refuse_layer("the dictionary needs at least two dimensions.");
   if (output.rank != indices.rank + filter.item_rank())
     return refuse_layer("o_desc dimension must be dim(i_desc) + dim(dictionary) - 1.");

@@ -322,7 +322,8 @@ int apply(const layer_parameters& layer, const preallocated_filter_parameters& p
 }  // namespace
 
 void flatten_chw_descriptor(descriptor& d) {
-  if (d.layout != VELTDataLayoutImageCHW) return;
+  // An empty image stays one, and is refused: a vector of size 0 leaves its size to the layer.
+  if (d.layout != VELTDataLayoutImageCHW || std::count(d.size, d.size + 3, size_t{0}) > 0) return;
   size_t longest = 0;
   for (size_t k = 1; k < 3; ++k)
     if (d.size[k] != 1) longest = k;

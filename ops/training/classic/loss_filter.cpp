@@ -49,6 +49,11 @@ bool check_layer(const loss_layer_parameters& layer) {
   if (!is_loss_type(layer.i_desc.data_type))
     return complain("VELT Loss: Error Input must be VELTDataTypeFloat32 or VELTDataTypeBFloat16 type");
   if (!check_strides(layer.i_desc)) return false;
+  const bool has_classes = layer.function == VELTLossFunctionSoftmaxCrossEntropy ||
+                           layer.function == VELTLossFunctionCategoricalCrossEntropy;
+  if (has_classes && layout_rank(layer.i_desc.layout) == 2)
+    return complain("VELT Loss: Error a matrix has no dimension for classes. Pass a batch of vectors, or a tensor with the "
+                    "classes in size[2]");
   if (layer.reduction > VELTLossReductionNonZeroWeightMean)
     return complain("VELT Loss: Error unknown reduction function");
   if (!is_loss_type(layer.o_desc.data_type))

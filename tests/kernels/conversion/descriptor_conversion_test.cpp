@@ -14,7 +14,8 @@ namespace {
 
 using test::describe;
 
-// Whatever road a run takes, it gives what single elements give; only a growing integer keeps what fp32 would lose.
+// Whatever road a run takes, it gives what single elements give; only integers that mean the same on both sides keep
+// what fp32 would lose, if they don't shrink.
 TEST(DescriptorConversion, RunsAgreeWithSingleElements) {
   constexpr size_t n = 37;
   std::vector<uint8_t> source(n * 8);
@@ -28,25 +29,32 @@ TEST(DescriptorConversion, RunsAgreeWithSingleElements) {
       for (size_t i = 0; i < n; ++i) ndarray_set_float(d, i, static_cast<float>(static_cast<int>(i) - 9) * 17.3f);
     return bytes;
   };
-  for (const element_info& from : element_table)
-    for (const element_info& to : element_table) {
-      if (from.bits() < 8 || to.bits() < 8 || from.kind == element_class::indexed || to.kind == element_class::indexed)
-        continue;
-      SCOPED_TRACE(std::string(from.name) + " to " + std::string(to.name));
-      std::vector<uint8_t> in = sensible(from.code), run(n * 8), single(n * 8);
-      const VELTNDArrayDescriptor read = describe(from.code, in.data(), 0.25f, 3);
-      const VELTNDArrayDescriptor write = describe(to.code, single.data(), 2, -1);
-      const bool grows = from.kind == to.kind && from.bits() < to.bits() && from.kind != element_class::floating;
-      EXPECT_EQ(convert_descriptor_elements(run.data(), write, in.data(), read, n), 0);
-      for (size_t i = 0; i < n; ++i) {
-        if (from.code == to.code) std::memcpy(&single[i * to.bits() / 8], &in[i * to.bits() / 8], to.bits() / 8);
-        else if (!grows) ndarray_set_float(write, i, ndarray_get_float(read, i));
-        else ASSERT_EQ(ndarray_get_int(describe(to.code, run.data()), i), ndarray_get_int(read, i));
+  const struct { float scale, bias; } readings[] = {{0.25f, 3}, {2, -1}};
+  for (const auto& [scale, bias] : readings)
+    for (const element_info& from : element_table)
+      for (const element_info& to : element_table) {
+        if (from.bits() < 8 || to.bits() < 8 || from.kind == element_class::indexed ||
+            to.kind == element_class::indexed)
+          continue;
+        SCOPED_TRACE(std::string(from.name) + " to " + std::string(to.name));
+        std::vector<uint8_t> in = sensible(from.code), run(n * 8), single(n * 8);
+        const VELTNDArrayDescriptor read = describe(from.code, in.data(), 0.25f, 3);
+        const VELTNDArrayDescriptor write = describe(to.code, single.data(), scale, bias);
+        const bool is_integer =
+            from.kind == element_class::signed_integer || from.kind == element_class::unsigned_integer;
+        const bool stays = !is_integer || scale == read.data_scale;
+        const bool grows = is_integer && stays && from.kind == to.kind && from.bits() < to.bits();
+        EXPECT_EQ(convert_descriptor_elements(run.data(), write, in.data(), read, n), 0);
+        for (size_t i = 0; i < n; ++i) {
+          if (from.code == to.code && stays)
+            std::memcpy(&single[i * to.bits() / 8], &in[i * to.bits() / 8], to.bits() / 8);
+          else if (!grows) ndarray_set_float(write, i, ndarray_get_float(read, i));
+          else ASSERT_EQ(ndarray_get_int(describe(to.code, run.data()), i), ndarray_get_int(read, i));
+        }
+        if (!grows) {
+          EXPECT_EQ(run, single);
+        }
       }
-      if (!grows) {
-        EXPECT_EQ(run, single);
-      }
-    }
 }
 
 TEST(DescriptorConversion, PackedAndIndexedElements) {

@@ -21,7 +21,7 @@ TEST(ArithmeticOps, AreRewritten) {
       {"x: fp32[4]", "a = add(x: 3.0, y: x) " + hard_swish + "y, b",
        "ARITHMETIC_BINARY ARITHMETIC_UNARY ARITHMETIC_BINARY ARITHMETIC_BINARY"},
       {"x: fp32[4]", "y = pow(x: x, y: 2.0) return y", "ARITHMETIC_UNARY"},
-      {"x: bf16[4]", "y = pow(x: x, y: bf16{2.0}) return y", "ARITHMETIC_BINARY"},
+      {"x: bf16[4]", "y = pow(x: x, y: bf16{2.0}) return y", "ARITHMETIC_UNARY"},
       {"x: fp32[4]", "const two = fp32[1, 1]{2.0} y = pow(x: x, y: two) return y", "ARITHMETIC_BINARY"},
       {"x: int32[4]", "y = mul(x: x, y: x) return y", "ARITHMETIC_BINARY"},
       // Casts from and to fp16 become part of an addition.
@@ -88,12 +88,17 @@ TEST(ArithmeticOps, ChooseKernelsOfOtherProcessors) {
   EXPECT_EQ(choose(3, 2, VELTArithmeticAdd, 512, true, VELTDataTypeFloat16, 3), 0x101u);
 }
 
-// What only the run can refuse is refused with a message.
 TEST(ArithmeticOps, RefuseOperatorsThatATypeLacks) {
-  text_model model(function("x: fp32[?]", "y = logical_and(x: x, y: x) return y"));
-  ASSERT_TRUE(model.ready()) << model.error;
-  EXPECT_TRUE(model.run({{"x", {{2}, {1, 0}}}}).empty());
-  EXPECT_THAT(model.error, testing::HasSubstr("An error occurred while executing relational ops"));
+  const struct { const char *arguments, *statement, *why; } cases[] = {
+      {"x: fp32[2]", "y = logical_and(x: x, y: x)", "Relational from fp32 , fp32 to bool is not supported"},
+      {"x: bool[2]", "y = less(x: x, y: x)", "Relational from bool , bool to bool is not supported"},
+      {"x: fp16[2]", "y = greater(x: x, y: 0.5)", "Relational from fp16 , fp32 to bool is not supported"},
+      {"c: bool[2], x: fp32[2]", "y = select(cond: c, a: x, b: 0)", "requires operands to have same type"}};
+  for (const auto& [arguments, statement, why] : cases) {
+    text_model model(function(arguments, statement + std::string(" return y")));
+    EXPECT_FALSE(model.ready());
+    EXPECT_THAT(model.error, testing::HasSubstr(why));
+  }
 }
 
 TEST(ArithmeticOps, RefuseSizesThatDoNotBroadcast) {

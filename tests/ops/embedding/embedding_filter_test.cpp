@@ -78,6 +78,7 @@ TEST(Embedding, RefusesWhatDoesNotFit) {
     void (*change)(embedding_layer_parameters&);
     const char* says;
   } cases[] = {{[](auto& p) { p.i_desc.data_type = VELTDataTypeFloat32; }, "may be used as input data type"},
+               {[](auto& p) { p.dictionary.data = nullptr; }, "the dictionary has no data"},
                {[](auto& p) { p.o_desc.layout = VELTDataLayoutVector; }, "o_desc dimension must be"},
                {[](auto& p) { p.o_desc.size[0] = 3; }, "First dim(dictionary)-1 dimensions"},
                {[](auto& p) { p.o_desc.size[1] = 4; }, "Last dim(i_desc) dimensions"}};

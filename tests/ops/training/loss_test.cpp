@@ -243,6 +243,7 @@ TEST(Loss, RefusesWhatDoesNotFit) {
       {altered(good, [](layer& l) { l.i_desc.size[0] = 0; }), "Input width is 0"},
       {altered(good, [](layer& l) { l.i_desc.data_type = VELTDataTypeFloat16; }), "Input must be"},
       {altered(good, [](layer& l) { l.i_desc.stride[1] = 5; }), "Input tensors must be contiguous"},
+      {altered(good, [](layer& l) { l.function = VELTLossFunctionSoftmaxCrossEntropy; }), "no dimension for classes"},
       {altered(good, [](layer& l) { l.reduction = 5; }), "unknown reduction function"},
       {altered(good, [](layer& l) { l.o_desc.size[0] = 2; }), "only allowed with reduction VELTLossReductionNone"},
       {altered(yolo(anchors), [](layer& l) { l.anchor_box_size = 5; }), "anchor box size <= 5"},

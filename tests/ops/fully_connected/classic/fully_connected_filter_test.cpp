@@ -113,6 +113,7 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
   const struct { std::function<void(layer_parameters&)> change; const char* message;
   } cases[] = {
       {[&](auto& l) { l.i_desc = image(3, 1, 2); }, "input descriptor CHW layout isn't set properly"},
+      {[&](auto& l) { l.i_desc = image(1, 1, 0); }, "input descriptor CHW layout isn't set properly"},
       {[](auto& l) { l.i_desc.layout = VELTDataLayout2DLastMajor; }, "input descriptor isn't set properly"},
       {[](auto& l) {
          l.i_desc.size[1] = 2;
