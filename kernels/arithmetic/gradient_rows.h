@@ -147,15 +147,30 @@ template <class E, class Terms> class gradient_rows {
       if (g[j].data && g[j].single)
         for (size_t half = 0; half < width / block; ++half) sums[j][half] = summand(term<j>(tail[half])) & fresh[half];
     });
-    for (size_t i = 0; i < steps_end; i += block) {
-      const places<E> v = at(i);
+    const auto add_up_or = [&](const places<E>& v, auto&& write) {
       each_gradient([&](auto j) {
         if (!g[j].data) return;
         const auto t = term<j>(v);
-        if (g[j].single) sums[j][i / 8 % 2] = sums[j][i / 8 % 2] + summand(t);
-        else if (g[j].mode == gradient_mode::store) store_at(g[j], i, block, t);
-        else add_at(g[j], i, block, t, g[j].mode, lanes_from(0));
+        if (g[j].single) sums[j][0] = sums[j][0] + summand(t);
+        else write(g[j], t);
       });
+      if (width == 16) each_gradient([&](auto j) { std::swap(sums[j][0], sums[j][1]); });        // they take turns
+    };
+    bool is_plain = block == 8;                         // as most are: nothing is widened or added to
+    each_gradient([&](auto j) {
+      const bool widens = g[j].wide && !std::is_same_v<E, f32>;
+      if (g[j].data && !g[j].single) is_plain = is_plain && g[j].mode == gradient_mode::store && !widens;
+    });
+    if (is_plain) {
+      for (size_t i = 0; i < steps_end; i += 8)
+        add_up_or({a.load(i, 8), b.load(i, 8), d.load(i, 8)},
+                  [&](const gradient& to, auto t) { E::store(static_cast<type*>(to.data) + i, t); });
+    } else {
+      for (size_t i = 0; i < steps_end; i += block)
+        add_up_or(at(i), [&](const gradient& to, auto t) {
+          if (to.mode == gradient_mode::store) store_at(to, i, block, t);
+          else add_at(to, i, block, t, to.mode, lanes_from(0));
+        });
     }
     each_gradient([&](auto j) {
       if (!g[j].data) return;

@@ -122,8 +122,8 @@ bool generate_unary(const ConstantDescriptor& output, std::span<const ConstantDe
   if (!kernel) return false;
   const kernel_operands<2> elements(operands);
   for_each_element<2>(operands, [&](const auto& at) {
-    const void* x = elements.at(1, at);
-    kernel->run[1](elements.at(0, at), &x, 1);    // each element on its own: exact where runs are approximations
+    const void* x = elements.at(1, at[1]);
+    kernel->run[1](elements.at(0, at[0]), &x, 1);    // each element on its own: exact where runs are approximations
   });
   return true;
 }

@@ -4,8 +4,10 @@
 #include "foundation/element.h"
 #include "foundation/view.h"
 #include "foundation/work_split.h"
+#include "kernels/activation/activation.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/data_movement/streaming.h"
+#include "ops/arithmetic/joined_runs.h"
 
 #include <span>
 
@@ -23,8 +25,8 @@ template <size_t N> struct kernel_operands {
     for (size_t i = 0; i < N; ++i) type[i] = views[i].data_type, data[i] = views[i].data;
   }
 
-  void* at(size_t i, const std::array<ptrdiff_t, N>& offset) const {
-    return static_cast<std::byte*>(data[i]) + offset[i] * static_cast<ptrdiff_t>(element_bytes(type[i]));
+  void* at(size_t i, ptrdiff_t element) const {
+    return static_cast<std::byte*>(data[i]) + element * static_cast<ptrdiff_t>(element_bytes(type[i]));
   }
 };
 
@@ -35,50 +37,118 @@ template <size_t N> unsigned form_of(const std::array<bool, N>& fixed) {
   return form;
 }
 
-// Runs a kernel over a plan. Runs of one element, which a transposed operand gives, are taken a whole dimension at a
-// time. On at most `threads` threads, or as many as there are.
+// What the ways to walk a plan have in common.
+template <size_t N> class kernel_run {
+ public:
+  kernel_run(const arithmetic_kernel& kernel, const run_plan<N>& plan, const kernel_operands<N>& operands,
+             size_t threads, const VELTActivation* activation)
+      : kernel_(kernel), plan_(plan), operands_(operands), threads_(threads), activation_(activation),
+        size_(element_bytes(operands.type[0])) {
+    const auto& data = operands.data;                // results in place are in a cache already
+    streams_ = std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
+               leaves_caches(plan.elements() * size_, plan.is_parallel() ? threads : 1);
+  }
+
+  bool has_short_runs() const {
+    constexpr size_t longest = 128;                  // bytes
+    // Functions of one input compute up to three elements of fp16 as single ones.
+    const bool all_stand_still = form_of(plan_.fixed) + 1 == 1u << (N - 1);
+    return velt::has_short_runs(plan_.nest, longest / size_) && !all_stand_still && (N > 2 || plan_.nest.run > 3);
+  }
+  void join_runs() const {
+    const size_t run = plan_.nest.run;
+    work_split split = refined(plan_.split, run);
+    split.run_per_piece = run;
+    for_each_piece(split, run, threads_, [&](range rows, size_t, size_t) {
+      const size_t begin = rows.begin * run;
+      joined_input inputs[N - 1];
+      for (size_t i = 1; i < N; ++i)
+        inputs[i - 1].load(plan_.nest, i, plan_.fixed[i], operands_.data[i], element_bytes(operands_.type[i]));
+      compute(0, static_cast<std::byte*>(operands_.data[0]) + begin * size_, (rows.end - rows.begin) * run,
+              joined_input::most,
+              [&](size_t i, size_t first, size_t count) { return inputs[i - 1].at(begin + first, count); });
+    });
+  }
+
+  void take_runs() const {
+    const unsigned form = form_of(plan_.fixed);
+    if (!streams_ && !activation_)
+      return run_elements(plan_, [&, run = kernel_.run[form]](const auto& offset, size_t n) {
+        at(offset, [&](void* out, const void* const* in) { run(out, in, n); });
+      }, threads_);
+    run_elements(plan_, [&](const auto& offset, size_t n) {
+      compute(form, operands_.at(0, offset[0]), n, activation_ ? 4096 : n + 1, [&](size_t i, size_t first, size_t) {
+        return operands_.at(i, offset[i] + (plan_.fixed[i] ? 0 : static_cast<ptrdiff_t>(first)));
+      });
+    }, threads_);
+  }
+
+  // Runs of one element, a whole dimension at a time.
+  void take_singles() const {
+    run_plan<N> rows = plan_;
+    const size_t n = plan_.nest.size[0];
+    ptrdiff_t strides[N];
+    for (size_t i = 0; i < N; ++i) strides[i] = plan_.nest.stride[i][0];
+    rows.nest.remove(0);
+    rows.split = undivided(rows.nest.rows(), 1);
+    rows.split.parallel = plan_.split.parallel;
+    rows.split.single_thread = plan_.split.single_thread;
+    rows.split.rows_per_piece = plan_.split.parallel ? (plan_.split.rows_per_piece - 1) / n + 1 : rows.split.rows;
+    run_elements(rows, [&](const auto& offset, size_t) {
+      at(offset, [&](void* out, const void* const* in) { kernel_.singles(out, in, n, strides); });
+    }, threads_);
+  }
+
+ private:
+  template <class F> void at(const std::array<ptrdiff_t, N>& offset, F&& f) const {
+    const void* in[3];
+    for (size_t i = 1; i < N; ++i) in[i - 1] = operands_.at(i, offset[i]);
+    for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
+    f(operands_.at(0, offset[0]), in);
+  }
+
+  // Computes n results, at most `most` at a time, and what follows them. Their inputs are where
+  // find(input, first, count) says.
+  template <class F> void compute(unsigned form, void* out, size_t n, size_t most, const F& find) const {
+    const auto compute_blocks = [&](void* results, size_t first, size_t all) {
+      const void* in[3];
+      for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
+      for (size_t done = 0, count; done < all; done += count) {
+        count = all - done < most ? all - done : most / 2;         // none is short: some functions would notice
+        for (size_t i = 1; i < N; ++i) in[i - 1] = find(i, first + done, count);
+        void* const block = static_cast<std::byte*>(results) + done * size_;
+        kernel_.run[form](block, in, count);
+        if (activation_) apply_bias_and_activation(operands_.type[0], block, block, *activation_, count, 0);
+      }
+    };
+    if (streams_) stream_elements(out, size_, n, compute_blocks);
+    else compute_blocks(out, 0, n);
+  }
+
+  const arithmetic_kernel& kernel_;
+  const run_plan<N>& plan_;
+  const kernel_operands<N>& operands_;
+  const size_t threads_;
+  const VELTActivation* const activation_;
+  const size_t size_;                                // of a result
+  bool streams_;                                     // results go to memory past the caches
+};
+
+// Runs a kernel over a plan, on at most `threads` threads, or as many as there are. An activation may follow runs of
+// more than one element: each block, while it is in the nearest cache.
 template <size_t N>
 void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const kernel_operands<N>& operands,
-                size_t threads = 0) {
-  if (plan.nest.rank == 0 && !plan.is_parallel() &&
-      !leaves_caches(plan.nest.run * element_bytes(operands.type[0]), 1))
-    return kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], plan.nest.run);
-  const auto at = [&](const auto& offset, auto&& f) {
-    const void* in[3];
-    for (size_t i = 1; i < N; ++i) in[i - 1] = operands.at(i, offset);
-    for (size_t i = N; i < 4; ++i) in[i - 1] = operands.data[i];
-    f(operands.at(0, offset), in);
-  };
+                size_t threads = 0, const VELTActivation* activation = nullptr) {
+  const loop_nest<N>& nest = plan.nest;
+  if (nest.rank == 0 && !plan.is_parallel() && !activation &&
+      !leaves_caches(nest.run * element_bytes(operands.type[0]), 1))
+    return kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], nest.run);
+  const kernel_run<N> all(kernel, plan, operands, threads, activation);
   // One input that stands still makes fills, which tanh computes in another way than runs.
   const bool fills = N == 2 && plan.fixed[1];
-  if (plan.nest.run != 1 || plan.nest.rank == 0 || fills) {
-    const auto run = kernel.run[form_of(plan.fixed)];
-    const size_t size = element_bytes(operands.type[0]);
-    const auto& data = operands.data;                // results in place are in a cache already
-    const bool streams = std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
-                         leaves_caches(plan.elements() * size, plan.is_parallel() ? threads : 1);
-    run_elements(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
-      if (!streams) return at(offset, [&](void* out, const void* const* in) { run(out, in, n); });
-      stream_elements(operands.at(0, offset), size, n, [&](void* results, size_t, size_t count) {
-        at(offset, [&](void*, const void* const* in) { run(results, in, count); });
-        for (size_t i = 1; i < N; ++i)
-          if (!plan.fixed[i]) offset[i] += static_cast<ptrdiff_t>(count);
-      });
-    }, threads);
-    return;
-  }
-  run_plan<N> rows = plan;
-  const size_t n = plan.nest.size[0];
-  ptrdiff_t strides[N];
-  for (size_t i = 0; i < N; ++i) strides[i] = plan.nest.stride[i][0];
-  rows.nest.remove(0);
-  rows.split = undivided(rows.nest.rows(), 1);
-  rows.split.parallel = plan.split.parallel;
-  rows.split.single_thread = plan.split.single_thread;
-  rows.split.rows_per_piece = plan.split.parallel ? (plan.split.rows_per_piece - 1) / n + 1 : rows.split.rows;
-  run_elements(rows, [&](const auto& offset, size_t) {
-    at(offset, [&](void* out, const void* const* in) { kernel.singles(out, in, n, strides); });
-  }, threads);
+  if (all.has_short_runs()) all.join_runs();
+  else if (nest.run != 1 || nest.rank == 0 || fills) all.take_runs();
+  else all.take_singles();
 }
 
 }  // namespace velt

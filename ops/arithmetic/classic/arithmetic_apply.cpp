@@ -62,29 +62,6 @@ bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_ca
   return true;
 }
 
-// The activation follows each block while it is in the nearest cache. No block is short: all are computed alike.
-template <size_t N>
-void run_with_activation(const arithmetic_kernel& kernel, const run_plan<N>& plan, kernel_operands<N> operands,
-                         const VELTActivation& activation, size_t threads) {
-  constexpr size_t block = 2048;
-  const auto run = kernel.run[form_of(plan.fixed)];
-  run_elements(
-      plan,
-      [&](std::array<ptrdiff_t, N> offset, size_t n) {
-        for (size_t i = 0, count; i < n; i += count) {
-          count = n - i < 2 * block ? n - i : block;
-          void* const out = operands.at(0, offset);
-          const void* in[N - 1];
-          for (size_t k = 1; k < N; ++k) in[k - 1] = operands.at(k, offset);
-          run(out, in, count);
-          apply_bias_and_activation(operands.type[0], out, out, activation, count, 0);
-          for (size_t k = 0; k < N; ++k)
-            if (!plan.fixed[k]) offset[k] += static_cast<ptrdiff_t>(count);
-        }
-      },
-      threads);
-}
-
 // Answers whether the activation is done, too.
 template <size_t N>
 bool run_call(const arithmetic_filter& filter, const operand_views& views, const arithmetic_kernel& kernel) {
@@ -94,10 +71,7 @@ bool run_call(const arithmetic_filter& filter, const operand_views& views, const
   run_plan<N> plan = plan_elementwise(walked, run_rule::first_first);
   plan.split = split_classic({plan.nest.rows(), 1, plan.nest.run, true}, filter.function->transcendental, threads);
   const bool follows = is_elementwise_activation(filter.activation) && plan.nest.run > 1;
-  if (follows)
-    run_with_activation(kernel, plan, operands, filter.activation, threads);
-  else
-    run_kernel(kernel, plan, operands, threads);
+  run_kernel(kernel, plan, operands, threads, follows ? &filter.activation : nullptr);
   return follows || filter.activation.function == 0;
 }
 

@@ -1,10 +1,10 @@
 #include "foundation/config.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
-#include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
+#include "ops/arithmetic/classic/gradient_walk.h"
 #include "ops/data_movement/copy_plan.h"
 
 #include <algorithm>
@@ -63,9 +63,11 @@ bool check_call(const arithmetic_filter& filter, const arithmetic_call& call, co
                     call.input_count, filter.inputs());
   if (!needs_input(filter, call.out)) return true;
   if (!call.in) return complain("VELT Arithmetic Filter: in is NULL, but it is required for backward compute");
-  for (size_t i = 0; i < call.input_count; ++i)
-    if (!call.in[i] || (has_batch && (!call.in_stride || call.in_stride[i] == 0)))
-      return complain("VELT Arithmetic Filter: in_delta descriptor %zu is not valid", i);
+  for (size_t i = 0; i < call.input_count; ++i) {
+    const bool has_items = has_batch && filter.operands[i].type == VELTSample;
+    if (!call.in[i] || (has_items && (!call.in_stride || call.in_stride[i] == 0)))
+      return complain("VELT Arithmetic Filter: in[%zu] is not valid", i);
+  }
   return true;
 }
 
@@ -286,109 +288,6 @@ struct gradient_buffers {
     return o.is_reduced(i);
   }
 };
-
-// --- The walk ------------------------------------------------------------------------------------------------
-
-// Operand 0 is the output's gradient, then follow the inputs' gradients and the inputs.
-constexpr size_t deltas_at = 1, inputs_at = 4, operand_count = 7;
-
-struct walked_operand {
-  const view* tensor = nullptr;  // null: not there
-  bool decides_runs = false;
-};
-using walked_operands = std::array<walked_operand, operand_count>;
-
-struct backward_plan {
-  loop_nest<operand_count> nest;
-  std::array<bool, operand_count> fixed{};  // during a run
-  size_t line = 0;                          // runs of one element that one call takes, or 0
-  std::array<ptrdiff_t, operand_count> step{};
-  work_split split;
-  size_t length() const { return line ? line : nest.run; }
-};
-
-// Runs are the longest beginnings that all operands walk as one piece. Dimensions along which a gradient is summed
-// stand inside of the others, so that one thread takes all that goes into one element, in order.
-backward_plan plan_backward(const walked_operands& operands, size_t inputs, bool transcendental, size_t threads) {
-  const view& delta = *operands[0].tensor;
-  const auto stride = [&](size_t i, size_t k) {
-    return operands[i].tensor ? broadcast_stride(*operands[i].tensor, delta, k) : 0;
-  };
-  backward_plan plan;
-  loop_nest<operand_count>& nest = plan.nest;
-  // An input and its gradient stand still together. Functions of one input have no form for that.
-  for (size_t i = 0; i < inputs && inputs > 1; ++i) {
-    const size_t own = operands[deltas_at + i].tensor ? deltas_at + i : inputs_at + i;
-    plan.fixed[deltas_at + i] = plan.fixed[inputs_at + i] = operands[own].tensor && stride(own, 0) == 0;
-  }
-  size_t k = 0;
-  const auto continues = [&] {
-    for (size_t i = 0; i < operand_count; ++i)
-      if (operands[i].decides_runs && stride(i, k) != (plan.fixed[i] ? 0 : static_cast<ptrdiff_t>(nest.run)))
-        return false;
-    return true;
-  };
-  for (; k < delta.rank && continues(); ++k) nest.run *= delta.size[k];
-
-  const auto is_summed = [&](size_t d) {
-    for (size_t i = 0; i < inputs; ++i)
-      if (operands[deltas_at + i].tensor && stride(deltas_at + i, d) == 0) return true;
-    return false;
-  };
-  size_t rows_per_group = 1;
-  for (const bool summed : {true, false})
-    for (size_t d = k; d < delta.rank; ++d) {
-      if (delta.size[d] == 1 || is_summed(d) != summed) continue;
-      std::array<ptrdiff_t, operand_count> strides;
-      for (size_t i = 0; i < operand_count; ++i) strides[i] = stride(i, d);
-      nest.add(delta.size[d], strides);
-      if (summed) rows_per_group *= delta.size[d];
-    }
-  size_t groups = nest.rows() / rows_per_group;
-  if (nest.run == 1 && nest.rank > 0) {
-    plan.line = nest.size[0];
-    for (size_t i = 0; i < operand_count; ++i) plan.step[i] = nest.stride[i][0];
-    nest.remove(0);
-    (rows_per_group > 1 ? rows_per_group : groups) /= plan.line;
-  }
-  const bool sums_runs = std::any_of(&plan.fixed[deltas_at], &plan.fixed[inputs_at], [](bool fixed) { return fixed; });
-  plan.split =
-      split_classic({groups, rows_per_group, plan.length(), !plan.line && !sums_runs}, transcendental, threads);
-  return plan;
-}
-
-void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan& plan, const walked_operands& operands,
-                  const gradient (&gradients)[3], size_t inputs, size_t threads) {
-  std::array<ptrdiff_t, operand_count> size{};  // of an element
-  for (size_t i = 0; i < operand_count; ++i)
-    if (operands[i].tensor) size[i] = static_cast<ptrdiff_t>(element_bytes(operands[i].tensor->data_type));
-  // A line's strides in the order of the kernels: gradients, inputs, the output's gradient.
-  ptrdiff_t steps[operand_count] = {};
-  std::copy_n(&plan.step[deltas_at], inputs, steps);
-  std::copy_n(&plan.step[inputs_at], inputs, steps + inputs);
-  steps[2 * inputs] = plan.step[0];
-
-  for_each_piece(plan.split, plan.length(), threads, [&](range rows, size_t column, size_t n) {
-    for_each_run(plan.nest, rows, [&](const auto& offset, size_t) {
-      const auto at = [&](size_t i) -> void* {
-        if (!operands[i].tensor) return nullptr;
-        const ptrdiff_t elements = offset[i] + (plan.fixed[i] ? 0 : static_cast<ptrdiff_t>(column));
-        return static_cast<std::byte*>(operands[i].tensor->data) + elements * size[i];
-      };
-      gradient placed[3];
-      const void* in[3];
-      for (size_t i = 0; i < inputs; ++i) {
-        placed[i] = gradients[i];
-        placed[i].data = at(deltas_at + i);
-        in[i] = at(inputs_at + i);
-      }
-      if (plan.line)
-        kernel.singles(placed, in, at(0), n, steps);
-      else
-        kernel.run(placed, in, at(0), n);
-    });
-  });
-}
 
 const arithmetic_backward_kernel* find_kernel(const arithmetic_filter& filter, bool from_output) {
   const VELTDataType type = filter.output().descriptor.data_type;

@@ -59,6 +59,10 @@ bool check_operands(const arithmetic_filter& filter) {
 bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t rank,
                           size_t batch_size, size_t batch_stride, view& result) {
   if (ndarray_to_last_major(descriptor, result) != 0) return false;
+  for (size_t k = rank; k < result.rank; ++k)
+    if (result.size[k] != 1)
+      return complain("VELT Arithmetic Filter: size[%zu]=%zu of an operand has no counterpart in the output", k,
+                      result.size[k]);
   std::fill(result.size + std::min(result.rank, rank), std::end(result.size), 1);
   std::fill(result.stride + std::min(result.rank, rank), std::end(result.stride), 0);
   result.rank = rank;
@@ -71,7 +75,7 @@ bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescripto
 
 bool fits_output(const view& input, const view& output) {
   for (size_t k = 0; k < output.rank; ++k)
-    if (input.size[k] != 1 && input.size[k] != output.size[k])
+    if (output.size[k] == 0 || (input.size[k] != 1 && input.size[k] != output.size[k]))
       return complain("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1", k,
                       input.size[k], output.size[k]);
   return true;

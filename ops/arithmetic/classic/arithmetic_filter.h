@@ -62,11 +62,12 @@ void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& cal
 // --- Views ---------------------------------------------------------------------------------------------------
 
 // The operand with its fastest dimension first, as many dimensions as the output has, and the batch as the last one
-// if there are several items for it. False, with a message, for a layout that has no such view.
+// if there are several items for it. False, with a message, for a layout that has no such view, and for more elements
+// than the output's dimensions can hold.
 bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t rank,
                           size_t batch_size, size_t batch_stride, view& result);
 
-// Whether each size of an input is 1 or that of the output; else with a message.
+// Whether each size of an input is 1 or that of the output, which has elements; else with a message.
 bool fits_output(const view& input, const view& output);
 
 // The stride of an input along a dimension of the output: 0 where it is repeated.

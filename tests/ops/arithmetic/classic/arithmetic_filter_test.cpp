@@ -131,34 +131,38 @@ TEST(ArithmeticFilter, AddsAColumnToABatchOfMatricesAndAppliesItsActivation) {
   EXPECT_EQ(as_floats(forward(l, {x, column}), 48), expected);
 }
 
-// Every way that operands can be repeated, against a walk over all elements.
+// Every way that operands can be repeated, against a walk over all elements: with a few of them, and with many short runs.
 TEST(ArithmeticFilter, RepeatsOperandsAlongAnyDimensions) {
-  const std::vector<operand> shapes = {{{5, 3, 2}},
-                                       {{1, 3, 2}},
-                                       {{5, 1, 2}},
-                                       {{5, 3, 1}, VELTConstant},
-                                       {{1, 1, 1}, VELTTrainable},
-                                       {{5}},
-                                       {{1, 3}},
-                                       {{5, 3, 2}, VELTTrainable}};
-  for (const size_t batch : {1, 3})
-    for (const operand& a : shapes)
-      for (const operand& b : shapes) {
-        const layer l{VELTArithmeticSub, {a, b, {{5, 3, 2}}}, batch};
-        const std::vector<values> in = random_inputs(l);
-        const auto at = [&](size_t i, size_t item, const sizes& place) {
-          const operand& o = l.operands[i];
-          size_t offset = o.type == VELTSample ? item * count(o.size) : 0, stride = 1;
-          for (size_t k = 0; k < o.size.size(); stride *= o.size[k++])
-            offset += (o.size[k] == 1 ? 0 : place[k]) * stride;
-          return in[i][offset];
-        };
-        const test::elements out = forward(l, in);
-        for (size_t i = 0; i < 30 * batch; ++i) {
-          const sizes place = {i % 5, i / 5 % 3, i / 15 % 2};
-          ASSERT_EQ(out[i], at(0, i / 30, place) - at(1, i / 30, place)) << i;
+  for (const sizes& full : {sizes{5, 3, 2}, sizes{3, 200, 7}}) {
+    const size_t n = full[0], m = full[1], l = full[2];
+    const std::vector<operand> shapes = {{{n, m, l}},
+                                         {{1, m, l}},
+                                         {{n, 1, l}},
+                                         {{n, m, 1}, VELTConstant},
+                                         {{1, 1, 1}, VELTTrainable},
+                                         {{n}},
+                                         {{1, m}},
+                                         {{n, m, l}, VELTTrainable}};
+    for (const size_t batch : {1, 3})
+      for (const operand& a : shapes)
+        for (const operand& b : shapes) {
+          const layer sub{VELTArithmeticSub, {a, b, {full}}, batch};
+          const std::vector<values> in = random_inputs(sub);
+          const auto at = [&](size_t i, size_t item, const sizes& place) {
+            const operand& o = sub.operands[i];
+            size_t offset = o.type == VELTSample ? item * count(o.size) : 0, stride = 1;
+            for (size_t k = 0; k < o.size.size(); stride *= o.size[k++])
+              offset += (o.size[k] == 1 ? 0 : place[k]) * stride;
+            return in[i][offset];
+          };
+          const test::elements out = forward(sub, in);
+          for (size_t i = 0; i < count(full) * batch; ++i) {
+            const sizes place = {i % n, i / n % m, i / n / m % l};
+            const size_t item = i / count(full);
+            ASSERT_EQ(out[i], at(0, item, place) - at(1, item, place)) << i;
+          }
         }
-      }
+  }
 }
 
 TEST(ArithmeticFilter, ReadsDescriptorsOfAnyLayout) {
@@ -345,9 +349,9 @@ TEST(ArithmeticFilter, SelectionsHandTheGradientToTheChosenInput) {
 
 TEST(ArithmeticFilter, SumsOverABatchAreRoundedOnce) {
   for (size_t type = 0; type < 3; ++type) {
-    const layer l{VELTArithmeticAdd, {{{3}}, {{3}, VELTTrainable}, {{3}}}, 300, {}, type};
-    const gradients g = backward(l, random_inputs(l), values(900, 1.0f));
-    EXPECT_EQ(as_floats(g.of[1], 3), values(3, 300.0f));
+    const layer l{VELTArithmeticAdd, {{{3}}, {{3}, VELTTrainable}, {{3}}}, 4096, {}, type};
+    const gradients g = backward(l, random_inputs(l), values(3 * 4096, 1.0f));
+    EXPECT_EQ(as_floats(g.of[1], 3), values(3, 4096.0f));
     EXPECT_EQ(as_floats(g.of[0], 3), values(3, 1.0f));
   }
 }
@@ -365,6 +369,22 @@ TEST(ArithmeticFilter, GradientsDoNotDependOnThreads) {
       own.threads = 8;
       EXPECT_EQ(backward(own, in, delta).of, alone.of);
     }
+}
+
+TEST(ArithmeticFilter, OneTensorForABatchNeedsNoDistance) {
+  VELTFilter scale = layer{VELTArithmeticMul, {{{2}}, {{2}, VELTTrainable}, {{2}}}, 2}.make();
+  const float x[] = {1, 2, 3, 4}, factors[] = {5, 6};
+  float y_delta[] = {1, 1, 1, 1}, x_delta[4], factors_delta[2];
+  const void* in[] = {x, factors};
+  const size_t stride[] = {2, 0};
+  VELTNDArrayDescriptor to = describe({2}, VELTDataTypeFloat32, x_delta),
+                        sums = describe({2}, VELTDataTypeFloat32, factors_delta),
+                        from = describe({2}, VELTDataTypeFloat32, y_delta);
+  VELTNDArrayDescriptor* deltas[] = {&to, &sums};
+  EXPECT_EQ(VELTArithmeticFilterApplyBackwardBatch(scale, 2, 2, in, stride, deltas, stride, nullptr, 0, &from, 2), 0);
+  EXPECT_EQ(values(x_delta, x_delta + 4), values({5, 6, 5, 6}));
+  EXPECT_EQ(values(factors_delta, factors_delta + 2), values({4, 6}));
+  VELTFilterDestroy(scale);
 }
 
 // x * x, with one gradient for both; and a gradient in the place of the output's.
@@ -472,6 +492,15 @@ TEST(ArithmeticFilter, RefusesOperandsThatDoNotFit) {
                 },
                 "does not equal max input,output size"},
                {[] {
+                  // A column would meet a vector with its first element only.
+                  arithmetic_unary_fields fields{describe({2, 1}, VELTDataTypeFloat32), VELTSample,
+                                                 describe({2}, VELTDataTypeFloat32), VELTSample};
+                  fields.in.layout = VELTDataLayout2DFirstMajor;
+                  const arithmetic_layer_parameters parameters{VELTArithmeticSqrt, &fields, {}};
+                  return VELTFilterCreateLayerArithmetic(&parameters, nullptr);
+                },
+                "size[1]=2 of an operand has no counterpart in the output"},
+               {[] {
                   arithmetic_unary_fields fields{describe({2}, VELTDataTypeFloat32), VELTSample,
                                                  describe({2}, VELTDataTypeFloat32), VELTSample};
                   fields.in.layout = fields.out.layout = 0xf8000;
@@ -498,13 +527,16 @@ TEST(ArithmeticFilter, RefusesCallsBeforeAnythingIsWritten) {
   const void* missing[] = {x, nullptr};
   const size_t stride[] = {3, 3}, none[] = {3, 0}, wild[] = {3, ~size_t{0} / 2};
   VELTNDArrayDescriptor delta = describe({3}, VELTDataTypeFloat32, y), longer = describe({5}, VELTDataTypeFloat32, y),
+                        deeper = describe({3, 0}, VELTDataTypeFloat32, y),
                         half = describe({3}, VELTDataTypeFloat16, y + 3),
                         other = describe({3}, VELTDataTypeFloat32, y + 3);
   VELTNDArrayDescriptor* deltas[] = {&delta, &other};
   VELTNDArrayDescriptor* halves[] = {&delta, &half};
   VELTNDArrayDescriptor* longers[] = {&longer, &other};
+  VELTNDArrayDescriptor* deepers[] = {&deeper, &other};
   VELTNDArrayDescriptor* one[] = {&delta, nullptr};
-  const VELTNDArrayDescriptor out_delta = describe({3}, VELTDataTypeFloat32, x);
+  const VELTNDArrayDescriptor out_delta = describe({3}, VELTDataTypeFloat32, x),
+                              empty = describe({0}, VELTDataTypeFloat32, x);
   const auto back = [&](VELTFilter f, const void** inputs, VELTNDArrayDescriptor** to,
                         const VELTNDArrayDescriptor* from, size_t n = 1) {
     return [=] {
@@ -535,6 +567,8 @@ TEST(ArithmeticFilter, RefusesCallsBeforeAnythingIsWritten) {
       {back(add, nullptr, one, &out_delta), "in_delta1 is NULL but in1 type is not VELTConstant"},
       {back(add, nullptr, halves, &out_delta), "must have the same sizes, strides and data types"},
       {back(add, nullptr, longers, &out_delta), "does not equal max input,output size"},
+      {back(add, nullptr, deepers, &out_delta), "size[1]=0 of an operand has no counterpart"},
+      {back(add, nullptr, deltas, &empty), "does not equal max input,output size of 0"},
       {back(mul, nullptr, deltas, &out_delta), "in is NULL, but it is required"},
       {back(mul, same, deltas, &out_delta), "input gradient pointers point to different arrays"},
       {back(relu, in, deltas, &out_delta), "cannot compute activation backward, output is NULL"}};

@@ -1,0 +1,84 @@
+#include "ops/arithmetic/joined_runs.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace velt {
+namespace {
+
+// `count` runs one behind the other. Each begins `step` elements after the one before; one that stands still consists of
+// a single element.
+template <class T, size_t run> void write_runs(const T* from, ptrdiff_t step, bool fixed, T* to, size_t count) {
+  if (fixed && step == 1)
+    for (size_t i = 0; i < count; ++i)
+      for (size_t k = 0; k < run; ++k) to[i * run + k] = from[i];
+  else
+    for (size_t i = 0; i < count; ++i, from += step)
+      for (size_t k = 0; k < run; ++k) to[i * run + k] = from[fixed ? 0 : k];
+}
+
+// Writes whole vectors, and so up to 15 bytes behind the run: the next one goes there.
+template <class T> void fill_over(T value, T* to, size_t run) {
+  constexpr size_t width = 16 / sizeof(T);
+  for (size_t i = 0; i < run; i += width) std::fill_n(to + i, width, value);
+}
+
+template <class T> void write_runs(const T* from, ptrdiff_t step, bool fixed, T* to, size_t run, size_t count) {
+  switch (run) {
+    case 2: return write_runs<T, 2>(from, step, fixed, to, count);
+    case 3: return write_runs<T, 3>(from, step, fixed, to, count);
+    case 4: return write_runs<T, 4>(from, step, fixed, to, count);
+    case 8: return write_runs<T, 8>(from, step, fixed, to, count);
+    default:
+      for (; count > 0; --count, from += step, to += run)
+        if (fixed) fill_over(*from, to, run);
+        else std::copy_n(from, run, to);
+  }
+}
+
+}  // namespace
+
+void joined_input::prepare() {
+  size_t elements = nest_.run;
+  packed_ = !fixed_;
+  period_ = elements;
+  for (size_t k = 0; k < nest_.rank; ++k) {
+    packed_ = packed_ && nest_.stride[0][k] == static_cast<ptrdiff_t>(elements);
+    elements *= nest_.size[k];
+    if (nest_.stride[0][k] != 0) period_ = elements;
+  }
+  if (packed_) return;
+  if (period_ > most) {
+    period_ = 0;
+    return;
+  }
+  write({0, period_ / nest_.run});
+  const size_t wanted = std::min(elements, period_ + most);
+  for (size_t have = period_, n; have < wanted; have += n) {
+    n = std::min(have, wanted - have);
+    std::memcpy(written_ + have * size_, written_, n * size_);
+  }
+}
+
+void joined_input::write(range rows) {
+  std::byte* to = written_;
+  for_each_line(nest_, rows, [&](const auto& offset, size_t count) {
+    const auto write_elements = [&]<class T>(std::type_identity<T>) {
+      write_runs(reinterpret_cast<const T*>(data_) + offset[0], nest_.stride[0][0], fixed_, reinterpret_cast<T*>(to),
+                 nest_.run, count);
+    };
+    if (size_ == 4) write_elements(std::type_identity<uint32_t>{});
+    else if (size_ == 2) write_elements(std::type_identity<uint16_t>{});
+    else write_elements(std::type_identity<uint8_t>{});
+    to += count * nest_.run * size_;
+  });
+}
+
+const void* joined_input::at(size_t first, size_t count) {
+  if (packed_) return data_ + first * size_;
+  if (period_ != 0) return written_ + first % period_ * size_;
+  write({first / nest_.run, (first + count - 1) / nest_.run + 1});
+  return written_ + first % nest_.run * size_;
+}
+
+}  // namespace velt

@@ -1,0 +1,59 @@
+// Short runs that are computed as one. With a last dimension of few elements, such as the colours of pixels, a kernel
+// would be called for each of them. Where results lie one behind the other, inputs are written out in the same way, a
+// block at a time, and the kernel meets long runs only.
+#pragma once
+
+#include "foundation/loop_nest.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace velt {
+
+// Whether runs have at most `longest` elements, and those of operand 0 lie one behind the other.
+template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t longest) {
+  if (nest.rank == 0 || nest.run < 2 || nest.run > longest) return false;
+  size_t packed = nest.run;
+  for (size_t k = 0; k < nest.rank; packed *= nest.size[k++])
+    if (nest.stride[0][k] != static_cast<ptrdiff_t>(packed)) return false;
+  return packed >= 4 * nest.run;
+}
+
+// How one operand of a nest is walked.
+template <size_t N> loop_nest<1> walk_of(const loop_nest<N>& nest, size_t operand) {
+  loop_nest<1> own;
+  own.run = nest.run, own.rank = nest.rank, own.size = nest.size, own.stride[0] = nest.stride[operand];
+  return own;
+}
+
+// An operand as operand 0 lies: element i belongs to element i there.
+class joined_input {
+ public:
+  static constexpr size_t most = 1024;
+
+  // The operand of a nest that has short runs, with elements of 1, 2 or 4 bytes. `fixed`: it stands still in a run.
+  template <size_t N>
+  void load(const loop_nest<N>& nest, size_t operand, bool fixed, const void* data, size_t element_size) {
+    nest_ = walk_of(nest, operand);
+    fixed_ = fixed;
+    data_ = static_cast<const std::byte*>(data);
+    size_ = element_size;
+    prepare();
+  }
+
+  // `count` elements from `first` on, at most `most`.
+  const void* at(size_t first, size_t count);
+
+ private:
+  void prepare();
+  void write(range rows);
+
+  loop_nest<1> nest_;
+  bool fixed_ = false, packed_ = false;
+  const std::byte* data_ = nullptr;
+  size_t size_ = 0;
+  size_t period_ = 0;                             // elements that are written once and repeat; 0: written each time
+  alignas(64) std::byte written_[2 * most * sizeof(uint32_t) + 16];
+};
+
+}  // namespace velt
