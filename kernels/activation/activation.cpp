@@ -3,6 +3,7 @@
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
+#include "kernels/activation/channelwise.h"
 #include "kernels/activation/kernel_tables.h"
 
 #include <algorithm>
@@ -59,14 +60,32 @@ void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivatio
   }
 }
 
+const arithmetic_kernel& channelwise_kernel(VELTActivationFunction function, VELTDataType type,
+                                            VELTDataType parameter_type) {
+  const channelwise_kernels& kernels = for_this_processor(channelwise);
+  const auto& by_type = function == VELTActivationFunctionSoftplus ? kernels.softplus : kernels.prelu;
+  return by_type[type_of(type)][type_of(parameter_type)];
+}
+
+static void complain_about_sum(activation_type t) {
+  constexpr const char* name[] = {"", " FP16", " BF16"};
+  platform::log(text<128>("VELT SoftMax%s: sum result shouldn't be 0, something is wrong\n", name[t]).c_str());
+}
+
 void softmax_rows(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t rows, size_t row_length,
                   size_t row_stride) {
   const activation_type t = type_of(type);
   if (t == activation_types) return;
   const softmax_kernels& kernels = for_this_processor(softmaxes);
-  if (kernels.rows[t][static_cast<size_t>(kind)](out, in, rows, row_length, row_stride)) return;
-  constexpr const char* name[] = {"", " FP16", " BF16"};
-  platform::log(text<128>("VELT SoftMax%s: sum result shouldn't be 0, something is wrong\n", name[t]).c_str());
+  if (!kernels.rows[t][static_cast<size_t>(kind)](out, in, rows, row_length, row_stride)) complain_about_sum(t);
+}
+
+void softmax_short_rows(VELTDataType type, softmax_kind kind, softmax_rows_at<void> out,
+                        softmax_rows_at<const void> in, size_t rows, size_t row_length) {
+  const activation_type t = type_of(type);
+  if (t == activation_types) return;
+  const softmax_kernels& kernels = for_this_processor(softmaxes);
+  if (!kernels.short_rows[t][static_cast<size_t>(kind)](out, in, rows, row_length)) complain_about_sum(t);
 }
 
 void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,

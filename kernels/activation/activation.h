@@ -125,6 +125,16 @@ enum class softmax_kind : uint8_t { softmax, log_softmax };
 void softmax_rows(VELTDataType, softmax_kind, void* out, const void* in, size_t rows, size_t row_length,
                   size_t row_stride);
 
+// The elements of many rows: element a of row r stands at r * row_stride + a * stride.
+template <class T> struct softmax_rows_at {
+  T* data;
+  size_t row_stride, stride = 1;
+};
+// A softmax of its own over each row of at most `longest_short_row` elements, with the same results.
+constexpr size_t longest_short_row = 32;
+void softmax_short_rows(VELTDataType, softmax_kind, softmax_rows_at<void> out, softmax_rows_at<const void> in,
+                        size_t rows, size_t row_length);
+
 // `columns` neighbouring sets at once: element a of set i stands at a * axis_stride + i. 16-bit types round the
 // distance from the maximum, the exponential, the divisor (or its logarithm) and the result. A set that holds a
 // NaN or +infinity, or nothing but -infinity, becomes NaN.

@@ -1,5 +1,7 @@
 // Activation functions of v, the element plus the bias. The comments name what NaN becomes where it is no NaN.
+#include "kernels/activation/channelwise.h"
 #include "kernels/activation/kernel_tables.h"
+#include "kernels/arithmetic/forward.h"
 #include "kernels/simd/each_block.h"
 #include "kernels/simd/math.h"
 
@@ -189,7 +191,26 @@ constexpr activation_kernels all =
           hyperbolic_tangent, scaled_tanh, tanh_shrink, softplus, log_sigmoid, elu, celu, selu, error_function, gelu,
           gelu_approx_tanh, gelu_approx_sigmoid>();
 
+// --- Parameters that are operands ---
+
+struct prelu {
+  static lanes each(lanes v, lanes alpha) { return leaky_relu::each(v, alpha, lanes(0.0f)); }
+};
+struct softplus_parametric {                     // one function for all forms, as it has many steps
+  [[gnu::noinline]] static lanes each(lanes v, lanes alpha, lanes beta) { return softplus::each(v, alpha, beta); }
+};
+template <class E, class P> constexpr arithmetic_kernel prelu_kernel = forward<E, prelu, E, P>::kernel;
+template <class E, class P> constexpr arithmetic_kernel softplus_kernel = forward<E, softplus_parametric, E, P, P>::kernel;
+
 }  // namespace
+
+constinit const channelwise_kernels channelwise = {
+    {{prelu_kernel<f32, f32>, prelu_kernel<f32, f16>, prelu_kernel<f32, b16>},
+     {prelu_kernel<f16, f32>, prelu_kernel<f16, f16>, prelu_kernel<f16, b16>},
+     {prelu_kernel<b16, f32>, prelu_kernel<b16, f16>, prelu_kernel<b16, b16>}},
+    {{softplus_kernel<f32, f32>, softplus_kernel<f32, f16>, softplus_kernel<f32, b16>},
+     {softplus_kernel<f16, f32>, softplus_kernel<f16, f16>, softplus_kernel<f16, b16>},
+     {softplus_kernel<b16, f32>, softplus_kernel<b16, f16>, softplus_kernel<b16, b16>}}};
 
 constinit const activation_kernels activations[activation_types] = {all<f32>, all<f16>, all<b16>};
 

@@ -33,6 +33,58 @@ bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size
   return true;
 }
 
+// Many short rows, turned: each lane has a row of its own, and sums it in the order of longer ones.
+template <class E, softmax_kind kind>
+bool softmax_of_short_rows(softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows, size_t length) {
+  using V = several_lanes;
+  constexpr bool is_logarithm = kind == softmax_kind::log_softmax;
+  auto* to = static_cast<typename E::type*>(out.data);
+  const auto* from = static_cast<const typename E::type*>(in.data);
+  const size_t whole = length - length % 8;
+  bool has_sums = true;
+  alignas(64) float x[longest_short_row][several] = {}, sums[several], shifts[several] = {};
+  // Calls f(a, r) for n rows, along what lies side by side.
+  const auto each = [&](size_t stride, size_t n, auto&& f) {
+    if (stride == 1)
+      for (size_t r = 0; r < n; ++r)
+        for (size_t a = 0; a < length; ++a) f(a, r);
+    else
+      for (size_t a = 0; a < length; ++a)
+        for (size_t r = 0; r < n; ++r) f(a, r);
+  };
+  for (; rows > 0; from += several * in.row_stride, to += several * out.row_stride) {
+    const size_t n = std::min(several, rows);
+    rows -= n;
+    each(in.stride, n, [&](size_t a, size_t r) { x[a][r] = to_float(from[r * in.row_stride + a * in.stride]); });
+    const V none(0.0f);
+    V most(std::numeric_limits<float>::lowest()), sum = none;
+    for (size_t a = 0; a < length; ++a) most = max(V::load(x[a]), most);
+    V part[8] = {none, none, none, none, none, none, none, none};
+    for (size_t a = 0; a < length; ++a) {
+      const V distance = V::load(x[a]) - most, e = exp_below(distance);
+      rounded<E>(is_logarithm ? distance : e).store(x[a]);
+      if (a < whole) part[a % 8] = part[a % 8] + e;
+      else sum = sum + e;
+      if (a + 1 == whole)
+        sum = ((part[2] + part[6]) + (part[0] + part[4])) + ((part[3] + part[7]) + (part[1] + part[5]));
+    }
+    sum.store(sums);
+    for (size_t r = 0; r < n; ++r) {
+      has_sums = has_sums && sums[r] != 0;
+      if (is_logarithm) shifts[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
+    }
+    const V factor = select(sum == none, V(1.0f), V(1.0f) / sum), shift = V::load(shifts);
+    for (size_t a = 0; a < length; ++a) {
+      const V y = V::load(x[a]);
+      (is_logarithm ? y + shift : y * factor).store(x[a]);
+    }
+    each(out.stride, n, [&](size_t a, size_t r) {
+      to[r * out.row_stride + a * out.stride] = from_float<typename E::type>(x[a][r]);
+    });
+  }
+  return has_sums;
+}
+
 // Neighbouring columns, as many as V has lanes or, for `lanes`, fewer.
 template <class E, softmax_kind kind, class V>
 void columns_of(typename E::type* out, const typename E::type* in, size_t axis_size, size_t columns, size_t out_stride,
@@ -90,6 +142,9 @@ constinit const softmax_kernels softmaxes = {
      {softmax_of_rows<b16, softmax>, softmax_of_rows<b16, log_softmax>}},
     {{softmax_of_columns<f32, softmax>, softmax_of_columns<f32, log_softmax>},
      {softmax_of_columns<f16, softmax>, softmax_of_columns<f16, log_softmax>},
-     {softmax_of_columns<b16, softmax>, softmax_of_columns<b16, log_softmax>}}};
+     {softmax_of_columns<b16, softmax>, softmax_of_columns<b16, log_softmax>}},
+    {{softmax_of_short_rows<f32, softmax>, softmax_of_short_rows<f32, log_softmax>},
+     {softmax_of_short_rows<f16, softmax>, softmax_of_short_rows<f16, log_softmax>},
+     {softmax_of_short_rows<b16, softmax>, softmax_of_short_rows<b16, log_softmax>}}};
 
 }  // namespace velt::VELT_ISA

@@ -2,10 +2,12 @@
 
 #include "foundation/config.h"
 #include "foundation/element.h"
+#include "kernels/activation/channelwise.h"
 #include "kernels/data_movement/streaming.h"
 #include "ops/activation/records.h"
 #include "ops/activation/run_activation.h"
 #include "ops/arithmetic/plan.h"
+#include "ops/arithmetic/run_kernel.h"
 
 namespace velt {
 namespace {
@@ -37,35 +39,69 @@ int run_elementwise(const OpCall& call, const velt_graph_activation_params& reco
   return 0;
 }
 
-// Slopes, or both parameters of a softplus, are inputs with an element for each channel.
-int run_channels(const OpCall& call, const velt_graph_activation_params& record, const run_plan<3>& plan, void* out,
+// --- Parameters for each channel ---
+
+// Functions whose parameters are inputs with an element for each channel: the result, x, and one or two of them.
+template <size_t N>
+int run_channels(const OpCall& call, const velt_graph_activation_params& record, const run_plan<N>& plan, void* out,
                  void* in) {
-  channel_parameters parameters{get_tensor_data_type(call.context, call.input(1)),
-                                get_tensor_data(call.context, call.input(1))};
-  const bool softplus = record.function == VELTActivationFunctionSoftplus;
-  if (softplus && call.input_count() > 2) parameters.beta = get_tensor_data(call.context, call.input(2));
-  if (!parameters.alpha || (softplus && !parameters.beta)) return -1;
-  run_activation({record.function, 0, 0, {}}, parameters, plan, {out, record.data_type}, {in, record.data_type});
+  constexpr size_t first = 2;                    // parameter
+  kernel_operands<N> operands(record.data_type);
+  operands.data = {out, in};
+  for (size_t i = first; i < N; ++i) {
+    operands.type[i] = get_tensor_data_type(call.context, call.input(1));
+    if (!(operands.data[i] = get_tensor_data(call.context, call.input(i - 1)))) return -1;
+  }
+  run_kernel(channelwise_kernel(record.function, record.data_type, operands.type[first]), plan, operands);
   return 0;
 }
 
 // The stored plan is that of one channel; behind it lie the batch and the channels.
-run_plan<3> load_channels(const elementwise_runs<2>& runs) {
-  run_plan<3> plan;
-  loop_nest<3>& nest = plan.nest;
+template <size_t N> run_plan<N> load_channels(const velt_graph_activation_params& record) {
+  const elementwise_runs<2>& runs = record.runs;
+  run_plan<N> plan;
+  loop_nest<N>& nest = plan.nest;
   nest.run = runs.contig_size;
   const auto add = [&](size_t k, ptrdiff_t channel) {
-    nest.add(runs.non_contig_size[k], {static_cast<ptrdiff_t>(runs.non_contig_stride[0][k]),
-                                       static_cast<ptrdiff_t>(runs.non_contig_stride[1][k]), channel});
+    std::array<ptrdiff_t, N> strides;
+    strides.fill(channel);
+    for (size_t i = 0; i < 2; ++i) strides[i] = static_cast<ptrdiff_t>(runs.non_contig_stride[i][k]);
+    nest.add(runs.non_contig_size[k], strides);
   };
   const size_t batch = runs.non_contig_rank, channels = batch + 1;
   for (size_t k = 0; k < batch; ++k) add(k, 0);
-  add(channels, channel_step);
+  add(channels, 1);
   add(batch, 0);
-  plan.fixed = {false, false, true};
-  plan.split = {runs.use_dispatch != 0, nest.rows(), runs.regions_per_block, runs.elements_per_block,
-                runs.single_thread != 0};
+  std::fill(plan.fixed.begin() + 2, plan.fixed.end(), true);
+  if (nest.run == 1) {                           // then the channels are neighbours, or nothing is
+    drop_units(nest);
+    plan.fixed = take_run(nest, false);
+  }
+  plan.split = split_activation(nest.rows(), nest.run, record.function, runs.single_thread != 0);
   return plan;
+}
+
+template <size_t N> int run_stored_channels(const OpCall& call, const velt_graph_activation_params& record) {
+  const run_plan<N> plan = load_channels<N>(record);
+  if (plan.elements() == 0) return 0;
+  void *out = call.data(0), *in = call.data(1);
+  return out && in ? run_channels(call, record, plan, out, in) : -1;
+}
+
+template <size_t N>
+int plan_and_run_channels(const OpCall& call, const velt_graph_activation_params& record,
+                          const std::array<view, 2>& tensors) {
+  std::array<view, N> operands;
+  operands.fill(count_channels(tensors[0], 1, 1));
+  std::ranges::copy(tensors, operands.begin());
+  run_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
+  return run_channels(call, record, plan, tensors[0].data, tensors[1].data);
+}
+
+// A softplus has two parameters.
+bool has_two_parameters(const velt_graph_activation_params& record) {
+  return record.function == VELTActivationFunctionSoftplus;
 }
 
 // --- Softmax ---
@@ -90,6 +126,9 @@ struct softmax_line {
     const auto axis_stride = [&](size_t i) { return static_cast<size_t>(axis[i]); };
     if (!rows && step == std::array<ptrdiff_t, 2>{1, 1})
       return softmax_columns(type, kind, out, in, length, sets, axis_stride(0), axis_stride(1));
+    if (rows && sets > 1 && length <= longest_short_row)
+      return softmax_short_rows(type, kind, {out, static_cast<size_t>(step[0])}, {in, static_cast<size_t>(step[1])},
+                                sets, length);
     // A single set may have any step: then it only meets a 0.
     const auto bytes_before = [&, size = static_cast<ptrdiff_t>(element_bytes(type))](size_t set, size_t i) {
       return static_cast<ptrdiff_t>(set) * step[i] * size;
@@ -143,10 +182,7 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
 int execute_channelwise_activation_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
   if (record.runs.contig_size == 0) return 0;
-  const run_plan<3> plan = load_channels(record.runs);
-  if (plan.split.rows == 0) return 0;
-  void *out = call.data(0), *in = call.data(1);
-  return out && in ? run_channels(call, record, plan, out, in) : -1;
+  return has_two_parameters(record) ? run_stored_channels<4>(call, record) : run_stored_channels<3>(call, record);
 }
 
 int execute_channelwise_activation_dynamic_op(const OpCall& call) {
@@ -158,10 +194,8 @@ int execute_channelwise_activation_dynamic_op(const OpCall& call) {
   const auto parameter_bytes = static_cast<int64_t>(tensors[0].size[1] * parameter_size);
   for (size_t i = 1; i < std::min<size_t>(3, call.input_count()); ++i)
     if (get_tensor_byte_size(call.context, call.input(i)) < parameter_bytes) return -1;
-  run_plan<3> plan =
-      plan_elementwise<3>(std::array{tensors[0], tensors[1], count_channels(tensors[0], 1)}, run_rule::longest);
-  plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
-  return run_channels(call, record, plan, tensors[0].data, tensors[1].data);
+  return has_two_parameters(record) ? plan_and_run_channels<4>(call, record, tensors)
+                                    : plan_and_run_channels<3>(call, record, tensors);
 }
 
 int execute_softmax_op(const OpCall& call) {

@@ -50,11 +50,11 @@ struct channel_parameters {
 // a run cross channels: half its offset is the number of the channel.
 constexpr ptrdiff_t channel_step = 2;
 // For the dimension that counts channels; for none, everything is channel 0.
-inline view count_channels(const view& output, size_t dimension) {
+inline view count_channels(const view& output, size_t dimension, ptrdiff_t step = channel_step) {
   view counter;
   counter.rank = output.rank;
   std::copy_n(output.size, output.rank, counter.size);
-  if (dimension < output.rank) counter.stride[dimension] = channel_step;
+  if (dimension < output.rank) counter.stride[dimension] = step;
   return counter;
 }
 constexpr size_t channel_at(ptrdiff_t offset) { return static_cast<size_t>(offset / channel_step); }
