@@ -151,6 +151,10 @@ float sum_squares(const float* x, size_t n) {
   return row_sum(n, [](lanes v) { return v * v; }, run<f32>{x});
 }
 
+void add_squares(double* sums, const float* x, size_t n) {
+  for (size_t i = 0; i < n; ++i) sums[i] += static_cast<double>(x[i] * x[i]);
+}
+
 void clamp(float* out, const float* x, size_t n, float low, float high) {
   const lanes least(low), most(high);
   each_block<f32>(out, n, [&](lanes v) { return select(most < v, most, select(least > v, least, v)); }, run<f32>{x});
@@ -164,9 +168,19 @@ void add_scaled(float* out, const float* x, size_t n, float factor) {
   each_block<f32>(out, n, [&](lanes v, lanes sum) { return sum + v * lanes(factor); }, run<f32>{x}, run<f32>{out});
 }
 
+void scale_each(float* out, const float* x, size_t n, const float* factors) {
+  each_block<f32>(out, n, [](lanes v, lanes factor) { return v * factor; }, run<f32>{x}, run<f32>{factors});
+}
+
+void add_scaled_each(float* out, const float* x, size_t n, const float* factors) {
+  each_block<f32>(out, n, [](lanes v, lanes factor, lanes sum) { return sum + v * factor; }, run<f32>{x},
+                  run<f32>{factors}, run<f32>{out});
+}
+
 }  // namespace
 
-constinit const optimizer_kernels optimizer_table = {sgd,         sgd_momentum, any_adam, any_rmsprop,
-                                                     sum_squares, clamp,        scale,    add_scaled};
+constinit const optimizer_kernels optimizer_table = {
+    sgd,   sgd_momentum, any_adam, any_rmsprop, sum_squares,    add_squares,
+    clamp, scale,        add_scaled, scale_each, add_scaled_each};
 
 }  // namespace velt::VELT_ISA

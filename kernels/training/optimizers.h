@@ -7,8 +7,38 @@
 #include <velt/training.h>
 
 #include <cstddef>
+#include <cstdint>
 
 namespace velt {
+
+// What the codes mean. With clipping, the fields are those of the longer records.
+enum class optimizer_family : uint8_t { sgd, adam, rmsprop };
+struct optimizer_function {
+  VELTOptimizerFunction code;
+  optimizer_family family;
+  bool decoupled = false, amsgrad = false;       // of Adam: its weight decay, and the maximum of its second moment
+  bool clips = false;
+};
+inline constexpr optimizer_function optimizer_functions[] = {
+    {VELTOptimizerFunctionSGD, optimizer_family::sgd},
+    {VELTOptimizerFunctionAdam, optimizer_family::adam},
+    {VELTOptimizerFunctionRMSProp, optimizer_family::rmsprop},
+    {VELTOptimizerFunctionAdamW, optimizer_family::adam, true},
+    {VELTOptimizerFunctionAdamAMSGrad, optimizer_family::adam, false, true},
+    {VELTOptimizerFunctionAdamWAMSGrad, optimizer_family::adam, true, true},
+    {VELTOptimizerFunctionSGDWithClipping, optimizer_family::sgd, false, false, true},
+    {VELTOptimizerFunctionAdamWithClipping, optimizer_family::adam, false, false, true},
+    {VELTOptimizerFunctionRMSPropWithClipping, optimizer_family::rmsprop, false, false, true},
+    {VELTOptimizerFunctionAdamWWithClipping, optimizer_family::adam, true, false, true},
+    {VELTOptimizerFunctionAdamAMSGradWithClipping, optimizer_family::adam, false, true, true},
+    {VELTOptimizerFunctionAdamWAMSGradWithClipping, optimizer_family::adam, true, true, true}};
+
+// Null for a code that names no function.
+constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunction code) {
+  for (const optimizer_function& row : optimizer_functions)
+    if (row.code == code) return &row;
+  return nullptr;
+}
 
 // 0; -1, with a message and nothing written, for a value of the record that is out of range.
 int sgd_step(const optimizer_sgd_fields& fields, size_t n, float* parameters, const float* gradients);
@@ -30,9 +60,12 @@ struct optimizer_kernels {
   void (*rmsprop)(const optimizer_rmsprop_fields&, size_t n, const float* gradients, float* const* state);
 
   float (*sum_squares)(const float* x, size_t n);
+  void (*add_squares)(double* sums, const float* x, size_t n);                      // to a sum for each element
   void (*clamp)(float* out, const float* x, size_t n, float low, float high);       // a NaN bound bounds nothing
   void (*scale)(float* out, const float* x, size_t n, float factor);
   void (*add_scaled)(float* out, const float* x, size_t n, float factor);           // to what is there
+  void (*scale_each)(float* out, const float* x, size_t n, const float* factors);   // the same two, with a factor for
+  void (*add_scaled_each)(float* out, const float* x, size_t n, const float* factors);        // each element
 };
 
 namespace sse { extern const optimizer_kernels optimizer_table; }

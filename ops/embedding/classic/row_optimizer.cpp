@@ -9,13 +9,8 @@
 namespace velt {
 namespace {
 
-bool is_adam(uint32_t function) {
-  return function != VELTOptimizerFunctionSGD && function != VELTOptimizerFunctionRMSProp;
-}
-bool has_maximum(uint32_t function) { return function >= VELTOptimizerFunctionAdamAMSGrad; }
-bool is_decoupled(uint32_t function) {
-  return function == VELTOptimizerFunctionAdamW || function == VELTOptimizerFunctionAdamWAMSGrad;
-}
+// Of a code that the embedding has accepted.
+const optimizer_function& row_of(uint32_t function) { return *find_optimizer_function(function); }
 
 // Records of callers, and those kept one behind the other, are copied out.
 template <class Fields> Fields read(const void* fields) {
@@ -38,8 +33,9 @@ bool check(const optimizer_rmsprop_fields& f) {
 }  // namespace
 
 size_t count_accumulators(uint32_t function, const void* fields) {
-  if (is_adam(function)) return has_maximum(function) ? 3 : 2;
-  if (function == VELTOptimizerFunctionSGD) return read<optimizer_sgd_fields>(fields).momentum != 0;
+  const optimizer_function& row = row_of(function);
+  if (row.family == optimizer_family::adam) return row.amsgrad ? 3 : 2;
+  if (row.family == optimizer_family::sgd) return read<optimizer_sgd_fields>(fields).momentum != 0;
   const auto f = read<optimizer_rmsprop_fields>(fields);
   return size_t{1} + f.centered + (f.momentum != 0);
 }
@@ -48,15 +44,16 @@ size_t count_accumulators(uint32_t function, const void* fields) {
 
 row_step::row_step(uint32_t function, const void* fields, uint64_t t, bool scales_epsilon)
     : accumulators_(count_accumulators(function, fields)) {
-  if (function == VELTOptimizerFunctionSGD) {
+  const optimizer_function& row = row_of(function);
+  if (row.family == optimizer_family::sgd) {
     fields_ = read<optimizer_sgd_fields>(fields);
-  } else if (function == VELTOptimizerFunctionRMSProp) {
+  } else if (row.family == optimizer_family::rmsprop) {
     fields_ = read<optimizer_rmsprop_fields>(fields);
   } else {
     auto f = read<optimizer_adam_fields>(fields);
     f.time_step = static_cast<float>(t);
     if (scales_epsilon) f.epsilon *= std::sqrt(1 - std::pow(f.beta2, f.time_step));
-    factors_ = make_adam_factors(f, is_decoupled(function), has_maximum(function));
+    factors_ = make_adam_factors(f, row.decoupled, row.amsgrad);
     fields_ = f;
   }
   is_valid_ = std::visit([](const auto& f) { return check(f); }, fields_);
@@ -98,7 +95,7 @@ row_optimizer::~row_optimizer() {
 }
 
 size_t row_optimizer::fields_size() const {
-  return function_ == VELTOptimizerFunctionSGD ? sizeof(optimizer_sgd_fields) : sizeof(optimizer_adam_fields);
+  return row_of(function_).family == optimizer_family::sgd ? sizeof(optimizer_sgd_fields) : sizeof(optimizer_adam_fields);
 }
 
 bool row_optimizer::reserve(size_t changes) {
@@ -155,7 +152,7 @@ void row_optimizer::catch_up(uint64_t from, uint64_t to, size_t n, float* row, f
   const auto has_settled = [&] {
     const bool is_same = std::equal(row, row + n, before) && std::equal(accumulators, accumulators + kept, before + n);
     return is_same &&
-           (!is_adam(function_) || std::all_of(accumulators, accumulators + kept, [](float x) { return x == 0; }));
+           (row_of(function_).family != optimizer_family::adam || std::all_of(accumulators, accumulators + kept, [](float x) { return x == 0; }));
   };
   while (from < to) {
     const auto [fields, until] = fields_at(from);

@@ -57,7 +57,8 @@ sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameter
   embedding_filter embedding{};
   const sparse_embedding_filter_parameters given = parameters ? *parameters : sparse_embedding_filter_parameters{};
   if (!load_embedding(layer, "VELT Sparse Embedding Create", embedding)) return nullptr;
-  if (function < VELTOptimizerFunctionSGD || function > VELTOptimizerFunctionAdamWAMSGrad)
+  const optimizer_function* const optimizer = find_optimizer_function(function);
+  if (!optimizer || optimizer->clips)
     return refuse_creation("Unsupported optimization function");
   if (embedding.dictionary.data_type != VELTDataTypeFloat32)
     return refuse_creation("Dictionary must be of type VELTDataTypeFloat32");

@@ -34,6 +34,54 @@ template <size_t N> double sum_squares(const loop_nest<N>& members, size_t opera
   return total;
 }
 
+// Groups of which a call takes `count` neighbours, the first at `place`. In most plans a group has runs of its own, and
+// is taken alone; where neighbours lie side by side, as the columns of a matrix do, their members come as rows.
+constexpr size_t most_neighbours = 1024;
+bool has_columns(const axis_plan<2>& plan) {
+  const loop_nest<2>& groups = plan.groups;
+  return plan.members.run == 1 && groups.rank > 0 && groups.stride[0][0] == 1;
+}
+template <class F> void each_groups(const axis_plan<2>& plan, F&& f) {
+  const size_t most = has_columns(plan) ? most_neighbours : 1;
+  for_each_line(plan.groups, all_rows(plan.groups), [&](std::array<ptrdiff_t, 2> place, size_t count) {
+    for (size_t n; count > 0; count -= n) {
+      n = std::min(most, count);
+      f(place, n);
+      for (size_t i = 0; i < 2 && plan.groups.rank > 0; ++i)
+        place[i] += static_cast<ptrdiff_t>(n) * plan.groups.stride[i][0];
+    }
+  });
+}
+
+// The way from a group to the i-th one behind it in operand 1.
+ptrdiff_t step_of(const axis_plan<2>& plan, size_t i) {
+  return i == 0 ? 0 : static_cast<ptrdiff_t>(i) * plan.groups.stride[1][0];
+}
+
+// The norms of such neighbours, whose elements are those of operand 0.
+void find_norms(const axis_plan<2>& plan, const float* x, size_t count, float* norms) {
+  double sums[most_neighbours] = {};
+  if (!has_columns(plan)) sums[0] = sum_squares(plan.members, 0, x);
+  else {
+    const auto add = for_this_processor(optimizer_table).add_squares;
+    for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t) { add(sums, x + member[0], count); });
+  }
+  for (size_t i = 0; i < count; ++i) norms[i] = static_cast<float>(std::sqrt(sums[i]));
+}
+
+// out = x * factor, or that added to what is there, with a factor for each of such neighbours. Both are walked as
+// operand 0.
+void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t count, const float* factors,
+                  bool accumulate = false) {
+  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
+  for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t run) {
+    float* const to = out + member[0];
+    const float* const from = x + member[0];
+    if (has_columns(plan)) (accumulate ? kernels.add_scaled_each : kernels.scale_each)(to, from, count, factors);
+    else (accumulate ? kernels.add_scaled : kernels.scale)(to, from, run, *factors);
+  });
+}
+
 // Two tensors of one shape, walked together.
 struct tensor_pair {
   view dest, src;
@@ -57,13 +105,6 @@ struct tensor_pair {
     return plan;
   }
 };
-
-void scale(const tensor_pair& t, const axis_plan<2>& plan, const std::array<ptrdiff_t, 2>& group, float factor) {
-  const auto run_scaled = for_this_processor(optimizer_table).scale;
-  for_each_run(plan.members, all_rows(plan.members), [&](const auto& offset, size_t run) {
-    run_scaled(result_at(t.dest, group[1] + offset[1]), at(t.src, group[0] + offset[0]), run, factor);
-  });
-}
 
 int refuse_pair(const char* format, size_t i) {
   complain(format, i, i);
@@ -121,9 +162,11 @@ int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
   tensor_pair t;
   if (!t.load("ClipByNorm", dest, src)) return -1;
   const axis_plan<2> plan = t.plan(selected(axes));
-  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
-    const double sum = sum_squares(plan.members, 0, at(t.src, group[0]));
-    scale(t, plan, group, factor_for(max_norm, static_cast<float>(std::sqrt(sum))));
+  each_groups(plan, [&](const auto& place, size_t count) {
+    float factors[most_neighbours];
+    find_norms(plan, at(t.src, place[0]), count, factors);
+    for (size_t i = 0; i < count; ++i) factors[i] = factor_for(max_norm, factors[i]);
+    scale_groups(plan, result_at(t.dest, place[0]), at(t.src, place[0]), count, factors);
   });
   return 0;
 }
@@ -160,7 +203,8 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
   }
   for (size_t i = 0; i < count; ++i) {
     const tensor_pair t = pair_at(i);
-    scale(t, t.plan(~0u), {}, factor_for(max_norm, norm));
+    const float factor = factor_for(max_norm, norm);
+    scale_groups(t.plan(~0u), result_at(t.dest, 0), at(t.src, 0), 1, &factor);
   }
   return 0;
 }
@@ -171,9 +215,10 @@ int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
   if (!load_norms("ComputeNorm", src, dest, selected(axes), full, norms)) return -1;
   axis_plan<2> plan = plan_axes<2>({full, norms}, selected(axes), fastest_of(full));
   plan.take_rows();
-  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
-    *result_at(norms, group[1]) =
-        static_cast<float>(std::sqrt(sum_squares(plan.members, 0, at(full, group[0]))));
+  each_groups(plan, [&](const auto& place, size_t count) {
+    float found[most_neighbours];
+    find_norms(plan, at(full, place[0]), count, found);
+    for (size_t i = 0; i < count; ++i) *result_at(norms, place[1] + step_of(plan, i)) = found[i];
   });
   return 0;
 }
@@ -184,17 +229,17 @@ int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta,
   if (norm_type != VELTL2Norm) return refuse_with_errno("VELT ComputeNorm Backward: Error only supports VELTL2Norm");
   view full, norms;
   if (!load_norms("ComputeNorm Backward", in_delta, out_delta, selected(axes), full, norms)) return -1;
-  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
-  const auto write = in_delta.flags & VELTNDArrayFlagBackpropAccumulate ? kernels.add_scaled : kernels.scale;
   axis_plan<2> plan = plan_axes<2>({full, norms}, selected(axes), fastest_of(full));
   plan.take_rows();
-  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
-    const float norm = static_cast<const float*>(out)[group[1]];
-    const float slope = norm == 0 ? 0 : *at(norms, group[1]) / norm;
-    for_each_run(plan.members, all_rows(plan.members), [&](const auto& offset, size_t run) {
-      const ptrdiff_t first = group[0] + offset[0];
-      write(result_at(full, first), static_cast<const float*>(in) + first, run, slope);
-    });
+  each_groups(plan, [&](const auto& place, size_t count) {
+    float slopes[most_neighbours];
+    for (size_t i = 0; i < count; ++i) {
+      const ptrdiff_t of_norm = place[1] + step_of(plan, i);
+      const float norm = static_cast<const float*>(out)[of_norm];
+      slopes[i] = norm == 0 ? 0 : *at(norms, of_norm) / norm;
+    }
+    scale_groups(plan, result_at(full, place[0]), static_cast<const float*>(in) + place[0], count, slopes,
+                 in_delta.flags & VELTNDArrayFlagBackpropAccumulate);
   });
   return 0;
 }

@@ -329,30 +329,30 @@ int run_clipped_sgd(const optimizer_sgd_clipping_fields& given, const tensors& t
 
 int optimizer_step(uint32_t function, const void* fields, size_t count, VELTNDArrayDescriptor** parameters,
                    const VELTNDArrayDescriptor** gradients, VELTNDArrayDescriptor** accumulators) {
-  if (function < VELTOptimizerFunctionSGD || function > VELTOptimizerFunctionAdamWAMSGradWithClipping)
-    return refuse("VELT Optimizer Apply: Error unsupported optimizer function");
+  const optimizer_function* const row = find_optimizer_function(function);
+  if (!row) return refuse("VELT Optimizer Apply: Error unsupported optimizer function");
   if (!fields) return refuse("VELT Optimizer Apply: Error OptimizerAlgFields is NULL");
   if (!parameters) return refuse("VELT Optimizer Apply: parameter array pointer is NULL");
   if (!gradients) return refuse("VELT Optimizer Apply: gradient array pointer is NULL");
   const tensors t = {count, parameters, gradients, accumulators};
-  const auto as = [&]<class Fields>(std::type_identity<Fields>) -> const Fields& {
-    return *static_cast<const Fields*>(fields);
+  // With the fields of the plain record, or of the one with clipping.
+  const auto step = [&]<class Plain, class Clipping>(std::type_identity<Plain>, std::type_identity<Clipping>,
+                                                     auto&& make) {
+    if (!row->clips) return run(make(*static_cast<const Plain*>(fields)), {}, t);
+    const auto& given = *static_cast<const Clipping*>(fields);
+    return run(make(without_clipping(given)), clipping_of(given), t);
   };
-  const bool clips = function >= VELTOptimizerFunctionSGDWithClipping;
-  const uint32_t plain = clips ? function - 6 : function;
-  if (plain == VELTOptimizerFunctionSGD)
-    return clips ? run_clipped_sgd(as(std::type_identity<optimizer_sgd_clipping_fields>()), t)
-                 : run(sgd{as(std::type_identity<optimizer_sgd_fields>())}, {}, t);
-  if (plain == VELTOptimizerFunctionRMSProp) {
-    if (!clips) return run(rmsprop{as(std::type_identity<optimizer_rmsprop_fields>())}, {}, t);
-    const auto& given = as(std::type_identity<optimizer_rmsprop_clipping_fields>());
-    return run(rmsprop{without_clipping(given)}, clipping_of(given), t);
+  switch (row->family) {
+    case optimizer_family::sgd:
+      return row->clips ? run_clipped_sgd(*static_cast<const optimizer_sgd_clipping_fields*>(fields), t)
+                        : run(sgd{*static_cast<const optimizer_sgd_fields*>(fields)}, {}, t);
+    case optimizer_family::adam:
+      return step(std::type_identity<optimizer_adam_fields>(), std::type_identity<optimizer_adam_clipping_fields>(),
+                  [&](const auto& f) { return adam{f, row->decoupled, row->amsgrad}; });
+    default:
+      return step(std::type_identity<optimizer_rmsprop_fields>(),
+                  std::type_identity<optimizer_rmsprop_clipping_fields>(), [](const auto& f) { return rmsprop{f}; });
   }
-  const bool decoupled = plain == VELTOptimizerFunctionAdamW || plain == VELTOptimizerFunctionAdamWAMSGrad,
-             amsgrad = plain >= VELTOptimizerFunctionAdamAMSGrad;
-  if (!clips) return run(adam{as(std::type_identity<optimizer_adam_fields>()), decoupled, amsgrad}, {}, t);
-  const auto& given = as(std::type_identity<optimizer_adam_clipping_fields>());
-  return run(adam{without_clipping(given), decoupled, amsgrad}, clipping_of(given), t);
 }
 
 }  // namespace velt
