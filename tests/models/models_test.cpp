@@ -9,6 +9,7 @@
 // and they run "main" until a line "#: name" names another function. An input that a case leaves out is the state that
 // the case before has left.
 #include "foundation/element.h"
+#include "tests/support/files.h"
 
 #include <gtest/gtest.h>
 #include <velt/velt.h>
@@ -216,6 +217,43 @@ TEST_P(Models, AnswersAsItSays) {
   CompiledModel compiled(path);
   ASSERT_TRUE(compiled.ready());
   for (const Case& test : read_cases(path)) compiled.run(test);
+}
+
+// The model with what its functions do in both branches of a `cond`; those that write states stay as they are.
+std::string in_branches(const std::string& path) {
+  std::ifstream file(path);
+  std::string text, head, body, line;
+  while (std::getline(file, line)) {
+    const size_t inputs_end = line.find(") opset");
+    if (line.starts_with("function ") && line.ends_with("{") && inputs_end != line.npos) {
+      head = line.insert(inputs_end, line[inputs_end - 1] == '(' ? "in_a_branch: bool" : ", in_a_branch: bool") + "\n";
+      body.clear();
+    } else if (head.empty() || line != "}") {
+      (head.empty() ? text : body) += line + "\n";
+    } else {
+      const std::string results = body.substr(body.rfind("return ") + 7), branch = "do {\n" + body + "}\n";
+      const bool stays = body.find("write_state(") != body.npos;
+      text += head + (stays ? body : results + " = cond(pred: in_a_branch)\n" + branch + branch + "return " + results) +
+              "}\n";
+      head.clear();
+    }
+  }
+  return text;
+}
+
+TEST_P(Models, AnswersTheSameInABranch) {
+  const std::string path = "tests/models/" + GetParam(), text = in_branches(path);
+  // Data lies beside the model, and no function can be called from two places.
+  if (text.find(" from \"") != text.npos || text.find(" call(") != text.npos) return;
+  const test::TemporaryFolder folder;
+  const std::string moved = folder.path / "model.qef";
+  std::ofstream(moved) << text;
+  CompiledModel compiled(moved);
+  ASSERT_TRUE(compiled.ready());
+  for (Case test : read_cases(path)) {
+    test.inputs["in_a_branch"] = {{}, {double(test.line % 2)}};
+    compiled.run(test);
+  }
 }
 
 // fp16 between arguments of the old type; bf16 only with arguments of its own on this processor.
