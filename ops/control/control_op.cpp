@@ -251,6 +251,32 @@ void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*>
       if (!op.reads(tensor) && !op.writes(tensor)) op.set_input(numbered("input", count++), tensor);
 }
 
+static Operation* runner_of(const Subgraph& block) {
+  const auto runs_it = [&](const Operation::Carried& part) { return part.subgraph == &block; };
+  for (Operation* op : block.parent->all_operations())
+    if (std::ranges::any_of(op->carried_tensors(), runs_it)) return op;
+  throw_key_not_found();
+}
+
+Subgraph& in_front_of_loops(Subgraph& block, const Tensor& value) {
+  Subgraph* place = &block;
+  for (const Subgraph* inner = &block; inner != value.owner; inner = inner->parent) {
+    const Operation* runner = runner_of(*inner);
+    if (runner->writes(&value)) break;                 // a variable of this loop
+    if (dynamic_cast<const while_loop*>(runner)) place = inner->parent;
+  }
+  return *place;
+}
+
+void capture(const Subgraph& block, Tensor* tensor) {
+  for (const Subgraph* inner = &block; inner != tensor->owner; inner = inner->parent) {
+    Operation* runner = runner_of(*inner);
+    size_t count = 0;
+    while (runner->find_input(numbered("input", count))) ++count;
+    if (!runner->reads(tensor)) runner->set_input(numbered("input", count), tensor);
+  }
+}
+
 void add_outputs_sink(Subgraph& block) {
   auto sink = std::make_unique<subgraph_outputs_sink>();
   sink->kind = "subgraph_outputs_sink";

@@ -101,6 +101,11 @@ inline std::string numbered(const char* name, size_t i) { return name + std::to_
 // What the blocks read from around them becomes "input0", "input1", ... of the operation, but for its own results:
 // those are a loop's variables.
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks);
+// Where work on a value from outside needs to be done once only: in front of the outermost loop around the block that
+// leaves the value as it is, or in the block itself.
+Subgraph& in_front_of_loops(Subgraph& block, const Tensor& value);
+// Binds a tensor that the block reads now to the operations around it.
+void capture(const Subgraph& block, Tensor* tensor);
 // Keeps all results of a loop's block alive under one output that holds nothing.
 void add_outputs_sink(Subgraph& block);
 

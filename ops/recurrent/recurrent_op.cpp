@@ -4,6 +4,7 @@
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "kernels/activation/activation.h"
+#include "ops/control/control_op.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/quantization/affine_dequantize_op.h"
 #include "ops/recurrent/recurrent_exec.h"
@@ -65,30 +66,32 @@ int recurrent::validate() {
   return fits ? 0 : invalid(*this, unsupported, "rnn op only supports fp32, fp16");
 }
 
-// Constants are turned when the model is compiled. Weights that stay in 8 bits are turned before they are restored.
+// Constants are turned when the model is compiled, other weights in front of the loops that don't change them. Those
+// that stay in 8 bits are turned before they are restored.
 void recurrent::turn_weights(const char* name) {
   Tensor* given = input(name);
-  const std::string turned_name = "repacked(" + std::string(given->name()) + ", for=" + output("output")->name() + ")";
-  if (const auto* affine = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(given))) {
+  Subgraph& place = given->is_constant() ? *owner : in_front_of_loops(*owner, *given);
+  Tensor* turned = add_clone(
+      place, *given, "repacked(" + std::string(given->name()) + ", for=" + output("output")->name() + ")");
+  if (const auto* affine = dynamic_cast<affine_dequantize*>(place.sole_producer_of(given))) {
     auto own = std::make_unique<affine_dequantize>();          // others may read the weights as they were
     own->kind = affine->kind, own->type = affine->type, own->location = affine->location, own->axis = affine->axis;
     for (const char* part : {"quantized_data", "scale", "zero_point"}) own->set_input(part, affine->input(part));
-    own->set_output("output", add_clone(*owner, *given, turned_name));
-    affine_dequantize* const added = owner->add(std::move(own));
-    added->transpose_quantized_data();
-    return set_input(name, added->output("output"));
+    own->set_output("output", turned);
+    place.add(std::move(own))->transpose_quantized_data();
+  } else {
+    turned->set_shape({given->shape[1], given->shape[0]});
+    auto permutation = std::make_unique<permute>();
+    permutation->kind = "permute";
+    permutation->type = "internal.permute";
+    permutation->location = location;
+    permutation->perm = {1, 0};
+    permutation->set_input("input", given);
+    permutation->set_output("output", turned);
+    place.add_operation(std::move(permutation));
   }
-  Tensor* turned = add_clone(*owner, *given, turned_name);
-  turned->set_shape({given->shape[1], given->shape[0]});
-  auto permutation = std::make_unique<permute>();
-  permutation->kind = "permute";
-  permutation->type = "internal.permute";
-  permutation->location = location;
-  permutation->perm = {1, 0};
-  permutation->set_input("input", given);
-  permutation->set_output("output", turned);
-  owner->add_operation(std::move(permutation));
   set_input(name, turned);
+  capture(*owner, turned);
 }
 
 bool recurrent::apply_fusion() {

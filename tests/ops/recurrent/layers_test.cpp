@@ -132,6 +132,29 @@ TEST(RecurrentLayers, JoinConstants) {
   }
 }
 
+// Weights that a loop leaves as they are get turned once, in front of it; its variables in every step.
+TEST(RecurrentLayers, TurnWeightsInFrontOfLoops) {
+  text_model model(R"(function main(x: fp32[1, 1, 2], h: fp32[1, 2], w: fp32[2, 2]) opset tza18 {
+    n, y, last_v = while_loop(loop_vars: (0, h, w))
+        do (k: int32, s: fp32[1, 2], v: fp32[2, 2]) { more = less(x: k, y: 3) return more }
+        do (k: int32, s: fp32[1, 2], v: fp32[2, 2]) {
+            all, last = rnn(x: x, initial_h: s, weight_ih: w, weight_hh: v, activation: "linear")
+            half = mul(x: v, y: 0.5)
+            k1 = add(x: k, y: 1)
+            return k1, last, half
+        }
+    return y
+})");
+  ASSERT_TRUE(model.ready()) << model.error;
+  const std::string kernels = model.kernels();
+  const size_t loop = kernels.find("SUBGRAPH_WHILE"), first = kernels.find("TRANSPOSE"),
+               last = kernels.rfind("TRANSPOSE");
+  EXPECT_TRUE(first < loop && loop < last && kernels.find("TRANSPOSE", first + 1) == last) << kernels;
+  const text_model::arguments results =
+      model.run({{"x", {{1, 1, 2}, {1, 1}}}, {"h", {{1, 2}, {0, 0}}}, {"w", {{2, 2}, {1, 2, 0, 1}}}});
+  EXPECT_EQ(results.at("y").values, (std::vector<float>{5.125f, 1.375f})) << model.error;
+}
+
 // Callers' plans count on these sizes.
 TEST(RecurrentLayers, TellTheirScratchSize) {
   constexpr auto bytes = recurrent_scratch_size;
