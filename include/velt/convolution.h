@@ -51,6 +51,8 @@ VELT_API VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters
                                                      const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_parameters* layer,
                                                                const filter_parameters* parameters);
+/* Every channel has filters of its own: weights of width, height, input channels and results of each channel. `groups`
+   is not read. This layer has no gradients: to train one, take the ordinary one with as many groups as channels. */
 VELT_API VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                               const filter_parameters* parameters);
 

@@ -18,7 +18,7 @@ VELT_API int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const vo
 /* Gradients of the loss, from that of the output (`out_delta`). `in` and `out` are the data of the forward call. Each
    layer says which gradients it has; one that is null is not computed. A gradient replaces what its descriptor points
    to, or is added to it if the flags hold VELTNDArrayFlagBackpropAccumulate. Those of weights and bias are sums over
-   the batch. */
+   the batch; convolutions and normalizations refuse to add theirs to what is there. */
 VELT_API int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                           const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                           const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,

@@ -9,6 +9,9 @@
 extern "C" {
 #endif
 
+/* Among the flags of a layer's parameters: refuse windows that have no kernel of their own. */
+enum { VELTFlagsRefuseSlowPath = 0x10000 };
+
 typedef uint32_t VELTPoolingFunction;
 enum {
   VELTPoolingFunctionMax = 0,

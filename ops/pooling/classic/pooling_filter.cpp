@@ -101,8 +101,7 @@ bool find_windows(pooling_filter& f, const pooling_layer_parameters& given) {
 }
 
 bool refuses_slow_path(const pooling_layer_parameters& layer, VELTFlags flags) {
-  constexpr VELTFlags refuse_slow_path = 1u << 16;
-  if (!(flags & refuse_slow_path)) return false;
+  if (!(flags & VELTFlagsRefuseSlowPath)) return false;
   if (layer.stride_x > 2) return !fail("VELT_POOLING: slow path: stride not in {1,2}");
   return (layer.kernel_width < 2 || layer.kernel_width > 4) &&
          !fail("VELT_POOLING: slow path: kernel size not in {2,3,4}");
