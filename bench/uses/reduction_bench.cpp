@@ -3,12 +3,44 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 
 namespace velt::bench {
 
 static constexpr auto plus = [](float sum, float x) { return sum + x; };
 
+// The gradient of what networks end in: the mean of each plane.
+static use mean_gradient(std::string name, size_t planes, size_t size) {
+  return layer(std::move(name), [=]() -> calls {
+    float *const dx = numbers(planes * size), *const dy = numbers(planes), *const x = numbers(planes * size);
+    const auto vectors = [=](size_t n, float* data) {
+      VELTNDArrayDescriptor d{};
+      d.layout = VELTDataLayoutRowMajorMatrix, d.data_type = VELTDataTypeFloat32;
+      d.size[0] = n, d.size[1] = planes;
+      d.data = data;
+      return d;
+    };
+    const auto make = [=](size_t threads) -> work {
+      reduction_layer_parameters p{};
+      p.i_desc = vectors(size, nullptr), p.o_desc = vectors(1, nullptr);
+      p.function = VELTReductionMean;
+      filter_parameters parameters{};
+      parameters.thread_count = threads;
+      const std::shared_ptr<void> filter(VELTFilterCreateLayerReduction(&p, &parameters), VELTFilterDestroy);
+      return [=, in = vectors(size, dx), out = vectors(1, dy)] {
+        VELTFilterApplyBackwardBatch(filter.get(), 1, x, 0, &in, 0, nullptr, 0, &out, 0, nullptr, nullptr);
+      };
+    };
+    const auto plain = [=] {
+      for (size_t i = 0; i < planes; ++i)
+        for (size_t k = 0; k < size; ++k) dx[i * size + k] = dy[i] / static_cast<float>(size);
+    };
+    return {make, plain, planes * (size + 1) * sizeof(float)};
+  });
+}
+
 static const uses reductions{
+    mean_gradient("gradient of the mean of planes of 7 x 7, batch of 64", 64 * 512, 49),
     graph("mean of planes of 7 x 7, batch of 64", "x: fp32[64, 512, 7, 7]", "reduce_mean(x: x, axes: [2, 3])",
           [](float* y, inputs x) {
             for (size_t i = 0; i < 64 * 512; ++i) {

@@ -23,13 +23,13 @@ template <class Op> void read_gamma_and_beta(Reading<Op>& reading) {
   Tensor* gamma = read_optional_tensor_argument(reading.context, reading.source, "gamma");
   Tensor* beta = read_optional_tensor_argument(reading.context, reading.source, "beta");
   if (!gamma && !beta) return;
-  const std::string_view name = reading->name;
-  if (name == "layer_norm_train" && !(gamma && beta))
+  const op::norm_kind norm = reading->norm;
+  if (norm == op::norm_kind::layer_training && !(gamma && beta))
     reading.fail("layer_norm currently does not support mixed-and-matched gamma and beta for training.",
                  MessageLevel::unsupported);
-  const std::string behind = std::string("_for:") + (name == "batch_norm"      ? "batchnorm"
-                                                     : name == "instance_norm" ? "instance_norm"
-                                                                               : "layernorm") +
+  const std::string behind = std::string("_for:") + (norm == op::norm_kind::batch      ? "batchnorm"
+                                                     : norm == op::norm_kind::instance ? "instance_norm"
+                                                                                       : "layernorm") +
                              "(of:{" + reading->input("input")->name() + "})";
   if (!gamma) gamma = add_default(reading, "_anon_default_gamma" + behind, 1);
   if (!beta) beta = add_default(reading, "_anon_default_beta" + behind, 0);

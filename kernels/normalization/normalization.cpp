@@ -5,6 +5,7 @@
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/data_movement/streaming.h"
 #include "kernels/normalization/groups.h"
+#include "kernels/normalization/input_elements.h"
 
 #include <limits>
 
@@ -15,24 +16,6 @@ template <class T> T* moved(T* data, ptrdiff_t elements, size_t size) {
   using byte = std::conditional_t<std::is_const_v<T>, const std::byte, std::byte>;
   return data ? static_cast<byte*>(data) + elements * static_cast<ptrdiff_t>(size) : nullptr;
 }
-
-// What groups sum.
-struct input_elements {
-  const void* data;
-  size_t size;
-  const statistics_kernels& kernels;
-
-  const void* at(ptrdiff_t first) const { return moved(data, first, size); }
-  float sum(ptrdiff_t first, size_t n) const { return kernels.sum(at(first), n); }
-  float squares(ptrdiff_t first, size_t n, float mean) const { return kernels.squares(at(first), n, mean); }
-  void add_lines(float* sums, ptrdiff_t first, size_t columns, size_t lines, ptrdiff_t stride) const {
-    kernels.add_lines(sums, at(first), columns, lines, stride);
-  }
-  void add_squares(float* sums, ptrdiff_t first, size_t columns, size_t lines, ptrdiff_t stride,
-                   const float* means) const {
-    kernels.add_squares(sums, at(first), columns, lines, stride, means);
-  }
-};
 
 // Writes runs of results. The offsets are those of the operands in their order, then whatever else a plan has.
 class result_writer {
@@ -146,7 +129,8 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
                               : is_fp32 ? kernels.store_fp32
                                         : kernels.store_fp16[size_t(rounding)],
                               most);
-  const input_elements x{t.x.data, element_bytes(how.type), is_fp32 ? kernels.fp32 : kernels.fp16};
+  const float_tensor in(elements_of_type(how.type), t.x.data);
+  const input_elements x(in);
   groups.for_each(how.single_thread ? 1 : 0, [&](const groups_of_tensors::neighbours& some) {
     alignas(64) float means[groups_of_tensors::most], inverses[groups_of_tensors::most];
     groups.sum(x, some, means);

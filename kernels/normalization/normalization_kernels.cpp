@@ -143,8 +143,18 @@ template <class E> constexpr squares_kernels by_squares{scale_packed<E>, scale_s
 
 gradient_sums sum_gradients(const float* g, const float* x, const normalization_operand& gamma, size_t n) {
   const operand<f32> scale(gamma, 1.0f);
-  return {row_sum(n, [](lanes a, lanes s) { return a * s; }, run<f32>{g}, scale),
-          row_sum(n, [](lanes a, lanes b, lanes s) { return (b * a) * s; }, run<f32>{g}, run<f32>{x}, scale)};
+  const auto scaled = [](lanes a, lanes s) { return a * s; };
+  const auto product = [](lanes a, lanes b, lanes s) { return (b * a) * s; };
+  lanes sums[2] = {0.0f, 0.0f}, products[2] = {0.0f, 0.0f};
+  size_t i = 0;
+  for (; n - i >= 16; i += 16)
+    for (size_t k = 0; k < 2; ++k) {
+      const lanes a = lanes::load(g + i + 8 * k), b = lanes::load(x + i + 8 * k), s = scale.load(i + 8 * k);
+      sums[k] = sums[k] + scaled(a, s);
+      products[k] = products[k] + product(a, b, s);
+    }
+  return {finish_row_sum(sums[0], sums[1], i, n, scaled, run<f32>{g}, scale),
+          finish_row_sum(products[0], products[1], i, n, product, run<f32>{g}, run<f32>{x}, scale)};
 }
 
 void add_gradients(float* g_sums, float* gx_sums, const float* g, const float* x, size_t n) {

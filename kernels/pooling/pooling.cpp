@@ -58,8 +58,9 @@ pool_planes::pool_planes(const pooling& pool, VELTDataType from, VELTDataType to
   if (method_ == method::by_lines) {
     column_factors_ = count_along(pool.columns, pool.divisor, true);
     row_factors_ = count_along(pool.rows, pool.divisor, true);
-  } else if (method_ == method::scan && divisor_when_scanned() != pool_divisor::none) {
+  } else if (method_ != method::whole_plane && divisor_when_scanned() != pool_divisor::none) {
     column_divisors_ = count_along(pool.columns, divisor_when_scanned(), false);
+    row_divisors_ = count_along(pool.rows, divisor_when_scanned(), false);
   }
 }
 
@@ -78,16 +79,16 @@ pool_planes::method pool_planes::choose() const {
   const bool plain = in_.column == 1 && out_.column == 1 && columns.dilation == 1 && rows.dilation == 1 && is_flat;
   const bool row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0;
   const bool square = rows.window == columns.window && rows.step == columns.step;
-  if (plain && (row || square) && (columns.out >= 8 || pool_.function == pool_function::maximum) &&
-      columns.window >= 2 && columns.window <= 4 && columns.step <= 2 && has_narrow_pads(rows) &&
-      has_narrow_pads(columns))
-    return method::by_lines;
-  if (pool_.function == pool_function::maximum && is_flat && in_.column == 1 && has_room &&
-      rows.window * columns.window > 4)
-    return method::joined_maxima;
   if (plain && pool_.function == pool_function::average && rows.out == 1 && columns.out == 1 &&
       rows.window == rows.in && columns.window <= columns.in && !has_pads(rows) && !has_pads(columns))
     return method::whole_plane;
+  if (plain && (row || square) && columns.window >= 2 && columns.window <= 4 && columns.step <= 2 &&
+      has_narrow_pads(rows) && has_narrow_pads(columns))
+    return columns.out >= narrow_columns || pool_.function == pool_function::maximum ? method::by_lines
+                                                                                     : method::narrow;
+  if (pool_.function == pool_function::maximum && is_flat && in_.column == 1 && has_room &&
+      rows.window * columns.window > 4)
+    return method::joined_maxima;
   return method::scan;
 }
 
@@ -111,8 +112,23 @@ void pool_planes::run(const void* in, void* out, range part) const {
         {in, to + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), in_.line, out_.line, rows,
          pool_.columns, column_factors_.data(), row_factors_.data() + (row_factors_.empty() ? 0 : first)});
   }
+  if (method_ == method::narrow) {
+    const pool_kernels& kernels = functions_->of[static_cast<size_t>(pool_.function)];
+    const window_axis rows = cut(pool_.rows, first, end - first);
+    const bool has_divisors = !column_divisors_.empty();
+    return kernels.narrow[pool_.columns.window - 2][pool_.columns.step - 1](
+        {in, to + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), in_.line, out_.line, rows,
+         pool_.columns, has_divisors ? column_divisors_.data() : nullptr,
+         has_divisors ? row_divisors_.data() + first : nullptr, whole_window_factor(), pool_.order});
+  }
   for (int64_t depth = 0; depth < pool_.depth.out; ++depth)
     for (int64_t row = first; row < end; ++row) scan_line(depth, row, from, to);
+}
+
+float pool_planes::whole_window_factor() const {
+  return pool_.divisor == pool_divisor::window
+             ? 1.0f / static_cast<float>(pool_.depth.window * pool_.rows.window * pool_.columns.window)
+             : 1.0f;
 }
 
 void pool_planes::scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const {
@@ -131,9 +147,7 @@ void pool_planes::scan_line(int64_t depth, int64_t row, const std::byte* in, std
        .in_column = in_.column,
        .out_column = out_.column,
        .columns = columns,
-       .factor = pool_.divisor == pool_divisor::window
-                     ? 1.0f / static_cast<float>(pool_.depth.window * rows.window * columns.window)
-                     : 1.0f,
+       .factor = whole_window_factor(),
        .divisor = counted(pool_.depth, deep.count, divisor) * counted(rows, lines.count, divisor),
        .column_divisors = column_divisors_.empty() ? nullptr : column_divisors_.data(),
        .order = in_fours ? pool_order::pairs : pool_.order});

@@ -47,9 +47,10 @@ class pool_planes {
   bool is_scanned() const { return method_ == method::scan; }
 
  private:
-  enum class method : uint8_t { scan, by_lines, joined_maxima, whole_plane };
+  enum class method : uint8_t { scan, by_lines, narrow, joined_maxima, whole_plane };
   method choose() const;
   pool_divisor divisor_when_scanned() const;
+  float whole_window_factor() const;
   void scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const;
   void find_maxima(const std::byte* in, std::byte* out, range rows) const;
   void average_plane(const std::byte* in, std::byte* out) const;
@@ -59,7 +60,7 @@ class pool_planes {
   pool_strides in_, out_;
   const pool_functions* functions_;
   method method_;
-  std::vector<float> column_factors_, row_factors_, column_divisors_;
+  std::vector<float> column_factors_, row_factors_, column_divisors_, row_divisors_;
   std::vector<window_axis::taps> row_taps_;
 };
 

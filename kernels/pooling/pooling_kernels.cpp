@@ -147,7 +147,41 @@ template <class Pool, class In, class Out> void scan(const pool_line& p) {
 
 // --- Small windows: each line of the input is reduced once, and the last results stay in registers -------------------
 
+#ifdef __AVX512F__
+// The first n lanes of a row's elements from `at` on, where they are read at once; the others mean nothing.
+template <int n> lane_pair load_first(const endless_row<f32>& row, int64_t at) {
+  return _mm512_maskz_loadu_ps((1 << n) - 1, row.data + at);
+}
+template <int n, class E> lane_pair load_first(const bounded_row<E>& row, int64_t at) {
+  return row.template load<lane_pair>(at);
+}
+// Lanes k, k + 1... of a, then the first ones of b.
+template <int k> lane_pair moved(lane_pair a, lane_pair b) {
+  return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), k));
+}
+#endif
+
 template <int K, int S, class V, class Row> void load_taps(const Row& row, int64_t at, V (&x)[K]) {
+#ifdef __AVX512F__
+  // Loads that cross lines of memory cost more than moving lanes: a tap is an earlier one, and a lane from behind.
+  if constexpr (K > S && std::is_same_v<V, lane_pair> && requires { load_first<1>(row, at); }) {
+    constexpr int64_t n = lanes_of<V>;
+    const V behind = load_first<K - S>(row, at + n * S);
+    if constexpr (S == 1) {
+      x[0] = row.template load<V>(at);
+      x[1] = moved<1>(x[0], behind);
+      if constexpr (K > 2) x[2] = moved<2>(x[0], behind);
+      if constexpr (K > 3) x[3] = moved<3>(x[0], behind);
+    } else {
+      V next[2] = {behind};
+      part(row.template load<V>(at), row.template load<V>(at + n), x[0], x[1]);
+      if constexpr (K > 3) part(behind, behind, next[0], next[1]);
+      x[2] = moved<1>(x[0], next[0]);
+      if constexpr (K > 3) x[3] = moved<1>(x[1], next[1]);
+    }
+    return;
+  }
+#endif
   if constexpr (S == 1) {
 #pragma GCC unroll 4
     for (int k = 0; k < K; ++k) x[k] = row.template load<V>(at + k);
@@ -208,6 +242,35 @@ template <class Pool, int K, int S, class In, class Out> void by_lines(const poo
     const int64_t begin = first * S - columns.before;
     if (begin >= 0 && begin + span <= columns.in) strip<Pool, K, S, block, In, Out>(p, first, endless_row<In>{});
     else strip<Pool, K, S, block, In, Out>(p, first, bounded_row<In>{nullptr, columns.in, Pool::start, begin});
+  }
+}
+
+// --- Narrow planes: sums as `scan` takes them, with all windows of a line side by side -------------------------------
+
+template <class Pool, int K, int S, class In, class Out> void narrow(const pool_plane& p) {
+  const window_axis &rows = p.rows, &columns = p.columns;
+  bounded_row<In> row{nullptr, columns.in, Pool::start, -columns.before};
+  const block counts = p.column_factors ? bounded_row<f32>{p.column_factors, columns.out, 1}.template load<block>(0)
+                                        : block(1.0f);
+  auto* out = static_cast<typename Out::type*>(p.out);
+  for (int64_t o = 0; o < rows.out; ++o, out += p.out_line) {
+    const int64_t begin = o * S - rows.before, first = std::max<int64_t>(0, -begin),
+                  end = std::min<int64_t>(K, rows.in - begin);
+    block x[K][K], sum(Pool::start);
+    for (int64_t k = first; k < end; ++k) {
+      row.data = static_cast<const typename In::type*>(p.in) + (begin + k) * p.in_line;
+      load_taps<K, S>(row, -columns.before, x[k]);
+    }
+    if (p.order == pool_order::lines) {
+      for (int64_t k = first; k < end; ++k)
+        for (const block& element : x[k]) sum = Pool::join(sum, Pool::element(element));
+    } else {
+      for (int t = 0; t < K; ++t)
+        for (int64_t k = first; k < end; ++k) sum = Pool::join(sum, Pool::element(x[k][t]));
+    }
+    if constexpr (Pool::scales) sum = sum * block(p.factor);
+    if (Pool::scales && p.column_factors) sum = sum / (counts * block(p.row_factors[o]));
+    store_first<Out>(out, Pool::end(sum), columns.out);
   }
 }
 
@@ -338,7 +401,10 @@ template <class Pool, class In, class Out>
 constexpr pool_kernels kernels = {scan<Pool, In, Out>,
                                   {{by_lines<Pool, 2, 1, In, Out>, by_lines<Pool, 2, 2, In, Out>},
                                    {by_lines<Pool, 3, 1, In, Out>, by_lines<Pool, 3, 2, In, Out>},
-                                   {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}}};
+                                   {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}},
+                                  {{narrow<Pool, 2, 1, In, Out>, narrow<Pool, 2, 2, In, Out>},
+                                   {narrow<Pool, 3, 1, In, Out>, narrow<Pool, 3, 2, In, Out>},
+                                   {narrow<Pool, 4, 1, In, Out>, narrow<Pool, 4, 2, In, Out>}}};
 template <class In, class Out>
 constexpr pool_functions functions = {{kernels<maximum, In, Out>, kernels<average, In, Out>, kernels<l2, In, Out>},
                                       maxima<In, Out>, find_taps<In>, sum_elements<In>};

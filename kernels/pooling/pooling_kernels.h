@@ -38,6 +38,9 @@ struct pool_plane {
   const window_axis &rows, &columns;
   // What sums along a line, and then sums of these, are multiplied by: a number for each column and row of outputs.
   const float *column_factors, *row_factors;
+  // For `narrow` these are divisors, and there may be none; all sums are multiplied by one factor before.
+  float factor = 1;
+  pool_order order = pool_order::lines;
 };
 
 // Maxima of large windows. The largest elements of 2, 4... neighbours are found from those of half as many, for the
@@ -74,9 +77,12 @@ struct pool_shares {
   int64_t taps, distance;
 };
 
+inline constexpr int64_t narrow_columns = 8;             // of outputs
+
 struct pool_kernels {
   void (*scan)(const pool_line&);
-  void (*by_lines[3][2])(const pool_plane&);           // [window - 2][step - 1]
+  using of_planes = void (*)(const pool_plane&);
+  of_planes by_lines[3][2], narrow[3][2];              // [window - 2][step - 1]; narrow: up to `narrow_columns`
 };
 struct pool_functions {
   pool_kernels of[3];                                  // [function]

@@ -4,6 +4,8 @@
 #include "kernels/data_movement/lines.h"
 
 #include <algorithm>
+#include <numeric>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -83,13 +85,45 @@ bool group_fold::folds_rows(reduction_step step) const {
 }
 
 void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, float parameter) const {
+  constexpr size_t worth_sharing = 1 << 17;
+  const bool is_alone = plan_.groups.rows() == 1 && !weighted_ && (plan_.members.rank == 1 || !adds_rows(step, groups));
+  const bool joins_parts = state(step) == reduction_state::fp32 &&
+                           (step < reduction_step::product || step == reduction_step::maximum ||
+                            step == reduction_step::minimum);
+  if (is_alone && joins_parts && members_ >= worth_sharing)
+    return fold_shared(states, groups, step, parameter);
+  fold_part(states, groups, step, parameter, {0, members_});
+}
+
+// All threads take parts of the only group. How many there are doesn't depend on the threads.
+void group_fold::fold_shared(group_states& states, const group_line& group, reduction_step step,
+                             float parameter) const {
+  constexpr size_t several = 1 << 16;
+  std::vector<float> found((members_ - 1) / several + 1);
+  parallel_apply(found.size(), work_.threads, [&](size_t part, size_t) {
+    group_states own;
+    fold_part(own, group, step, parameter, {part * several, std::min((part + 1) * several, members_)});
+    found[part] = *own.as<float>();
+  });
+  start(states, step, 1);
+  float& result = *states.as<float>();
+  if (step < reduction_step::product)
+    result = static_cast<float>(std::accumulate(found.begin(), found.end(), 0.0));
+  else
+    for (const float x : found) result = (step == reduction_step::maximum ? x > result : x < result) ? x : result;
+}
+
+void group_fold::fold_part(group_states& states, const group_line& groups, reduction_step step, float parameter,
+                           range members) const {
   start(states, step, groups.count);
   if (state(step) != reduction_state::fp32 || step >= reduction_step::product)
-    return fold_some(states, groups, step, parameter, {0, members_});
+    return fold_some(states, groups, step, parameter, members);
   // Rows in a graph's order are one member each: their kernel takes any length.
-  const size_t length = adds_rows(step, groups) ? plan_.members.size[0] : 1;
-  add_members(states.as<float>(), groups.count, members_ / length, [&](range part) {
-    fold_some(states, groups, step, parameter, {part.begin * length, part.end * length});
+  const size_t count = members.end - members.begin,
+               length = adds_rows(step, groups) ? std::min(count, plan_.members.size[0]) : 1;
+  add_members(states.as<float>(), groups.count, length == 0 ? 0 : count / length, [&](range part) {
+    fold_some(states, groups, step, parameter,
+              {members.begin + part.begin * length, members.begin + part.end * length});
   });
 }
 

@@ -43,6 +43,9 @@ class group_fold {
   bool folds_rows(reduction_step step) const;
   bool takes_columns(const group_line& groups) const;
   bool adds_rows(reduction_step step, const group_line& groups) const;     // with the sums of a graph's rows
+  void fold_shared(group_states& states, const group_line& group, reduction_step step, float parameter) const;
+  void fold_part(group_states& states, const group_line& groups, reduction_step step, float parameter,
+                 range members) const;
   void fold_some(group_states& states, const group_line& groups, reduction_step step, float parameter,
                  range members) const;
   VELTDataType wide_type() const;

@@ -12,7 +12,7 @@ enum class reduction_step : uint8_t {
   sum, squares, squares_in_bf16, logarithms, magnitudes, exponentials, product, maximum, minimum, any, all, argmax,
   argmin
 };
-inline constexpr size_t reduction_steps = 13;
+inline constexpr size_t reduction_steps = static_cast<size_t>(reduction_step::argmin) + 1;
 
 // Numbers of 16 bits are folded as fp32. Whole numbers are added and multiplied in double precision, and compared as
 // they are.
@@ -68,7 +68,7 @@ enum class reduction_slope : uint8_t {
   reciprocal_of_sum,               // g * exp(-y), as y is a logarithm
   other_factors                    // g * y / q; what a single 0 hides is no concern of the kernel
 };
-inline constexpr size_t reduction_slopes = 11;
+inline constexpr size_t reduction_slopes = static_cast<size_t>(reduction_slope::other_factors) + 1;
 
 // Lines of neighbours. Elements, weights and their gradients follow each other; a result stands still along a line, or
 // all of them do not.

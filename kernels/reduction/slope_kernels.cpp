@@ -81,11 +81,24 @@ template <class Slope> void run_lines(const slope_lines& r) {
   }
 }
 
+constexpr slope_table make_table() {
+  slope_table table{};
+  const auto add = [&](reduction_slope slope, auto run) { table.of[static_cast<size_t>(slope)] = run; };
+  add(reduction_slope::one, run_lines<one>);
+  add(reduction_slope::share, run_lines<share>);
+  add(reduction_slope::twice_element, run_lines<twice_element>);
+  add(reduction_slope::reciprocal, run_lines<reciprocal>);
+  add(reduction_slope::sign, run_lines<sign>);
+  add(reduction_slope::where_equal, run_lines<where_equal>);
+  add(reduction_slope::over_root, run_lines<over_root>);
+  add(reduction_slope::softmax, run_lines<softmax>);
+  add(reduction_slope::reciprocal_of_sum, run_lines<reciprocal_of_sum>);
+  add(reduction_slope::other_factors, run_lines<other_factors>);
+  return table;
+}
+
 }  // namespace
 
-constinit const slope_table reduction_slopes_of = {
-    {nullptr, run_lines<one>, run_lines<share>, run_lines<twice_element>, run_lines<reciprocal>, run_lines<sign>,
-     run_lines<where_equal>, run_lines<over_root>, run_lines<softmax>, run_lines<reciprocal_of_sum>,
-     run_lines<other_factors>}};
+constinit const slope_table reduction_slopes_of = make_table();
 
 }  // namespace velt::VELT_ISA

@@ -10,21 +10,20 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-struct kernel_ids { std::string_view name; uint32_t id, single_thread_id; };
-constexpr kernel_ids kernels[] = {
-    {"batch_norm", 0x900, 0x90a},
-    {"instance_norm", 0x901, 0x90b},
-    {"layer_norm", 0x902, 0x90c},
-    {"layer_norm_train", 0x906, 0x90f},
-    {"channel_norm", 0x903, 0x90d},
-    {"channel_norm_v2", 0x904, 0x90e},
+struct kernel_ids { uint32_t id, single_thread_id; };
+// In the order of `norm_kind`. Layer normalizations have other kernels for axes that are not the last ones.
+struct norm_row { std::string_view name; kernel_ids kernels, for_any_axes = {}; };
+constexpr norm_row rows[] = {
+    {"batch_norm", {0x900, 0x90a}},
+    {"instance_norm", {0x901, 0x90b}},
+    {"layer_norm", {0x902, 0x90c}, {0x908, 0x910}},
+    {"layer_norm_train", {0x906, 0x90f}, {0x909, 0x911}},
+    {"channel_norm", {0x903, 0x90d}},
+    {"channel_norm_v2", {0x904, 0x90e}},
 };
-constexpr kernel_ids matrix_extension_kernels = {"channel_norm_v2", 0x912, 0x913};
-constexpr kernel_ids kernels_for_any_axes[] = {{"layer_norm", 0x908, 0x910}, {"layer_norm_train", 0x909, 0x911}};
+constexpr kernel_ids matrix_extension_kernels = {0x912, 0x913};
 
-const kernel_ids& find(std::span<const kernel_ids> table, std::string_view name) {
-  return *std::ranges::find(table, name, &kernel_ids::name);
-}
+const norm_row& row_of(norm_kind kind) { return rows[static_cast<size_t>(kind)]; }
 uint32_t id_for(const Operation& op, const kernel_ids& ids) {
   return is_single_threaded(op) ? ids.single_thread_id : ids.id;
 }
@@ -39,8 +38,13 @@ bool lies_like(const Tensor& a, const Tensor& b) {
 
 }  // namespace
 
+normalization::normalization(std::string_view name)
+    : norm(static_cast<norm_kind>(std::ranges::find(rows, name, &norm_row::name) - rows)) {}
+
+std::string normalization::name() const { return std::string(row_of(norm).name); }
+
 std::string normalization::to_string() const {
-  std::string text = output("output")->name() + " = " + name + "(input=" + input("input")->name();
+  std::string text = output("output")->name() + " = " + name() + "(input=" + input("input")->name();
   for (const char* parameter : {"mean", "addend", "rsqrtvar", "variance", "gamma", "beta"})
     if (const Tensor* tensor = find_input(parameter)) text += std::string(", ") + parameter + "=" + tensor->name();
   return text + print_axes() + ", eps=" + std::to_string(epsilon) + ")";
@@ -56,7 +60,7 @@ int normalization::validate() {
     if (!is_supported(tensor->data_type))
       return invalid(*this, MessageLevel::unsupported, "normalization op only supports {FP16, FP32} parameters");
   }
-  if (!(epsilon >= 0)) return invalid(*this, MessageLevel::error, name + ": epsilon is negative or not a number");
+  if (!(epsilon >= 0)) return invalid(*this, MessageLevel::error, name() + ": epsilon is negative or not a number");
   return check_shapes();
 }
 
@@ -83,8 +87,9 @@ int normalization::check_shapes() const {
   if (!given.fit) return refuse_rank(*this);
   QEF::shape result;
   const std::string verdict =
-      is_batch_norm() ? QEF::shape_rules::batch_norm(*given[0], *given[3], *given[4], given[1], given[2], result)
-                      : QEF::shape_rules::instance_norm(*given[0], given[1], given[2], result);
+      norm == norm_kind::batch
+          ? QEF::shape_rules::batch_norm(*given[0], *given[3], *given[4], given[1], given[2], result)
+          : QEF::shape_rules::instance_norm(*given[0], given[1], given[2], result);
   return check_shape(*this, verdict, result, *output("output"));
 }
 
@@ -96,7 +101,7 @@ bool normalization::can_use_view(const Tensor& tensor, const Tensor& view) const
 }
 
 SupportedUnits normalization::supported_target_units() const {
-  if (name != "channel_norm_v2") return {};
+  if (norm != norm_kind::channel_v2) return {};
   const Tensor& out = *output("output");
   const bool extension = get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000 &&
                          out.data_type == VELTDataTypeFloat16 && out.rank() && out.shape.back() == 128;
@@ -106,9 +111,9 @@ SupportedUnits normalization::supported_target_units() const {
 // --- Code ---------------------------------------------------------------------------------------------
 
 void normalization::set_kernel(IR::gen::Operation& call, TargetUnit unit) const {
-  const bool extension = name == "channel_norm_v2" && unit == TargetUnit::SME;
-  call.kernel_id = id_for(*this, extension ? matrix_extension_kernels : find(kernels, name));
-  if (is_batch_norm()) call.set_parameters(velt_graph_batchnorm_params{fused_activation(activation)});
+  const bool extension = norm == norm_kind::channel_v2 && unit == TargetUnit::SME;
+  call.kernel_id = id_for(*this, extension ? matrix_extension_kernels : row_of(norm).kernels);
+  if (norm == norm_kind::batch) call.set_parameters(velt_graph_batchnorm_params{fused_activation(activation)});
   else call.set_parameters(velt_graph_norm_params{stored_epsilon(), fused_activation(activation)});
 }
 
@@ -118,10 +123,10 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tenso
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
   };
   for (const char* name : {"mean", "rsqrtvar", "beta", "gamma"}) add_input(name);
-  if (!is_batch_norm()) add_input("epsilon");          // else it is part of "rsqrtvar"
+  if (norm != norm_kind::batch) add_input("epsilon");  // else it is part of "rsqrtvar"
   add_input("addend");
   set_kernel(call, unit);
-  if (!name.starts_with("channel")) {
+  if (norm != norm_kind::channel && norm != norm_kind::channel_v2) {
     call.layout_flags[call.outputs[0]] = IR::in_use_after;
     const Tensor* addend = find_input("addend");
     if (addend && activation.function == 0 && lies_like(*addend, *output("output")))
@@ -154,7 +159,7 @@ void layer_norm::set_kernel(IR::gen::Operation& call, TargetUnit) const {
   if (!axes.empty() && axes.front() != first) {
     velt_graph_layernorm_v2_params record{0, stored_epsilon(), fused_activation(activation)};
     for (const uint64_t axis : axes) record.axes_mask |= 1u << axis;
-    call.kernel_id = id_for(*this, find(kernels_for_any_axes, name));
+    call.kernel_id = id_for(*this, row_of(norm).for_any_axes);
     return call.set_parameters(record);
   }
   velt_graph_layernorm_params record{1, 1, static_cast<uint32_t>(first), 0, 0, {}, stored_epsilon(),
@@ -164,7 +169,7 @@ void layer_norm::set_kernel(IR::gen::Operation& call, TargetUnit) const {
     (is_outer ? record.outer_dynamic : record.inner_dynamic) |= is_dynamic;
     if (!is_dynamic) (is_outer ? record.outer : record.inner) *= static_cast<uint64_t>(in.shape[k]);
   }
-  call.kernel_id = id_for(*this, find(kernels, name));
+  call.kernel_id = id_for(*this, row_of(norm).kernels);
   call.set_parameters(record);
 }
 

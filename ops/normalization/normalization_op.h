@@ -8,14 +8,22 @@
 
 namespace velt::graph_compiler::op {
 
+enum class norm_kind : uint8_t {
+  batch, instance, layer,
+  layer_training,                        // the variance divides by n - 1
+  channel,                               // so it does, and epsilon is added to the deviation
+  channel_v2
+};
+
 // Inputs "input", "gamma" and "beta" (both or neither), "epsilon" and "addend" where they are bound; "mean" and
 // "variance" for a batch normalization, whose variance becomes "rsqrtvar" before the graph is written.
 class normalization : public Operation {
  public:
-  // batch_norm, instance_norm, channel_norm or channel_norm_v2.
-  explicit normalization(std::string_view name) : name(name) {}
+  // By the name of an operator, or "channel_norm" or "channel_norm_v2".
+  explicit normalization(std::string_view name);
 
-  const std::string name;
+  const norm_kind norm;
+  std::string name() const;
   float epsilon = 1e-5f;
   VELTActivation activation{};           // code 0: none
 
@@ -30,7 +38,6 @@ class normalization : public Operation {
   bool knows_bf16() const override { return false; }
 
  protected:
-  bool is_batch_norm() const { return name == "batch_norm"; }
   virtual std::string print_axes() const { return {}; }
   virtual int check_shapes() const;
   // The kernel's parameters and its id, or that of its single-threaded twin.
@@ -60,7 +67,6 @@ class layer_norm : public normalization {
   void set_kernel(IR::gen::Operation& call, TargetUnit unit) const override;
 
  private:
-  bool is_training() const { return name == "layer_norm_train"; }      // the variance divides by n - 1
   bool is_between_transposes() const;
 };
 

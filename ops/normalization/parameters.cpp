@@ -50,7 +50,7 @@ std::unique_ptr<TensorConstant> make_constant(const normalization& op, const Ten
 }  // namespace
 
 int normalization::repack_data(TargetUnit) {
-  if (is_batch_norm()) {
+  if (norm == norm_kind::batch) {
     if (!input("variance")->is_constant())
       return -invalid(*this, MessageLevel::unsupported, "batch_norm needs a variance that is a constant");
     store_inverse_deviation();
@@ -73,7 +73,7 @@ int normalization::cast_parameter(const char* parameter) {
   if (!given || given->data_type == out->data_type) return 0;
   if (!given->is_constant())
     return -invalid(*this, MessageLevel::unsupported,
-                   name + " needs " + parameter + " in the type of its output, or a constant");
+                   name() + " needs " + parameter + " in the type of its output, or a constant");
   const std::string type(element_name(out->data_type));
   auto cast = make_constant(*this, *given, "casted(" + given->name() + ", " + type + ")");
   set_copies(*cast, {{static_cast<const TensorConstant*>(given), copy_between(view_of(*cast), view_of(*given))}});

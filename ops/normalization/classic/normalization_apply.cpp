@@ -1,7 +1,7 @@
 #include "foundation/memory.h"
 #include "kernels/activation/activation.h"
 #include "kernels/normalization/groups.h"
-#include "ops/normalization/classic/float_tensor.h"
+#include "kernels/normalization/input_elements.h"
 #include "ops/normalization/classic/normalization_filter.h"
 
 #include <cmath>
@@ -13,49 +13,6 @@ namespace {
 enum operand : size_t { at_in, at_out, at_parameter, at_x_hat, at_statistic, at_channel, operands };
 using groups_of_images = norm_groups<operands>;
 using offsets = groups_of_images::offsets;
-
-// What the groups sum: the input as fp32.
-class input_elements {
- public:
-  explicit input_elements(const float_tensor& in) : in_(in), sums_(for_this_processor(normalizations).fp32) {}
-
-  float sum(ptrdiff_t first, size_t n) const {
-    return add_blocks(first, n, [&](const float* x, size_t some) { return sums_.sum(x, some); });
-  }
-  float squares(ptrdiff_t first, size_t n, float mean) const {
-    return add_blocks(first, n, [&](const float* x, size_t some) { return sums_.squares(x, some, mean); });
-  }
-  void add_lines(float* sums, ptrdiff_t first, size_t columns, size_t lines, ptrdiff_t stride) const {
-    for_lines(first, columns, lines, stride,
-              [&](const float* x, size_t some) { sums_.add_lines(sums, x, columns, some, stride); });
-  }
-  void add_squares(float* sums, ptrdiff_t first, size_t columns, size_t lines, ptrdiff_t stride,
-                   const float* means) const {
-    for_lines(first, columns, lines, stride,
-              [&](const float* x, size_t some) { sums_.add_squares(sums, x, columns, some, stride, means); });
-  }
-
- private:
-  template <class F> float add_blocks(ptrdiff_t first, size_t n, F&& f) const {
-    if (in_.is_fp32()) return f(in_.floats(first), n);
-    float total = 0;
-    for (size_t done = 0, some; done < n; done += some) {
-      some = std::min(n - done, float_tensor::block);
-      float_tensor::buffer copies;
-      total += f(in_.read(first + static_cast<ptrdiff_t>(done), some, copies), some);
-    }
-    return total;
-  }
-  template <class F> void for_lines(ptrdiff_t first, size_t columns, size_t lines, ptrdiff_t stride, F&& f) const {
-    if (in_.is_fp32()) return f(in_.floats(first), lines);
-    for (; lines; --lines, first += stride) {
-      float_tensor::buffer copies;
-      f(in_.read(first, columns, copies), 1);
-    }
-  }
-  const float_tensor& in_;
-  const statistics_kernels& sums_;
-};
 
 // One forward call over images.
 class forward_pass {

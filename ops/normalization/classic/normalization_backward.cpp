@@ -1,7 +1,7 @@
 #include "foundation/layout.h"
 #include "kernels/activation/activation.h"
+#include "kernels/normalization/float_tensor.h"
 #include "kernels/normalization/groups.h"
-#include "ops/normalization/classic/float_tensor.h"
 #include "ops/normalization/classic/normalization_filter.h"
 
 namespace velt {

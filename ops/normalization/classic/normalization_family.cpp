@@ -1,6 +1,6 @@
 // What the interface can do with normalization layers, and what it says about them.
 #include "foundation/filter_text.h"
-#include "ops/normalization/classic/float_tensor.h"
+#include "kernels/normalization/float_tensor.h"
 #include "ops/normalization/classic/normalization_filter.h"
 
 namespace velt {

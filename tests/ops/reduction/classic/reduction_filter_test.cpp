@@ -1,4 +1,5 @@
 #include "foundation/element.h"
+#include "kernels/reduction/reduction.h"
 #include "tests/support/messages.h"
 
 #include <velt/velt.h>
@@ -127,12 +128,11 @@ struct trained_layer {
 };
 
 TEST(ReductionFilter, GradientsEqualFiniteDifferences) {
-  for (const VELTReductionFunction function :
-       {VELTReductionMax, VELTReductionMin, VELTReductionMean, VELTReductionSum, VELTReductionSumSquare,
-        VELTReductionSumLog, VELTReductionL1Norm, VELTReductionL2Norm, VELTReductionLogSumExp, VELTReductionProd,
-        VELTReductionLogSum})
+  for (const reduction_function& row : reduction_functions)
     for (const sizes& shape : {sizes{1, 3, 1}, sizes{4, 1, 2}, sizes{4, 3, 1}})
       for (const bool weighted : {false, true}) {
+        if (row.slope == reduction_slope::none) continue;
+        const VELTReductionFunction function = row.code;
         trained_layer layer{std::vector<float>(batch * n), std::vector<float>(n), shape, function, weighted};
         // No two elements are equal.
         for (size_t i = 0; i < layer.x.size(); ++i)

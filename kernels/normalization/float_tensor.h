@@ -22,7 +22,11 @@ class float_tensor {
   explicit float_tensor(const VELTNDArrayDescriptor& tensor) : float_tensor(tensor, tensor.data) {}
 
   explicit operator bool() const { return values_.data != nullptr; }
+  VELTDataType type() const { return values_.data_type; }
   bool is_fp32() const { return values_.data_type == VELTDataTypeFloat32; }
+  std::byte* at(ptrdiff_t first) const {
+    return static_cast<std::byte*>(values_.data) + first * static_cast<ptrdiff_t>(size());
+  }
   float* floats(ptrdiff_t first) const { return static_cast<float*>(values_.data) + first; }
 
   const float* read(ptrdiff_t first, size_t n, buffer& copies) const {
@@ -49,9 +53,6 @@ class float_tensor {
 
  private:
   size_t size() const { return element_bytes(values_.data_type); }     // 0 for elements below 8 bits
-  std::byte* at(ptrdiff_t first) const {
-    return static_cast<std::byte*>(values_.data) + first * static_cast<ptrdiff_t>(size());
-  }
   VELTNDArrayDescriptor values_{};
 };
 
