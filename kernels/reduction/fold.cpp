@@ -164,7 +164,7 @@ VELTDataType group_fold::wide_type() const {
 // Groups and their weights that lie side by side, some lines at a time.
 void group_fold::fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
                                        fold_details details, range members) const {
-  constexpr size_t room = 4 * most_groups;
+  constexpr size_t room = 8 * most_groups;
   const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
   for_each_line(plan_.members, members, [&](const std::array<ptrdiff_t, 3>& member, size_t length) {
@@ -240,11 +240,13 @@ void group_fold::weigh(float* lines, const float* weights, uint64_t* present, si
   const bool counts = work_.function == VELTReductionMeanNonZero, skips = work_.order == reduction_order::strided;
   const auto multiply = [&]<class T>(T* x, const T* w) {
     for (size_t i = 0; i < count * width; ++i) x[i] = times(x[i], w[i]);
-    for (size_t line = 0; counts && line < count; ++line, x += width, w += width)
-      for (size_t i = 0; i < width; ++i) {
-        present[i] += w[i] != 0 ? 1 : 0;
-        if (skips && w[i] == 0) x[i] = 0;
-      }
+    if (!counts) return;
+    for (size_t i = 0; skips && i < count * width; ++i) x[i] = w[i] == 0 ? 0 : x[i];
+    uint32_t some[most_groups];
+    std::fill_n(some, width, 0u);
+    for (size_t line = 0; line < count; ++line)
+      for (size_t i = 0; i < width; ++i) some[i] += w[line * width + i] != 0 ? 1 : 0;
+    for (size_t i = 0; i < width; ++i) present[i] += some[i];
   };
   if (type_ == VELTDataTypeInt32)
     return multiply(reinterpret_cast<int32_t*>(lines), reinterpret_cast<const int32_t*>(weights));

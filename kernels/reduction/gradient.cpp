@@ -19,6 +19,15 @@ class gradient_walk {
       lines_.add(shape.size[k], strides);
       if (w.covered >> k & 1) count_ *= static_cast<float>(shape.size[k]);
     }
+    if (!w.tensors[work::weights_delta].data) {
+      // Nothing adds up over the items: they are one more dimension.
+      std::array<ptrdiff_t, work::operands> strides;
+      for (size_t i = 0; i < work::operands; ++i)
+        strides[i] = w.tensors[i].data ? static_cast<ptrdiff_t>(w.tensors[i].batch_stride) : 0;
+      // The input tells the order, even where it isn't read.
+      if (!w.tensors[work::input].data) strides[work::input] = strides[work::input_delta];
+      lines_.add(std::exchange(items_, 1), strides);
+    }
     drop_units(lines_);
     sort_by_output(lines_);
     merge(lines_);
@@ -30,10 +39,10 @@ class gradient_walk {
 
   void run() const {
     if (lines_.rows() == 0) return;
-    const work_split split = split_groups(lines_.rows(), length_, work_.batch, work_.threads == 1);
+    const work_split split = split_groups(lines_.rows(), length_, items_, work_.threads == 1);
     for_each_piece(split, length_, work_.threads, [&](range rows, size_t column, size_t n) {
       // The items come in order: what they give to the weights adds up.
-      for (size_t item = 0; item < work_.batch; ++item)
+      for (size_t item = 0; item < items_; ++item)
         for_each_line(lines_, rows, [&](offsets at, size_t count) {
           for (size_t i = 0; i < work::operands; ++i) at[i] += static_cast<ptrdiff_t>(column) * step_[i];
           if (has_runs()) return run_lines(item, at, n, count);
@@ -134,6 +143,7 @@ class gradient_walk {
   const work& work_;
   const reduction_function& function_;
   void (*const run_lines_)(const slope_lines&);
+  size_t items_ = work_.batch;     // that are walked one after another
   loop_nest<work::operands> lines_;
   size_t length_ = 1;              // of a line, whose elements lie `step_` apart
   offsets step_{};
