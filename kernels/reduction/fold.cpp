@@ -1,5 +1,6 @@
 #include "kernels/reduction/fold.h"
 
+#include "kernels/arithmetic/arithmetic.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/data_movement/lines.h"
 
@@ -38,7 +39,6 @@ void reverse(loop_nest<3>& nest, size_t first) {
   }
 }
 
-float times(float a, float b) { return a * b; }
 int32_t times(int32_t a, int32_t b) {      // wraps
   return static_cast<int32_t>(static_cast<uint32_t>(a) * static_cast<uint32_t>(b));
 }
@@ -170,18 +170,20 @@ void group_fold::fold_weighted_columns(group_states& states, const group_line& g
   for_each_line(plan_.members, members, [&](const std::array<ptrdiff_t, 3>& member, size_t length) {
     for (size_t done = 0, n; done < length; done += n) {
       n = std::min(length - done, room / groups.count);
-      float lines[room], weights[room];
-      const auto read = [&](size_t operand, const view& from, float* to) {
-        for (size_t k = 0; k < n; ++k) {
+      float lines[room], weights[most_groups];
+      for (size_t k = 0; k < n; ++k) {
+        float* const line = lines + k * groups.count;
+        // Elements of 32 bits are read where they lie.
+        const auto read = [&](size_t operand, const view& from, float* copy) -> const float* {
           const ptrdiff_t at =
               groups.first[operand] + member[operand] + static_cast<ptrdiff_t>(done + k) * member_step(operand);
-          convert_elements(groups.count, type_, static_cast<const std::byte*>(from.data) + at * bytes, wide_type(),
-                           to + k * groups.count);
-        }
-      };
-      read(0, work_.input, lines);
-      read(2, work_.weights, weights);
-      weigh(lines, weights, states.numbers, groups.count, n);
+          const std::byte* const data = static_cast<const std::byte*>(from.data) + at * bytes;
+          if (type_ == wide_type()) return reinterpret_cast<const float*>(data);
+          convert_elements(groups.count, type_, data, wide_type(), copy);
+          return copy;
+        };
+        weigh(line, read(0, work_.input, line), read(2, work_.weights, weights), states.numbers, groups.count, 1);
+      }
       kernel(states.values, lines, groups.count, n, static_cast<ptrdiff_t>(groups.count), details);
       details.first += n;
     }
@@ -201,7 +203,7 @@ void group_fold::fold_tiles(group_states& states, const group_line& groups, redu
         gather(lines, 0, groups, group, member[0], n);
         if (weighted_) {
           gather(weights, 2, groups, group, member[2], n);
-          weigh(lines, weights, states.numbers + group, 8, n);
+          weigh(lines, lines, weights, states.numbers + group, 8, n);
         }
         details.positions = states.numbers + group;
         kernel(states.values + group * size, lines, std::min<size_t>(8, groups.count - group), n, 8, details);
@@ -236,24 +238,28 @@ void group_fold::gather(tile& lines, size_t operand, const group_line& groups, s
 }
 
 // Multiplies elements by their weights. Products of bf16 are rounded, and those of fp16 where they are compared.
-void group_fold::weigh(float* lines, const float* weights, uint64_t* present, size_t width, size_t count) const {
+void group_fold::weigh(float* out, const float* elements, const float* weights, uint64_t* present, size_t width,
+                       size_t count) const {
   const bool counts = work_.function == VELTReductionMeanNonZero, skips = work_.order == reduction_order::strided;
-  const auto multiply = [&]<class T>(T* x, const T* w) {
-    for (size_t i = 0; i < count * width; ++i) x[i] = times(x[i], w[i]);
+  const auto multiply = [&]<class T>(T* to, const T* x, const T* w) {
+    if constexpr (std::is_same_v<T, float>) {
+      const void* const factors[] = {x, w};
+      get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)->run[0](to, factors, count * width);
+    } else {
+      for (size_t i = 0; i < count * width; ++i) to[i] = times(x[i], w[i]);
+    }
     if (!counts) return;
-    for (size_t i = 0; skips && i < count * width; ++i) x[i] = w[i] == 0 ? 0 : x[i];
-    uint32_t some[most_groups];
-    std::fill_n(some, width, 0u);
+    for (size_t i = 0; skips && i < count * width; ++i) to[i] = w[i] == 0 ? 0 : to[i];
     for (size_t line = 0; line < count; ++line)
-      for (size_t i = 0; i < width; ++i) some[i] += w[line * width + i] != 0 ? 1 : 0;
-    for (size_t i = 0; i < width; ++i) present[i] += some[i];
+      for (size_t i = 0; i < width; ++i) present[i] += w[line * width + i] != 0 ? 1 : 0;
   };
   if (type_ == VELTDataTypeInt32)
-    return multiply(reinterpret_cast<int32_t*>(lines), reinterpret_cast<const int32_t*>(weights));
-  multiply(lines, weights);
-  if (type_ == VELTDataTypeBFloat16) round_all<bf16>(lines, count * width);
+    return multiply(reinterpret_cast<int32_t*>(out), reinterpret_cast<const int32_t*>(elements),
+                    reinterpret_cast<const int32_t*>(weights));
+  multiply(out, elements, weights);
+  if (type_ == VELTDataTypeBFloat16) round_all<bf16>(out, count * width);
   if (type_ == VELTDataTypeFloat16 && find_reduction_function(work_.function)->step >= reduction_step::maximum)
-    round_all<half>(lines, count * width);
+    round_all<half>(out, count * width);
 }
 
 }  // namespace velt

@@ -55,7 +55,9 @@ class group_fold {
                   range members) const;
   void gather(tile& lines, size_t operand, const group_line& groups, size_t group, ptrdiff_t member,
               size_t count) const;
-  void weigh(float* lines, const float* weights, uint64_t* present, size_t width, size_t count) const;
+  // `count` lines of `width` products; the elements may lie where these go.
+  void weigh(float* out, const float* elements, const float* weights, uint64_t* present, size_t width,
+             size_t count) const;
   ptrdiff_t member_step(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 0; }
 
   const reduction& work_;
