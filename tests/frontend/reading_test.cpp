@@ -58,6 +58,9 @@ TEST(Reading, RefusesWithAPlaceAndAReason) {
       {"function f(x: fp32[?]) opset tza18 with (FlexibleShapeInformation: tuple(tuple(\"DefaultShapes\", dict(\"x\": [1, 2])))) "
        "{ y = identity(x: x) return y }",
        "8 m.qef:2:1: Input tensor 'x' and its FlexibleShapeInformation default size have different ranks\n"},
+      {"function f(x: fp32[1, 1, 10]) opset tza18 { y: fp32[1, 1, 9] = max_pool(x: x, kernel_sizes: [3], strides: [2], "
+       "pad_type: \"valid\", ceil_mode: true) loc \"pool\" return y }",
+       "8 pool: input size and padding don't have enough elements to generate output\n"},
   };
   for (const auto& test : cases) {
     const Reading reading(test.text);
