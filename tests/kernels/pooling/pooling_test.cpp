@@ -84,9 +84,12 @@ TEST(Pooling, EqualsPlainWindows) {
                  out_height = static_cast<size_t>(pool.rows.out);
     elements out(type, std::vector<float>(static_cast<size_t>(pool.depth.out) * out_height * out_width, 7));
     const VELTDataType code = floating_types[type];
-    pool_planes(pool, code, code, {ptrdiff_t(height * width), ptrdiff_t(width), 1},
-                {ptrdiff_t(out_height * out_width), ptrdiff_t(out_width), 1})
-        .run(in.data(), out.data());
+    const pool_planes planes(pool, code, code, {ptrdiff_t(height * width), ptrdiff_t(width), 1},
+                             {ptrdiff_t(out_height * out_width), ptrdiff_t(out_width), 1});
+    // In two parts, as threads share large images.
+    const size_t half = planes.rows() / 2;
+    if (half) planes.run(in.data(), out.data(), {0, half});
+    planes.run(in.data(), out.data(), {half, planes.rows()});
     const plain_pool plain{pool, in, height, width};
     for (size_t i = 0, at = 0; i < static_cast<size_t>(pool.depth.out); ++i)
       for (size_t j = 0; j < out_height; ++j)
