@@ -348,26 +348,34 @@ TEST(Convolution, ChannelsOnTheirOwn) {
       }
 }
 
-// With zeros beside the lines, since not every build leaves them out.
+// With zeros beside the lines, since not every build leaves them out; the others take lines without gaps, too.
 TEST(Convolution, EveryBuildAddsChannelsOnTheirOwn) {
   constexpr int64_t line = 120, lines = 9;
   const std::vector<float> weights = numbers<float>(2 * 25), zeros(line);
   for (const int64_t window : {3, 5})
     for (const window_steps steps : steps_of_channels)
-      for (const int64_t size : {1, 7, 14, 40}) {
+      for (const int64_t size : {1, 3, 7, 14, 40}) {
         const window_axis rows = axis_around(lines, window, {steps.step}), columns = axis_around(size, window, steps);
         std::vector<float> in(2 * lines * line), expected;
-        for (int64_t y = 0; y < 2 * lines; ++y) std::ranges::copy(numbers<float>(size), &in[y * line + 8]);
-        for (const depthwise_kernels* table : test::each_build(depthwise_table)) {
-          const test::PageEnd<float> out(static_cast<size_t>(2 * rows.out * columns.out));
-          table->add[window == 5][steps.step - 1](
-              {.in = &in[8], .outside = &zeros[8], .out = out.data(), .in_line = line, .out_line = columns.out,
-               .in_channel = lines * line, .out_channel = rows.out * columns.out, .rows = rows, .columns = columns,
-               .channels = 2, .weights = weights.data(), .bias = nullptr, .begins_with_bias = false,
-               .is_rectified = false});
-          if (expected.empty()) expected.assign(out.begin(), out.end());
-          EXPECT_TRUE(std::ranges::equal(out, expected)) << window << " step " << steps.step << ", " << size << " wide";
+        const test::PageEnd<float> packed(static_cast<size_t>(2 * lines * size));
+        for (int64_t y = 0; y < 2 * lines; ++y) {
+          std::ranges::copy(numbers<float>(size), &in[y * line + 8]);
+          std::copy_n(&in[y * line + 8], size, &packed[y * size]);
         }
+        for (const depthwise_kernels* table : test::each_build(depthwise_table))
+          for (const bool is_packed : {false, true}) {
+            if (is_packed && !table->has_masks) continue;
+            const int64_t in_line = is_packed ? size : line;
+            const test::PageEnd<float> out(static_cast<size_t>(2 * rows.out * columns.out));
+            table->add[window == 5][steps.step - 1](
+                {.in = is_packed ? packed.data() : &in[8], .outside = &zeros[8], .out = out.data(), .in_line = in_line,
+                 .out_line = columns.out, .in_channel = lines * in_line, .out_channel = rows.out * columns.out,
+                 .rows = rows, .columns = columns, .channels = 2, .weights = weights.data(), .bias = nullptr,
+                 .begins_with_bias = false, .is_rectified = false});
+            if (expected.empty()) expected.assign(out.begin(), out.end());
+            EXPECT_TRUE(std::ranges::equal(out, expected))
+                << window << " step " << steps.step << ", " << size << " wide";
+          }
       }
 }
 
