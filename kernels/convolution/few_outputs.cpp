@@ -13,13 +13,14 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <limits>
+#include <new>
 #include <vector>
 
 namespace velt {
 namespace {
 
-constexpr size_t most_strip = size_t{1} << 16;         // floats of one channel group's input
-constexpr size_t usual_line = 1 << 12, least_line = 1 << 8;    // positions of a piece
+constexpr size_t least_line = 1 << 8;                  // positions of a piece
 constexpr size_t least_work = size_t{1} << 17;         // products that are worth handing over
 constexpr size_t most_together = 12;                   // output channels whose sums share what they read
 
@@ -50,14 +51,14 @@ class few_outputs {
     const auto height = static_cast<size_t>(of.rows.out);
     width_ = static_cast<size_t>(of.columns.out);
     columns_ = phased_axis(of.columns, width_);
-    band_ = std::clamp<size_t>(usual_line / columns_.length, 1, height);
-    // Few images are cut further, so that all threads have some.
+    // Few images are cut so that all threads have some.
     const size_t wanted = pieces_of(thread_count_for(of.threads), of.images * of.groups),
                  least = pieces_of(least_work, each_ * of.outputs * columns_.length);
-    band_ = std::min(band_, std::max(least, pieces_of(height, wanted)));
-    while (rows_ = phased_axis(of.rows, band_), strip() > most_strip && band_ > 1) band_ = (band_ + 1) / 2;
-    for (; !of.is_small && strip() > most_strip && width_ > least_line; columns_ = phased_axis(of.columns, width_))
+    band_ = rows_together(std::min(height, std::max(least, pieces_of(height, wanted))), columns_.length,
+                          [&](size_t rows) { return rows_ = phased_axis(of.rows, rows), strip(); });
+    for (; !of.is_small && strip() > most_staged && width_ > least_line; columns_ = phased_axis(of.columns, width_))
       width_ = (width_ + 1) / 2;
+    if (strip() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();         // which terms couldn't name
     if (!of.is_small && of.start != sum_start::bias_by_channel)
       together_ = pieces_of(of.outputs, pieces_of(of.outputs, most_together));
     list_terms(of.order, terms_);

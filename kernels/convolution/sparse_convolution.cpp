@@ -18,17 +18,12 @@
 namespace velt {
 namespace {
 
-constexpr size_t most_strip = size_t{1} << 16;         // floats of the input that stay in the second cache
-constexpr size_t usual_line = 1 << 12;                 // positions of a piece
-
 class sparse_convolution {
  public:
   explicit sparse_convolution(const convolution& of)
       : of_(of), widen_(of.input.type, VELTDataTypeFloat32), narrow_(VELTDataTypeFloat32, of.output.type) {
-    const auto height = static_cast<size_t>(of.rows.out);
     line_ = static_cast<size_t>(of.columns.out + reach(of.columns) - 1);
-    band_ = std::clamp<size_t>(usual_line / line_, 1, height);
-    while (strip() > most_strip && band_ > 1) band_ = (band_ + 1) / 2;
+    band_ = rows_together(static_cast<size_t>(of.rows.out), line_, [&](size_t rows) { return band_ = rows, strip(); });
     if (strip() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
     place_weights();
   }
