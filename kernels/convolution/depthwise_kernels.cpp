@@ -154,9 +154,10 @@ template <int K> struct open_window_reader {
   }
 };
 
-// A column of results as wide as a register, from `first` on.
+// A column of results as wide as a register, from `first` on. A function of its own, with its own copy of the windows:
+// else these are read from memory again after every row of results.
 template <int K, int S, class Windows>
-void add_column(const channel_sums& g, size_t channel, int64_t first, const Windows& windows, result_writer results) {
+[[gnu::noinline]] void add_column(const channel_sums& g, size_t channel, int64_t first, Windows windows, result_writer results) {
   constexpr int open = (K + S - 1) / S;                  // rows of results that are summed at the same time
   const int64_t begin = first * S - g.columns.before, in_line = g.in_line, lines = g.rows.in, end = g.rows.out;
   const float* const in = g.in + static_cast<ptrdiff_t>(channel) * g.in_channel;
