@@ -62,17 +62,17 @@ class wanted_fusions {
 // All matches are found before the first rewrite changes anything.
 class fusing {
  public:
-  explicit fusing(Function& function) : function_(function), wanted_(function) {}
+  fusing(const Subgraph& block, const wanted_fusions& wanted) : block_(block), wanted_(wanted) {}
 
   bool run() {
-    function_.visit_operations([&](const Operation* op) {
+    block_.visit_operations([&](const Operation* op) {
       if (const auto* fusions = wanted_.find(op->kind)) match_outputs(*op, *fusions);
       return 0;
     });
     bool changed = false;
     for (const auto& [fusion, match] : matches_) {
       // An earlier rewrite may have taken some of its operations. What is left has another chance in the next round.
-      const auto is_here = [&](const Operation* op) { return function_.owns(op); };
+      const auto is_here = [&](const Operation* op) { return block_.owns(op); };
       if (std::ranges::all_of(match.operations, is_here)) changed |= fusion->rewrite(match);
     }
     return changed;
@@ -82,7 +82,7 @@ class fusing {
   void match_outputs(const Operation& op, const wanted_fusions::list& fusions) {
     const auto is_consumed = [&](const Tensor* tensor) { return consumed_.contains(tensor); };
     for (const auto& [name, output] : op.outputs()) {
-      if (is_consumed(output)) continue;
+      if (output->owner != &block_ || is_consumed(output)) continue;
       for (const Fusion* fusion : fusions) {
         if (!fusion->pattern->seems_to_fit(output)) continue;
         PatternMatchResult match = fusion->pattern->match(output);
@@ -98,7 +98,7 @@ class fusing {
   bool can_keep(const PatternMatchResult& match) {
     if (match.kept_tensors.empty()) return true;
     if (places_.empty())
-      for (const Operation* op : function_.dag.dependency_order()) places_.emplace(op, places_.size() + 1);
+      for (const Operation* op : block_.dag.dependency_order()) places_.emplace(op, places_.size() + 1);
     const size_t end = place_of(match.root);
     std::vector<Tensor*> open = match.kept_tensors;
     const bool overlaps = std::ranges::any_of(open, [&](Tensor* tensor) { return place_of(tensor) <= last_keeping_; });
@@ -108,7 +108,7 @@ class fusing {
       const Tensor* tensor = open.back();
       open.pop_back();
       if (std::ranges::count(match.operands, tensor) != 0) return false;
-      for (const Operation* user : function_.users_of(tensor)) {
+      for (const Operation* user : block_.users_of(tensor)) {
         const auto place = places_.find(user);
         if (place == places_.end() || place->second > end || !passed.insert(user).second) continue;
         for (const auto& [name, output] : user->outputs()) open.push_back(output);
@@ -117,10 +117,10 @@ class fusing {
     last_keeping_ = end;
     return true;
   }
-  size_t place_of(const Tensor* tensor) const { return places_.at(function_.sole_producer_of(tensor)); }
+  size_t place_of(const Tensor* tensor) const { return places_.at(block_.sole_producer_of(tensor)); }
 
-  Function& function_;
-  const wanted_fusions wanted_;
+  const Subgraph& block_;
+  const wanted_fusions& wanted_;
   block_map<const Operation*, size_t> places_;         // in the order of execution
   size_t last_keeping_ = 0;                            // the place of the last root that keeps tensors
   block_set<const Tensor*> consumed_;
@@ -131,7 +131,10 @@ class fusing {
 
 int fusion_opt_pass(Program& program) {
   int changed = 0;
-  for (const auto& function : program.functions) changed |= fusing(*function).run();
+  for (const auto& function : program.functions) {
+    const wanted_fusions wanted(*function);
+    post_order(*function, [&](const Subgraph& block) { return changed |= fusing(block, wanted).run(), true; });
+  }
   return changed;
 }
 

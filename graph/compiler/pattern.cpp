@@ -52,7 +52,7 @@ class PatternAttempt {
  public:
   PatternMatchResult run(const Pattern& pattern, Tensor* root) {
     root_ = root;
-    if (!fits(pattern, root) || has_other_readers()) return {};
+    if (!fits(pattern, root) || has_other_readers() || reaches_outside()) return {};
     found_.root = root;
     return std::move(found_);
   }
@@ -67,6 +67,8 @@ class PatternAttempt {
   bool fits(const Pattern& pattern, Tensor* tensor) {
     for (const auto& [met, met_tensor] : bound_)
       if (met == &pattern) return met_tensor == tensor;
+    // What an outer subgraph computes is an operand here.
+    if (pattern.form == Pattern::Form::produced && tensor->owner != root_->owner) return false;
     if (!begins_at(pattern, tensor)) return false;
     const std::array before = std::apply([](auto&... list) { return std::array{list.size()...}; }, lists());
     if (fits_without_condition(pattern, tensor)) {
@@ -110,6 +112,15 @@ class PatternAttempt {
              std::ranges::any_of(tensor->owner->users_of(tensor), [&](const Operation* user) {
                return std::ranges::count(found_.operations, user) == 0;
              });
+    });
+  }
+
+  // A condition may have followed an operand into outer subgraphs, and recorded what the block itself doesn't read.
+  bool reaches_outside() const {
+    const Subgraph* block = root_->owner;
+    return std::ranges::any_of(found_.names_, [&](const auto& entry) {
+      const Tensor* tensor = entry.second;
+      return tensor->owner != block && !tensor->is_constant() && block->users_of(tensor).empty();
     });
   }
 

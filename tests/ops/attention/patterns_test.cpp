@@ -27,6 +27,19 @@ TEST(RotationPattern, TurnsPairsOfNeighbours) {
     EXPECT_EQ(fused_kernels(text, {.tolerance = 1e-6}) == "ROTATION", fits) << text;
 }
 
+// What comes from outside of a branch is an operand there.
+TEST(RotationPattern, FitsPartsOfABranch) {
+  const std::string text = rotation("[3, 64]", "0", "1", "-1.0");
+  for (const char* first_inside : {"p = ", "even = ", "xc = "}) {
+    const size_t begin = text.find(first_inside), end = text.find("return");
+    const std::string branch = " do { " + text.substr(begin, end - begin) + "return y }";
+    const std::string model = text.substr(0, begin) + "l = reduce_max(x: c) is_small = less(x: l, y: 9.0) " +
+                              "y = cond(pred: is_small)" + branch + branch + " return y }";
+    const bool fits = fused_kernels(model, {.tolerance = 1e-6}).find("ROTATION") != std::string::npos;
+    EXPECT_EQ(fits, std::string(first_inside) != "xc = ") << model;
+  }
+}
+
 // Compiled for matrix units of the second generation and run here: what fits them is fused.
 fused_model_check for_matrix_units() {
   fused_model_check check{.tolerance = 4e-3, .smallest = -1, .largest = 1};
