@@ -55,7 +55,7 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
     return nullptr;
   }
   if (writes_onto_data(*source, options)) {
-    options.report(error, "VELT Graph Compile: the output is a file that the model's constants are read from");
+    options.report(error, "the output is a file that the model's constants are read from");
     return nullptr;
   }
   const uint64_t mark = make_mark_id(options, source);

@@ -53,7 +53,7 @@ uint64_t place_shape_workspace(GraphInternal& graph) {
 // Nobody would open the graph: some operation has parameters that it doesn't allow.
 int report_fault(const GraphInternal& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
   const bool is_described = std::string_view(fault.record) == "operation" && !graph.debug_operations.empty();
-  options.report(error, ("VELT Graph Compile: the model can't be compiled, its " + std::string(fault.record) + " " +
+  options.report(error, ("the model can't be compiled, its " + std::string(fault.record) + " " +
                          std::to_string(fault.index) + " would be invalid").c_str(),
                  is_described ? get_op_description(graph, fault.index) : nullptr);
   return -1;
