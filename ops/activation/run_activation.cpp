@@ -6,17 +6,6 @@
 #include <algorithm>
 
 namespace velt {
-namespace {
-
-float element_as_float(const void* data, VELTDataType type, size_t i) {
-  switch (type) {
-    case VELTDataTypeFloat32: return static_cast<const float*>(data)[i];
-    case VELTDataTypeBFloat16: return to_float(static_cast<const bf16*>(data)[i]);
-    default: return to_float(static_cast<const half*>(data)[i]);
-  }
-}
-
-}  // namespace
 
 work_split split_activation(size_t rows, size_t run, VELTActivationFunction function, bool single_thread) {
   const activation_function* row = find_activation_function(function);
@@ -43,14 +32,6 @@ void activate_converted(const VELTActivation& activation, const activation_eleme
   }
 }
 
-VELTActivation channel_parameters::of(VELTActivation activation, size_t channel) const {
-  if (activation.function == VELTActivationFunctionPReLUPerChannel)
-    activation.function = VELTActivationFunctionLeakyReLU;
-  if (alpha) activation.alpha = element_as_float(alpha, type, channel);
-  if (beta) activation.beta = element_as_float(beta, type, channel);
-  return activation;
-}
-
 void run_activation(const VELTActivation& activation, const run_plan<2>& plan, const activation_elements& out,
                     const activation_elements& in, size_t threads) {
   const size_t size = element_bytes(out.type);
@@ -69,12 +50,12 @@ void run_activation(const VELTActivation& activation, const run_plan<2>& plan, c
       threads);
 }
 
-void run_activation(const VELTActivation& activation, const channel_parameters& parameters, const run_plan<3>& plan,
+void run_activation(const VELTActivation& activation, const float* slopes, const run_plan<3>& plan,
                     const activation_elements& out, const activation_elements& in, size_t threads) {
   run_elements(
       plan,
       [&](const auto& offset, size_t n) {
-        activate(parameters.of(activation, channel_at(offset[2])), out.from(offset[0]), in.from(offset[1]), n);
+        activate(activation_of(activation, slopes, channel_at(offset[2])), out.from(offset[0]), in.from(offset[1]), n);
       },
       threads);
 }

@@ -36,15 +36,13 @@ inline void activate(const VELTActivation& activation, const activation_elements
   else apply_bias_and_activation(in.type, out.data, in.data, activation, n, 0);
 }
 
-// --- Parameters for each channel -----------------------------------------------------------------------------
+// --- Slopes for each channel ---------------------------------------------------------------------------------
 
-// Floating-point elements, one for each channel, that take the place of alpha and beta. Null: they stay.
-struct channel_parameters {
-  VELTDataType type = VELTDataTypeFloat32;
-  const void *alpha = nullptr, *beta = nullptr;
-
-  VELTActivation of(VELTActivation activation, size_t channel) const;
-};
+// The function of one channel; null slopes leave it as it is.
+inline VELTActivation activation_of(VELTActivation activation, const float* slopes, size_t channel) {
+  if (slopes) activation.function = VELTActivationFunctionLeakyReLU, activation.alpha = slopes[channel];
+  return activation;
+}
 
 // The last operand of a plan whose runs each lie in one channel. It walks in steps of 2, since a stride of 1 would let
 // a run cross channels: half its offset is the number of the channel.
@@ -66,7 +64,7 @@ void run_activation(const VELTActivation& activation, const run_plan<2>& plan, c
                     const activation_elements& in, size_t threads = 0);
 
 // The same with a third operand that counts channels.
-void run_activation(const VELTActivation& activation, const channel_parameters& parameters, const run_plan<3>& plan,
+void run_activation(const VELTActivation& activation, const float* slopes, const run_plan<3>& plan,
                     const activation_elements& out, const activation_elements& in, size_t threads = 0);
 
 }  // namespace velt

@@ -80,8 +80,6 @@ template <size_t N> void keep_channels_whole(run_plan<N>& plan, bool transcenden
   plan.split = split_classic({channels, nest.rows() / channels, nest.run, false}, transcendental, threads);
 }
 
-channel_parameters slopes_of(const activation_filter& filter) { return {VELTDataTypeFloat32, filter.channel_slopes}; }
-
 // --- Forward -------------------------------------------------------------------------------------------------
 
 // Floats of one type are computed as they are.
@@ -217,7 +215,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
 
   if (has_slopes_by_channel(layer)) {
     const std::array<view, 3> walked{operands[0], operands[1], count_slopes(layer, operands[0])};
-    run_activation(layer.activation, slopes_of(filter), plan_runs(walked, layer, threads), out, in, threads);
+    run_activation(layer.activation, filter.channel_slopes, plan_runs(walked, layer, threads), out, in, threads);
   } else {
     run_activation(layer.activation, plan_runs(operands, layer, threads), out, in, threads);
   }
@@ -333,9 +331,8 @@ int run_gradient(const activation_filter& filter, gradient& g, const VELTNDArray
   const VELTActivation& activation = filter.layer.activation;
   if (is_softmax(activation.function)) return softmax_backward(filter, g);
   for (size_t i = 0; i < 3; ++i) g.values[i] = values_of(g.operands[i]);
-  const channel_parameters slopes = slopes_of(filter);
   const auto run = [&](const auto& offset, size_t n) {
-    differentiate(slopes.of(activation, channel_at(offset[3])), g, offset, n);
+    differentiate(activation_of(activation, filter.channel_slopes, channel_at(offset[3])), g, offset, n);
   };
   const std::array<view, 4> walked{g.operands[0], g.operands[1], g.operands[2],
                                    count_slopes(filter.layer, g.operands[0])};
