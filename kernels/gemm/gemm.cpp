@@ -330,11 +330,17 @@ class cutting {
  private:
   static constexpr size_t row_unit = 32, column_unit = 8;
 
-  // Rows of A are arranged again for every part of the columns: so parts are wide.
+  // Rows of A are arranged again for every part of the columns, and columns of B are read again for every part of the
+  // rows: parts are about square, but not narrow.
+  bool is_flat(size_t parts) const {
+    constexpr size_t least_width = 128;
+    const size_t width = columns_ / in_columns_;
+    return width >= 2 * least_width && width > 2 * rows_ * in_columns_ / parts;
+  }
   void cut(size_t parts, size_t least_rows, bool may_cut_columns) {
     const size_t most_in_rows = pieces_of(rows_, least_rows), most_in_columns = pieces_of(columns_, column_unit);
     while (may_cut_columns && 2 * in_columns_ <= most_in_columns && in_columns_ < parts &&
-           (in_columns_ * most_in_rows < parts || columns_ / in_columns_ > 8 * rows_ * in_columns_ / parts))
+           (in_columns_ * most_in_rows < parts || is_flat(parts)))
       in_columns_ *= 2;
     in_rows_ = std::max(in_rows_, std::min(parts / in_columns_, most_in_rows));
   }

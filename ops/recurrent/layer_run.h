@@ -142,9 +142,8 @@ template <class Cell> class layer_run {
 
   void pack(const layer_weights& weights) {
     const auto pack_gate = [&](const view& from, size_t g, packed_matrix& to) {
-      view gate = from;                          // [inputs, gates * units], as rows for each unit
-      gate.size[0] = units_, gate.size[1] = from.size[0];
-      std::swap(gate.stride[0], gate.stride[1]);
+      view gate = turned(from);                  // [inputs, gates * units], as rows for each unit
+      gate.size[0] = units_;
       gate.data = static_cast<std::byte*>(from.data) +
                   static_cast<ptrdiff_t>(g * units_) * from.stride[1] * static_cast<ptrdiff_t>(bytes_);
       if (reads_in_place_) to = packed_matrix(gate);
