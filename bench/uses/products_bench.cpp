@@ -3,9 +3,10 @@
 
 namespace velt::bench {
 
-// y[i][j] = sum of x[i][k] w[k][j], for w of equal numbers as the models have it.
-static loop product(size_t count, size_t n, size_t m) {
-  return [=, w = std::vector<float>(n * m, 0.5f)](float* y, inputs x) {
+// y[i][j] = sum of x[i][k] w[k][j], for w of equal numbers as the models have it, or the second input.
+static loop product(size_t count, size_t n, size_t m, bool is_constant = true) {
+  return [=, weights = std::vector<float>(n * m, 0.5f)](float* y, inputs x) {
+    const float* const w = is_constant ? weights.data() : x[1];
     for (size_t i = 0; i < count; ++i) {
       for (size_t j = 0; j < m; ++j) y[i * m + j] = 0;
       for (size_t k = 0; k < n; ++k)
@@ -23,6 +24,33 @@ static const uses products{
     graph("a batch of 64 times 784 x 128", "x: fp32[64, 784]", "matmul(x: x, y: fp32[784, 128]{0.5})",
           product(64, 784, 128)),
     graph("4096 products of 4 x 4", "x: fp32[4096, 4, 4]", "matmul(x: x, y: fp32[4, 4]{0.5})", product(16384, 4, 4)),
+    graph("4096 pairs of 3 x 3", "x: fp32[4096, 3, 3], z: fp32[4096, 3, 3]", "matmul(x: x, y: z)",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 4096; ++i, y += 9)
+              for (size_t r = 0; r < 3; ++r)
+                for (size_t c = 0; c < 3; ++c) {
+                  y[3 * r + c] = 0;
+                  for (size_t k = 0; k < 3; ++k) y[3 * r + c] += x[0][9 * i + 3 * r + k] * x[1][9 * i + 3 * k + c];
+                }
+          }),
+    graph("8 rows through a layer of 1024 x 1024", "x: fp32[8, 1024]", "linear(x: x, weight: fp32[1024, 1024]{0.5})",
+          product(8, 1024, 1024)),
+    graph("12 rows times 1024 x 1024", "x: fp32[12, 1024], z: fp32[1024, 1024]", "matmul(x: x, y: z)",
+          product(12, 1024, 1024, false)),
+    graph("dot products of the rows of two tables, 1000 x 256", "x: fp32[1000, 256], z: fp32[1000, 256]",
+          "einsum(values: (x, z), equation: \"ij,ij->i\")",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 1000; ++i) {
+              y[i] = 0;
+              for (size_t k = 0; k < 256; ++k) y[i] += x[0][i * 256 + k] * x[1][i * 256 + k];
+            }
+          }),
+    graph("rows times a number each, as einsum, 1000 x 256", "x: fp32[1000, 256], z: fp32[1000]",
+          "einsum(values: (x, z), equation: \"ij,i->ij\")",
+          rows(1000, 256, [](inputs x, size_t i, size_t k) { return x[0][i * 256 + k] * x[1][i]; })),
+    graph("4 steps of an LSTM of 256 units", "x: fp32[4, 1, 256], h: fp32[1, 256]",
+          "y, last, cell = lstm(x: x, initial_h: h, initial_c: h, weight_ih: fp32[1024, 256]{0.01}, "
+          "weight_hh: fp32[1024, 256]{0.01})"),
 };
 
 }  // namespace velt::bench
