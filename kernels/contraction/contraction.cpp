@@ -100,9 +100,8 @@ struct plan {
   // Nothing is summed, and operands lie along the rows or stand still.
   bool is_elementwise() const {
     const auto fits = [](ptrdiff_t step) { return step == 0 || step == 1; };
-    constexpr VELTDataType fp32 = VELTDataTypeFloat32;
     return !is_product && terms.summed.rows() == 1 && repeated.rows() == 1 && !terms.accumulate && terms.alpha == 1 &&
-           !terms.half_sums && terms.out_type == fp32 && terms.a_type == fp32 && terms.b_type == fp32 &&
+           !terms.half_sums && terms.a_type == terms.out_type && terms.b_type == terms.out_type &&
            rows.out == 1 && fits(rows.a) && fits(rows.b);
   }
 
@@ -149,10 +148,11 @@ class piece {
  private:
   void multiply() const {
     const auto at = [&](const matrix& m, ptrdiff_t step) {
-      return reinterpret_cast<float*>(m.data) + static_cast<ptrdiff_t>(place_.rows.begin) * step;
+      return m.data + static_cast<ptrdiff_t>(place_.rows.begin * m.bytes) * step;
     };
     const dimension& rows = of_.rows;
-    kernels_.multiply(at(out_, rows.out), at(a_, rows.a), rows.a == 0, at(b_, rows.b), rows.b == 0, place_.height());
+    kernels_.multiply[out_.type](at(out_, rows.out), at(a_, rows.a), rows.a == 0, at(b_, rows.b), rows.b == 0,
+                                 place_.height());
   }
 
   // Takes the summed positions in blocks. Dimension 0 is walked in strides, the others by the odometer.

@@ -118,9 +118,10 @@ TEST(Contraction, ResultsThatShareNoFactor) {
   constexpr ptrdiff_t rows = 45, items = 3;
   const struct { ptrdiff_t depth, a, b; } cases[] = {{1, 1, 1}, {1, 1, 0},       {1, 0, 1},
                                                      {1, 0, 0}, {131, 131, 131}, {131, 131, 1}};
-  for (const auto& [depth, a_step, b_step] : cases) {
+  for (size_t round = 0; round < 2 * std::size(cases); ++round) {
+    const auto& [depth, a_step, b_step] = cases[round / 2];
     contraction_terms terms;
-    terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
+    terms.out_type = terms.a_type = terms.b_type = round % 2 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
     terms.kept.add(rows, {1, a_step, b_step});
     terms.kept.add(items, {rows, rows * a_step + 1, rows * b_step + 1});
     if (depth > 1) terms.summed.add(depth, {1, 1});
