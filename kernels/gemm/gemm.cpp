@@ -268,11 +268,16 @@ gemm_block small_block(const product& of) {
           .to = {.c = c, .column = column, .old = of.beta != 0 ? c : nullptr, .old_column = column, .beta = of.beta}};
 }
 
-// Those of few values of p are, too, however they lie. Others have no depth. Threads share the columns.
-gemm_shallow shallow_product(const product& of) {
+// Those of few values of p need no panels either. Threads share the columns.
+bool is_shallow(const product& of) {
   constexpr size_t most_rows = 16;                   // beyond, sums are worth their panels
-  if (of.k > gemm_most_shallow || of.m > most_rows || of.alpha != 1 || of.a.type != 0 || of.b.type != 0 ||
-      of.c.type != 0 || (of.bias.data && (of.bias.type != 0 || of.bias.stride[0] != 1)))
+  return of.k > 0 && of.k <= gemm_most_shallow && of.m <= most_rows && of.alpha == 1;
+}
+
+// They serve where they lie if they are fp32. Others have no depth.
+gemm_shallow shallow_block(const product& of) {
+  if (!is_shallow(of) || of.a.type != 0 || of.b.type != 0 || of.c.type != 0 ||
+      (of.bias.data && (of.bias.type != 0 || of.bias.stride[0] != 1)))
     return {};
   float* const c = reinterpret_cast<float*>(of.c.data);
   const auto column = static_cast<size_t>(of.c.stride[1]);
@@ -291,11 +296,52 @@ gemm_shallow shallow_product(const product& of) {
                  .bias = reinterpret_cast<const float*>(of.bias.data)}};
 }
 
+// Else some columns at a time are widened, and rounded at the end.
+void multiply_widened(const product& of, range columns) {
+  constexpr size_t most = 128, room = 16;            // columns, and their elements
+  const gemm_kernels& kernels = for_this_processor(gemm_table);
+  alignas(64) float a[gemm_most_shallow * room], b[(most + 1) * room], c[(most + 1) * room], bias[room];
+  // Answers the distance of columns. Those without gaps are one line.
+  const auto widen = [&](const matrix& from, size_t column, size_t rows, size_t n, float* to) {
+    const bool is_line = from.stride[0] == 1 && from.stride[1] == static_cast<ptrdiff_t>(rows);
+    kernels.of[from.type].pack({.in = from.at(0, column),
+                                .u_step = from.stride[1],
+                                .v_step = from.stride[0],
+                                .u = is_line ? 1 : n,
+                                .v = is_line ? rows * n : rows,
+                                .out = to,
+                                .out_step = room});
+    return is_line ? rows : room;
+  };
+  const auto a_step = static_cast<ptrdiff_t>(widen(of.a, 0, of.m, of.k, a));
+  if (of.bias.data) read_column(of.bias, 0, 0, of.m, bias);
+  for (size_t j = columns.begin; j < columns.end; j += most) {
+    const size_t n = std::min(most, columns.end - j);
+    const auto b_step = static_cast<ptrdiff_t>(widen(of.b, j, of.k, n, b));
+    const bool is_line = of.c.stride[1] == static_cast<ptrdiff_t>(of.m);
+    const size_t column = of.beta != 0 ? widen(of.c, j, of.m, n, c) : is_line ? of.m : room;
+    kernels.shallow({.m = of.m,
+                     .n = n,
+                     .depth = of.k,
+                     .a = a,
+                     .a_step = {1, a_step},
+                     .b = b,
+                     .b_step = {1, b_step},
+                     .to = {.c = c,
+                            .column = column,
+                            .old = of.beta != 0 ? c : nullptr,
+                            .old_column = column,
+                            .beta = of.beta,
+                            .bias = of.bias.data ? bias : nullptr}});
+    if (is_line) write_column(of.c, 0, j, of.m * n, c);
+    else for (size_t i = 0; i < n; ++i) write_column(of.c, 0, j + i, of.m, c + i * column);
+  }
+}
+
 // The same product elsewhere: `by` are the distances of C, A and B.
-template <class Small> Small moved(Small g, const std::array<ptrdiff_t, 3>& by) {
-  g.a += by[1], g.b += by[2], g.to.c += by[0];
-  if (g.to.old) g.to.old = g.to.c;
-  return g;
+template <class Small> void move(Small& g, const Small& from, const std::array<ptrdiff_t, 3>& by) {
+  g.a = from.a + by[1], g.b = from.b + by[2], g.to.c = from.to.c + by[0];
+  if (from.to.old) g.to.old = g.to.c;
 }
 
 // What one thread takes at a time: several whole products, or a part of one. Parts are about equal.
@@ -374,25 +420,31 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
   if (!has_floats || c.stride[0] != 1) return -1;
 
   const gemm_block small = small_block(first);
-  const gemm_shallow shallow = shallow_product(first);
+  const gemm_shallow shallow = shallow_block(first);
   const gemm_kernels& kernels = for_this_processor(gemm_table);
+  const bool has_panels = !is_shallow(first);
   const auto compute = [&](range items, const area& place) {
+    const auto each_product = [&](auto block, auto multiply, ptrdiff_t column) {
+      const auto first_block = block;
+      for_each_run(batch, items, [&](const auto& offset, size_t) {
+        move(block, first_block, {offset[0] + column * c.stride[1], offset[1], offset[2] + column * b.stride[1]});
+        multiply(block);
+      });
+    };
+    if (small.depth > 0) return each_product(small, kernels.multiply, 0);
+    if (shallow.depth > 0) {
+      gemm_shallow part = shallow;
+      part.n = place.width();
+      return each_product(part, kernels.shallow, static_cast<ptrdiff_t>(place.columns.begin));
+    }
     for_each_run(batch, items, [&](const auto& offset, size_t) {
-      if (small.depth > 0) {
-        kernels.multiply(moved(small, offset));
-      } else if (shallow.depth > 0) {
-        const auto j = static_cast<ptrdiff_t>(place.columns.begin);
-        gemm_shallow part = moved(shallow, {offset[0] + j * c.stride[1], offset[1], offset[2] + j * b.stride[1]});
-        part.n = place.width();
-        kernels.shallow(part);
-      } else {
-        const product of = at(offset);
-        piece(of, place).compute();
-      }
+      const product of = at(offset);
+      if (has_panels) piece(of, place).compute();
+      else multiply_widened(of, place.columns);
     });
   };
   threads = thread_count_for(threads);
-  const cutting cut(first, count, threads, shallow.depth == 0);
+  const cutting cut(first, count, threads, has_panels);
   try {
     parallel_apply(cut.parts() * pieces_of(count, cut.items()), threads, [&](size_t i, size_t) {
       const size_t begin = i / cut.parts() * cut.items();

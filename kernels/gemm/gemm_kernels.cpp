@@ -196,12 +196,12 @@ void accumulate(const gemm_block& g) {
 
 // --- Few values of p --------------------------------------------------------------------------------
 
-// Eight rows, or the last few; a register of factors for each p.
-class shallow_rows {
+// Eight rows, or the last few; a register of factors for each p. Depth is 0 where the compiler doesn't know it.
+template <size_t Depth> class shallow_rows {
  public:
   shallow_rows(const gemm_shallow& of, size_t i) : g(of), first(i), rows(std::min<size_t>(of.m - i, 8)) {
     const float* from = g.a + static_cast<ptrdiff_t>(i) * g.a_step[0];
-    for (size_t p = 0; p < g.depth; ++p, from += g.a_step[1]) {
+    for (size_t p = 0; p < depth; ++p, from += g.a_step[1]) {
       if (g.a_step[0] == 1) a[p] = partial(from, rows);
       else for (size_t r = 0; r < rows; ++r) a[p].raw[r] = from[static_cast<ptrdiff_t>(r) * g.a_step[0]];
     }
@@ -209,46 +209,47 @@ class shallow_rows {
 
   void compute() const {
     const size_t whole = g.n / 8 * 8;
-    if (g.depth == 3) in_order<3>(whole);
-    else if (g.depth == 4 && rows == 8) in_order<4>(whole);
-    else if (rows == 8 || g.depth < 4) in_order<0>(whole);
+    if (rows == 8) {
+      columns(0, whole, [&](const float* b) { return in_order(b); });
+      return columns(whole, g.n, [&](const float* b) { return quarters(b); });
+    }
+    // By a copy of the factors, which no result can overwrite: they stay in registers.
+    if (depth < 4) columns(0, whole, [own = *this](const float* b) { return own.in_order(b); });
     else columns(0, whole, [&](const float* b) { return quarters(b); });
-    if (rows == 8) columns(whole, g.n, [&](const float* b) { return quarters(b); });
-    else columns(whole, g.n, [&](const float* b) { return corner(b); });
+    columns(whole, g.n, [&](const float* b) { return corner(b); });
   }
 
  private:
   lanes product(const float* b, size_t p) const {
-    return lanes::load(a[p].raw) * lanes(b[static_cast<ptrdiff_t>(p) * g.b_step[0]]);
+    return lanes::load(a[p].raw) * lanes(b[static_cast<ptrdiff_t>(p) * b_step]);
   }
-
-  // Depth 0: any.
-  template <size_t Depth> void in_order(size_t end) const {
-    columns(0, end, [&](const float* b) {
-      lanes sum(0.0f);
-      for (size_t p = 0; p < (Depth ? Depth : g.depth); ++p) sum = sum + product(b, p);
-      return sum;
-    });
+  lanes in_order(const float* b) const {
+    lanes sum(0.0f);
+#pragma GCC unroll 8
+    for (size_t p = 0; p < depth; ++p) sum = sum + product(b, p);
+    return sum;
   }
   lanes quarters(const float* b) const {
     lanes s[4] = {0.0f, 0.0f, 0.0f, 0.0f};
-    const size_t end = g.depth / 4 * 4;
+    const size_t end = depth / 4 * 4;
+#pragma GCC unroll 2
     for (size_t p = 0; p < end; p += 4)
       for (size_t r = 0; r < 4; ++r) s[r] = s[r] + product(b, p + r);
     lanes total = (s[3] + s[2]) + (s[1] + s[0]);
-    for (size_t p = end; p < g.depth; ++p) total = total + product(b, p);
+    for (size_t p = end; p < depth; ++p) total = total + product(b, p);
     return total;
   }
   // As `sdot`.
   lanes corner(const float* b) const {
     lanes s[8];
     for (lanes& x : s) x = lanes(0.0f);
-    if (g.depth < 8) {
-      for (size_t p = 0; p < g.depth; ++p) s[p % 4] = s[p % 4] + product(b, p);
+    if (depth < 8) {
+#pragma GCC unroll 8
+      for (size_t p = 0; p < depth; ++p) s[p % 4] = s[p % 4] + product(b, p);
       return (s[3] + s[1]) + (s[0] + s[2]);
     }
-    for (size_t p = 0; p + 8 < g.depth; ++p) s[p] = product(b, p);
-    for (size_t p = 0; p < 8; ++p) s[p] = s[p] + product(b, g.depth - 8 + p);
+    for (size_t p = 0; p + 8 < depth; ++p) s[p] = product(b, p);
+    for (size_t p = 0; p < 8; ++p) s[p] = s[p] + product(b, depth - 8 + p);
     return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
   }
 
@@ -272,12 +273,21 @@ class shallow_rows {
   }
 
   const gemm_shallow& g;
-  const size_t first, rows;
-  partial<float> a[gemm_most_shallow];
+  const size_t first, rows, depth = Depth ? Depth : g.depth;
+  const ptrdiff_t b_step = g.b_step[0];
+  partial<float> a[Depth ? Depth : gemm_most_shallow];
 };
 
 void shallow(const gemm_shallow& g) {
-  for (size_t i = 0; i < g.m; i += 8) shallow_rows(g, i).compute();
+  const auto compute = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
+    for (size_t i = 0; i < g.m; i += 8) shallow_rows<Depth>(g, i).compute();
+  };
+  switch (g.depth) {
+    case 2: return compute(std::integral_constant<size_t, 2>{});
+    case 3: return compute(std::integral_constant<size_t, 3>{});
+    case 4: return compute(std::integral_constant<size_t, 4>{});
+    default: return compute(std::integral_constant<size_t, 0>{});
+  }
 }
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------

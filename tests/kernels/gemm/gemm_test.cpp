@@ -109,6 +109,10 @@ TEST(Gemm, EqualsADoubleReference) {
                                            {65, 33, 140, true, true, 2, 0.5f, bf16, bf16, bf16, bf16},
                                            {40, 12, 257, true, false, 1, 0, fp16, fp32, bf16, fp32},
                                            {141, 24, 300, false, true, 0.5f, -1, fp16, fp32, fp16, bf16, 3},
+                                           {3, 300, 3, false, false, 1, 0, fp16, fp16, fp16},
+                                           {5, 19, 7, true, true, 1, 2, fp16, fp32, bf16, fp16, 3},
+                                           {16, 140, 16, false, false, 1, -1, bf16, bf16, fp32, bf16},
+                                           {13, 9, 12, false, true, 1, 0, fp32, fp32, fp32, fp32, 2},
                                            {9, 3, 0, false, false, 1, 0, fp32, fp32, fp32, fp32},
                                            {9, 3, 0, false, false, 1, 2, fp32, fp32, fp32, fp32}})
     check(t);
