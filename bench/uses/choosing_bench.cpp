@@ -33,6 +33,7 @@ static loop best_of(size_t rows, size_t n, size_t columns, size_t wanted) {
 
 static const uses choices{
     graph("the next of 128256 words", "x: fp32[1, 128256]", "random_categorical(x: x, seed: 7)", next_word),
+    graph("two of eight experts, 4096 words", "x: fp32[4096, 8]", "topk(x: x, k: 2)", best_of(4096, 8, 1, 2)),
     graph("the 100 best of 10000, 64 rows", "x: fp32[64, 10000]", "topk(x: x, k: 100)", best_of(64, 10000, 1, 100)),
     graph("the 100 best of 10000, 64 columns", "x: fp32[10000, 64]", "topk(x: x, k: 100, axis: 0)",
           best_of(1, 10000, 64, 100)),

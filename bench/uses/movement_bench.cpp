@@ -16,6 +16,12 @@ static const uses movements{
             for (size_t i = 0; i < pixels; ++i)
               for (size_t c = 0; c < 3; ++c) y[i * 3 + c] = x[0][c * pixels + i];
           }),
+    graph("planes of 7 x 7 to pixels, 64 x 512", "x: fp32[64, 512, 7, 7]", "transpose(x: x, perm: [0, 2, 3, 1])",
+          [](float* y, inputs x) {
+            for (size_t b = 0; b < 64; ++b)
+              for (size_t i = 0; i < 49; ++i)
+                for (size_t c = 0; c < 512; ++c) y[(b * 49 + i) * 512 + c] = x[0][(b * 512 + c) * 49 + i];
+          }),
     graph("an image flipped, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]", "reverse(x: x, axes: [2])",
           rows(3 * 1080, 1920, [](inputs x, size_t i, size_t k) { return x[0][i * 1920 + 1919 - k]; })),
     graph("a border of zeros, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",

@@ -198,8 +198,18 @@ void turn_channels(size_t count, size_t n, const std::byte* from, std::byte* to,
   else turn_channels<Size, 4, ToPixels>(n, from, to, channel_stride);
 }
 
-// Whether lines of the destination, `stride` bytes apart, keep out of each other's way in the second cache.
-bool stays_in_order(size_t rows, size_t stride) { return rows * stride <= 0x40000 && stride % 256 != 0; }
+// Where lines of the destination keep out of each other's way, strips are turned in place, as wide as the first cache
+// allows.
+template <size_t Size> void turn_strips(size_t width, size_t height, const std::byte* source, size_t source_stride,
+                                        std::byte* destination, size_t destination_stride) {
+  constexpr size_t cached = 0x4000, block = line / Size;
+  const size_t strip = std::min(width, std::max(block, cached / destination_stride / block * block));
+  for (size_t next = 0; next < width; next += strip) {
+    const size_t x = std::min(next, width - strip);
+    turn<Size>(strip, height, source + x * Size, source_stride, destination + x * destination_stride,
+               destination_stride);
+  }
+}
 
 template <size_t Size> void transpose(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                       std::byte* destination, size_t destination_stride, bool streaming) {
@@ -213,9 +223,9 @@ template <size_t Size> void transpose(size_t width, size_t height, const std::by
       return turn_channels<Size, true>(height, width, source, destination, source_stride);
   }
   if (streaming) transpose_blocks<Size, true>(width, height, source, source_stride, destination, destination_stride);
-  else if (width * height * Size > 0x4000 && !stays_in_order(width, destination_stride))
+  else if (width * height * Size > 0x4000 && (Size == 1 || (destination_stride % 512 == 0 && width > 8)))
     transpose_blocks<Size, false>(width, height, source, source_stride, destination, destination_stride);
-  else turn<Size>(width, height, source, source_stride, destination, destination_stride);
+  else turn_strips<Size>(width, height, source, source_stride, destination, destination_stride);
 }
 
 }  // namespace

@@ -74,6 +74,8 @@ int execute_transpose2d_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_transpose_params>(call);
   loop_nest<2> nest = copy_nest(record);
   drop_units(nest);                    // a matrix with one row or column is a plain copy
+  sort_by_output(nest);
+  merge(nest);                         // planes of 7 x 7 are rows of 49
   take_run(nest, false);
   return run_record(call, nest, record.single_thread, record.data_type, record.data_type);
 }
