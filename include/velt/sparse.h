@@ -9,6 +9,9 @@
 extern "C" {
 #endif
 
+/* In the flags of parameters: sums of 16-bit elements are kept in 16 bits, and so are sparse weights. */
+enum { VELTFlagsNarrowSums = 0x300000 };
+
 /* A matrix of fp16 blocks, most of which are missing. Blocks have 4 x 4 elements or 16 x 1. Row i of blocks holds the
    blocks row_offsets[i] to row_offsets[i + 1] - 1, and block k stands in column column_indices[k] of blocks. */
 typedef struct block_sparse_matrix {
@@ -47,8 +50,8 @@ typedef struct {
    block is allocated with the functions of the parameters, or by posix_memalign; the caller frees it. Otherwise it is
    written there, and there must be room for it: as many bytes as the dense weights have are enough for most. Weights
    may be dense, or their non-zero values with pairs of places (input, output; the other way round for a column-major
-   shape), or with places and the end of each row. Options, workspace and parameters may be null. With both flags for
-   16-bit sums in the parameters, fp16 weights stay fp16, else they become fp32. `batch_size` is the number of rows that
+   shape), or with places and the end of each row. Options, workspace and parameters may be null. With
+   VELTFlagsNarrowSums in the parameters, fp16 weights stay fp16, else they become fp32. `batch_size` is the number of rows that
    the layer will mostly see. 0; -1 for weights that are not worth it, and, after a message, for failures. */
 VELT_API int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,

@@ -116,7 +116,7 @@ std::string quantize::to_string() const {
 int quantize::validate() {
   if (select_kernel() == 0 || block_sizes.size() > max_rank)
     return invalid(*this, unsupported, "unsupported (de)quantization operation");
-  const char* const limit = can_fold(*this) ? nullptr : limit_of_kernel();
+  const char* const limit = can_fold(*this) || must_constexpr_replace() ? nullptr : limit_of_kernel();
   return limit ? invalid(*this, unsupported, limit) : 0;
 }
 
@@ -145,6 +145,11 @@ bool quantize::can_constexpr_replace() const {
   using enum quantization_scheme;
   return is_dequantize && kbit_style && (scheme == symmetric_full || scheme == asymmetric_scale_outside) &&
          (owner->options()->optimization_preference != 1 || limit_of_kernel());       // which small graphs rather use
+}
+
+bool quantize::must_constexpr_replace() const {
+  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
+  return std::ranges::all_of(inputs(), is_constant) && can_constexpr_replace() && limit_of_kernel();
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> quantize::constexpr_replace_op() const {
