@@ -98,27 +98,39 @@ int plan_product(const OpCall& call, const product_operands& o, const product_di
   return 0;
 }
 
+// A product of the sizes that its operands have now.
+struct sized_product {
+  product_operands operands;
+  velt_graph_matmul_params record;
+};
+
+template <auto product = multiply> int run(const OpCall& call, const SizedPlan<sized_product>& sized) {
+  if (!sized) return -1;
+  product_operands o = sized->operands;
+  if (element_count(o.out) == 0) return 0;
+  return find_data(call, {&o.out, &o.right, &o.left, &o.bias}) ? product(o, sized->record) : -1;
+}
+
 template <auto product> int execute_matmul_dynamic_op(const OpCall& call) {
-  const auto& r = op_params<matmul_dynamic_params>(call);
-  product_operands o;
-  if (!o.load(call)) return -1;
-  o.out = in_groups(o.out, o.right);
-  const SizedPlan<velt_graph_matmul_params> record(call, [&](velt_graph_matmul_params& made) {
+  const SizedPlan<sized_product> sized(call, [&](sized_product& made) {
+    const auto& r = op_params<matmul_dynamic_params>(call);
+    product_operands& o = made.operands;
+    if (!o.load(call)) return false;
+    o.out = in_groups(o.out, o.right);
     if (o.out.rank != std::max(o.left.rank, o.right.rank))
       return call.fail(8, "matmul op detected incompatible tensor shapes") == 0;
     const product_dims dims = plain_product(o.out.rank, o.right.rank, o.left.rank, r.transpose_y, r.transpose_x);
-    return plan_product(call, o, dims, r.single_thread != 0, made) == 0;
+    return plan_product(call, o, dims, r.single_thread != 0, made.record) == 0;
   });
-  return record ? product(o, *record) : -1;
+  return run<product>(call, sized);
 }
 
 int execute_strided_matmul_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_strided_matmul_params>(call);
-  product_operands o;
-  if (!o.load(call)) return -1;
-  const SizedPlan<velt_graph_matmul_params> sized(
-      call, [&](auto& made) { return plan_product(call, o, record.dims, record.single_thread, made) == 0; });
-  return sized ? multiply(o, *sized) : -1;
+  const SizedPlan<sized_product> sized(call, [&](sized_product& made) {
+    const auto& r = op_params<velt_graph_strided_matmul_params>(call);
+    return made.operands.load(call) && plan_product(call, made.operands, r.dims, r.single_thread, made.record) == 0;
+  });
+  return run(call, sized);
 }
 
 // --- Shapes ---

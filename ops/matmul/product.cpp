@@ -6,21 +6,36 @@
 
 namespace velt {
 
+// Calls f(view, operand) for those that the call has, until it answers false. Other outputs are scratch.
+template <class F> static bool all_operands(const OpCall& call, std::initializer_list<view*> views, F&& f) {
+  size_t operand = 0;
+  for (view* const each : views) {
+    if (operand == call.output_count() + call.input_count()) break;
+    if (!f(*each, operand)) return false;
+    operand = std::max(operand + 1, call.output_count());
+  }
+  return true;
+}
+
 bool load(const OpCall& call, std::initializer_list<view*> operands) {
-  const size_t count = std::min(operands.size(), 1 + call.input_count());
-  const std::span<view* const> views(operands.begin(), count);
-  const auto place = [&](size_t i) { return i == 0 ? 0 : call.output_count() + i - 1; };  // other outputs are scratch
-  for (size_t i = 0; i < count; ++i) {
-    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, place(i));
+  const auto load_shape = [&](view& shape, size_t operand) {
+    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, operand);
     if (has_unknown_size(call.context, tensor)) return false;
-    *views[i] = make_tensor_shape_view(call.context, tensor);
-  }
-  if (element_count(*views[0]) == 0) return true;
-  for (size_t i = 0; i < count; ++i) {
-    views[i]->data = call.data(place(i));
-    if (!views[i]->data && element_count(*views[i]) > 0) return false;
-  }
-  return count < 3 || holds_its_elements(*views[1]) || holds_its_elements(*views[2]);
+    shape = make_tensor_shape_view(call.context, tensor);
+    return true;
+  };
+  if (!all_operands(call, operands, load_shape)) return false;
+  const std::span<view* const> views(operands.begin(), operands.size());
+  return element_count(*views[0]) == 0 ||
+         (find_data(call, operands) && (call.input_count() < 2 || views.size() < 3 || holds_its_elements(*views[1]) ||
+                                        holds_its_elements(*views[2])));
+}
+
+bool find_data(const OpCall& call, std::initializer_list<view*> operands) {
+  return all_operands(call, operands, [&](view& shape, size_t operand) {
+    shape.data = call.data(operand);
+    return shape.data || element_count(shape) == 0;
+  });
 }
 
 view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride) {

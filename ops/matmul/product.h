@@ -15,6 +15,8 @@ namespace velt {
 // as they are. False when one has an unknown size or no data, or when a few bytes stand for all elements of both
 // factors: their sums could take years.
 bool load(const OpCall& call, std::initializer_list<view*> operands);
+// The same for views that were loaded before, of which only the data may have moved.
+bool find_data(const OpCall& call, std::initializer_list<view*> operands);
 
 // A matrix of two dimensions; `from` supplies type and data.
 view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride);
