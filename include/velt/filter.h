@@ -40,8 +40,8 @@ VELT_API int VELTFilterApplyBackwardTwoInputBatch(
 /* Null is ignored. */
 VELT_API void VELTFilterDestroy(VELTFilter filter);
 
-/* What a layer keeps between calls, such as the random state of dropout. The size is in bytes, 0 for layers that keep
-   nothing, and all ones for null. */
+/* What a layer keeps between calls, such as the random state of dropout. Sizes are in bytes, 0 for layers that keep
+   nothing, and all ones for null. Normalization layers differ: normalization.h tells how they take their memory. */
 VELT_API size_t VELTFilterGetStateSize(VELTFilter filter);
 VELT_API int VELTFilterGetState(void* state, VELTFilter filter);
 VELT_API int VELTFilterSetState(VELTFilter filter, const void* state);

@@ -10,8 +10,8 @@ extern "C" {
 #endif
 
 /* I inputs, O outputs.
-   i_desc, o_desc  vectors of I and O elements. size[1] is the number of rows in the batch, stride[1] their distance.
-                   An image of one row, one column or one pixel counts as a vector.
+   i_desc, o_desc  vectors of I and O elements. size[1] is the number of rows, 0 being an empty batch for direct calls,
+                   stride[1] their distance. An image of one row, one column or one pixel counts as a vector.
    w_desc          VELTDataLayoutRowMajorMatrix of sizes (I, O), or VELTDataLayoutColumnMajorMatrix of sizes (O, I)
    bias            a vector of O elements; no data: no bias */
 typedef struct {
@@ -29,7 +29,7 @@ VELT_API VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_la
 VELT_API VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
                                                              const filter_parameters* parameters, size_t batch_count);
 
-/* The same without a filter, once, on the data of i_desc and o_desc. 0; -1 or 1, with a message, for a failure. */
+/* The same without a filter, once, for the i_desc.size[1] rows at i_desc.data; o_desc.data has room for as many. */
 VELT_API int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
                                                 const filter_parameters* parameters);
 

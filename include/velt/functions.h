@@ -86,13 +86,13 @@ enum {
   VELTActivationFunctionSigmoid = 3,
   VELTActivationFunctionTanh = 4,
   VELTActivationFunctionScaledTanh = 5,             /* alpha * tanh(beta * v) */
-  VELTActivationFunctionAbs = 6,
+  VELTActivationFunctionAbs = 6,                    /* gradient needs v */
   VELTActivationFunctionLinear = 7,                 /* alpha * v */
   VELTActivationFunctionClamp = 8,                  /* to alpha .. beta */
   VELTActivationFunctionIntegerLinearSaturate = 9,
   VELTActivationFunctionIntegerLinearSaturatePerChannel = 10,
   VELTActivationFunctionSoftmax = 11,
-  VELTActivationFunctionGELUApproxTanh = 12,        /* 0.5 * v * (1 + tanh(alpha * v * (1 + beta * v * v))) */
+  VELTActivationFunctionGELUApproxTanh = 12,  /* v / 2 * (1 + tanh(alpha * v * (1 + beta * v * v))); gradient needs v */
   VELTActivationFunctionGumbel = 13,
   VELTActivationFunctionGumbelMax = 14,
   VELTActivationFunctionSigmoidHard = 15,           /* alpha * v + beta, kept in 0 .. 1 */
@@ -107,17 +107,17 @@ enum {
   VELTActivationFunctionCELU = 24,                  /* alpha * (exp(v / alpha) - 1) below 0 */
   VELTActivationFunctionHardShrink = 25,            /* 0 where |v| <= |alpha| */
   VELTActivationFunctionSoftShrink = 26,            /* v moved by |alpha| toward 0 */
-  VELTActivationFunctionTanhShrink = 27,            /* v - tanh(v) */
-  VELTActivationFunctionThresholdedReLU = 28,       /* beta where v <= alpha */
-  VELTActivationFunctionPReLUPerChannel = 29,       /* leaky ReLU with a slope per channel */
-  VELTActivationFunctionHardSwish = 30,
-  VELTActivationFunctionSiLU = 31,
+  VELTActivationFunctionTanhShrink = 27,            /* v - tanh(v); gradient needs v */
+  VELTActivationFunctionThresholdedReLU = 28,       /* beta where v <= alpha; gradient needs v */
+  VELTActivationFunctionPReLUPerChannel = 29,       /* leaky ReLU with a slope per channel; gradient needs v */
+  VELTActivationFunctionHardSwish = 30,             /* gradient needs v */
+  VELTActivationFunctionSiLU = 31,                  /* gradient needs v */
   VELTActivationFunctionReLU6 = 32,
-  VELTActivationFunctionErf = 33,
-  VELTActivationFunctionGELU = 34,
-  VELTActivationFunctionGELUApproxSigmoid = 35      /* v * sigmoid(1.702 * v) */
+  VELTActivationFunctionErf = 33,                   /* gradient needs v */
+  VELTActivationFunctionGELU = 34,                  /* gradient needs v */
+  VELTActivationFunctionGELUApproxSigmoid = 35      /* v * sigmoid(1.702 * v); gradient needs v */
 };
-
+/* Layers that end in a function whose gradient needs v refuse theirs: put an activation layer behind a plain one. */
 typedef struct {
   VELTActivationFunction function;
   float alpha;                                      /* read by the functions that name it above */

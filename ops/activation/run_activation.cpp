@@ -55,7 +55,7 @@ void run_activation(const VELTActivation& activation, const float* slopes, const
   run_elements(
       plan,
       [&](const auto& offset, size_t n) {
-        activate(activation_of(activation, slopes, channel_at(offset[2])), out.from(offset[0]), in.from(offset[1]), n);
+        activate(with_slope(activation, slopes, channel_at(offset[2])), out.from(offset[0]), in.from(offset[1]), n);
       },
       threads);
 }

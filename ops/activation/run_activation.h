@@ -39,7 +39,7 @@ inline void activate(const VELTActivation& activation, const activation_elements
 // --- Slopes for each channel ---------------------------------------------------------------------------------
 
 // The function of one channel; null slopes leave it as it is.
-inline VELTActivation activation_of(VELTActivation activation, const float* slopes, size_t channel) {
+inline VELTActivation with_slope(VELTActivation activation, const float* slopes, size_t channel) {
   if (slopes) activation.function = VELTActivationFunctionLeakyReLU, activation.alpha = slopes[channel];
   return activation;
 }

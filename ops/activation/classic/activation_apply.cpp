@@ -332,7 +332,7 @@ int run_gradient(const activation_filter& filter, gradient& g, const VELTNDArray
   if (is_softmax(activation.function)) return softmax_backward(filter, g);
   for (size_t i = 0; i < 3; ++i) g.values[i] = values_of(g.operands[i]);
   const auto run = [&](const auto& offset, size_t n) {
-    differentiate(activation_of(activation, filter.channel_slopes, channel_at(offset[3])), g, offset, n);
+    differentiate(with_slope(activation, filter.channel_slopes, channel_at(offset[3])), g, offset, n);
   };
   const std::array<view, 4> walked{g.operands[0], g.operands[1], g.operands[2],
                                    count_slopes(filter.layer, g.operands[0])};
