@@ -152,9 +152,6 @@ template <class Pool, class In, class Out> void scan(const pool_line& p) {
 template <int n> lane_pair load_first(const endless_row<f32>& row, int64_t at) {
   return _mm512_maskz_loadu_ps((1 << n) - 1, row.data + at);
 }
-template <int n, class E> lane_pair load_first(const bounded_row<E>& row, int64_t at) {
-  return row.template load<lane_pair>(at);
-}
 // Lanes k, k + 1... of a, then the first ones of b.
 template <int k> lane_pair moved(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), k));
