@@ -201,21 +201,20 @@ template <int K, int S, class Windows>
 
 #ifdef __AVX512F__
 
-// --- Whole planes in one register or two -----------------------------------------------------------------------------
+// --- Whole planes in a register --------------------------------------------------------------------------------------
 
 // Where lines follow each other and results lie as the input does, an element of the window is the same plane a little
 // further on, without what lies outside.
 bool is_small_plane(const channel_sums& g) {
   const window_axis &rows = g.rows, &columns = g.columns;
   return rows.in == rows.out && columns.in == columns.out && g.in_line == columns.in && g.out_line == columns.in &&
-         rows.in * columns.in <= 32;
+         rows.in * columns.in <= 16;
 }
 
-template <int K, int Registers> void add_planes(const channel_sums& g) {
+template <int K> void add_planes(const channel_sums& g) {
   const window_axis &rows = g.rows, &columns = g.columns;
-  const int64_t size = rows.in * columns.in;
   ptrdiff_t shifts[K * K];
-  __mmask16 inside[K * K][Registers];
+  lane_mask inside[K * K];
   for (int tap = 0; tap < K * K; ++tap) {
     const int64_t down = tap / K - rows.before, across = tap % K * columns.dilation - columns.before;
     shifts[tap] = down * columns.in + across;
@@ -223,30 +222,22 @@ template <int K, int Registers> void add_planes(const channel_sums& g) {
     uint64_t plane = 0;
     for (int64_t y = std::max<int64_t>(0, -down); y < std::min(rows.in, rows.in - down); ++y)
       plane |= line << y * columns.in;
-    for (int i = 0; i < Registers; ++i) inside[tap][i] = static_cast<__mmask16>(plane >> i * 16);
+    inside[tap] = static_cast<lane_mask>(plane);
   }
-  const lane_mask last_results = mask_between(0, size - (Registers - 1) * 16);
+  const result_writer results(rows.in * columns.in);
   const float* in = g.in;
   float* out = g.out;
   for (size_t channel = 0; channel < g.channels; ++channel, in += g.in_channel, out += g.out_channel) {
     const float* const weights = g.weights + channel * K * K;
-    lane_pair sums[Registers];
-#pragma GCC unroll 2
-    for (lane_pair& sum : sums) sum = lane_pair(g.start(channel));
+    lane_pair sum(g.start(channel));
 #pragma GCC unroll 32
     for (int tap = 0; tap < K * K; ++tap) {
-      const lane_pair weight(weights[tap]);
-#pragma GCC unroll 2
-      for (int i = 0; i < Registers; ++i) {
-        lane_pair product = load(in + shifts[tap] + i * 16, inside[tap][i]) * weight;
-        keep_order(product);
-        sums[i] = sums[i] + product;
-        keep_order(sums[i]);
-      }
+      lane_pair product = load(in + shifts[tap], inside[tap]) * lane_pair(weights[tap]);
+      keep_order(product);
+      sum = sum + product;
+      keep_order(sum);
     }
-    const lane_pair last(g.last(channel));
-    if constexpr (Registers == 2) finished(g, sums[0], last).store(out);
-    _mm512_mask_storeu_ps(out + (Registers - 1) * 16, last_results, finished(g, sums[Registers - 1], last).v);
+    results.store(out, finished(g, sum, lane_pair(g.last(channel))));
   }
 }
 
@@ -336,7 +327,7 @@ template <int K, int S> void add_short_lines(const channel_sums& g) {
 
 template <int K, int S> void add_channels(const channel_sums& g) {
 #ifdef __AVX512F__
-  if (S == 1 && is_small_plane(g)) return g.rows.in * g.columns.in > 16 ? add_planes<K, 2>(g) : add_planes<K, 1>(g);
+  if (S == 1 && is_small_plane(g)) return add_planes<K>(g);
   if (g.columns.in <= 16 && g.columns.out <= 8) return add_short_lines<K, S>(g);
 #endif
   // Small planes share what is known of a column.
