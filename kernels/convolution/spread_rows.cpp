@@ -1,31 +1,81 @@
+#include "kernels/activation/activation.h"
+#include "kernels/conversion/conversion.h"
 #include "kernels/convolution/spread_convolution.h"
+#include "kernels/gemm/matrix.h"
+#include "kernels/vector/vector.h"
+#include "platform/parallel.h"
 
+#include <algorithm>
 #include <new>
 
 namespace velt {
+namespace {
 
 // What an element gives to is what its results take: a convolution over elements that lie apart, its kernels backwards.
-void spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
+int convolve_backwards(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
   const window_axis &rows = of.rows, &columns = of.columns;
-  const convolution layer{.images = of.images,
-                          .groups = of.groups,
-                          .inputs = of.inputs,
-                          .outputs = of.outputs,
-                          .rows = {rows.in, rows.out, 1, 1, 1, 0},
-                          .columns = {(columns.in - 1) * columns.step + 1, columns.out, columns.window, 1, 1,
-                                      columns.window - 1 - columns.before},
-                          .input = of.input,
-                          .output = of.output,
-                          .column_gap = columns.step,
-                          .weights = of.weights,
-                          .are_turned = true,
-                          .bias = bias,
-                          .activation = activation,
-                          .order = term_order::channel_row_column,
-                          .start = sum_start::bias,
-                          .skips_outside = true,
-                          .threads = of.threads};
-  if (convolve(layer)) throw std::bad_alloc();
+  return convolve({.images = of.images,
+                   .groups = of.groups,
+                   .inputs = of.inputs,
+                   .outputs = of.outputs,
+                   .rows = {rows.in, rows.out, 1, 1, 1, 0},
+                   .columns = {(columns.in - 1) * columns.step + 1, columns.out, columns.window, 1, 1,
+                               columns.window - 1 - columns.before},
+                   .input = of.input,
+                   .output = of.output,
+                   .column_gap = columns.step,
+                   .weights = of.weights,
+                   .are_turned = true,
+                   .bias = bias,
+                   .activation = activation,
+                   .order = term_order::channel_row_column,
+                   .start = sum_start::bias,
+                   .skips_outside = true,
+                   .threads = of.threads});
+}
+
+// Adds a row's elements, each times the kernel, to the sums under it.
+void spread_row(const spread_convolution& of, const float* row, const float* kernel, float* sums) {
+  const window_axis& axis = of.columns;
+  for (int64_t x = 0; x < axis.in; ++x) {
+    const int64_t first = x * axis.step - axis.before;
+    if (first >= axis.out) return;
+    const int64_t skipped = std::clamp<int64_t>(-first, 0, axis.window), begin = std::max<int64_t>(first, 0);
+    vector_axpy(kernel + skipped, sums + begin, static_cast<size_t>(std::min(axis.window - skipped, axis.out - begin)),
+                row[x * of.input.column]);
+  }
+}
+
+void spread_elements(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
+  const auto height = static_cast<size_t>(of.rows.out), length = static_cast<size_t>(of.columns.out),
+             taps = static_cast<size_t>(of.columns.window);
+  const size_t outputs = of.groups * of.outputs, lines = of.images * outputs * height,
+               products = lines * of.inputs * taps * static_cast<size_t>(of.columns.in),
+               threads = std::clamp<size_t>(products >> 16, 1, thread_count_for(of.threads));
+  const element_conversion narrow(VELTDataTypeFloat32, of.output.type);
+  parallel_apply(lines, threads, [&](size_t i, size_t) {
+    const size_t y = i % height, output = i / height % outputs, image = i / height / outputs,
+                 group = output / of.outputs;
+    auto* const sums = static_cast<float*>(thread_memory(length * sizeof(float)));
+    std::fill_n(sums, length, bias ? bias[output] : 0.0f);
+    for (size_t c = group * of.inputs; c < (group + 1) * of.inputs; ++c)
+      spread_row(of, static_cast<const float*>(of.input.at(image, c, y, 0)),
+                 of.weights + (c * of.outputs + output % of.outputs) * taps, sums);
+    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, activation, length, -0.0f);
+    of.output.write_row(narrow, sums, length, of.output.at(image, output, y, 0));
+  });
+}
+
+}  // namespace
+
+// Results that take the same places of the kernel lie a step apart. Where steps are short, many of them share these
+// places; wide kernels fill the lanes by themselves.
+void spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
+  const window_axis& axis = of.columns;
+  const bool are_shared =
+      axis.step <= 8 && axis.window <= 4 * axis.step && (of.outputs >= 8 || axis.in >= 32 * axis.step);
+  if (!are_shared) return spread_elements(of, bias, activation);
+  if (convolve_backwards(of, bias, activation)) throw std::bad_alloc();
 }
 
 }  // namespace velt

@@ -230,7 +230,7 @@ bool is_expansion(std::span<const uint64_t> factors, const view& to, const view&
   return to.size[0] == from.size[0] && to.size[1] == from.size[1];
 }
 
-template <class Record> static int spread_apart(const OpCall& call) {
+template <class Record> static int expand_input(const OpCall& call) {
   const auto& record = op_params<Record>(call);
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   if (element_count(to) == 0) return 0;
@@ -250,9 +250,9 @@ template <class Record> static int spread_apart(const OpCall& call) {
                 : run_copy(*move, record.single_thread, to.data, to.data_type, from.data, from.data_type);
 }
 
-int execute_conv_manipulate_input_op(const OpCall& call) { return spread_apart<conv_transpose_expand_params>(call); }
+int execute_conv_manipulate_input_op(const OpCall& call) { return expand_input<conv_transpose_expand_params>(call); }
 int execute_conv_manipulate_input_3d_op(const OpCall& call) {
-  return spread_apart<conv_transpose_3d_expand_params>(call);
+  return expand_input<conv_transpose_3d_expand_params>(call);
 }
 
 }  // namespace velt

@@ -99,8 +99,8 @@ TEST(JoinedExpansion, HasTheSameBitsAsItsOperations) {
     std::string weights = numbers(count, 1, -0.5f);
     weights.replace(weights.rfind(' ') + 1, std::string::npos, c.last_weight + std::string("}"));
     text_model model("function main(x: fp32[2, " + n(c.inputs) + ", " + c.sizes +
-                     "]) opset tza18 {\n  a = abs(x: x)\n  t = conv_transpose(x: a, weight: fp32[" + n(c.inputs) + ", " +
-                     n(c.outputs / c.groups) + ", " + each(c.window) + "]" + weights + ", groups: " + n(c.groups) +
+                     "]) opset tza18 {\n  a = abs(x: x)\n  t = conv_transpose(x: a, weight: fp32[" + n(c.inputs) +
+                     ", " + n(c.outputs / c.groups) + ", " + each(c.window) + "]" + weights + ", groups: " + n(c.groups) +
                      ", strides: [" + each(c.step) + "], pad_type: \"same\")\n  r = abs(x: t)\n  return r\n}");
     ASSERT_TRUE(model.ready()) << model.error;
     EXPECT_NE(model.kernels().find("CONV_TRANS_EXPAND_INPUT CONV_VERSION_2"), std::string::npos) << model.kernels();
