@@ -358,6 +358,15 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
               HasSubstr("final generator of sum [id=0x4000000000000003] abs_diff=5.00e-01 rel_diff=1.25e-01\n"));
 }
 
+TEST(Execute, ChecksNeedDebugInformation) {
+  Sum graph;
+  Context context(graph);
+  VELTGraphContextEnableNanAndInfChecks(context, 1);
+  std::vector<float> z(6), x(6), y(3);
+  EXPECT_EQ(context.run({bytes_of(z), bytes_of(x), bytes_of(y)}), -1);
+  EXPECT_THAT(context.last_message, HasSubstr("debug information"));
+}
+
 TEST(Execute, ChecksOfEmptyTensorsComeToAnEnd) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {int64_t{1} << 40, 0}), *x = graph.input("x", fp32, {int64_t{1} << 40, 0});
