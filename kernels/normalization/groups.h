@@ -23,8 +23,8 @@ template <size_t N> class norm_groups {
   static constexpr size_t most = most_sums;
   struct neighbours { offsets first; size_t n; };
 
-  norm_groups(const std::array<view, N>& operands, uint32_t covered, fastest order, bool sums_in_four_parts = false)
-      : plan_(plan_axes<N>(operands, covered, order)), members_(plan_.members.rows()),
+  norm_groups(const std::array<view, N>& operands, uint32_t covered, bool sums_in_four_parts = false)
+      : plan_(plan_axes<N>(operands, covered, fastest::last)), members_(plan_.members.rows()),
         is_fixed_(plan_.take_rows()), four_parts_(sums_in_four_parts) {
     lie_densely_ = plan_.members.run == 1 && plan_.groups.rank != 0 && plan_.groups.stride[0][0] == 1;
     if (lie_densely_) is_fixed_ = plan_.take_columns();

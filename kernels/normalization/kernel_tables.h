@@ -33,15 +33,16 @@ enum class normalization_rounding : uint8_t {
 // out = ((x - mean) * inverse) * gamma + beta + addend, every step rounded.
 using store_normalized = void (*)(const normalized_run& run, size_t n);
 
-// From the sums of a group to its mean and to 1 / sqrt(variance + epsilon), or 1 / (sqrt(variance) + epsilon).
+// From the sums of a group to its mean and its variance, and from there to 1 / sqrt(variance + epsilon), or to
+// 1 / (sqrt(variance) + epsilon).
 struct group_statistics {
   float mean_share = 1, variance_share = 1;    // of one element
   float epsilon = 0;
   bool adds_epsilon_to_deviation = false;
 
   float mean(float sum) const { return sum * mean_share; }
-  float inverse_deviation(float squares) const {
-    const float variance = squares * variance_share;
+  float variance(float squares) const { return squares * variance_share; }
+  float inverse_deviation(float variance) const {
     return 1 / (adds_epsilon_to_deviation ? std::sqrt(variance) + epsilon : std::sqrt(variance + epsilon));
   }
 };

@@ -6,6 +6,7 @@
 #include "kernels/data_movement/streaming.h"
 #include "kernels/normalization/groups.h"
 #include "kernels/normalization/input_elements.h"
+#include "kernels/normalization/layer.h"
 
 #include <limits>
 
@@ -17,25 +18,46 @@ template <class T> T* moved(T* data, ptrdiff_t elements, size_t size) {
   return data ? static_cast<byte*>(data) + elements * static_cast<ptrdiff_t>(size) : nullptr;
 }
 
-// Writes runs of results. The offsets are those of the operands in their order, then whatever else a plan has.
+// The largest result of activations that only cut results off, at 0 and there; 0 for all others.
+float bound_of(const VELTActivation& activation) {
+  switch (activation.function) {
+    case VELTActivationFunctionReLU: return std::numeric_limits<float>::infinity();
+    case VELTActivationFunctionReLU6: return 6;
+    default: return 0;
+  }
+}
+
+constinit const normalization_layer no_layer;
+
+// The operands of plans: the tensors in their order, then what only layers have.
+enum operand : size_t { at_x, at_out, at_gamma, at_beta, at_addend, at_channel, at_x_hat, at_inverse, operands };
+using groups_of_tensors = norm_groups<operands>;
+using neighbours = groups_of_tensors::neighbours;
+
+// Writes runs of results.
 class result_writer {
  public:
-  // `most`: of results that are bounded by 0 below.
-  result_writer(const normalization& how, const normalization_tensors& t, store_normalized store, float most = 0)
-      : how_(how), size_(element_bytes(how.type)), store_(store), most_(most),
+  // The usual activations are done on the way by `bounded`, or null: images may have thousands of small planes.
+  result_writer(const normalization& how, const normalization_tensors& t, store_normalized store,
+                store_normalized bounded, const normalization_layer& layer = no_layer)
+      : activation_(how.activation), type_(how.type), size_(element_bytes(how.type)),
+        most_(bounded && !t.addend.data ? bound_of(how.activation) : 0), store_(most_ > 0 ? bounded : store),
         data_{t.x.data, t.out.data, t.gamma.data, t.beta.data, t.addend.data},
-        streams_(!how.single_thread && t.out.data != t.x.data && t.out.data != t.addend.data &&
+        streams_(how.threads != 1 && t.out.data != t.x.data && t.out.data != t.addend.data &&
                  leaves_caches(element_count(t.out) * size_, 0)),
-        stream_(for_this_processor(stream_bytes)) {}
+        stream_(for_this_processor(stream_bytes)), layer_(layer), is_plain_(layer.is_plain()) {
+    if (most_ > 0) activation_ = {};
+  }
 
   template <class Offsets, class IsFixed>
   void write(const Offsets& at, const IsFixed& is_fixed, normalization_operand mean, normalization_operand inverse,
              size_t n) const {
+    if (!is_plain_) return write_layer(at, is_fixed, mean, inverse, n);
     const auto operand = [&](size_t i) { return normalization_operand{moved(data_[i], at[i], size_), is_fixed(i)}; };
-    normalized_run run{moved(data_[1], at[1], size_), operand(0).data, mean, inverse, operand(2), operand(3),
-                       operand(4), 0, most_};
+    normalized_run run{moved(data_[at_out], at[at_out], size_), operand(at_x).data, mean, inverse, operand(at_gamma),
+                       operand(at_beta), operand(at_addend), 0, most_};
     const bool streams = streams_ && n * size_ >= shortest_stream;
-    if (how_.activation.function == 0 && !streams) return store_(run, n);
+    if (activation_.function == 0 && !streams) return store_(run, n);
     for (size_t done = 0, some; done < n; done += some) {
       some = std::min(elements_to_line(run.out), n - done);
       alignas(64) std::byte results[block];
@@ -61,34 +83,55 @@ class result_writer {
   size_t elements_to_line(const void* out) const { return (block - reinterpret_cast<uintptr_t>(out) % 64) / size_; }
 
   void finish(normalized_run run, size_t n) const {
-    if (how_.activation.function == 0) return store_(run, n);
+    if (activation_.function == 0) return store_(run, n);
     const normalization_operand addend = std::exchange(run.addend, {});
     store_(run, n);
-    apply_bias_and_activation(how_.type, run.out, run.out, how_.activation, n, 0);
+    apply_bias_and_activation(type_, run.out, run.out, activation_, n, 0);
     const void* const inputs[] = {run.out, addend.data};
     if (addend.data)
-      get_binary_arithmetic_kernel(how_.type, VELTArithmeticAdd)->run[addend.is_fixed ? 2 : 0](run.out, inputs, n);
+      get_binary_arithmetic_kernel(type_, VELTArithmeticAdd)->run[addend.is_fixed ? 2 : 0](run.out, inputs, n);
   }
 
-  const normalization& how_;
+  // Types other than fp32 are converted, and x_hat is kept, block by block.
+  template <class Offsets, class IsFixed>
+  void write_layer(const Offsets& run, const IsFixed& is_fixed, normalization_operand mean,
+                   normalization_operand inverse, size_t n) const {
+    const auto& [x, out, gamma, beta] = layer_.values;
+    for (size_t done = 0, some; done < n; done += some) {
+      some = std::min(n - done, float_tensor::block);
+      const auto at = [&](size_t i) { return run[i] + static_cast<ptrdiff_t>(done); };
+      const auto read = [&](const float_tensor& values, size_t i, float_tensor::buffer& copies) {
+        return !values       ? normalization_operand{}
+               : is_fixed(i) ? normalization_operand{values.read(run[i], 1, copies), true}
+                             : normalization_operand{values.read(at(i), some, copies), false};
+      };
+      float_tensor::buffer in, results, gammas, betas;
+      normalized_run block{out.place(at(at_out), results), x.read(at(at_x), some, in), mean, inverse,
+                           read(gamma, at_gamma, gammas), read(beta, at_beta, betas), {}, 0, most_};
+      if (layer_.learns()) {
+        float* const x_hat = static_cast<float*>(layer_.x_hat.data) + at(at_x_hat);
+        for_this_processor(normalizations).store_fp32({x_hat, block.x, mean, inverse, {}, {}, {}}, some);
+        block.x = x_hat;
+        block.mean = block.inverse = {};
+      }
+      finish(block, some);
+      out.write(at(at_out), some, static_cast<const float*>(block.out));
+      for (normalization_operand* statistic : {&mean, &inverse})
+        if (!statistic->is_fixed) statistic->data = static_cast<const float*>(statistic->data) + some;
+    }
+  }
+
+  VELTActivation activation_;
+  const VELTDataType type_;
   const size_t size_;
+  const float most_;                           // of results that are bounded by 0 below; 0 for others
   const store_normalized store_;
-  const float most_;
-  const std::array<void*, 5> data_;
+  const std::array<void*, 5> data_;            // of the tensors
   const bool streams_;
   const stream_kernel stream_;
+  const normalization_layer& layer_;
+  const bool is_plain_;
 };
-
-// The largest result of activations that only cut results off, at 0 and there; 0 for all others.
-float bound_of(const VELTActivation& activation) {
-  switch (activation.function) {
-    case VELTActivationFunctionReLU: return std::numeric_limits<float>::infinity();
-    case VELTActivationFunctionReLU6: return 6;
-    default: return 0;
-  }
-}
-
-using groups_of_tensors = norm_groups<5>;
 
 // Groups that are rows, with nothing to do behind them.
 void normalize_whole_rows(const normalization& how, const normalization_tensors& t, const groups_of_tensors& groups,
@@ -96,47 +139,76 @@ void normalize_whole_rows(const normalization& how, const normalization_tensors&
   const row_kernels& kernels = for_this_processor(normalized_rows_of);
   const auto normalize_rows = how.type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16;
   const size_t size = element_bytes(how.type);
-  const bool streams = !how.single_thread && t.out.data != t.x.data && leaves_caches(element_count(t.out) * size, 0);
-  const auto normalize_some = [&](const groups_of_tensors::neighbours& some) {
+  const bool streams = how.threads != 1 && t.out.data != t.x.data && leaves_caches(element_count(t.out) * size, 0);
+  const auto normalize_some = [&](const neighbours& some) {
     const auto at = [&](const view& tensor, size_t i) { return moved(tensor.data, some.first[i], size); };
-    normalize_rows({at(t.out, 1), at(t.x, 0), groups.stride(1), groups.stride(0), some.n, groups.members(),
-                    {at(t.gamma, 2), groups.is_fixed(2)}, {at(t.beta, 3), groups.is_fixed(3)}, statistics, streams});
+    normalize_rows({at(t.out, at_out), at(t.x, at_x), groups.stride(at_out), groups.stride(at_x), some.n,
+                    groups.members(), {at(t.gamma, at_gamma), groups.is_fixed(at_gamma)},
+                    {at(t.beta, at_beta), groups.is_fixed(at_beta)}, statistics, streams});
   };
-  groups.for_each(how.single_thread ? 1 : 0, normalize_some, true);
+  groups.for_each(how.threads, normalize_some, true);
+}
+
+// Means and inverse deviations of some groups: of x, or those that training has left.
+void find_statistics(const groups_of_tensors& groups, const neighbours& some, const input_elements& x,
+                     const group_statistics& statistics, const normalization_layer& layer, float* means,
+                     float* inverses) {
+  const auto each = [&](auto&& f) {
+    for (size_t i = 0; i < some.n; ++i) f(i);
+  };
+  const auto place = [&](size_t i, operand of) { return groups.first_of(some, i)[of]; };
+  float *const mean = layer.moving_mean, *const variance = layer.moving_variance;
+  if (layer.learns() || !mean) {
+    groups.sum(x, some, means);
+    each([&](size_t i) { means[i] = statistics.mean(means[i]); });
+  } else {
+    each([&](size_t i) { means[i] = mean[place(i, at_channel)]; });
+  }
+  if (layer.learns() || !variance) {
+    groups.sum_squares(x, some, means, inverses);
+    each([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
+  } else {
+    each([&](size_t i) { inverses[i] = variance[place(i, at_channel)]; });
+  }
+  if (layer.learns()) {
+    const auto count = static_cast<float>(groups.members());
+    const float fresh = 1 - layer.momentum, unbiased = groups.members() == 1 ? 0 : count / (count - 1);
+    const auto move = [&](float& moving, float by) { moving = moving * layer.momentum + by; };
+    if (mean) each([&](size_t i) { move(mean[place(i, at_channel)], means[i] * fresh); });
+    if (variance) each([&](size_t i) { move(variance[place(i, at_channel)], inverses[i] * (fresh * unbiased)); });
+  }
+  each([&](size_t i) { inverses[i] = statistics.inverse_deviation(inverses[i]); });
+  if (layer.learns())
+    each([&](size_t i) {
+      static_cast<float*>(layer.inverse.data)[place(i, at_inverse)] = inverses[i] * statistics.mean_share;
+    });
 }
 
 }  // namespace
 
-void normalize(const normalization& how, const normalization_tensors& t, uint32_t covered) {
-  const groups_of_tensors groups({t.x, t.out, t.gamma, t.beta, t.addend}, covered, fastest::last,
-                                 how.sums_in_four_parts);
+void normalize(const normalization& how, const normalization_tensors& t, uint32_t covered,
+               const normalization_layer& layer) {
+  const groups_of_tensors groups({t.x, t.out, t.gamma, t.beta, t.addend, layer.channels, layer.x_hat, layer.inverse},
+                                 covered, how.sums_in_four_parts);
   const float share = 1 / static_cast<float>(groups.members());
   const group_statistics statistics{share, how.unbiased ? 1 / static_cast<float>(groups.members() - 1) : share,
                                     how.epsilon, how.adds_epsilon_to_deviation};
-  if (groups.are_single_rows() && groups.stride(2) == 0 && groups.stride(3) == 0 && !t.addend.data &&
-      how.activation.function == 0)
+  if (groups.are_single_rows() && groups.stride(at_gamma) == 0 && groups.stride(at_beta) == 0 && !t.addend.data &&
+      how.activation.function == 0 && layer.is_plain() && !layer.moving_mean && !layer.moving_variance)
     return normalize_whole_rows(how, t, groups, statistics);
 
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const bool is_fp32 = how.type == VELTDataTypeFloat32;
   const auto rounding = how.rounds_before_addend ? normalization_rounding::each_step
                                                  : normalization_rounding::normalized;
-  const float most = is_fp32 && !t.addend.data ? bound_of(how.activation) : 0;
-  normalization without_activation = how;
-  without_activation.activation = {};
-  const result_writer results(most > 0 ? without_activation : how, t,
-                              most > 0  ? kernels.bounded_fp32
-                              : is_fp32 ? kernels.store_fp32
-                                        : kernels.store_fp16[size_t(rounding)],
-                              most);
-  const float_tensor in(elements_of_type(how.type), t.x.data);
+  const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16[size_t(rounding)],
+                              is_fp32 ? kernels.bounded_fp32 : nullptr, layer);
+  const float_tensor& own = layer.values[at_x];
+  const float_tensor in = own ? own : float_tensor(elements_of_type(how.type), t.x.data);
   const input_elements x(in);
-  groups.for_each(how.single_thread ? 1 : 0, [&](const groups_of_tensors::neighbours& some) {
+  groups.for_each(how.threads, [&](const neighbours& some) {
     alignas(64) float means[groups_of_tensors::most], inverses[groups_of_tensors::most];
-    groups.sum(x, some, means);
-    for (size_t i = 0; i < some.n; ++i) means[i] = statistics.mean(means[i]);
-    groups.sum_squares(x, some, means, inverses);
-    for (size_t i = 0; i < some.n; ++i) inverses[i] = statistics.inverse_deviation(inverses[i]);
+    find_statistics(groups, some, x, statistics, layer, means, inverses);
     const bool is_fixed = groups.has_fixed_statistics();
     groups.for_each_run_of(some, [&](const auto& at, size_t n, size_t group) {
       results.write(at, [&](size_t i) { return groups.is_fixed(i); }, {means + group, is_fixed},
@@ -146,25 +218,22 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
   });
 }
 
-void normalize_by(const normalization& given, const normalization_tensors& t, const view& mean, const view& inverse) {
+void normalize(const normalization& how, const normalization_tensors& t, uint32_t covered) {
+  normalize(how, t, covered, no_layer);
+}
+
+void normalize_by(const normalization& how, const normalization_tensors& t, const view& mean, const view& inverse) {
   const normalization_kernels& kernels = for_this_processor(normalizations);
-  const bool is_fp32 = given.type == VELTDataTypeFloat32;
-  store_normalized store = is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16;
-  // The usual activations are done on the way: images may have thousands of small planes.
-  normalization how = given;
-  const float most = bound_of(given.activation);
-  if (most > 0 && !t.addend.data) {
-    store = is_fp32 ? kernels.bounded_fp32 : kernels.bounded_fp16_from_fp16;
-    how.activation = {};
-  }
-  const result_writer results(how, t, store, most);
+  const bool is_fp32 = how.type == VELTDataTypeFloat32;
+  const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16,
+                              is_fp32 ? kernels.bounded_fp32 : kernels.bounded_fp16_from_fp16);
   loop_nest<7> nest = plan_axes<7>({t.x, t.out, t.gamma, t.beta, t.addend, mean, inverse}, 0, fastest::last).groups;
   const std::array<bool, 7> fixed = take_run(nest);
   if (nest.rows() == 0) return;
   work_split split = undivided(nest.rows(), nest.run);
-  split.single_thread = how.single_thread;
+  split.single_thread = how.threads == 1;
   // Layers follow each other in small networks: half as many elements are worth sharing.
-  split.parallel = !how.single_thread && nest.rows() * nest.run >= least_shared_elements / 2;
+  split.parallel = how.threads != 1 && nest.rows() * nest.run >= least_shared_elements / 2;
   const run_plan<7> plan{nest, fixed, split};
   const size_t size = element_bytes(how.type);
   run_elements(plan, [&](const auto& at, size_t n) {

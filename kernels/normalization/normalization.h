@@ -25,7 +25,7 @@ struct normalization {
   bool rounds_before_addend = false;           // fp16: the result is rounded, then its sum with the addend
   bool sums_in_four_parts = false;             // columns: every fourth element goes to the same sum
   VELTActivation activation{};                 // code 0: none
-  bool single_thread = false;
+  size_t threads = 0;                          // 0: all
 };
 
 // Bit k of `covered`: a group covers dimension k. Mean and variance are computed.

@@ -18,14 +18,14 @@ template <class E, class Gamma, class Beta> class row_pipeline {
 
   void run_all() {
     for (size_t k = 0; k < std::min<size_t>(r_.rows, 2); ++k) means_[k] = r_.statistics.mean(sum<E>(x(k), r_.n));
-    if (r_.rows) inverse_ = r_.statistics.inverse_deviation(squares<E>(x(0), r_.n, means_[0]));
+    if (r_.rows) inverse_ = inverse_deviation(squares<E>(x(0), r_.n, means_[0]));
     size_t k = 0;
     for (; k + 2 < r_.rows; ++k) streams_ ? step<true>(k) : step<false>(k);
     for (; k < r_.rows; ++k) {
       write(k, 0);
       if (k + 1 < r_.rows) {
         means_[0] = means_[1];
-        inverse_ = r_.statistics.inverse_deviation(squares<E>(x(k + 1), r_.n, means_[0]));
+        inverse_ = inverse_deviation(squares<E>(x(k + 1), r_.n, means_[0]));
       }
     }
     if (streams_) _mm_sfence();
@@ -34,6 +34,10 @@ template <class E, class Gamma, class Beta> class row_pipeline {
  private:
   const element* x(size_t k) const { return elements<E>(r_.x) + static_cast<ptrdiff_t>(k) * r_.x_stride; }
   element* out(size_t k) const { return static_cast<element*>(r_.out) + static_cast<ptrdiff_t>(k) * r_.out_stride; }
+
+  float inverse_deviation(float squares) const {
+    return r_.statistics.inverse_deviation(r_.statistics.variance(squares));
+  }
 
   template <class V> V result(V x, V gamma, V beta) const {
     return scaled<E, normalization_rounding::normalized>((x - V(means_[0])) * V(inverse_), gamma, beta);
@@ -97,7 +101,7 @@ template <class E, class Gamma, class Beta> class row_pipeline {
     if (i < r_.n) write(k, i);
     means_[0] = means_[1];
     means_[1] = r_.statistics.mean(sum);
-    inverse_ = r_.statistics.inverse_deviation(found);
+    inverse_ = inverse_deviation(found);
   }
 
   const normalized_rows& r_;

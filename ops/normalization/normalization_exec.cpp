@@ -75,7 +75,7 @@ class norm_call {
     how.type = get_tensor_data_type(call.context, call.output());
     how.epsilon = epsilon;
     how.activation = activation.get();
-    how.single_thread = traits.single_thread;
+    how.threads = traits.single_thread ? 1 : 0;
     how.unbiased = traits.unbiased;
     how.adds_epsilon_to_deviation = traits.adds_epsilon_to_deviation;
   }

@@ -56,8 +56,8 @@ template <class F> void measure(benchmark::State& state, F&& normalize_layer) {
   layer data(state);
   normalization how;
   how.epsilon = 1e-5f;
-  how.single_thread = state.range(3) == 1;
-  compare_with_copy(state, data.count() * 8, how.single_thread, [&] { normalize_layer(data, how); });
+  how.threads = state.range(3) == 1 ? 1 : 0;
+  compare_with_copy(state, data.count() * 8, how.threads == 1, [&] { normalize_layer(data, how); });
 }
 
 void layer_norm(benchmark::State& state) {

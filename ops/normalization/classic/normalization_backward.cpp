@@ -50,7 +50,7 @@ class backward_pass {
     image.stride[2] = image.size[0] * image.size[1];
     return image;
   }
-  groups_of_images groups(uint32_t covered) const { return {views_, covered, fastest::first}; }
+  groups_of_images groups(uint32_t covered) const { return {views_, covered}; }
   size_t threads() const { return thread_count_of(filter_.parameters); }
 
   // f(offsets, n, gradient, x) for blocks of a run; `done` elements of it lie before.

@@ -182,8 +182,8 @@ view view_of_images(const normalization_filter& filter, const VELTNDArrayDescrip
   view v;
   v.rank = norm_rank;
   v.data_type = image.data_type;
-  const size_t sizes[] = {image.size[0], image.size[1], channels, groups, batch_size};
-  const size_t strides[] = {1, image.stride[1], image.stride[2], image.stride[2] * channels, batch_stride};
+  const size_t sizes[] = {batch_size, groups, channels, image.size[1], image.size[0]};
+  const size_t strides[] = {batch_stride, image.stride[2] * channels, image.stride[2], image.stride[1], 1};
   for (size_t k = 0; k < norm_rank; ++k) {
     v.size[k] = sizes[k];
     v.stride[k] = static_cast<ptrdiff_t>(strides[k]);
@@ -194,7 +194,7 @@ view view_of_images(const normalization_filter& filter, const VELTNDArrayDescrip
 view count_along(const view& images, uint32_t dimensions) {
   view indices = images;
   ptrdiff_t packed = 1;
-  for (size_t k = 0; k < images.rank; ++k) {
+  for (size_t k = images.rank; k-- > 0;) {
     const bool counts = dimensions >> k & 1;
     indices.stride[k] = counts ? packed : 0;
     if (counts) packed *= static_cast<ptrdiff_t>(images.size[k]);

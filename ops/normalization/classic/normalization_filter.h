@@ -51,10 +51,10 @@ void make_image(VELTNDArrayDescriptor& descriptor);
 bool ndarray_matches_shape_up_to_axis(VELTNDArrayDescriptor& parameter, const VELTNDArrayDescriptor& input,
                                       size_t axis);
 
-// --- How a layer sees its tensors: [W, H, channels of a group, groups, batch], the fastest first ---------------
+// --- How a layer sees its tensors: [batch, groups, channels of a group, H, W] -----------------------------------
 
 inline constexpr size_t norm_rank = 5;
-enum norm_dimension : uint32_t { norm_width = 1, norm_height = 2, norm_channel = 4, norm_group = 8, norm_batch = 16 };
+enum norm_dimension : uint32_t { norm_batch = 1, norm_group = 2, norm_channel = 4, norm_height = 8, norm_width = 16 };
 
 // The dimensions that share a mean, and those along which gamma and beta vary.
 uint32_t covered_dimensions(const normalization_filter& filter);

@@ -100,7 +100,7 @@ TEST(Normalization, ManyThreadsGiveTheSameBits) {
     normalization how;
     how.sums_in_four_parts = true;
     normalize(how, {x.tensor, y.tensor, {}, {}, {}}, covered);
-    how.single_thread = true;
+    how.threads = 1;
     normalize(how, {x.tensor, alone.tensor, {}, {}, {}}, covered);
     EXPECT_EQ(y.data, alone.data) << sizes[0];
     double squares = 0;
