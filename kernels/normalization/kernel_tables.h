@@ -47,7 +47,7 @@ struct group_statistics {
   }
 };
 
-// Whole rows, each a group of its own, that nothing more happens to.
+// Whole rows, each a group of its own, that nothing more happens to but being bounded.
 struct normalized_rows {
   void* out = nullptr;
   const void* x = nullptr;
@@ -56,6 +56,7 @@ struct normalized_rows {
   normalization_operand gamma, beta;
   group_statistics statistics;
   bool streams = false;                        // past the caches, where lines of memory allow it
+  float most = 0;                              // of a result, where kernels bound it by 0 and this
 };
 
 struct statistics_kernels {
@@ -100,7 +101,10 @@ struct normalization_kernels {
   gradient_kernels gradients;
 };
 
-struct row_kernels { void (*fp32)(const normalized_rows&), (*fp16)(const normalized_rows&); };
+struct row_kernels {
+  using function = void (*)(const normalized_rows& rows);
+  function fp32, fp16, bounded_fp32, bounded_fp16;
+};
 
 namespace sse {
 extern const normalization_kernels normalizations;

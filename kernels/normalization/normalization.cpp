@@ -133,18 +133,20 @@ class result_writer {
   const bool is_plain_;
 };
 
-// Groups that are rows, with nothing to do behind them.
+// Groups that are rows, with nothing to do behind them but to bound the results.
 void normalize_whole_rows(const normalization& how, const normalization_tensors& t, const groups_of_tensors& groups,
                           const group_statistics& statistics) {
   const row_kernels& kernels = for_this_processor(normalized_rows_of);
-  const auto normalize_rows = how.type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16;
+  const float most = bound_of(how.activation);
+  const auto normalize_rows = how.type == VELTDataTypeFloat32 ? (most > 0 ? kernels.bounded_fp32 : kernels.fp32)
+                                                              : (most > 0 ? kernels.bounded_fp16 : kernels.fp16);
   const size_t size = element_bytes(how.type);
   const bool streams = how.threads != 1 && t.out.data != t.x.data && leaves_caches(element_count(t.out) * size, 0);
   const auto normalize_some = [&](const neighbours& some) {
     const auto at = [&](const view& tensor, size_t i) { return moved(tensor.data, some.first[i], size); };
     normalize_rows({at(t.out, at_out), at(t.x, at_x), groups.stride(at_out), groups.stride(at_x), some.n,
                     groups.members(), {at(t.gamma, at_gamma), groups.is_fixed(at_gamma)},
-                    {at(t.beta, at_beta), groups.is_fixed(at_beta)}, statistics, streams});
+                    {at(t.beta, at_beta), groups.is_fixed(at_beta)}, statistics, streams, most});
   };
   groups.for_each(how.threads, normalize_some, true);
 }
@@ -194,7 +196,8 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
   const group_statistics statistics{share, how.unbiased ? 1 / static_cast<float>(groups.members() - 1) : share,
                                     how.epsilon, how.adds_epsilon_to_deviation};
   if (groups.are_single_rows() && groups.stride(at_gamma) == 0 && groups.stride(at_beta) == 0 && !t.addend.data &&
-      how.activation.function == 0 && layer.is_plain() && !layer.moving_mean && !layer.moving_variance)
+      (how.activation.function == 0 || bound_of(how.activation) > 0) && layer.is_plain() && !layer.moving_mean &&
+      !layer.moving_variance)
     return normalize_whole_rows(how, t, groups, statistics);
 
   const normalization_kernels& kernels = for_this_processor(normalizations);

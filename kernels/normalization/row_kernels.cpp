@@ -6,7 +6,7 @@ namespace {
 
 // Three rows at a time, each a step behind the next: while one is written, the squares of the next and the sum of the
 // one after it are added up. So memory is read and written all the time, and no addition waits for the one before.
-template <class E, class Gamma, class Beta> class row_pipeline {
+template <class E, bool bounded, class Gamma, class Beta> class row_pipeline {
   using element = typename E::type;
   using sixteen = twice<lanes>;
 
@@ -40,7 +40,9 @@ template <class E, class Gamma, class Beta> class row_pipeline {
   }
 
   template <class V> V result(V x, V gamma, V beta) const {
-    return scaled<E, normalization_rounding::normalized>((x - V(means_[0])) * V(inverse_), gamma, beta);
+    const V value = scaled<E, normalization_rounding::normalized>((x - V(means_[0])) * V(inverse_), gamma, beta);
+    if constexpr (bounded) return min(max(value, V(0.0f)), V(r_.most));
+    else return value;
   }
   // The elements of row k from i on.
   void write(size_t k, size_t i) const {
@@ -111,9 +113,9 @@ template <class E, class Gamma, class Beta> class row_pipeline {
   float means_[2] = {}, inverse_ = 0;          // of the row that is written next, and of the one behind it
 };
 
-template <class E> void normalize_rows(const normalized_rows& r) {
+template <class E, bool bounded = false> void normalize_rows(const normalized_rows& r) {
   const auto all = [&]<class Gamma, class Beta>(const Gamma& gamma, const Beta& beta) {
-    row_pipeline<E, Gamma, Beta>(r, gamma, beta).run_all();
+    row_pipeline<E, bounded, Gamma, Beta>(r, gamma, beta).run_all();
   };
   if (r.gamma.is_fixed || r.beta.is_fixed) all(operand<E>(r.gamma, 1.0f), operand<E>(r.beta, -0.0f));
   else all(run<E>{elements<E>(r.gamma.data)}, run<E>{elements<E>(r.beta.data)});
@@ -121,6 +123,7 @@ template <class E> void normalize_rows(const normalized_rows& r) {
 
 }  // namespace
 
-constinit const row_kernels normalized_rows_of = {normalize_rows<f32>, normalize_rows<f16>};
+constinit const row_kernels normalized_rows_of = {normalize_rows<f32>, normalize_rows<f16>, normalize_rows<f32, true>,
+                                                  normalize_rows<f16, true>};
 
 }  // namespace velt::VELT_ISA

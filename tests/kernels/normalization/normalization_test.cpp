@@ -51,15 +51,16 @@ template <size_t N, class F> void for_each(const std::array<view, N>& operands, 
   for_each_run(nest, all_rows(nest), [&](const auto& offset, size_t) { f(offset); });
 }
 
-// Alone, or with an activation and an addend behind it.
+// With an activation behind it or without, alone or with an addend.
 template <class T>
-void compare_with_loops(const std::vector<size_t>& sizes, uint32_t covered, bool alone, size_t gap, double tolerance) {
+void compare_with_loops(const std::vector<size_t>& sizes, uint32_t covered, bool alone, bool activated, size_t gap,
+                        double tolerance) {
   operand<T> x(sizes, everywhere, 90, 110, gap), y(sizes, everywhere, 0, 0, gap), addend(sizes, everywhere, -1, 1, 2);
   operand<T> gamma(sizes, covered, 1, 2), beta(sizes, covered, -1, 1);
   normalization how;
   how.type = code_of<T>;
   how.epsilon = 0.5f;
-  if (!alone) how.activation.function = VELTActivationFunctionReLU;
+  if (activated) how.activation.function = VELTActivationFunctionReLU;
   normalize(how, {x.tensor, y.tensor, gamma.tensor, beta.tensor, alone ? view{} : addend.tensor}, covered);
 
   const std::array<view, 5> all{x.tensor, y.tensor, gamma.tensor, beta.tensor, addend.tensor};
@@ -71,17 +72,18 @@ void compare_with_loops(const std::vector<size_t>& sizes, uint32_t covered, bool
     for_each(all, covered, [&](const auto& at) {
       const double normal = (to_float(x.at(group[0] + at[0])) - mean) / std::sqrt(squares / count + 0.5);
       const double scaled = normal * to_float(gamma.at(at[2])) + to_float(beta.at(at[3]));
-      const double expected = alone ? scaled : std::max(scaled, 0.0) + to_float(addend.at(group[4] + at[4]));
-      ASSERT_NEAR(to_float(y.at(group[1] + at[1])), expected, tolerance) << "covered " << covered << ' ' << alone;
+      const double active = activated ? std::max(scaled, 0.0) : scaled;
+      const double expected = alone ? active : active + to_float(addend.at(group[4] + at[4]));
+      ASSERT_NEAR(to_float(y.at(group[1] + at[1])), expected, tolerance) << covered << ' ' << alone << activated;
     });
   });
 }
 
 template <class T> void check_all_axes(double tolerance) {
-  for (const bool alone : {false, true}) {
+  for (const auto& [alone, activated] : {std::pair(false, true), {true, false}, {true, true}}) {
     for (uint32_t covered = 0; covered < 16; ++covered)
-      compare_with_loops<T>({2, 3, 4, 5}, covered, alone, covered % 4, tolerance);
-    for (const size_t rows : {1, 2, 3, 9}) compare_with_loops<T>({rows, 45}, 2, alone, 0, tolerance);
+      compare_with_loops<T>({2, 3, 4, 5}, covered, alone, activated, covered % 4, tolerance);
+    for (const size_t rows : {1, 2, 3, 9}) compare_with_loops<T>({rows, 45}, 2, alone, activated, 0, tolerance);
   }
 }
 
@@ -152,6 +154,25 @@ template <class T> void compare_builds(statistics_kernels normalization_kernels:
 TEST(Normalization, BuildsAgreeOnSums) {
   compare_builds<float>(&normalization_kernels::fp32);
   compare_builds<half>(&normalization_kernels::fp16);
+}
+
+template <class T> void compare_builds(row_kernels::function row_kernels::* normalize_rows) {
+  const operand<T> x({5, 70}, everywhere, -2, 5);
+  const auto results = [&](const row_kernels& kernels) {
+    std::vector<T> out(x.data.size());
+    (kernels.*normalize_rows)({.out = out.data(), .x = x.data.data(), .out_stride = 70, .x_stride = 70, .rows = 5,
+                               .n = 70, .gamma = {}, .beta = {}, .statistics = {1.0f / 70, 1.0f / 70}, .most = 1});
+    return std::string(reinterpret_cast<const char*>(out.data()), out.size() * sizeof(T));
+  };
+  for (const row_kernels* kernels : test::each_build(normalized_rows_of))
+    EXPECT_EQ(results(*kernels), results(normalized_rows_of.sse));
+}
+
+TEST(Normalization, BuildsAgreeOnRows) {
+  compare_builds<float>(&row_kernels::fp32);
+  compare_builds<float>(&row_kernels::bounded_fp32);
+  compare_builds<half>(&row_kernels::fp16);
+  compare_builds<half>(&row_kernels::bounded_fp16);
 }
 
 }  // namespace
