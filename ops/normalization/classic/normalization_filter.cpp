@@ -177,18 +177,14 @@ uint32_t parameter_dimensions(const normalization_filter& filter) {
 
 view view_of_images(const normalization_filter& filter, const VELTNDArrayDescriptor& image, size_t batch_size,
                     size_t batch_stride) {
-  const size_t groups = filter.type == filter_type::group_normalization ? filter.layer.num_groups : 1;
-  const size_t channels = image.size[2] / groups;
-  view v;
-  v.rank = norm_rank;
-  v.data_type = image.data_type;
-  const size_t sizes[] = {batch_size, groups, channels, image.size[1], image.size[0]};
-  const size_t strides[] = {batch_stride, image.stride[2] * channels, image.stride[2], image.stride[1], 1};
-  for (size_t k = 0; k < norm_rank; ++k) {
-    v.size[k] = sizes[k];
-    v.stride[k] = static_cast<ptrdiff_t>(strides[k]);
-  }
-  return v;
+  const bool has_groups = filter.type == filter_type::group_normalization;
+  const size_t groups = has_groups ? filter.layer.num_groups : 1;
+  const size_t channels = has_groups ? image.size[2] / groups : image.size[2];
+  const auto row = static_cast<ptrdiff_t>(image.stride[1]), plane = static_cast<ptrdiff_t>(image.stride[2]);
+  return {.rank = norm_rank,
+          .size = {batch_size, groups, channels, image.size[1], image.size[0]},
+          .stride = {static_cast<ptrdiff_t>(batch_stride), plane * static_cast<ptrdiff_t>(channels), plane, row, 1},
+          .data_type = image.data_type};
 }
 
 view count_along(const view& images, uint32_t dimensions) {
