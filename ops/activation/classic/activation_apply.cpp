@@ -1,12 +1,14 @@
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
+#include "kernels/activation/channelwise.h"
 #include "kernels/random/gumbel.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/activation/classic/looked_up_tensor.h"
 #include "ops/activation/classic/softmax_sets.h"
 #include "ops/activation/run_activation.h"
 #include "ops/arithmetic/plan.h"
+#include "ops/arithmetic/run_kernel.h"
 
 #include <algorithm>
 #include <cstring>
@@ -52,8 +54,8 @@ bool has_slopes_by_channel(const activation_layer_parameters& layer) {
   return layer.activation.function == VELTActivationFunctionPReLUPerChannel;
 }
 // The operand that counts them. Images have them in their third dimension.
-view count_slopes(const activation_layer_parameters& layer, const view& output) {
-  return count_channels(output, has_slopes_by_channel(layer) ? 2 : output.rank);
+view count_slopes(const activation_layer_parameters& layer, const view& output, ptrdiff_t step = channel_step) {
+  return count_channels(output, has_slopes_by_channel(layer) ? 2 : output.rank, step);
 }
 
 template <size_t N>
@@ -125,6 +127,15 @@ int apply_softmax_to_copy(const activation_filter& filter, std::array<view, 2> o
   std::memcpy(copy.data, in.data, *spanned_elements(in) * size);
   in.data = copy.data;
   return apply_softmax(filter, operands);
+}
+
+void apply_slopes(const activation_filter& filter, const std::array<view, 2>& tensors) {
+  const VELTDataType type = tensors[0].data_type;
+  std::array<view, 3> operands{tensors[0], tensors[1], count_slopes(filter.layer, tensors[0], 1)};
+  operands[2].data = filter.channel_slopes;
+  operands[2].data_type = VELTDataTypeFloat32;
+  run_kernel(channelwise_kernel(VELTActivationFunctionPReLUPerChannel, type, VELTDataTypeFloat32),
+             plan_runs(operands, filter.layer, filter.threads()), kernel_operands<3>(operands), filter.threads());
 }
 
 // A batch without gaps is one run. Its length, or 0.
@@ -213,7 +224,9 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   if (is_softmax(function))
     return narrows_in_place ? apply_softmax_to_copy(filter, operands) : apply_softmax(filter, operands);
 
-  if (has_slopes_by_channel(layer)) {
+  if (has_slopes_by_channel(layer) && !converted) {
+    apply_slopes(filter, operands);
+  } else if (has_slopes_by_channel(layer)) {
     const std::array<view, 3> walked{operands[0], operands[1], count_slopes(layer, operands[0])};
     run_activation(layer.activation, filter.channel_slopes, plan_runs(walked, layer, threads), out, in, threads);
   } else {
@@ -229,7 +242,7 @@ namespace {
 // The operands of a gradient, in this order.
 enum { in_delta, out_delta, forward };
 
-struct gradient {
+struct layer_gradient {
   std::array<view, 3> operands;
   VELTNDArrayDescriptor values[3];   // what their elements mean
   bool forward_is_input;   // else it is the output of the forward call
@@ -244,7 +257,7 @@ struct gradient {
 bool is_present(const VELTNDArrayDescriptor* delta) { return delta && delta->data && delta->size[0] != 0; }
 
 // One piece of a run, in blocks where something must be staged or summed.
-void differentiate(const VELTActivation& activation, const gradient& g, const std::array<ptrdiff_t, 4>& offset,
+void differentiate(const VELTActivation& activation, const layer_gradient& g, const std::array<ptrdiff_t, 4>& offset,
                    size_t n) {
   const auto type = [&](size_t i) { return g.operands[i].data_type; };
   const auto address = [&](size_t k, ptrdiff_t i) {
@@ -286,7 +299,7 @@ void differentiate(const VELTActivation& activation, const gradient& g, const st
   }
 }
 
-int softmax_backward(const activation_filter& filter, const gradient& g) {
+int softmax_backward(const activation_filter& filter, const layer_gradient& g) {
   return softmax_sets<3>(softmax_axes(filter.layer, g.operands[0].rank), g.operands)
       .run(filter.parameters, filter.threads(), g.accumulate, [&](const auto& rows, size_t n) {
         activation_backward_operands call;
@@ -327,7 +340,7 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
 }
 
 // Every slope gets its sum from one thread, in order, so that no number of threads changes it.
-int run_gradient(const activation_filter& filter, gradient& g, const VELTNDArrayDescriptor* slope_deltas) {
+int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTNDArrayDescriptor* slope_deltas) {
   const VELTActivation& activation = filter.layer.activation;
   if (is_softmax(activation.function)) return softmax_backward(filter, g);
   for (size_t i = 0; i < 3; ++i) g.values[i] = values_of(g.operands[i]);
@@ -392,7 +405,7 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
       is_softmax(layer.activation.function) || (layer.input_desc.data_type != VELTDataTypeFloat32 &&
                                                 layer.output_desc.data_type == VELTDataTypeFloat32);
   const bool uses_input = call.in && (needs_input || !call.out || !prefers_output);
-  gradient g{{}, {}, uses_input, accumulates(deltas.in_delta), nullptr};
+  layer_gradient g{{}, {}, uses_input, accumulates(deltas.in_delta), nullptr};
   const auto operand = [&](size_t i, const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
     return make_operand(descriptor, data, call.batch_size, stride, g.operands[i]);
   };
