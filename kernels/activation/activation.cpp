@@ -80,12 +80,12 @@ void softmax_rows(VELTDataType type, softmax_kind kind, void* out, const void* i
   if (!kernels.rows[t][static_cast<size_t>(kind)](out, in, rows, row_length, row_stride)) complain_about_sum(t);
 }
 
-void softmax_short_rows(VELTDataType type, softmax_kind kind, softmax_rows_at<void> out,
-                        softmax_rows_at<const void> in, size_t rows, size_t row_length) {
+void softmax_each_row(VELTDataType type, softmax_kind kind, softmax_rows_at<void> out, softmax_rows_at<const void> in,
+                      size_t rows, size_t row_length) {
   const activation_type t = type_of(type);
   if (t == activation_types) return;
   const softmax_kernels& kernels = for_this_processor(softmaxes);
-  if (!kernels.short_rows[t][static_cast<size_t>(kind)](out, in, rows, row_length)) complain_about_sum(t);
+  if (!kernels.each_row[t][static_cast<size_t>(kind)](out, in, rows, row_length)) complain_about_sum(t);
 }
 
 void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,

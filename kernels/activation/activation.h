@@ -130,10 +130,11 @@ template <class T> struct softmax_rows_at {
   T* data;
   size_t row_stride, stride = 1;
 };
-// A softmax of its own over each row of at most `longest_short_row` elements, with the same results.
+// A softmax of its own over each row, with the same results. Rows of more than `longest_short_row` elements have to be
+// neighbours, with a `row_stride` of 1, and in place lie the same on both sides.
 constexpr size_t longest_short_row = 32;
-void softmax_short_rows(VELTDataType, softmax_kind, softmax_rows_at<void> out, softmax_rows_at<const void> in,
-                        size_t rows, size_t row_length);
+void softmax_each_row(VELTDataType, softmax_kind, softmax_rows_at<void> out, softmax_rows_at<const void> in,
+                      size_t rows, size_t row_length);
 
 // `columns` neighbouring sets at once: element a of set i stands at a * axis_stride + i. 16-bit types round the
 // distance from the maximum, the exponential, the divisor (or its logarithm) and the result. A set that holds a

@@ -21,8 +21,8 @@ struct softmax_kernels {
   void (*columns[activation_types][2])(void* out, const void* in, size_t axis_size, size_t columns, size_t out_stride,
                                        size_t in_stride);
   // As `rows`, but each row has a softmax of its own.
-  bool (*short_rows[activation_types][2])(softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows,
-                                          size_t length);
+  bool (*each_row[activation_types][2])(softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows,
+                                        size_t length);
 };
 
 // Gradients are formed in fp32, a piece at a time: the drivers widen what they read and round what they write.

@@ -33,16 +33,88 @@ bool softmax_of_rows(void* out, const void* in, size_t rows, size_t length, size
   return true;
 }
 
-// Many short rows, turned: each lane has a row of its own, and sums it in the order of longer ones.
-template <class E, softmax_kind kind>
-bool softmax_of_short_rows(softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows, size_t length) {
-  using V = several_lanes;
+// Neighbouring columns, as many as V has lanes or, for `lanes`, fewer.
+template <class E, class V, class T> struct column_block {
+  T* data;
+  size_t stride, columns;
+
+  V load(size_t a) const {
+    const run<E> from{data + a * stride};
+    if constexpr (std::is_same_v<V, lanes>)
+      if (columns < 8) return from.load(0, columns);
+    return load_blocks<V>(from, 0);
+  }
+  void store(size_t a, V x) const {
+    if constexpr (std::is_same_v<V, lanes>)
+      if (columns < 8) {
+        partial<T> block;
+        E::store(block.raw, x);
+        block.copy_to(data + a * stride, columns);
+        return;
+      }
+    store_blocks<E>(data + a * stride, x);
+  }
+};
+
+// Calls f(V, first, n) for all columns, as many at a time as V has lanes.
+template <class F> void each_columns(size_t columns, const F& f) {
+  size_t i = 0;
+  for (; columns - i >= several; i += several) f(std::type_identity<several_lanes>(), i, several);
+  for (; columns - i >= 16; i += 16) f(std::type_identity<twice<lanes>>(), i, 16);
+  for (; i < columns; i += 8) f(std::type_identity<lanes>(), i, std::min<size_t>(8, columns - i));
+}
+
+// The first n lanes have a row each, and sum it in the order of `softmax_of_rows`. False when nothing is in a sum.
+template <class E, softmax_kind kind, class V, class In, class Out>
+bool softmax_in_lanes(const Out& out, const In& in, size_t length, size_t n) {
   constexpr bool is_logarithm = kind == softmax_kind::log_softmax;
-  auto* to = static_cast<typename E::type*>(out.data);
-  const auto* from = static_cast<const typename E::type*>(in.data);
-  const size_t whole = length - length % 8;
+  const V none(0.0f);
+  V most(std::numeric_limits<float>::lowest());
+  for (size_t a = 0; a < length; ++a) most = max(in.load(a), most);
+  const auto exponential = [&](size_t a) {
+    const V distance = in.load(a) - most, e = exp_below(distance);
+    out.store(a, rounded<E>(is_logarithm ? distance : e));
+    return e;
+  };
+  V part[8] = {none, none, none, none, none, none, none, none};
+  size_t i = 0;
+  for (; length - i >= 8; i += 8)
+    for (size_t k = 0; k < 8; ++k) part[k] = part[k] + exponential(i + k);
+  V sum = ((part[2] + part[6]) + (part[0] + part[4])) + ((part[3] + part[7]) + (part[1] + part[5]));
+  for (; i < length; ++i) sum = sum + exponential(i);
+
+  alignas(64) float sums[lanes_of<V>], shifts[lanes_of<V>] = {};
   bool has_sums = true;
-  alignas(64) float x[longest_short_row][several] = {}, sums[several], shifts[several] = {};
+  sum.store(sums);
+  for (size_t r = 0; r < n; ++r) {
+    has_sums = has_sums && sums[r] != 0;
+    if (is_logarithm) shifts[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
+  }
+  const V factor = select(sum == none, V(1.0f), V(1.0f) / sum), shift = V::load(shifts);
+  for (size_t a = 0; a < length; ++a) {
+    const V y = out.load(a);
+    out.store(a, is_logarithm ? y + shift : y * factor);
+  }
+  return has_sums;
+}
+
+// Many rows, each in a lane of its own: short ones are turned, neighbours lie as they should.
+template <class E, softmax_kind kind>
+bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> in, size_t rows, size_t length) {
+  using V = several_lanes;
+  using T = typename E::type;
+  auto* to = static_cast<T*>(out.data);
+  const auto* from = static_cast<const T*>(in.data);
+  bool has_sums = true;
+  if (length > longest_short_row) {
+    each_columns(rows, [&]<class W>(std::type_identity<W>, size_t i, size_t n) {
+      has_sums &= softmax_in_lanes<E, kind, W>(column_block<E, W, T>{to + i, out.stride, n},
+                                               column_block<E, W, const T>{from + i, in.stride, n}, length, n);
+    });
+    return has_sums;
+  }
+  alignas(64) float x[longest_short_row][several] = {};
+  const column_block<f32, V, float> turned{x[0], several, several};
   // Calls f(a, r) for n rows, along what lies side by side.
   const auto each = [&](size_t stride, size_t n, auto&& f) {
     if (stride == 1)
@@ -56,65 +128,26 @@ bool softmax_of_short_rows(softmax_rows_at<void> out, softmax_rows_at<const void
     const size_t n = std::min(several, rows);
     rows -= n;
     each(in.stride, n, [&](size_t a, size_t r) { x[a][r] = to_float(from[r * in.row_stride + a * in.stride]); });
-    const V none(0.0f);
-    V most(std::numeric_limits<float>::lowest()), sum = none;
-    for (size_t a = 0; a < length; ++a) most = max(V::load(x[a]), most);
-    V part[8] = {none, none, none, none, none, none, none, none};
-    for (size_t a = 0; a < length; ++a) {
-      const V distance = V::load(x[a]) - most, e = exp_below(distance);
-      rounded<E>(is_logarithm ? distance : e).store(x[a]);
-      if (a < whole) part[a % 8] = part[a % 8] + e;
-      else sum = sum + e;
-      if (a + 1 == whole)
-        sum = ((part[2] + part[6]) + (part[0] + part[4])) + ((part[3] + part[7]) + (part[1] + part[5]));
-    }
-    sum.store(sums);
-    for (size_t r = 0; r < n; ++r) {
-      has_sums = has_sums && sums[r] != 0;
-      if (is_logarithm) shifts[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
-    }
-    const V factor = select(sum == none, V(1.0f), V(1.0f) / sum), shift = V::load(shifts);
-    for (size_t a = 0; a < length; ++a) {
-      const V y = V::load(x[a]);
-      (is_logarithm ? y + shift : y * factor).store(x[a]);
-    }
-    each(out.stride, n, [&](size_t a, size_t r) {
-      to[r * out.row_stride + a * out.stride] = from_float<typename E::type>(x[a][r]);
-    });
+    has_sums &= softmax_in_lanes<E, kind, V>(turned, turned, length, n);
+    each(out.stride, n, [&](size_t a, size_t r) { to[r * out.row_stride + a * out.stride] = from_float<T>(x[a][r]); });
   }
   return has_sums;
 }
 
-// Neighbouring columns, as many as V has lanes or, for `lanes`, fewer.
 template <class E, softmax_kind kind, class V>
-void columns_of(typename E::type* out, const typename E::type* in, size_t axis_size, size_t columns, size_t out_stride,
-                size_t in_stride) {
-  const auto load = [&](const typename E::type* from) {
-    if constexpr (std::is_same_v<V, lanes>)
-      if (columns < 8) return run<E>{from}.load(0, columns);
-    return load_blocks<V>(run<E>{from}, 0);
-  };
-  const auto store = [&](typename E::type* to, V x) {
-    if constexpr (std::is_same_v<V, lanes>)
-      if (columns < 8) {
-        partial<typename E::type> block;
-        E::store(block.raw, x);
-        block.copy_to(to, columns);
-        return;
-      }
-    store_blocks<E>(to, x);
-  };
+void columns_of(const column_block<E, V, typename E::type>& out, const column_block<E, V, const typename E::type>& in,
+                size_t length) {
   V most(-infinity), sum(0.0f);
-  for (size_t a = 0; a < axis_size; ++a) most = max(load(in + a * in_stride), most);
-  for (size_t a = 0; a < axis_size; ++a) {
-    const V distance = rounded<E>(load(in + a * in_stride) - most), e = exp_below(distance);
-    store(out + a * out_stride, kind == softmax_kind::softmax ? e : distance);
+  for (size_t a = 0; a < length; ++a) most = max(in.load(a), most);
+  for (size_t a = 0; a < length; ++a) {
+    const V distance = rounded<E>(in.load(a) - most), e = exp_below(distance);
+    out.store(a, kind == softmax_kind::softmax ? e : distance);
     sum = sum + e;
   }
   const V change = rounded<E>(kind == softmax_kind::softmax ? V(1.0f) / sum : log(sum));
-  for (size_t a = 0; a < axis_size; ++a) {
-    const V x = load(out + a * out_stride);
-    store(out + a * out_stride, kind == softmax_kind::softmax ? x * change : x - change);
+  for (size_t a = 0; a < length; ++a) {
+    const V x = out.load(a);
+    out.store(a, kind == softmax_kind::softmax ? x * change : x - change);
   }
 }
 
@@ -123,13 +156,9 @@ void softmax_of_columns(void* out, const void* in, size_t axis_size, size_t colu
                         size_t in_stride) {
   auto* to = static_cast<typename E::type*>(out);
   const auto* from = static_cast<const typename E::type*>(in);
-  size_t i = 0;
-  for (; columns - i >= several; i += several)
-    columns_of<E, kind, several_lanes>(to + i, from + i, axis_size, several, out_stride, in_stride);
-  for (; columns - i >= 16; i += 16)
-    columns_of<E, kind, twice<lanes>>(to + i, from + i, axis_size, 16, out_stride, in_stride);
-  for (; i < columns; i += 8)
-    columns_of<E, kind, lanes>(to + i, from + i, axis_size, std::min<size_t>(8, columns - i), out_stride, in_stride);
+  each_columns(columns, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
+    columns_of<E, kind, V>({to + i, out_stride, n}, {from + i, in_stride, n}, axis_size);
+  });
 }
 
 constexpr auto softmax = softmax_kind::softmax, log_softmax = softmax_kind::log_softmax;
@@ -143,8 +172,8 @@ constinit const softmax_kernels softmaxes = {
     {{softmax_of_columns<f32, softmax>, softmax_of_columns<f32, log_softmax>},
      {softmax_of_columns<f16, softmax>, softmax_of_columns<f16, log_softmax>},
      {softmax_of_columns<b16, softmax>, softmax_of_columns<b16, log_softmax>}},
-    {{softmax_of_short_rows<f32, softmax>, softmax_of_short_rows<f32, log_softmax>},
-     {softmax_of_short_rows<f16, softmax>, softmax_of_short_rows<f16, log_softmax>},
-     {softmax_of_short_rows<b16, softmax>, softmax_of_short_rows<b16, log_softmax>}}};
+    {{softmax_of_each_row<f32, softmax>, softmax_of_each_row<f32, log_softmax>},
+     {softmax_of_each_row<f16, softmax>, softmax_of_each_row<f16, log_softmax>},
+     {softmax_of_each_row<b16, softmax>, softmax_of_each_row<b16, log_softmax>}}};
 
 }  // namespace velt::VELT_ISA

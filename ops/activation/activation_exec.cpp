@@ -127,8 +127,8 @@ struct softmax_line {
     if (!rows && step == std::array<ptrdiff_t, 2>{1, 1})
       return softmax_columns(type, kind, out, in, length, sets, axis_stride(0), axis_stride(1));
     if (rows && sets > 1 && length <= longest_short_row)
-      return softmax_short_rows(type, kind, {out, static_cast<size_t>(step[0])}, {in, static_cast<size_t>(step[1])},
-                                sets, length);
+      return softmax_each_row(type, kind, {out, static_cast<size_t>(step[0])}, {in, static_cast<size_t>(step[1])},
+                              sets, length);
     // A single set may have any step: then it only meets a 0.
     const auto bytes_before = [&, size = static_cast<ptrdiff_t>(element_bytes(type))](size_t set, size_t i) {
       return static_cast<ptrdiff_t>(set) * step[i] * size;

@@ -378,8 +378,9 @@ TEST(Softmax, IsAccurateInEveryShape) {
         const double allowed = type == activation_fp32 ? 2e-6 : type == activation_fp16 ? 1e-2 : 6e-2;
         for (const build& b : builds)
           for (size_t logarithm : {0, 1}) {
-            elements y = x, across = x;
+            elements across = x, each = x;
             b.softmaxes.columns[type][logarithm](across.data(), across.data(), axis, columns, columns, columns);
+            b.softmaxes.each_row[type][logarithm]({each.data(), 1, columns}, {each.data(), 1, columns}, columns, axis);
             for (size_t i = 0; i < columns; ++i) {
               double sum = 0;
               for (size_t a = 0; a < axis; ++a) sum += std::exp(double{x[a * columns + i]});
@@ -391,9 +392,16 @@ TEST(Softmax, IsAccurateInEveryShape) {
                     << " of " << columns;
               }
             }
-            if (columns != 1) continue;
+            // The last column as a row.
+            std::vector<float> last(axis);
+            for (size_t a = 0; a < axis; ++a) last[a] = x[(a + 1) * columns - 1];
+            elements y(type, last);
             EXPECT_TRUE(b.softmaxes.rows[type][logarithm](y.data(), y.data(), 1, axis, axis));
-            for (size_t a = 0; a < axis; ++a) ASSERT_NEAR(y[a], across[a], allowed * std::max(0.1f, std::abs(y[a])));
+            for (size_t a = 0; a < axis; ++a) {
+              const size_t i = (a + 1) * columns - 1;
+              ASSERT_NEAR(y[a], across[i], allowed * std::max(0.1f, std::abs(y[a])));
+              ASSERT_EQ(y[a], each[i]) << b.name << " type " << type << " log " << logarithm << " axis " << axis;
+            }
           }
       }
 }
