@@ -88,7 +88,31 @@ static loop maximum(pool of) {
   };
 }
 
+// Beside a copy of as many bytes.
+static use windows(std::string name, std::string image, std::string function, std::string window) {
+  return graph(std::move(name), "x: fp32[" + image + "]", function + "(x: x, " + window + ")");
+}
+
 static const uses pools{
+    windows("average pool 3 x 3, 512 x 7 x 7", "1, 512, 7, 7", "avg_pool", "kernel_sizes: [3, 3], pad_type: \"same\""),
+    windows("average pool 5 x 5, 64 x 56 x 56", "1, 64, 56, 56", "avg_pool",
+            "kernel_sizes: [5, 5], pad_type: \"same\""),
+    windows("average pool 7 x 7, 64 x 56 x 56", "1, 64, 56, 56", "avg_pool",
+            "kernel_sizes: [7, 7], pad_type: \"same\""),
+    windows("average pool 4 x 4 at step 4, 64 x 56 x 56", "1, 64, 56, 56", "avg_pool",
+            "kernel_sizes: [4, 4], strides: [4, 4], pad_type: \"valid\""),
+    windows("average pool 3 x 3 x 3, 16 x 16 x 28 x 28", "1, 16, 16, 28, 28", "avg_pool",
+            "kernel_sizes: [3, 3, 3], pad_type: \"same\""),
+    windows("max pool 3 x 3 x 3, 16 x 16 x 28 x 28", "1, 16, 16, 28, 28", "max_pool",
+            "kernel_sizes: [3, 3, 3], pad_type: \"same\""),
+    windows("max pool 2 x 2 x 2, 16 x 16 x 28 x 28", "1, 16, 16, 28, 28", "max_pool",
+            "kernel_sizes: [2, 2, 2], strides: [2, 2, 2], pad_type: \"valid\""),
+    windows("max pool 3 x 3 at step 3, 64 x 56 x 56", "1, 64, 56, 56", "max_pool",
+            "kernel_sizes: [3, 3], strides: [3, 3], pad_type: \"valid\""),
+    windows("maxima over 101 of 100000 elements", "1, 1, 100000", "max_pool",
+            "kernel_sizes: [101], pad_type: \"same\""),
+    windows("maxima over 1001 of 100000 elements", "1, 1, 100000", "max_pool",
+            "kernel_sizes: [1001], pad_type: \"same\""),
     graph("average pool 2 x 2, 512 x 14 x 14", "x: fp32[1, 512, 14, 14]",
           "avg_pool(x: x, kernel_sizes: [2, 2], strides: [2, 2], pad_type: \"valid\")", average({512, 14, 2})),
     graph("max pool 2 x 2, 64 x 112 x 112", "x: fp32[1, 64, 112, 112]",

@@ -29,9 +29,6 @@ struct pooling {
   window_axis depth = {}, rows = {}, columns = {};
 };
 
-// Distances between neighbouring elements of a plane.
-struct pool_strides { ptrdiff_t depth = 0, line = 0, column = 1; };
-
 // What `pool_taps` asks for, in a plane of any of these types.
 void find_largest_taps(VELTDataType type, const pool_taps& line);
 
@@ -47,10 +44,15 @@ class pool_planes {
   bool is_scanned() const { return method_ == method::scan; }
 
  private:
-  enum class method : uint8_t { scan, by_lines, narrow, joined_maxima, whole_plane };
+  enum class method : uint8_t { scan, by_lines, narrow, joined_taps, joined_maxima, whole_plane };
   method choose() const;
   pool_divisor divisor_when_scanned() const;
+  bool takes_pairs() const;
   float whole_window_factor() const;
+  bool find_tile();
+  pool_windows::room_distances distances() const;
+  void list_taps();
+  void join_taps(const std::byte* in, std::byte* out, range rows) const;
   void scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const;
   void find_maxima(const std::byte* in, std::byte* out, range rows) const;
   void average_plane(const std::byte* in, std::byte* out) const;
@@ -60,8 +62,13 @@ class pool_planes {
   pool_strides in_, out_;
   const pool_functions* functions_;
   method method_;
-  std::vector<float> column_factors_, row_factors_, column_divisors_, row_divisors_;
+  std::vector<float> column_factors_, row_factors_, column_divisors_, row_divisors_, depth_divisors_;
   std::vector<window_axis::taps> row_taps_;
+  // For `joined_taps`: the depth, rows and columns of outputs whose windows are laid out at once, and `pool_windows`.
+  window_axis tile_[3];
+  bool goes_down_ = false;
+  std::vector<pool_windows::run> runs_;
+  std::vector<int32_t> taps_;
 };
 
 }  // namespace velt

@@ -74,8 +74,6 @@ template <class Pool, class T, class Load> block scan_windows(const pool_line& p
     return Pool::element(load(static_cast<const T*>(p.in) + depth * p.depth.distance + line * p.lines.distance,
                               static_cast<int64_t>(tap)));
   };
-  if (p.order == pool_order::pairs)
-    return (element(0, 0, 0) + element(0, 0, 1)) + (element(0, 0, 2) + element(0, 0, 3));
   block result(Pool::start);
   const auto join = [&](int64_t line, size_t tap) {
     for (int64_t depth = 0; depth < p.depth.count; ++depth) result = Pool::join(result, element(depth, line, tap));
@@ -126,23 +124,144 @@ template <class Pool, class In> block scan_singly(const pool_line& p, int64_t fi
   return block::load(results);
 }
 
+// What averages are multiplied by and divided by: by one number for all, and one for each if there are any.
+struct block_scale { float factor, divisor; const float* divisors; };
+
+// Writes the results of the first n windows of a block.
+template <class Pool, class Out>
+void finish(block x, const block_scale& scale, typename Out::type* out, ptrdiff_t distance, int64_t n) {
+  n = std::min<int64_t>(n, lanes_of<block>);
+  if constexpr (Pool::scales) x = x * block(scale.factor);
+  if (Pool::scales && scale.divisors)
+    x = x / (bounded_row<f32>{scale.divisors, n, 1}.template load<block>(0) * block(scale.divisor));
+  if (distance == 1) return store_first<Out>(out, Pool::end(x), n);
+  typename Out::type raw[lanes_of<block>];
+  store_blocks<Out>(raw, Pool::end(x));
+  for (int64_t k = 0; k < n; ++k) out[k * distance] = raw[k];
+}
+
 template <class Pool, class In, class Out> void scan(const pool_line& p) {
   auto* const out = static_cast<typename Out::type*>(p.out);
   const bool singly = p.in_column != 1 || p.columns.step > 2;
   for (int64_t i = 0; i < p.columns.out; i += lanes_of<block>) {
-    block x = singly ? scan_singly<Pool, In>(p, i) : scan_block<Pool, In>(p, i);
-    const int64_t n = std::min<int64_t>(lanes_of<block>, p.columns.out - i);
-    if constexpr (Pool::scales) x = x * block(p.factor);
-    if (Pool::scales && p.column_divisors)
-      x = x / (bounded_row<f32>{p.column_divisors + i, n, 1}.template load<block>(0) * block(p.divisor));
-    if (p.out_column == 1) {
-      store_first<Out>(out + i, Pool::end(x), n);
-      continue;
-    }
-    typename Out::type raw[lanes_of<block>];
-    store_blocks<Out>(raw, Pool::end(x));
-    for (int64_t k = 0; k < n; ++k) out[(i + k) * p.out_column] = raw[k];
+    const block x = singly ? scan_singly<Pool, In>(p, i) : scan_block<Pool, In>(p, i);
+    finish<Pool, Out>(x, {p.factor, p.divisor, p.column_divisors ? p.column_divisors + i : nullptr},
+                      out + i * p.out_column, p.out_column, p.columns.out - i);
   }
+}
+
+// --- Windows whose elements are laid out first ---------------------------------------------------------------------
+
+// A line of the image, parted by phase.
+template <class Pool, class In> void lay_out_line(const pool_windows& p, const bounded_row<In>& row, float* to) {
+  constexpr int64_t width = lanes_of<block>;
+  const int64_t step = p.columns.step, places = places_of(p.columns), phases = phases_of(p.columns),
+                before = p.columns.before;
+  const auto load = [&](int64_t at) { return Pool::element(row.template load<block>(at - before)); };
+  if (p.in_strides.column == 1 && step == 1) {
+    for (int64_t i = 0; i < places; i += width) load(i).store(to + i);
+    return;
+  }
+  if (p.in_strides.column == 1 && (step == 2 || step == 4)) {
+    for (int64_t i = 0; i < places; i += width) {
+      block x[4];
+      part(load(i * step), load(i * step + width), x[0], x[1]);
+      if (step == 4) {
+        block even, odd;
+        part(load(i * step + 2 * width), load(i * step + 3 * width), even, odd);
+        part(x[1], odd, x[1], x[3]);
+        part(x[0], even, x[0], x[2]);
+      }
+      for (int64_t phase = 0; phase < phases; ++phase) x[phase].store(to + phase * p.distances.column_phase + i);
+    }
+    return;
+  }
+  for (int64_t phase = 0; phase < phases; ++phase, to += p.distances.column_phase) {
+    const int64_t first = phase - before;
+    const int64_t begin = std::min(places, first < 0 ? (-first - 1) / step + 1 : 0),
+                  end = std::clamp(first < row.size ? (row.size - first - 1) / step + 1 : 0, begin, places);
+    std::fill(to, to + begin, Pool::start);
+    const auto* from = row.data + (first + begin * step) * p.in_strides.column;
+    for (int64_t i = begin; i < end; ++i, from += step * p.in_strides.column) to[i] = Pool::element(to_float(*from));
+    std::fill(to + end, to + places, Pool::start);
+  }
+}
+
+// Calls f(place in the image, distance in the room) along an axis, in the order of the room.
+template <class F> void each_place(const window_axis& axis, int64_t distance, int64_t phase_distance, F&& f) {
+  for (int64_t phase = 0; phase < phases_of(axis); ++phase)
+    for (int64_t i = 0; i < places_of(axis); ++i)
+      f(i * axis.step + phase - axis.before, phase * phase_distance + i * distance);
+}
+
+// What is written behind a line belongs to the next one, which follows.
+template <class Pool, class In> void lay_out(const pool_windows& p) {
+  bounded_row<In> row{nullptr, p.columns.in, Pool::start, -p.columns.before};
+  const bounded_row<In> padding{static_cast<const typename In::type*>(p.in), 0, Pool::start, -p.columns.before};
+  each_place(p.depth, p.distances.plane, p.distances.depth_phase, [&](int64_t depth, int64_t plane) {
+    each_place(p.rows, p.distances.line, p.distances.row_phase, [&](int64_t line, int64_t to) {
+      const bool is_inside = depth >= 0 && depth < p.depth.in && line >= 0 && line < p.rows.in;
+      if (is_inside)
+        row.data = static_cast<const typename In::type*>(p.in) + depth * p.in_strides.depth + line * p.in_strides.line;
+      lay_out_line<Pool, In>(p, is_inside ? row : padding, p.room + plane + to);
+    });
+  });
+}
+
+template <class Pool, int first, int end>
+const int32_t* join_run(const float* from, const int32_t* taps, int32_t count, block (&x)[4]) {
+  for (const int32_t* const last = taps + count; taps != last; ++taps) {
+    const block element = block::load(from + *taps);
+#pragma GCC unroll 4
+    for (int i = first; i < end; ++i) x[i] = Pool::join(x[i], element);
+  }
+  return taps;
+}
+
+// The windows of four blocks.
+template <class Pool> void join_blocks(const pool_windows& p, const float* from, block (&results)[4]) {
+  const int32_t* taps = p.taps;
+  if (p.in_pairs) {
+    const auto load = [&](int tap) { return block::load(from + taps[tap]); };
+    for (int i = 0; i < 4; ++i, taps += 4) results[i] = (load(0) + load(1)) + (load(2) + load(3));
+    return;
+  }
+  block x[4] = {block(Pool::start), block(Pool::start), block(Pool::start), block(Pool::start)};
+  for (const pool_windows::run& run : p.runs) {
+    switch (run.first * 4 + run.end) {
+      case 1: taps = join_run<Pool, 0, 1>(from, taps, run.count, x); break;
+      case 2: taps = join_run<Pool, 0, 2>(from, taps, run.count, x); break;
+      case 3: taps = join_run<Pool, 0, 3>(from, taps, run.count, x); break;
+      case 4: taps = join_run<Pool, 0, 4>(from, taps, run.count, x); break;
+      case 6: taps = join_run<Pool, 1, 2>(from, taps, run.count, x); break;
+      case 7: taps = join_run<Pool, 1, 3>(from, taps, run.count, x); break;
+      case 8: taps = join_run<Pool, 1, 4>(from, taps, run.count, x); break;
+      case 11: taps = join_run<Pool, 2, 3>(from, taps, run.count, x); break;
+      case 12: taps = join_run<Pool, 2, 4>(from, taps, run.count, x); break;
+      default: taps = join_run<Pool, 3, 4>(from, taps, run.count, x);
+    }
+  }
+  for (int i = 0; i < 4; ++i) results[i] = x[i];
+}
+
+template <class Pool, class In, class Out> void join_taps(const pool_windows& p) {
+  constexpr int64_t width = lanes_of<block>;
+  lay_out<Pool, In>(p);
+  const int64_t down = p.goes_down ? 1 : 0, right = p.goes_down ? 0 : width;
+  for (int64_t depth = 0; depth < p.depth.out; ++depth)
+    for (int64_t row = 0; row < p.rows.out; row += 1 + 3 * down)
+      for (int64_t column = 0; column < p.columns.out; column += width + 3 * right) {
+        block results[4];
+        join_blocks<Pool>(p, p.room + depth * p.distances.plane + row * p.distances.line + column, results);
+        for (int64_t i = 0, y = row, x = column; i < 4 && y < p.rows.out && x < p.columns.out;
+             ++i, y += down, x += right) {
+          const float divisor = p.column_divisors ? p.depth_divisors[depth] * p.row_divisors[y] : 1;
+          auto* const out = static_cast<typename Out::type*>(p.out) + depth * p.out_strides.depth +
+                            y * p.out_strides.line + x * p.out_strides.column;
+          finish<Pool, Out>(results[i], {p.factor, divisor, p.column_divisors ? p.column_divisors + x : nullptr}, out,
+                            p.out_strides.column, p.columns.out - x);
+        }
+      }
 }
 
 // --- Small windows: each line of the input is reduced once, and the last results stay in registers -------------------
@@ -395,7 +514,7 @@ template <class In> float sum_elements(const void* elements, size_t n) {
 }
 
 template <class Pool, class In, class Out>
-constexpr pool_kernels kernels = {scan<Pool, In, Out>,
+constexpr pool_kernels kernels = {scan<Pool, In, Out>, join_taps<Pool, In, Out>,
                                   {{by_lines<Pool, 2, 1, In, Out>, by_lines<Pool, 2, 2, In, Out>},
                                    {by_lines<Pool, 3, 1, In, Out>, by_lines<Pool, 3, 2, In, Out>},
                                    {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}},

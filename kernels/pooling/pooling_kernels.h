@@ -5,14 +5,18 @@
 #include "foundation/window.h"
 
 #include <cstddef>
+#include <vector>
 
 namespace velt {
 
 enum class pool_function : uint8_t { maximum, average, l2 };       // the order of the tables
 
-// The order in which sums take the elements of a window: line by line; column by column, each from the first line to
-// the last and innermost through the depth; or (0 + 1) + (2 + 3) for windows of four elements in a line.
-enum class pool_order : uint8_t { lines, columns, pairs };
+// The order in which sums take the elements of a window: line by line, or column by column, each from the first line
+// to the last and innermost through the depth.
+enum class pool_order : uint8_t { lines, columns };
+
+// Distances between neighbouring elements.
+struct pool_strides { ptrdiff_t depth = 0, line = 0, column = 1; };
 
 // One line of outputs.
 struct pool_line {
@@ -42,6 +46,30 @@ struct pool_plane {
   float factor = 1;
   pool_order order = pool_order::lines;
 };
+
+// Windows whose elements are laid out in a room first, as floats and with the padding. Along each axis those come first
+// that lie whole steps from the first one, then their neighbours, which are the next phase, and so on. So whatever
+// neighbouring windows have at one place lies side by side. Four blocks of them are joined at a time, below one another
+// or in one line. They share most elements, and each is read once.
+struct pool_windows {
+  // `count` elements that the blocks from `first` to `end` join.
+  struct run { int32_t count; uint8_t first, end; };
+  const void* in;
+  void* out;
+  pool_strides in_strides, out_strides;
+  const window_axis &depth, &rows, &columns;
+  const std::vector<run>& runs;
+  const int32_t* taps;                   // where the elements lie for the first blocks of the room, in order
+  // Distances in the room: from line to line, from plane to plane, and from one phase to the next.
+  struct room_distances { int64_t line, plane, column_phase, row_phase, depth_phase; } distances;
+  float factor;                          // as for `pool_line`; divisors are given for all or for none
+  const float *depth_divisors, *row_divisors, *column_divisors;
+  bool in_pairs;                         // windows have four elements, summed as (0 + 1) + (2 + 3)
+  bool goes_down;                        // the four blocks lie below one another
+  float* room;
+};
+constexpr int64_t phases_of(const window_axis& axis) { return std::min(axis.step, reach(axis)); }
+constexpr int64_t places_of(const window_axis& axis) { return axis.out + (reach(axis) - 1) / axis.step; }
 
 // Maxima of large windows. The largest elements of 2, 4... neighbours are found from those of half as many, for the
 // whole plane at once, so that a window of n elements in a line takes log2(n) steps.
@@ -81,6 +109,7 @@ inline constexpr int64_t narrow_columns = 8;             // of outputs
 
 struct pool_kernels {
   void (*scan)(const pool_line&);
+  void (*join_taps)(const pool_windows&);
   using of_planes = void (*)(const pool_plane&);
   of_planes by_lines[3][2], narrow[3][2];              // [window - 2][step - 1]; narrow: up to `narrow_columns`
 };
