@@ -92,14 +92,18 @@ pool_divisor pool_planes::divisor_when_scanned() const {
   return pool_.divisor == pool_divisor::window ? pool_divisor::none : pool_.divisor;
 }
 
+// At least for one line of windows.
+bool pool_planes::has_room_for_maxima() const {
+  const window_axis &depth = pool_.depth, &rows = pool_.rows, &columns = pool_.columns;
+  return std::max({reach(depth), reach(rows), reach(columns), columns.step}) <= most_places &&
+         maxima_room(cut(depth, 0, 1), cut(rows, 0, 1),
+                     cut(columns, 0, std::min(columns.out, maxima_width(columns)))) <= most_places;
+}
+
 // Which shapes are reduced line by line shows in the last bits of their sums.
 pool_planes::method pool_planes::choose() const {
   const window_axis &rows = pool_.rows, &columns = pool_.columns, &depth = pool_.depth;
   const bool is_flat = depth.window * depth.in * depth.out == 1 && depth.before == 0;
-  const window_axis one_row{.in = rows.in, .window = rows.window, .dilation = rows.dilation};
-  const window_axis few_columns = cut(columns, 0, std::min(columns.out, maxima_width(columns)));
-  const bool has_room = reach(rows) <= most_places && reach(columns) <= most_places && columns.step <= most_places &&
-                        maxima_room(one_row, few_columns) <= most_places;
   const bool plain = in_.column == 1 && out_.column == 1 && columns.dilation == 1 && rows.dilation == 1 && is_flat;
   const bool row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0;
   const bool square = rows.window == columns.window && rows.step == columns.step;
@@ -110,11 +114,11 @@ pool_planes::method pool_planes::choose() const {
       has_narrow_pads(rows) && has_narrow_pads(columns))
     return columns.out >= narrow_columns || pool_.function == pool_function::maximum ? method::by_lines
                                                                                      : method::narrow;
-  if (pool_.function == pool_function::maximum && is_flat && in_.column == 1 && has_room &&
-      rows.window * columns.window > 4)
+  const bool are_apart = depth.step >= reach(depth) && rows.step >= reach(rows) && columns.step >= reach(columns);
+  const bool is_large = is_flat ? rows.window * columns.window > 4 : !are_apart;
+  if (pool_.function == pool_function::maximum && in_.column == 1 && is_large && has_room_for_maxima())
     return method::joined_maxima;
   // Where windows share nothing, and vectors read them where they lie, laying out costs more than it saves.
-  const bool are_apart = depth.step >= reach(depth) && rows.step >= reach(rows) && columns.step >= reach(columns);
   if (are_apart && columns.step <= 2 && in_.column == 1) return method::scan;
   // Nor does it pay to list all elements of large windows for a few results.
   const double elements = static_cast<double>(depth.window) * static_cast<double>(rows.window * columns.window);
@@ -302,15 +306,18 @@ void pool_planes::scan_line(int64_t depth, int64_t row, const std::byte* in, std
 
 void pool_planes::find_maxima(const std::byte* in, std::byte* out, range part) const {
   const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
-  int64_t width = pool_.columns.out, height = end - first;
+  int64_t deep = pool_.depth.out, height = end - first, width = pool_.columns.out;
   while (width > maxima_width(pool_.columns)) width = (width + 1) / 2;
-  while (maxima_room(cut(pool_.rows, 0, height), cut(pool_.columns, 0, width)) > most_places) height = (height + 1) / 2;
-  each_tile(pool_.rows, height, first, end, [&](int64_t y, const window_axis& rows) {
-    each_tile(pool_.columns, width, 0, pool_.columns.out, [&](int64_t x, const window_axis& columns) {
-      functions_->maxima(
-          {in, out + (y * out_.line + x * out_.column) * static_cast<ptrdiff_t>(element_bytes(to_)), in_.line,
-           out_.line, out_.column, rows, columns, pool_.order != pool_order::columns,
-           thread_memory<maxima_memory>().room});
+  const window_axis line = cut(pool_.columns, 0, width);
+  while (maxima_room(cut(pool_.depth, 0, deep), cut(pool_.rows, 0, height), line) > most_places)
+    (deep > height ? deep : height) = (std::max(deep, height) + 1) / 2;
+  each_tile(pool_.depth, deep, 0, pool_.depth.out, [&](int64_t z, const window_axis& depth) {
+    each_tile(pool_.rows, height, first, end, [&](int64_t y, const window_axis& rows) {
+      each_tile(pool_.columns, width, 0, pool_.columns.out, [&](int64_t x, const window_axis& columns) {
+        const ptrdiff_t at = z * out_.depth + y * out_.line + x * out_.column;
+        functions_->maxima({in, out + at * static_cast<ptrdiff_t>(element_bytes(to_)), in_, out_, depth, rows, columns,
+                            pool_.order != pool_order::columns, thread_memory<maxima_memory>().room});
+      });
     });
   });
 }

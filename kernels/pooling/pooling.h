@@ -46,6 +46,7 @@ class pool_planes {
  private:
   enum class method : uint8_t { scan, by_lines, narrow, joined_taps, joined_maxima, whole_plane };
   method choose() const;
+  bool has_room_for_maxima() const;
   pool_divisor divisor_when_scanned() const;
   bool takes_pairs() const;
   float whole_window_factor() const;

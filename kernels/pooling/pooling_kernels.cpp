@@ -413,37 +413,48 @@ template <class F> void join_window(const window_axis& axis, F&& f) {
   }
 }
 
+// What is written behind a line belongs to the next one, which follows.
+template <class In> void lay_out_plane(const pool_maxima& p, int64_t depth, float* to) {
+  const int64_t line = span(p.columns), first = -p.columns.before;
+  for (int64_t i = 0; i < span(p.rows); ++i, to += line) {
+    const int64_t place = i - p.rows.before;
+    const bool is_inside = place >= 0 && place < p.rows.in && depth >= 0 && depth < p.depth.in;
+    const ptrdiff_t from = is_inside ? depth * p.in_strides.depth + place * p.in_strides.line : 0;
+    const bounded_row<In> row{static_cast<const typename In::type*>(p.in) + from, is_inside ? p.columns.in : 0,
+                              maximum::start, first};
+    for (int64_t k = 0; k < line; k += lanes_of<block>)
+      max(row.template load<block>(first + k), block(maximum::start)).store(to + k);
+  }
+}
+
 template <class In, class Out> void maxima(const pool_maxima& p) {
   const window_axis &rows = p.rows, &columns = p.columns;
-  const int64_t lines = span(rows), line = span(columns);
-  // What is written behind a line belongs to the next one, which follows.
-  for (int64_t i = 0; i < lines; ++i) {
-    const int64_t place = i - rows.before;
-    const bool is_inside = place >= 0 && place < rows.in;
-    const bounded_row<In> row{static_cast<const typename In::type*>(p.in) + (is_inside ? place * p.in_line : 0),
-                              is_inside ? columns.in : 0, maximum::start, -columns.before};
-    for (int64_t k = 0; k < line; k += lanes_of<block>)
-      max(row.template load<block>(k - columns.before), block(maximum::start)).store(p.room + i * line + k);
-  }
+  const int64_t lines = span(rows), line = span(columns), plane = maxima_plane(rows, columns);
+  for (int64_t i = 0; i < span(p.depth); ++i) lay_out_plane<In>(p, i - p.depth.before, p.room + i * plane);
+  join_window(p.depth, [&](int64_t distance, int64_t n) { join_ahead(p.room, 1, plane, n * plane, distance * plane); });
 
-  const auto join_columns = [&] {
-    join_window(columns, [&](int64_t distance, int64_t n) { join_ahead(p.room, lines, line, n, distance); });
-  };
-  const auto join_rows = [&](int64_t wanted) {
-    join_window(rows, [&](int64_t distance, int64_t n) { join_ahead(p.room, n, line, wanted, distance * line); });
-  };
-  if (p.lines_first) join_columns(), join_rows((columns.out - 1) * columns.step + 1);
-  else join_rows(line), join_columns();
+  for (int64_t depth = 0; depth < p.depth.out; ++depth) {
+    float* const room = p.room + depth * p.depth.step * plane;
+    const auto join_columns = [&] {
+      join_window(columns, [&](int64_t distance, int64_t n) { join_ahead(room, lines, line, n, distance); });
+    };
+    const auto join_rows = [&](int64_t wanted) {
+      join_window(rows, [&](int64_t distance, int64_t n) { join_ahead(room, n, line, wanted, distance * line); });
+    };
+    if (p.lines_first) join_columns(), join_rows((columns.out - 1) * columns.step + 1);
+    else join_rows(line), join_columns();
 
-  for (int64_t o = 0; o < rows.out; ++o) {
-    const float* const from = p.room + o * rows.step * line;
-    auto* const to = static_cast<typename Out::type*>(p.out) + o * p.out_line;
-    if (columns.step == 1 && p.out_column == 1)
-      for (int64_t i = 0; i < columns.out; i += lanes_of<block>)
-        store_first<Out>(to + i, block::load(from + i), columns.out - i);
-    else
-      for (int64_t i = 0; i < columns.out; ++i)
-        to[i * p.out_column] = from_float<typename Out::type>(from[i * columns.step]);
+    for (int64_t o = 0; o < rows.out; ++o) {
+      const float* const from = room + o * rows.step * line;
+      auto* const to =
+          static_cast<typename Out::type*>(p.out) + depth * p.out_strides.depth + o * p.out_strides.line;
+      if (columns.step == 1 && p.out_strides.column == 1)
+        for (int64_t i = 0; i < columns.out; i += lanes_of<block>)
+          store_first<Out>(to + i, block::load(from + i), columns.out - i);
+      else
+        for (int64_t i = 0; i < columns.out; ++i)
+          to[i * p.out_strides.column] = from_float<typename Out::type>(from[i * columns.step]);
+    }
   }
 }
 

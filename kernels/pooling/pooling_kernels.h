@@ -71,20 +71,23 @@ struct pool_windows {
 constexpr int64_t phases_of(const window_axis& axis) { return std::min(axis.step, reach(axis)); }
 constexpr int64_t places_of(const window_axis& axis) { return axis.out + (reach(axis) - 1) / axis.step; }
 
-// Maxima of large windows. The largest elements of 2, 4... neighbours are found from those of half as many, for the
-// whole plane at once, so that a window of n elements in a line takes log2(n) steps.
+// Maxima of large windows. The largest elements of 2, 4... neighbours are found from those of half as many, for
+// whole planes at once, so that a window of n elements in a line takes log2(n) steps.
 struct pool_maxima {
   const void* in;
   void* out;
-  ptrdiff_t in_line, out_line, out_column;
-  const window_axis &rows, &columns;
+  pool_strides in_strides, out_strides;  // columns of the input are neighbours
+  const window_axis &depth, &rows, &columns;
   bool lines_first;                      // of equal elements, that in the first line is the maximum
   float* room;                           // for `maxima_room` floats
 };
 // All that the windows reach, and what vectors read behind it.
 constexpr int64_t span(const window_axis& axis) { return (axis.out - 1) * axis.step + reach(axis); }
-constexpr int64_t maxima_room(const window_axis& rows, const window_axis& columns) {
-  return (span(rows) + reach(rows)) * span(columns) + reach(columns) + 16;
+constexpr int64_t maxima_plane(const window_axis& rows, const window_axis& columns) {
+  return span(rows) * span(columns) + 16;
+}
+constexpr int64_t maxima_room(const window_axis& depth, const window_axis& rows, const window_axis& columns) {
+  return span(depth) * maxima_plane(rows, columns) + reach(rows) * span(columns) + reach(columns);
 }
 
 // Which element of each window is the first of its largest ones, for one line of outputs.
