@@ -59,7 +59,38 @@ class shapes {
   std::mt19937 random_;
 };
 
-// All methods, functions and types against the plain window. No element beside the outputs changes.
+// Against the plain window; lines have a gap behind them. No element beside the outputs changes.
+void expect_plain_windows(const pooling& pool, size_t type, size_t gap, shapes& random, const std::string& name) {
+  const auto height = static_cast<size_t>(pool.rows.in), width = static_cast<size_t>(pool.columns.in) + gap;
+  std::vector<float> values(static_cast<size_t>(pool.depth.in) * height * width);
+  for (float& x : values) x = random.number();
+  elements in(type, values);
+  // Memory that ends with the last element, for the sanitizers.
+  const size_t out_width = static_cast<size_t>(pool.columns.out) + gap,
+               out_height = static_cast<size_t>(pool.rows.out);
+  elements out(type, std::vector<float>(static_cast<size_t>(pool.depth.out) * out_height * out_width, 7));
+  const VELTDataType code = floating_types[type];
+  const pool_planes planes(pool, code, code, {ptrdiff_t(height * width), ptrdiff_t(width), 1},
+                           {ptrdiff_t(out_height * out_width), ptrdiff_t(out_width), 1});
+  // In two parts, as threads share large images.
+  const size_t half = planes.rows() / 2;
+  if (half) planes.run(in.data(), out.data(), {0, half});
+  planes.run(in.data(), out.data(), {half, planes.rows()});
+  const plain_pool plain{pool, in, height, width};
+  for (size_t i = 0, at = 0; i < static_cast<size_t>(pool.depth.out); ++i)
+    for (size_t j = 0; j < out_height; ++j)
+      for (size_t k = 0; k < out_width; ++k, ++at) {
+        const double wanted =
+            k < out_width - gap ? plain.at(int64_t(i), int64_t(j), int64_t(k)) : 7;
+        if (std::isnan(wanted) && std::isnan(out[at])) continue;
+        if (std::isinf(wanted)) { ASSERT_EQ(out[at], wanted) << name; continue; }
+        ASSERT_NEAR(out[at], wanted, (type ? 1e-3 : 1e-5) * (1 + std::abs(wanted)))
+            << name << " at " << i << ' ' << j << ' ' << k << " window " << pool.columns.window
+            << " step " << pool.columns.step << " before " << pool.columns.before << " in " << pool.columns.in;
+      }
+}
+
+// All methods, functions and types.
 TEST(Pooling, EqualsPlainWindows) {
   shapes random(1);
   for (int round = 0; round < 4000; ++round) {
@@ -74,35 +105,26 @@ TEST(Pooling, EqualsPlainWindows) {
     }
     if (round % 7 == 0)
       pool.columns.out = pool.rows.out = 1, pool.rows.window = pool.rows.in, pool.rows.before = pool.columns.before = 0;
-    const size_t type = static_cast<size_t>(round / 4 % 2), gap = round % 2 ? 0 : 3;
-    const auto height = static_cast<size_t>(pool.rows.in), width = static_cast<size_t>(pool.columns.in) + gap;
-    std::vector<float> values(static_cast<size_t>(pool.depth.in) * height * width);
-    for (float& x : values) x = random.number();
-    elements in(type, values);
-    // Memory that ends with the last element, for the sanitizers.
-    const size_t out_width = static_cast<size_t>(pool.columns.out) + gap,
-                 out_height = static_cast<size_t>(pool.rows.out);
-    elements out(type, std::vector<float>(static_cast<size_t>(pool.depth.out) * out_height * out_width, 7));
-    const VELTDataType code = floating_types[type];
-    const pool_planes planes(pool, code, code, {ptrdiff_t(height * width), ptrdiff_t(width), 1},
-                             {ptrdiff_t(out_height * out_width), ptrdiff_t(out_width), 1});
-    // In two parts, as threads share large images.
-    const size_t half = planes.rows() / 2;
-    if (half) planes.run(in.data(), out.data(), {0, half});
-    planes.run(in.data(), out.data(), {half, planes.rows()});
-    const plain_pool plain{pool, in, height, width};
-    for (size_t i = 0, at = 0; i < static_cast<size_t>(pool.depth.out); ++i)
-      for (size_t j = 0; j < out_height; ++j)
-        for (size_t k = 0; k < out_width; ++k, ++at) {
-          const double wanted =
-              k < out_width - gap ? plain.at(int64_t(i), int64_t(j), int64_t(k)) : 7;
-          if (std::isnan(wanted) && std::isnan(out[at])) continue;
-          if (std::isinf(wanted)) { ASSERT_EQ(out[at], wanted) << round; continue; }
-          ASSERT_NEAR(out[at], wanted, (type ? 1e-3 : 1e-5) * (1 + std::abs(wanted)))
-              << "round " << round << " at " << i << ' ' << j << ' ' << k << " window " << pool.columns.window
-              << " step " << pool.columns.step << " before " << pool.columns.before << " in " << pool.columns.in;
-        }
+    expect_plain_windows(pool, static_cast<size_t>(round / 4 % 2), round % 2 ? 0 : 3, random,
+                         "round " + std::to_string(round));
   }
+}
+
+// Threads lay out windows in a small memory: long lines, tall images and deep ones go through it in parts.
+TEST(Pooling, EqualsPlainWindowsInParts) {
+  shapes random(2);
+  const auto same = [](int64_t in, int64_t window, int64_t step = 1) {
+    return window_axis{.in = in, .out = (in - 1) / step + 1, .window = window, .step = step, .before = window / 2};
+  };
+  for (const pool_function function : {pool_function::maximum, pool_function::average})
+    for (const pooling& pool :
+         {pooling{.columns = same(70000, 101)}, pooling{.columns = same(90000, 7, 3)},
+          pooling{.rows = same(300, 5), .columns = same(300, 5)},
+          pooling{.order = pool_order::columns, .depth = same(45, 3), .rows = same(44, 3), .columns = same(43, 3)}}) {
+      pooling of = pool;
+      of.function = function, of.divisor = pool_divisor::inside;
+      expect_plain_windows(of, 0, 0, random, std::to_string(pool.columns.in) + " columns");
+    }
 }
 
 }  // namespace
