@@ -56,9 +56,11 @@ template <class F> void each_tile(const window_axis& axis, int64_t tile, int64_t
   for (; first < end; first += tile) f(first, cut(axis, first, std::min(tile, end - first)));
 }
 
-// Lines are cut where that keeps them in the nearest cache, and windows reach little further than their outputs.
-int64_t maxima_width(const window_axis& columns) {
-  return std::max<int64_t>(4096, 4 * reach(columns)) / columns.step + 1;
+// Lines are cut where that keeps what windows see in the nearest cache, and these reach little further than their
+// outputs.
+int64_t maxima_width(const pooling& pool) {
+  const int64_t lines = reach(pool.depth) * reach(pool.rows);
+  return std::max(4096 / lines, 4 * reach(pool.columns)) / pool.columns.step + 1;
 }
 
 }  // namespace
@@ -97,7 +99,7 @@ bool pool_planes::has_room_for_maxima() const {
   const window_axis &depth = pool_.depth, &rows = pool_.rows, &columns = pool_.columns;
   return std::max({reach(depth), reach(rows), reach(columns), columns.step}) <= most_places &&
          maxima_room(cut(depth, 0, 1), cut(rows, 0, 1),
-                     cut(columns, 0, std::min(columns.out, maxima_width(columns)))) <= most_places;
+                     cut(columns, 0, std::min(columns.out, maxima_width(pool_)))) <= most_places;
 }
 
 // Which shapes are reduced line by line shows in the last bits of their sums.
@@ -193,8 +195,10 @@ void pool_planes::list_taps() {
     taps_.push_back(static_cast<int32_t>(z.place + y.place + x.place));
   };
   const int64_t down = goes_down_ ? pool_.rows.step : 0, right = goes_down_ ? 0 : block_width * pool_.columns.step;
-  // Gaps in windows, and sums in pairs, leave nothing to share.
-  const size_t together = pool_.rows.dilation * pool_.columns.dilation == 1 && !takes_pairs() ? 4 : 1;
+  // Blocks that are far apart share nothing. Nor do those of windows with gaps, or whose sums are taken in pairs.
+  const bool share = down < pool_.rows.window && right < pool_.columns.window && !takes_pairs() &&
+                     pool_.rows.dilation == 1 && pool_.columns.dilation == 1;
+  const size_t together = share ? 4 : 1;
   for (size_t block = 0; block < 4; block += together) {
     const range blocks{block, block + together};
     const auto depth = taps_along(pool_.depth, d.plane, d.depth_phase, 0, blocks),
@@ -307,7 +311,7 @@ void pool_planes::scan_line(int64_t depth, int64_t row, const std::byte* in, std
 void pool_planes::find_maxima(const std::byte* in, std::byte* out, range part) const {
   const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
   int64_t deep = pool_.depth.out, height = end - first, width = pool_.columns.out;
-  while (width > maxima_width(pool_.columns)) width = (width + 1) / 2;
+  while (width > maxima_width(pool_)) width = (width + 1) / 2;
   const window_axis line = cut(pool_.columns, 0, width);
   while (maxima_room(cut(pool_.depth, 0, deep), cut(pool_.rows, 0, height), line) > most_places)
     (deep > height ? deep : height) = (std::max(deep, height) + 1) / 2;

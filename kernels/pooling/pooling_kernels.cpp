@@ -129,7 +129,7 @@ struct block_scale { float factor, divisor; const float* divisors; };
 
 // Writes the results of the first n windows of a block.
 template <class Pool, class Out>
-[[gnu::always_inline]] inline void finish(block x, const block_scale& scale, typename Out::type* out, ptrdiff_t distance, int64_t n) {
+void finish(block x, const block_scale& scale, typename Out::type* out, ptrdiff_t distance, int64_t n) {
   n = std::min<int64_t>(n, lanes_of<block>);
   if constexpr (Pool::scales) x = x * block(scale.factor);
   if (Pool::scales && scale.divisors)

@@ -110,7 +110,8 @@ TEST(Pooling, EqualsPlainWindows) {
   }
 }
 
-// Threads lay out windows in a small memory: long lines, tall images and deep ones go through it in parts.
+// Threads lay out windows in a small memory: long lines, tall images and deep ones go through it in parts. Steps may be
+// larger than any memory.
 TEST(Pooling, EqualsPlainWindowsInParts) {
   shapes random(2);
   const auto same = [](int64_t in, int64_t window, int64_t step = 1) {
@@ -118,7 +119,8 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
   };
   for (const pool_function function : {pool_function::maximum, pool_function::average})
     for (const pooling& pool :
-         {pooling{.columns = same(70000, 101)}, pooling{.columns = same(90000, 7, 3)},
+         {pooling{.rows = {.in = 5, .window = 2, .step = 1 << 30}, .columns = same(9, 2, 3)},
+          pooling{.columns = same(70000, 101)}, pooling{.columns = same(90000, 7, 3)},
           pooling{.rows = same(300, 5), .columns = same(300, 5)},
           pooling{.order = pool_order::columns, .depth = same(45, 3), .rows = same(44, 3), .columns = same(43, 3)}}) {
       pooling of = pool;
