@@ -120,8 +120,9 @@ pool_planes::method pool_planes::choose() const {
   const bool is_large = is_flat ? rows.window * columns.window > 4 : !are_apart;
   if (pool_.function == pool_function::maximum && in_.column == 1 && is_large && has_room_for_maxima())
     return method::joined_maxima;
-  // Where windows share nothing, and vectors read them where they lie, laying out costs more than it saves.
-  if (are_apart && columns.step <= 2 && in_.column == 1) return method::scan;
+  // Where windows share nothing and vectors can read them where they lie, laying out costs more than it saves, but for
+  // windows of a single line, one below the other.
+  if (are_apart && columns.step <= 2 && in_.column == 1 && depth.step * rows.step > 1) return method::scan;
   // Nor does it pay to list all elements of large windows for a few results.
   const double elements = static_cast<double>(depth.window) * static_cast<double>(rows.window * columns.window);
   return elements > 1024 + static_cast<double>(rows.out * columns.out) ? method::scan : method::joined_taps;

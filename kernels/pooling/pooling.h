@@ -40,8 +40,8 @@ class pool_planes {
   void run(const void* in, void* out) const { run(in, out, {0, rows()}); }
   void run(const void* in, void* out, range rows) const;
   size_t rows() const { return static_cast<size_t>(pool_.rows.out); }
-  // Whether every window is visited on its own, which is slow.
-  bool is_scanned() const { return method_ == method::scan; }
+  // Whether each result takes all elements of its window, which is slow.
+  bool is_scanned() const { return method_ == method::scan || method_ == method::joined_taps; }
 
  private:
   enum class method : uint8_t { scan, by_lines, narrow, joined_taps, joined_maxima, whole_plane };
