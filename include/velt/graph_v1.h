@@ -39,7 +39,8 @@ VELT_API int64_t VELTGraphGetWorkspaceSize(const void* graph);
 VELT_API int64_t VELTGraphGetArgPosition(const void* graph, const char* argument);
 
 /* --- Contexts: made by the library, or laid out in a block of the caller's with the size that
-       VELTGraphContextGetContextSize answers. ---------------------------------------------------------------- */
+       VELTGraphContextGetContextSize answers. Destroying either frees what it has asked for;
+       the block stays the caller's. ------------------------------------------------------------------------- */
 
 VELT_API void* VELTGraphContextCreate(const void* graph);
 VELT_API void VELTGraphContextDestroy(void* context);

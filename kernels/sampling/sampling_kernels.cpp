@@ -19,7 +19,7 @@ inline lanes from_halves(__m128 low, __m128 high) {
 // row[places[i]] and its right neighbour for eight places, each pair read at once.
 template <class Place> void load_neighbours(const float* row, const Place* places, lanes& left, lanes& right) {
   const auto pair = [&](int i) {
-    const __m128 low = _mm_castpd_ps(_mm_load_sd(reinterpret_cast<const double*>(row + places[i])));
+    const __m128 low = _mm_castsi128_ps(_mm_loadu_si64(row + places[i]));
     return _mm_loadh_pi(low, reinterpret_cast<const __m64*>(row + places[i + 1]));
   };
   const __m128 a = pair(0), b = pair(2), c = pair(4), d = pair(6);

@@ -265,6 +265,7 @@ TEST(FirstGeneration, FindsTheSizes) {
   float z[4], x[4] = {};
   void* const arguments[] = {z, x};
   EXPECT_EQ(VELTGraphContextExecute(block.data(), arguments, nullptr), 0);
+  VELTGraphContextDestroy(block.data());
   EXPECT_EQ(VELTGraphExecute(graph, arguments, nullptr), 0);
 
   void* context = VELTGraphContextCreate(graph);
