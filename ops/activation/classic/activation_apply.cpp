@@ -91,30 +91,10 @@ bool converts(const activation_layer_parameters& layer) {
          !is_floating(type);
 }
 
-// Sets of fp32 that are columns, or have a few elements, wherever these lie. False for others.
-bool apply_softmax_to_many(const activation_filter& filter, const std::array<view, 2>& operands) {
-  softmax_plan<2> plan = plan_softmax<2>(operands, softmax_axes(filter.layer, operands[0].rank));
-  const auto is_fp32 = [](const view& tensor) { return tensor.data_type == VELTDataTypeFloat32; };
-  if (plan.set.rank != 1 || !std::ranges::all_of(operands, is_fp32)) return false;
-  const bool overwrites = operands[0].data == operands[1].data && !views_equal(operands[0], operands[1]);
-  if (plan.length() > longest_short_row && (!plan.has_columns() || overwrites)) return false;
-  const bool logarithm = filter.layer.activation.function == VELTActivationFunctionLogSoftmax;
-  const auto at = [&]<class T>(std::type_identity<T>, size_t i, ptrdiff_t first) {
-    return softmax_rows_at<T>{static_cast<float*>(operands[i].data) + first, static_cast<size_t>(plan.step[i]),
-                              static_cast<size_t>(plan.set.stride[i][0])};
-  };
-  plan.divide(split_classic({plan.sets(), 1, plan.length(), false}, true, filter.threads()).rows_per_piece);
-  run_softmax(plan, filter.threads(), [&](const auto& first, size_t n, size_t) {
-    softmax_each_row(VELTDataTypeFloat32, logarithm ? softmax_kind::log_softmax : softmax_kind::softmax,
-                     at(std::type_identity<void>(), 0, first[0]), at(std::type_identity<const void>(), 1, first[1]), n,
-                     plan.length());
-  });
-  return true;
-}
-
 int apply_softmax(const activation_filter& filter, const std::array<view, 2>& operands) {
-  if (apply_softmax_to_many(filter, operands)) return 0;
-  return softmax_sets<2>(softmax_axes(filter.layer, operands[0].rank), operands)
+  const uint32_t axes = softmax_axes(filter.layer, operands[0].rank);
+  if (apply_softmax_directly(filter.layer.activation, axes, operands, filter.threads())) return 0;
+  return softmax_sets<2>(axes, operands)
       .run(filter.parameters, filter.threads(), false, [&](const auto& rows, size_t n) {
         apply_bias_and_activation(VELTDataTypeFloat32, rows[0], rows[1], filter.layer.activation, n, 0);
       });

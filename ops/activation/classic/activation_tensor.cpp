@@ -65,11 +65,13 @@ int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, c
                            const filter_parameters& parameters) {
   const VELTActivation activation = without_channels(given);
   const size_t threads = thread_count_of(parameters);
-  if (is_softmax(activation.function))
-    return softmax_sets<1>(default_axes(layout, output), {output})
-        .run(parameters, threads, true, [&](const auto& rows, size_t n) {
-          apply_bias_and_activation(VELTDataTypeFloat32, rows[0], rows[0], activation, n, 0);
-        });
+  if (is_softmax(activation.function)) {
+    const uint32_t axes = default_axes(layout, output);
+    if (apply_softmax_directly(activation, axes, {output, output}, threads)) return 0;
+    return softmax_sets<1>(axes, {output}).run(parameters, threads, true, [&](const auto& rows, size_t n) {
+      apply_bias_and_activation(VELTDataTypeFloat32, rows[0], rows[0], activation, n, 0);
+    });
+  }
   const activation_elements elements{output.data, output.data_type};
   run_activation(activation, plan_runs<2>(output, activation, threads), elements, elements, threads);
   return 0;

@@ -5,6 +5,7 @@
 #include "foundation/element.h"
 #include "foundation/memory.h"
 #include "foundation/message.h"
+#include "kernels/activation/activation.h"
 #include "kernels/conversion/descriptor_conversion.h"
 #include "ops/activation/softmax.h"
 
@@ -25,6 +26,28 @@ inline VELTNDArrayDescriptor values_of(const view& tensor) {
 // What a softmax covers in an image, unless it is told: the channels, and rows and columns of length 1.
 inline uint32_t softmax_axes_of_image(const size_t* size) {
   return 4u | (size[0] == 1 ? 1u : 0u) | (size[1] == 1 ? 2u : 0u);
+}
+
+// Sets of fp32 that are columns, or have a few elements, stay where they are. False, with nothing written, for others.
+inline bool apply_softmax_directly(const VELTActivation& activation, uint32_t axes,
+                                   const std::array<view, 2>& operands, size_t threads) {
+  softmax_plan<2> plan = plan_softmax<2>(operands, axes);
+  const auto is_fp32 = [](const view& tensor) { return tensor.data_type == VELTDataTypeFloat32; };
+  if (plan.set.rank != 1 || !std::ranges::all_of(operands, is_fp32)) return false;
+  const bool overwrites = operands[0].data == operands[1].data && !views_equal(operands[0], operands[1]);
+  if (plan.length() > longest_short_row && (!plan.has_columns() || overwrites)) return false;
+  const bool logarithm = activation.function == VELTActivationFunctionLogSoftmax;
+  const auto at = [&]<class T>(std::type_identity<T>, size_t i, ptrdiff_t first) {
+    return softmax_rows_at<T>{static_cast<float*>(operands[i].data) + first, static_cast<size_t>(plan.step[i]),
+                              static_cast<size_t>(plan.set.stride[i][0])};
+  };
+  plan.divide(split_classic({plan.sets(), 1, plan.length(), false}, true, threads).rows_per_piece);
+  run_softmax(plan, threads, [&](const auto& first, size_t n, size_t) {
+    softmax_each_row(VELTDataTypeFloat32, logarithm ? softmax_kind::log_softmax : softmax_kind::softmax,
+                     at(std::type_identity<void>(), 0, first[0]), at(std::type_identity<const void>(), 1, first[1]), n,
+                     plan.length());
+  });
+  return true;
 }
 
 // Operand 0 receives the result; all have the same sizes.
