@@ -363,6 +363,19 @@ template <class Pool, int K, int S, class In, class Out> void by_lines(const poo
 
 // --- Narrow planes: sums as `scan` takes them, with all windows of a line side by side -------------------------------
 
+// A line whose windows see no more than a block: it is loaded once.
+template <int K, int S, class In> void load_line(const bounded_row<In>& row, int64_t at, block (&x)[K]) {
+#ifdef __AVX512F__
+  const block behind(0.0f), line = row.template load<block>(at);
+  x[0] = line, x[1] = moved<1>(line, behind);
+  if constexpr (S == 2) part(line, behind, x[0], x[1]);
+  if constexpr (K > 2) x[2] = S == 1 ? moved<2>(line, behind) : moved<1>(x[0], behind);
+  if constexpr (K > 3) x[3] = S == 1 ? moved<3>(line, behind) : moved<1>(x[1], behind);
+#else
+  load_taps<K, S>(row, at, x);
+#endif
+}
+
 template <class Pool, int K, int S, class In, class Out> void narrow(const pool_plane& p) {
   const window_axis &rows = p.rows, &columns = p.columns;
   bounded_row<In> row{nullptr, columns.in, Pool::start, -columns.before};
@@ -375,7 +388,7 @@ template <class Pool, int K, int S, class In, class Out> void narrow(const pool_
     block x[K][K], sum(Pool::start);
     for (int64_t k = first; k < end; ++k) {
       row.data = static_cast<const typename In::type*>(p.in) + (begin + k) * p.in_line;
-      load_taps<K, S>(row, -columns.before, x[k]);
+      load_line<K, S>(row, -columns.before, x[k]);
     }
     if (p.order == pool_order::lines) {
       for (int64_t k = first; k < end; ++k)
