@@ -1,4 +1,4 @@
-// The activation kernels of both builds.
+// The activation kernels of every build.
 #pragma once
 
 #include "foundation/kernel_builds.h"

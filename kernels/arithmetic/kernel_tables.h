@@ -1,4 +1,4 @@
-// The kernels of both builds, as the selectors find them.
+// The kernels of every build, as the selectors find them.
 #pragma once
 
 #include "foundation/kernel_builds.h"

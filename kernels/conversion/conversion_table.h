@@ -1,4 +1,4 @@
-// The kernels of both builds, by the positions of their types in `whole_byte_types`.
+// The kernels of every build, by the positions of their types in `whole_byte_types`.
 #pragma once
 
 #include "foundation/kernel_builds.h"

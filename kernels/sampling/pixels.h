@@ -10,7 +10,7 @@
 namespace velt {
 
 // The planes of one image: dimensions channels, rows and columns of a view that lists the outermost first.
-struct image_planes {
+struct pixel_planes {
   std::byte* data;
   VELTDataType type;
   size_t channels;
@@ -18,7 +18,7 @@ struct image_planes {
   ptrdiff_t channel, row, column;        // distances in elements
 
   // `first` is the dimension of the channels; `offset` leads to the image.
-  image_planes(const view& v, size_t first, ptrdiff_t offset)
+  pixel_planes(const view& v, size_t first, ptrdiff_t offset)
       : data(static_cast<std::byte*>(v.data) + offset * static_cast<ptrdiff_t>(element_bytes(v.data_type))),
         type(v.data_type), channels(v.size[first]), height(static_cast<int64_t>(v.size[first + 1])),
         width(static_cast<int64_t>(v.size[first + 2])), channel(v.stride[first]), row(v.stride[first + 1]),
@@ -46,7 +46,7 @@ class found_pixels {
 // Neighbouring pixels of the output from `first` on, in every channel. Both images have the same type: fp32, fp16 or
 // bf16.
 struct pixel_method { pixel_blend blend; bool nearest; float padding; };
-inline void sample_pixels(const image_planes& out, ptrdiff_t first, size_t count, const image_planes& in,
+inline void sample_pixels(const pixel_planes& out, ptrdiff_t first, size_t count, const pixel_planes& in,
                           const pixel_block* pixels, const pixel_method& method) {
   const size_t type = in.type == VELTDataTypeFloat32 ? 0 : in.type == VELTDataTypeFloat16 ? 1 : 2;
   const sampling_kernels& kernels = for_this_processor(sampling_kernels_of).types[type];

@@ -1,4 +1,4 @@
-// The kernels of both builds.
+// The kernels of every build.
 #pragma once
 
 #include "foundation/element.h"

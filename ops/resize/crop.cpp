@@ -86,7 +86,7 @@ bool find_shape(const view& in, const view& out, size_t boxes, bool has_items, c
 // Where the pixels of a crop lie; those outside the image have no neighbours at all. Rows without gaps are one line.
 class crop_grid {
  public:
-  explicit crop_grid(const image_planes& part)
+  explicit crop_grid(const pixel_planes& part)
       : ys_(static_cast<size_t>(part.height)), xs_(static_cast<size_t>(part.width)),
         line_(part.row == part.width * part.column ? xs_.size() : align_up(xs_.size(), size_t{8})),
         all_ys_(ys_.size() * line_), all_xs_(all_ys_.size()) {}
@@ -101,7 +101,7 @@ class crop_grid {
       std::fill_n(all_ys_.begin() + static_cast<ptrdiff_t>(row * line_), line_, ys_[row]);
       std::ranges::copy(xs_, all_xs_.begin() + static_cast<ptrdiff_t>(row * line_));
     }
-    const image_planes image(in, 1, 0);
+    const pixel_planes image(in, 1, 0);
     pixels_.find(image.plane(pixel_padding::border), all_xs_, all_ys_);
     // Places up to the last element are inside; a NaN is not.
     const auto is_inside = [](float at, int64_t n) { return at >= 0 && at + 1 <= static_cast<float>(n); };
@@ -110,7 +110,7 @@ class crop_grid {
     return true;
   }
 
-  void sample(const image_planes& part, const image_planes& image, float padding) const {
+  void sample(const pixel_planes& part, const pixel_planes& image, float padding) const {
     const pixel_method method{pixel_blend::products, false, padding};
     if (line_ == xs_.size()) return sample_pixels(part, 0, all_xs_.size(), image, pixels_.data(), method);
     for (size_t row = 0; row < ys_.size(); ++row)
@@ -141,7 +141,7 @@ int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box
                   const view& in, const view& out, F&& f) {
   crop_shape shape;
   if (!find_shape(in, out, boxes.size(), has_items, shape)) return -1;
-  crop_grid grid(image_planes(out, shape.first, 0));
+  crop_grid grid(pixel_planes(out, shape.first, 0));
   for (size_t k = some.begin; k < some.end; ++k) {
     const crop_box& box = boxes[k];
     if (!grid.place(crop, box, in)) return refuse_with_errno("VELT Crop Resize: sampling mode not supported");
@@ -150,7 +150,7 @@ int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box
       if (item >= in.size[0]) continue;
       const ptrdiff_t part = static_cast<ptrdiff_t>(k) * out.stride[0] +
                              (out.rank == 5 ? static_cast<ptrdiff_t>(i) * out.stride[1] : 0);
-      f(image_planes(in, 1, static_cast<ptrdiff_t>(item) * in.stride[0]), image_planes(out, shape.first, part), grid);
+      f(pixel_planes(in, 1, static_cast<ptrdiff_t>(item) * in.stride[0]), pixel_planes(out, shape.first, part), grid);
     }
   }
   return 0;
@@ -165,7 +165,7 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
   if (elements == 0) return 0;
   for_each_piece(split_groups(count, 1, elements, single_thread), 1, 0, [&](range some, size_t, size_t) {
     const int failure = for_each_crop(crop, boxes, some, has_items, in, out,
-                                      [&](const image_planes& image, const image_planes& part, const crop_grid& grid) {
+                                      [&](const pixel_planes& image, const pixel_planes& part, const crop_grid& grid) {
       grid.sample(part, image, crop.pad_value);
     });
     if (failure) result = failure;
@@ -176,7 +176,7 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
 int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_items,
                          const view& in_delta, const view& out_delta) {
   return for_each_crop(crop, boxes, {0, boxes.size()}, has_items, in_delta, out_delta,
-                       [&](const image_planes& image, const image_planes& part, const crop_grid& grid) {
+                       [&](const pixel_planes& image, const pixel_planes& part, const crop_grid& grid) {
     with_type(image.type, [&]<class T>(std::type_identity<T>) {
       if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>) {
         const auto round = [](float x) { return to_float(from_float<T>(x)); };

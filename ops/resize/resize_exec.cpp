@@ -87,7 +87,7 @@ void sample_images(const view& out, const view& in, const sampling_rules& rules,
     std::vector<float> xs(columns), ys(columns);
     for (size_t i = part.begin; i < part.end; ++i) {
       const size_t image = i / rows, row = i % rows;
-      const image_planes from(in, 1, static_cast<ptrdiff_t>(image) * in.stride[0]),
+      const pixel_planes from(in, 1, static_cast<ptrdiff_t>(image) * in.stride[0]),
           to(out, 1, static_cast<ptrdiff_t>(image) * out.stride[0]);
       place(image, row, xs.data(), ys.data());
       pixels.find(from.plane(padding, nearest), xs, ys);

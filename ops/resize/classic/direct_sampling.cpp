@@ -89,7 +89,7 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
   view warped = image;
   warped.data = out.data, warped.size[1] = out.size[2], warped.size[2] = out.size[3];
   warped.stride[1] = static_cast<ptrdiff_t>(out.size[3]);
-  const image_planes from(image, 0, 0);
+  const pixel_planes from(image, 0, 0);
   const size_t rows = out.size[2], columns = out.size[3];
   const auto grid = [](size_t n) {
     std::vector<float> places(n, 0);
@@ -105,7 +105,7 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
   std::vector<float> places_x(columns), places_y(columns);
   for (size_t n = 0; n < transform.size[0]; ++n) {
     const float* const t = static_cast<const float*>(transform.data) + 6 * n;
-    const image_planes to(warped, 0, static_cast<ptrdiff_t>(n * rows * columns));
+    const pixel_planes to(warped, 0, static_cast<ptrdiff_t>(n * rows * columns));
     for (size_t row = 0; row < rows; ++row) {
       for (size_t k = 0; k < columns; ++k) {
         const float x = ((t[0] * xs[k] + t[1] * ys[row]) + t[2] + 1) * (width * 0.5f),
