@@ -245,6 +245,18 @@ class piece {
   bool is_converted_ = false;
 };
 
+// For results and a bias of fp32.
+gemm_target target_where_it_lies(const product& of) {
+  float* const c = reinterpret_cast<float*>(of.c.data);
+  const auto column = static_cast<size_t>(of.c.stride[1]);
+  return {.c = c,
+          .column = column,
+          .old = of.beta != 0 ? c : nullptr,
+          .old_column = column,
+          .beta = of.beta,
+          .bias = reinterpret_cast<const float*>(of.bias.data)};
+}
+
 // A product that the first cache holds, with its operands as the kernels want them, is computed where they lie, and
 // never cut. Others have no depth.
 gemm_block small_block(const product& of) {
@@ -255,8 +267,6 @@ gemm_block small_block(const product& of) {
   if (of.m % 8 != 0 || of.n % 8 != 0 || of.k > gemm_depth || of.alpha != 1 || of.bias.data || of.c.type != 0 ||
       of.m * of.n > most || !serves(of.a, of.k) || !serves(of.b, of.n))
     return {};
-  float* const c = reinterpret_cast<float*>(of.c.data);
-  const auto column = static_cast<size_t>(of.c.stride[1]);
   return {.m = of.m,
           .n = of.n,
           .depth = of.k,
@@ -265,7 +275,7 @@ gemm_block small_block(const product& of) {
           .a_step = static_cast<size_t>(of.a.stride[1]),
           .b = reinterpret_cast<const float*>(of.b.data),
           .b_column = static_cast<size_t>(of.b.stride[1]),
-          .to = {.c = c, .column = column, .old = of.beta != 0 ? c : nullptr, .old_column = column, .beta = of.beta}};
+          .to = target_where_it_lies(of)};
 }
 
 // Those of few values of p need no panels either. Threads share the columns.
@@ -279,8 +289,6 @@ gemm_shallow shallow_block(const product& of) {
   if (!is_shallow(of) || of.a.type != 0 || of.b.type != 0 || of.c.type != 0 ||
       (of.bias.data && (of.bias.type != 0 || of.bias.stride[0] != 1)))
     return {};
-  float* const c = reinterpret_cast<float*>(of.c.data);
-  const auto column = static_cast<size_t>(of.c.stride[1]);
   return {.m = of.m,
           .n = of.n,
           .depth = of.k,
@@ -288,12 +296,7 @@ gemm_shallow shallow_block(const product& of) {
           .a_step = {of.a.stride[0], of.a.stride[1]},
           .b = reinterpret_cast<const float*>(of.b.data),
           .b_step = {of.b.stride[0], of.b.stride[1]},
-          .to = {.c = c,
-                 .column = column,
-                 .old = of.beta != 0 ? c : nullptr,
-                 .old_column = column,
-                 .beta = of.beta,
-                 .bias = reinterpret_cast<const float*>(of.bias.data)}};
+          .to = target_where_it_lies(of)};
 }
 
 // Else some columns at a time are widened, and rounded at the end.

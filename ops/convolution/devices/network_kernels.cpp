@@ -227,8 +227,6 @@ bool writes_half(uint32_t id) {
 
 }  // namespace
 
-bool runs_on_matrix_unit(uint32_t id) { return group_of(id) >= 512; }
-
 weight_format pool_weight_format(uint32_t id) {
   switch (id) {
     case 0x10019: case 0x1001d: case 0x1001f: return weight_format::fp16_block16;

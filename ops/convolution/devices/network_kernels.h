@@ -13,7 +13,6 @@ constexpr bool is_pool_kernel(uint32_t id) { return id >= 0x10000 && id <= 0x1ff
 uint32_t choose_pool_kernel(const conv_layer_parameters& layer, const conv_choice& given);
 
 // What else the compiler has to know of one.
-bool runs_on_matrix_unit(uint32_t id);
 weight_format pool_weight_format(uint32_t id);
 uint64_t pool_scratch_bytes(uint32_t id);
 

@@ -24,8 +24,8 @@ constexpr bool can_pad(uint32_t mode, uint64_t size, const pad_amount& amount) {
 }
 
 // Writes `from` with a border of amounts[k] round dimension k; constants are copies of the element of the output's type
-// that `value` points to. Answers 0; -1, with nothing written, when the sizes don't fit or the
-// mode can't fill the border, and for types that can't be converted.
+// that `value` points to. Answers 0; -1, with nothing written, when the sizes don't fit or the mode can't fill the
+// border, and for types that can't be converted.
 int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
                bool single_thread = true);
 
