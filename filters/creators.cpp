@@ -20,7 +20,7 @@ using namespace velt;
 
 namespace {
 
-VELTFilter refuse_null() { return refuse<VELTFilter>("Layer parameters must not be NULL", nullptr); }
+VELTFilter refuse_null_layer() { return refuse<VELTFilter>("Layer parameters must not be NULL", nullptr); }
 
 }  // namespace
 
@@ -31,24 +31,24 @@ VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_param
 
 VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
                                                     const filter_parameters* parameters, size_t batch_count) {
-  return layer ? fully_connected_filter_create(*layer, parameters, batch_count) : refuse_null();
+  return layer ? fully_connected_filter_create(*layer, parameters, batch_count) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, const vector_descriptor* output,
                                                const fully_connected_legacy_parameters* layer,
                                                const filter_parameters* parameters) {
   return input && output && layer ? fully_connected_layer_from_legacy(*input, *output, *layer, parameters)
-                                  : refuse_null();
+                                  : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerSparseFullyConnected(const sparse_fully_connected_layer_parameters* layer,
                                                      const filter_parameters* parameters) {
-  return layer ? create_block_sparse_filter(*layer, parameters) : refuse_null();
+  return layer ? create_block_sparse_filter(*layer, parameters) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,
                                           const filter_parameters* parameters) {
-  return layer ? create_embedding_filter(*layer, parameters) : refuse_null();
+  return layer ? create_embedding_filter(*layer, parameters) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_parameters* layer, uint32_t optimizer_function,
@@ -61,20 +61,20 @@ VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_parameters
 
 VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer_parameters* layer,
                                                   const filter_parameters* parameters) {
-  if (!layer || !layer->operation) return refuse_null();
+  if (!layer || !layer->operation) return refuse_null_layer();
   return tensor_contraction_create(layer->operation, &layer->a_desc, &layer->b_desc, &layer->o_desc, nullptr,
                                    parameters, layer->alpha, layer->beta);
 }
 
 VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const filter_parameters* parameters) {
-  if (!layer) return refuse_null();
+  if (!layer) return refuse_null_layer();
   return tensor_contraction_create("x_ijf*, x_ijc* -> G_fc*", &layer->i_desc, &layer->i_desc, &layer->o_desc, nullptr,
                                    parameters, layer->alpha, 0);
 }
 
 VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_parameters* layer,
                                                 const filter_parameters* parameters) {
-  return layer ? broadcast_matmul_create(*layer, nullptr, parameters) : refuse_null();
+  return layer ? broadcast_matmul_create(*layer, nullptr, parameters) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerArithmetic(const arithmetic_layer_parameters* layer,
@@ -84,13 +84,14 @@ VELTFilter VELTFilterCreateLayerArithmetic(const arithmetic_layer_parameters* la
 
 VELTFilter VELTFilterCreateLayerActivation(const activation_layer_parameters* layer,
                                            const filter_parameters* parameters) {
-  return layer ? create_activation_filter(*layer, parameters) : refuse_null();
+  return layer ? create_activation_filter(*layer, parameters) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateVectorActivationLayer(const vector_descriptor* in, const vector_descriptor* out,
                                                  const VELTActivation* activation,
                                                  const filter_parameters* parameters) {
-  return in && out && activation ? create_vector_activation_filter(*in, *out, *activation, parameters) : refuse_null();
+  return in && out && activation ? create_vector_activation_filter(*in, *out, *activation, parameters)
+                                 : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerNormalization(uint32_t type, const normalization_layer_parameters* layer,
@@ -106,7 +107,7 @@ VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer, c
 
 VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* layer,
                                           const filter_parameters* parameters) {
-  return layer ? reduction_filter_create(*layer, parameters) : refuse_null();
+  return layer ? reduction_filter_create(*layer, parameters) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer, const filter_parameters* parameters) {
@@ -115,11 +116,11 @@ VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer, c
 
 VELTFilter VELTFilterCreatePoolingLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,
                                         const legacy_pooling_parameters* layer, const filter_parameters* parameters) {
-  return in && out && layer ? pooling_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null();
+  return in && out && layer ? pooling_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerResize(const resize_layer_parameters* layer, const filter_parameters* parameters) {
-  return layer ? resize_filter_create(*layer, parameters) : refuse_null();
+  return layer ? resize_filter_create(*layer, parameters) : refuse_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, const filter_parameters* parameters) {
@@ -134,7 +135,7 @@ VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer, 
 VELTFilter VELTFilterCreateConvolutionLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,
                                             const legacy_convolution_parameters* layer,
                                             const filter_parameters* parameters) {
-  return in && out && layer ? convolution_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null();
+  return in && out && layer ? convolution_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null_layer();
 }
 VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters) {

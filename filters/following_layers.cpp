@@ -16,7 +16,7 @@ const normalization_filter& as_normalization(const void* layer) {
   return *static_cast<const normalization_filter*>(layer);
 }
 
-constexpr following_layer normalization = {
+constexpr following_layer normalization_layer = {
     .dump_title = "VELT => NORM ",
     .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_description(d).i_desc; },
     .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_description(d).o_desc; },
@@ -96,7 +96,7 @@ constexpr following_layer quantization = {
 
 const following_layer* find_following_layer(fused_layer_kind kind) {
   if (kind == VELTQuantization) return &quantization;
-  return kind >= VELTBatchNorm && kind <= VELTGroupNorm ? &normalization : nullptr;
+  return kind >= VELTBatchNorm && kind <= VELTGroupNorm ? &normalization_layer : nullptr;
 }
 
 }  // namespace velt

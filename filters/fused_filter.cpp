@@ -78,7 +78,7 @@ bool check_quantized(const first_layer& first, const VELTNDArrayDescriptor& from
   return true;
 }
 
-void destroy(filter_record* record) {
+void destroy_both(filter_record* record) {
   auto* const filter = static_cast<fused_filter*>(record);
   const filter_parameters parameters = filter->parameters;
   VELTFilterDestroy(filter->first);
@@ -101,7 +101,7 @@ void dump(const filter_record& record, const filter_call& call, const char* abou
 }  // namespace
 
 const filter_family fused_normalization_family = {
-    .destroy = destroy,
+    .destroy = destroy_both,
     .state_size =
         [](const filter_record& record) {
           const auto& filter = static_cast<const fused_filter&>(record);
@@ -114,7 +114,7 @@ const filter_family fused_normalization_family = {
         },
     .dump = dump};
 
-const filter_family fused_quantization_family = {.destroy = destroy, .dump = dump};
+const filter_family fused_quantization_family = {.destroy = destroy_both, .dump = dump};
 
 std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor) {
   view v;

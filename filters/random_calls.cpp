@@ -13,7 +13,7 @@ namespace {
 
 random_generator* as_generator(VELTRandomGenerator generator) { return static_cast<random_generator*>(generator); }
 
-int refuse_null() { return refuse("Generators and descriptors must not be NULL"); }
+int refuse_null_generator() { return refuse("Generators and descriptors must not be NULL"); }
 
 }  // namespace
 
@@ -41,26 +41,27 @@ int VELTRandomFillUniformFloat(VELTRandomGenerator generator, const VELTNDArrayD
   const traced_call trace("RandomFill", "DA ", out);
   return generator && out
              ? random_fill_float(*as_generator(generator), *out, {random_distribution::uniform, low, high})
-             : refuse_null();
+             : refuse_null_generator();
 }
 int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float mean,
                               float standard_deviation) {
   const traced_call trace("RandomFill", "DA ", out);
   return generator && out ? random_fill_float(*as_generator(generator), *out,
                                               {random_distribution::normal, mean, standard_deviation})
-                          : refuse_null();
+                          : refuse_null_generator();
 }
 int VELTRandomFillUniformInt(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, int64_t low,
                              int64_t high) {
   const traced_call trace("RandomFill", "DA ", out);
-  return generator && out ? random_fill_uniform_int(*as_generator(generator), *out, low, high) : refuse_null();
+  return generator && out ? random_fill_uniform_int(*as_generator(generator), *out, low, high)
+                          : refuse_null_generator();
 }
 int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
                                    const VELTNDArrayDescriptor* probabilities, bool are_logits) {
   const traced_call trace("RandomFill", "DA ", out);
   return generator && out && probabilities
              ? random_fill_categorical(*as_generator(generator), *out, *probabilities, are_logits)
-             : refuse_null();
+             : refuse_null_generator();
 }
 
 VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer, const filter_parameters* parameters) {

@@ -8,7 +8,7 @@ using namespace velt;
 
 namespace {
 
-int refuse_null() { return refuse("Tensor descriptors must not be NULL"); }
+int refuse_null_tensor() { return refuse("Tensor descriptors must not be NULL"); }
 
 const loss_filter* as_loss(VELTFilter filter, const char* refusal) {
   const filter_record* const record = as_record(filter);
@@ -60,29 +60,29 @@ int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_pa
 int VELTClipByValue(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, float min_value,
                     float max_value) {
   const traced_call trace("ClipByValue", "DA ", dest);
-  return dest && src ? clip_by_value(*dest, *src, min_value, max_value) : refuse_null();
+  return dest && src ? clip_by_value(*dest, *src, min_value, max_value) : refuse_null_tensor();
 }
 
 int VELTClipByNorm(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, uint32_t axis_flags,
                    float max_norm) {
   const traced_call trace("ClipByNorm", "DA ", dest);
-  return dest && src ? clip_by_norm(*dest, *src, axis_flags, max_norm) : refuse_null();
+  return dest && src ? clip_by_norm(*dest, *src, axis_flags, max_norm) : refuse_null_tensor();
 }
 
 int VELTClipByGlobalNorm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescriptor** src, size_t count, float max_norm,
                          float global_norm) {
   const traced_call trace("ClipByGlobalNorm", "DA ", dest);
   if (count == 0) return 0;
-  if (!dest || !src) return refuse_null();
+  if (!dest || !src) return refuse_null_tensor();
   for (size_t i = 0; i < count; ++i)
-    if (!dest[i] || !src[i]) return refuse_null();
+    if (!dest[i] || !src[i]) return refuse_null_tensor();
   return clip_by_global_norm(dest, src, count, max_norm, global_norm);
 }
 
 int VELTComputeNorm(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, int norm_type,
                     uint32_t axis_flags) {
   const traced_call trace("ComputeNorm", "FWD", dest);
-  return dest && src ? compute_norm(*dest, *src, norm_type, axis_flags) : refuse_null();
+  return dest && src ? compute_norm(*dest, *src, norm_type, axis_flags) : refuse_null_tensor();
 }
 
 int VELTComputeNormBackward(const void* in, const VELTNDArrayDescriptor* in_delta, const void* out,
@@ -90,5 +90,5 @@ int VELTComputeNormBackward(const void* in, const VELTNDArrayDescriptor* in_delt
   const traced_call trace("ComputeNorm", "BWD", out);
   return in && in_delta && out && out_delta
              ? compute_norm_backward(in, *in_delta, out, *out_delta, norm_type, axis_flags)
-             : refuse_null();
+             : refuse_null_tensor();
 }
