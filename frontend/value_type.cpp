@@ -6,7 +6,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-struct Refusal { std::string text; };
+struct UnsupportedType { std::string text; };
 
 std::string quoted(std::string_view name) { return "'" + std::string(name) + "'"; }
 
@@ -18,7 +18,7 @@ std::vector<int64_t> sizes_of(std::span<const int64_t> dimensions) {
 }
 
 void require_fixed_rank(std::string_view name, const QEF::IRTensorValueType& type) {
-  if (!type.HasFixedRank()) throw Refusal{quoted(name) + ": variadic tensors are not supported by VELTGraph"};
+  if (!type.HasFixedRank()) throw UnsupportedType{quoted(name) + ": variadic tensors are not supported by VELTGraph"};
 }
 
 std::unique_ptr<Tensor> read_tensor(std::string_view name, const QEF::IRTensorValueType& type) {
@@ -51,7 +51,7 @@ std::vector<int64_t> buffer_strides(std::span<const int64_t> sizes, std::span<co
     if (sizes[i] < 0) break;
     const uint64_t groups = (static_cast<uint64_t>(sizes[i]) + factors[i] - 1) / factors[i];
     const auto next = checked_mul(stride, groups);
-    if (!next || *next > uint64_t(INT64_MAX) - row_elements) throw Refusal{"the buffer is too large"};
+    if (!next || *next > uint64_t(INT64_MAX) - row_elements) throw UnsupportedType{"the buffer is too large"};
     stride = align_up(*next, row_elements);
   }
   return strides;
@@ -70,7 +70,7 @@ std::unique_ptr<Tensor> read_buffer(std::string_view name, const QEF::IRTensorBu
   }
   for (const QEF::IRProperty& factor : type.GetInterleaveFactors()) {
     if (!factor.TryAsConstant())
-      throw Refusal{quoted(name) + ": non-const interleave factors are not supported by VELTGraph"};
+      throw UnsupportedType{quoted(name) + ": non-const interleave factors are not supported by VELTGraph"};
     layout.interleave_factors.push_back(static_cast<uint64_t>(*factor.TryAsConstant()));
   }
   std::vector<uint64_t> factors = layout.interleave_factors;
@@ -82,10 +82,11 @@ std::unique_ptr<Tensor> read_buffer(std::string_view name, const QEF::IRTensorBu
   if (type.GetRowAlignment()) {
     const int64_t alignment = type.GetRowAlignment()->TryAsConstant().value_or(0);
     if (alignment <= 0 || (alignment & (alignment - 1)) != 0)
-      throw Refusal{quoted(name) + ": non power of two row_alignment_in_bytes values are not supported by VELTGraph"};
+      throw UnsupportedType{quoted(name) +
+                            ": non power of two row_alignment_in_bytes values are not supported by VELTGraph"};
     const size_t bytes = element_bytes(tensor->data_type);
     if (bytes == 0 || static_cast<uint64_t>(alignment) < bytes)
-      throw Refusal{quoted(name) + ": row_alignment_in_bytes is smaller than an element"};
+      throw UnsupportedType{quoted(name) + ": row_alignment_in_bytes is smaller than an element"};
     layout.row_alignment = static_cast<uint64_t>(alignment);
     row_elements = layout.row_alignment / bytes;
   }
@@ -108,7 +109,7 @@ std::unique_ptr<Tensor> read_pixels(std::string_view name, const QEF::IRPixelBuf
     tensor->data_type = row.type;
     return tensor;
   }
-  throw Refusal{quoted(name) + ": unsupported pixel format type"};
+  throw UnsupportedType{quoted(name) + ": unsupported pixel format type"};
 }
 
 std::unique_ptr<Tensor> read_any(std::string_view name, const QEF::IRValueType& type) {
@@ -120,7 +121,7 @@ std::unique_ptr<Tensor> read_any(std::string_view name, const QEF::IRValueType& 
   if (const auto* list = type.TryAsListType()) return read_list(name, *list);
   if (const auto* state = type.TryCastAsStateType())
     return read_any(name, state->GetWrappedType())->to_mutable_tensor();
-  throw Refusal{quoted(name) + " may only be a tensor, state, list type or memory layout type."};
+  throw UnsupportedType{quoted(name) + " may only be a tensor, state, list type or memory layout type."};
 }
 
 }  // namespace
@@ -137,7 +138,7 @@ std::unique_ptr<Tensor> read_value_type(std::string_view name, const QEF::IRValu
     std::unique_ptr<Tensor> tensor = read_any(name, type);
     if (tensor && (options.get_generate_debug_info() || type.TryAsListType())) tensor->qef_name = type.ToString();
     return tensor;
-  } catch (const Refusal& refusal) {
+  } catch (const UnsupportedType& refusal) {
     options.report(MessageLevel::error, refusal.text.c_str(), location.ToString().c_str());
     return nullptr;
   }

@@ -44,7 +44,7 @@ void read_perm(Reading<op::permute>& reading) {
     if (axis < 0) axis += int64_t(reading->perm.size());
 }
 
-void read_axes(Reading<op::reverse>& reading) {
+void read_reversed_axes(Reading<op::reverse>& reading) {
   const auto rank = int32_t(reading->input("input")->rank());
   if (reading.value("axes")) {
     for (const int64_t axis : reading.ints("axes")) reading->axes.push_back(int32_t(axis < 0 ? axis + rank : axis));
@@ -136,7 +136,7 @@ ReaderRows movement_readers() {
   add_rows(rows, {"flatten2d"}, reads<op::flatten2d>(in("input", "x"), number(&op::flatten2d::axis, "axis", 1), out()));
   add_rows(rows, {"reshape"}, reads<op::reshape>(in("input", "x"), out(), read_shape));
   add_rows(rows, {"reshape_like"}, reads<op::reshape_like>(in("input", "x"), out(), read_reference_shapes));
-  add_rows(rows, {"reverse"}, reads<op::reverse>(in("input", "x"), read_axes, out()));
+  add_rows(rows, {"reverse"}, reads<op::reverse>(in("input", "x"), read_reversed_axes, out()));
   add_rows(rows, {"reverse_sequence"},
            reads<op::reverse_sequence>(in("input", "x"), in("lengths", "lengths"),
                                        axis(&op::reverse_sequence::seq_axis, "seq_axis", 0),

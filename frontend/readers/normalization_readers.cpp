@@ -45,7 +45,7 @@ template <class Op> void read_epsilon(Reading<Op>& reading) {
   reading->epsilon = reading.weight_scalar("epsilon", 0);
 }
 
-void read_axes(Reading<op::layer_norm>& reading) {
+void read_normalized_axes(Reading<op::layer_norm>& reading) {
   const auto rank = static_cast<int64_t>(reading->input("input")->rank());
   for (const int64_t axis : reading.ints("axes")) reading->axes.push_back(uint64_t(axis < 0 ? axis + rank : axis));
   std::ranges::sort(reading->axes);
@@ -77,7 +77,7 @@ ReaderRows normalization_readers() {
                                                          in("variance", "variance"), parameters, out()));
   add_rows(rows, {"instance_norm"}, reads<op::normalization>(in("input", "x"), parameters, out()));
   add_rows(rows, {"layer_norm", "layer_norm_train"},
-           reads<op::layer_norm>(in("input", "x"), read_axes, parameters, out()));
+           reads<op::layer_norm>(in("input", "x"), read_normalized_axes, parameters, out()));
   add_rows(rows, {"l2_norm"}, reads<op::spatial_norm>(in("input", "x"), read_l2_norm, out()));
   add_rows(rows, {"local_response_norm"}, reads<op::local_response_norm>(in("input", "x"), read_neighbours, out()));
   return rows;

@@ -8,7 +8,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-void read_axes(Reading<op::reduce>& reading) {
+void read_reduced_axes(Reading<op::reduce>& reading) {
   const auto rank = static_cast<int64_t>(reading->input("input")->rank());
   const bool is_single = finds_position(reading->function);
   const char* const parameter = is_single ? "axis" : "axes";
@@ -30,7 +30,7 @@ void read_axes(Reading<op::reduce>& reading) {
 ReaderRows reduction_readers() {
   ReaderRows rows;
   const OpReader reduction =
-      reads<op::reduce>(in("input", "x"), read_axes, number(&op::reduce::keep_dims, "keep_dims"), out());
+      reads<op::reduce>(in("input", "x"), read_reduced_axes, number(&op::reduce::keep_dims, "keep_dims"), out());
   for (const reduction_function& function : reduction_functions)
     if (function.name) rows.push_back({function.name, reduction});
   add_rows(rows, {"cumsum"},

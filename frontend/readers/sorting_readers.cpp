@@ -5,7 +5,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-void read_indices(Reading<op::topk>& reading) {
+void add_indices(Reading<op::topk>& reading) {
   if (reading.source.GetOutputs().size() > 1) reading.output("output_indices", 1);
 }
 
@@ -43,7 +43,7 @@ ReaderRows sorting_readers() {
   add_rows(rows, {"argsort"}, reads<argsort>(in("input", "x"), axis(&argsort::axis, "axis", -1),
                                              number(&argsort::ascending, "ascending"), out()));
   add_rows(rows, {"topk"}, reads<topk>(in("input", "x"), number(&topk::k, "k", 1), axis(&topk::axis, "axis", -1),
-                                       number(&topk::ascending, "ascending"), out("output_values"), read_indices));
+                                       number(&topk::ascending, "ascending"), out("output_values"), add_indices));
   add_rows(rows, {"non_maximum_suppression"},
            reads<non_maximum_suppression>(
                in("boxes", "boxes"), in("scores", "scores"), read_suppression,
