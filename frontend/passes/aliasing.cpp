@@ -72,7 +72,7 @@ class storage_sharing {
   enum class step { next_input, reverse, stop };
 
   step place_input(Operation* op, int kind, Tensor* input, Tensor* output) {
-    const step otherwise = kind == either_way ? step::reverse : step::stop;
+    const step otherwise = kind == both_ways ? step::reverse : step::stop;
     if (is_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
       return otherwise;
     // Variables of a loop may grow with every iteration, and need memory of their own then.
@@ -80,7 +80,7 @@ class storage_sharing {
     if (loop && loop->has_dynamic_loop_vars()) return otherwise;
     if (const auto other = proposals_.find(input);
         other != proposals_.end() && elements(output) <= elements(other->second.target))
-      return kind == either_way ? step::reverse : step::next_input;
+      return kind == both_ways ? step::reverse : step::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return step::stop;
     proposals_[input] = {output, op};
     return step::next_input;

@@ -6,7 +6,7 @@ namespace velt::graph_compiler {
 enum alias_direction : int {
   no_sharing,
   into_output,     // inputs lie in the output
-  either_way,
+  both_ways,
   view_of_input    // the output lies in its input
 };
 

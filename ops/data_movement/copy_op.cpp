@@ -121,7 +121,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> copy::constexpr_replac
 
 int copy::alias_kind() const {
   if (no_alias || is_cast()) return no_sharing;
-  return output("output")->has_dynamic_shape() ? view_of_input : either_way;
+  return output("output")->has_dynamic_shape() ? view_of_input : both_ways;
 }
 
 // A view shaped like `tensor` over the memory of `target`; the two differ by dimensions of size 1 at most.

@@ -44,7 +44,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, by_id> reshape_base::constexp
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------
 
-int reshape_base::alias_kind() const { return output("output")->has_dynamic_shape() ? view_of_input : either_way; }
+int reshape_base::alias_kind() const { return output("output")->has_dynamic_shape() ? view_of_input : both_ways; }
 
 std::unique_ptr<TensorView> reshape_base::make_alias_view(Tensor* tensor, Tensor* target) {
   if (tensor->data_size_in_bytes() != target->data_size_in_bytes() || !target->is_contiguous()) return nullptr;
