@@ -11,16 +11,16 @@
 namespace velt {
 namespace {
 
-constexpr size_t strip_rows = 64, most_rows = 256, most_columns = 256;
+constexpr size_t strip_rows = 64, piece_rows = 256, piece_columns = 256;
 
-struct panels {
-  static constexpr size_t column = most_rows + 16;   // no power of two, for the reason that slivers have
+struct gradient_panels {
+  static constexpr size_t column = piece_rows + 16;  // no power of two, for the reason that slivers have
 
   alignas(64) float a[strip_rows / gemm_sliver * gemm_sliver_size];
-  alignas(64) float b[most_columns * gemm_depth];
-  alignas(64) float sums[most_columns * column];
-  alignas(64) float old[most_rows];
-  alignas(64) float values[most_columns * gemm_depth];
+  alignas(64) float b[piece_columns * gemm_depth];
+  alignas(64) float sums[piece_columns * column];
+  alignas(64) float old[piece_rows];
+  alignas(64) float values[piece_columns * gemm_depth];
 };
 
 // result(i, j) = sum over p of a(i, p) * b(j, p): both factors have the rows of the batch as columns.
@@ -31,9 +31,9 @@ struct outer_products {
   bool accumulate;
 };
 
-class piece {
+class gradient_piece {
  public:
-  piece(const outer_products& of, const area& place) : of_(of), place_(place) {}
+  gradient_piece(const outer_products& of, const area& place) : of_(of), place_(place) {}
 
   void compute() {
     range p;
@@ -50,10 +50,11 @@ class piece {
              .a = panels_.a,
              .a_rows = nullptr,
              .b = panels_.b,
-             .to = gemm_target::running(panels_.sums + (i - place_.rows.begin), panels::column, p.begin > 0)});
+             .to = gemm_target::running(panels_.sums + (i - place_.rows.begin), gradient_panels::column, p.begin > 0)});
       }
     } while (p.end < of_.depth);
-    for (size_t j = 0; j < place_.width(); ++j) store(panels_.sums + j * panels::column, place_.columns.begin + j);
+    for (size_t j = 0; j < place_.width(); ++j)
+      store(panels_.sums + j * gradient_panels::column, place_.columns.begin + j);
   }
 
  private:
@@ -80,7 +81,7 @@ class piece {
 
   const gemm_kernels& gemm_ = for_this_processor(gemm_table);
   const fully_connected_kernels& kernels_ = for_this_processor(fully_connected_table);
-  panels& panels_ = thread_memory<panels>();
+  gradient_panels& panels_ = thread_memory<gradient_panels>();
   const outer_products& of_;
   const area place_;
 };
@@ -103,10 +104,11 @@ int fully_connected_weight_gradient(const view& x, const view& dy, const view& d
 
   // Below 64 Ki elements threads are not worth their start.
   if (threads == 0) threads = of.rows * of.columns <= 65536 ? 1 : get_global_config().default_thread_count;
-  const size_t in_column = pieces_of(of.rows, most_rows), pieces = in_column * pieces_of(of.columns, most_columns);
+  const size_t in_column = pieces_of(of.rows, piece_rows), pieces = in_column * pieces_of(of.columns, piece_columns);
   const auto compute = [&](size_t index, size_t) {
-    const size_t i = index % in_column * most_rows, j = index / in_column * most_columns;
-    piece(of, {{i, std::min(i + most_rows, of.rows)}, {j, std::min(j + most_columns, of.columns)}}).compute();
+    const size_t i = index % in_column * piece_rows, j = index / in_column * piece_columns;
+    const area place = {{i, std::min(i + piece_rows, of.rows)}, {j, std::min(j + piece_columns, of.columns)}};
+    gradient_piece(of, place).compute();
   };
   try {
     if (threads == 1)

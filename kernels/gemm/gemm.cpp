@@ -14,7 +14,6 @@ namespace velt {
 
 namespace {
 
-constexpr size_t strip_rows = 512;                   // of packed A that the second cache keeps for all columns
 constexpr size_t most_rows = 1024, most_columns = 2048;         // the largest piece of C that is computed at once
 constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
 constexpr size_t first_cache_sums = 1 << 13;         // that the first cache keeps beside what is read
@@ -116,11 +115,11 @@ class piece {
       gemm_block block{.n = place_.width(), .depth = p.end - p.begin, .a_rows = panels_.a_rows, .to = {}};
       take_b(p, block);
       pack_a(rows, p, block);
-      for (size_t i = rows.begin; i < rows.end; i += strip_rows) {
-        block.m = std::min(strip_rows, rows.end - i);
+      for (size_t i = rows.begin; i < rows.end; i += gemm_strip) {
+        block.m = std::min(gemm_strip, rows.end - i);
         block.to = target(i - place_.rows.begin, p);
         kernels_.multiply(block);
-        block.a += strip_rows / gemm_sliver * block.a_group;
+        block.a += gemm_strip / gemm_sliver * block.a_group;
       }
     } while (p.end < of_.k);
   }

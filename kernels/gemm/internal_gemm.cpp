@@ -27,8 +27,8 @@ uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
   return 4 * floats <= 65536 ? 0 : 4 * floats;
 }
 
-view matrix(const gemm_buffer& buffer, VELTDataType type, uint64_t rows, uint64_t columns, uint64_t line,
-            bool transposed) {
+view matrix_view(const gemm_buffer& buffer, VELTDataType type, uint64_t rows, uint64_t columns, uint64_t line,
+                 bool transposed) {
   view v;
   v.rank = 2;
   v.size[0] = rows;
@@ -55,10 +55,10 @@ int internal_gemm(const gemm_arguments& g) {
     return 0;
   }
   view bias;
-  if (g.bias_data.size != 0) bias = matrix(g.bias_data, g.bias_type, g.m, 1, g.m, false);
-  return gemm(matrix(g.a_data, fp32, g.m, g.k, g.a.row_bytes / 4, g.transpose_a),
-              matrix(g.b_data, fp32, g.k, g.n, g.b.row_bytes / 4, g.transpose_b),
-              matrix(g.c_data, fp32, g.m, g.n, g.ldc, false), bias, g.alpha, g.beta);
+  if (g.bias_data.size != 0) bias = matrix_view(g.bias_data, g.bias_type, g.m, 1, g.m, false);
+  return gemm(matrix_view(g.a_data, fp32, g.m, g.k, g.a.row_bytes / 4, g.transpose_a),
+              matrix_view(g.b_data, fp32, g.k, g.n, g.b.row_bytes / 4, g.transpose_b),
+              matrix_view(g.c_data, fp32, g.m, g.n, g.ldc, false), bias, g.alpha, g.beta);
 }
 
 }  // namespace velt

@@ -13,6 +13,8 @@ namespace velt {
 constexpr size_t round_up(size_t x, size_t unit) { return (x + unit - 1) / unit * unit; }
 constexpr size_t pieces_of(size_t n, size_t piece) { return n <= piece ? 1 : (n + piece - 1) / piece; }   // n > 0
 
+constexpr size_t gemm_strip = 512;                   // packed rows that the second cache keeps for all columns
+
 // Lines of memory are best read in long pieces, unless threads would go without.
 constexpr size_t least_line(size_t length, size_t threads) {
   return std::clamp<size_t>(round_up(length / threads, 16), 128, 512);

@@ -8,8 +8,6 @@
 namespace velt {
 namespace {
 
-constexpr size_t strip_rows = 512;             // that the second cache keeps for all columns
-
 constexpr size_t panels_of(size_t depth) { return (depth + gemm_depth - 1) / gemm_depth; }
 constexpr size_t slivers_of(size_t rows) { return (rows + gemm_sliver - 1) / gemm_sliver; }
 
@@ -68,8 +66,8 @@ void packed_matrix::add_product(range rows, const packed_columns& columns, size_
     for (size_t j = 0; j < n; ++j) std::copy_n(start, rows.end - rows.begin, c + j * column);
   if (lying_.data) return add_lines(rows, columns, n, c, column);
   for (size_t panel = 0; panel < panels_of(depth_) && n > 0; ++panel)
-    for (size_t i = rows.begin; i < rows.end; i += strip_rows)
-      accumulate({.m = std::min(strip_rows, rows.end - i),
+    for (size_t i = rows.begin; i < rows.end; i += gemm_strip)
+      accumulate({.m = std::min(gemm_strip, rows.end - i),
                   .n = n,
                   .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
                   .a = data_ + (panel * slivers_of(rows_) + i / gemm_sliver) * gemm_sliver_size,

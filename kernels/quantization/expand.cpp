@@ -10,8 +10,6 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk = 1024;                       // indices at a time
-
 // One table, and the size of its entries.
 class palette {
  public:
@@ -21,9 +19,10 @@ class palette {
   void look_up(std::byte* out, const void* indices, size_t first, size_t n, const std::byte* table) const {
     const auto* const bytes = static_cast<const uint8_t*>(indices);
     if (bits_ == 8) return look_up_bytes(out, bytes + first, n, table);
-    uint8_t numbers[chunk];
+    constexpr size_t at_once = 1024;
+    uint8_t numbers[at_once];
     for (size_t i = 0, count; i < n; i += count) {
-      count = std::min(chunk, n - i);
+      count = std::min(at_once, n - i);
       kernels_.unpack(bits_, indices, first + i, count, numbers);
       look_up_bytes(out + i * entry_bytes_, numbers, count, table);
     }
@@ -54,11 +53,11 @@ int look_up_stream(const view& out, const view& indices, const view& table) {
   return 0;
 }
 
-using walk = block_walk<1>;
+using table_walk = block_walk<1>;
 
 // Blocks of indices, results counted in entries, and tables.
-std::optional<walk> plan(const view& out, const view& indices, const view& table, size_t vector) {
-  walk result;
+std::optional<table_walk> plan(const view& out, const view& indices, const view& table, size_t vector) {
+  table_walk result;
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
     const size_t size = indices.size[k], blocks = table.size[k];
@@ -69,7 +68,7 @@ std::optional<walk> plan(const view& out, const view& indices, const view& table
     result.add({size, size / blocks, {is_last ? out.stride[k] : out.stride[k] / step, indices.stride[k]},
                 {table.stride[k]}});
   }
-  const walk::dimension& last = result.dimensions[result.rank - 1];
+  const table_walk::dimension& last = result.dimensions[result.rank - 1];
   if (last.size > 1 && last.element != std::array<ptrdiff_t, 2>{1, 1}) result.dimensions[result.rank++] = {};
   return result;
 }
@@ -92,7 +91,7 @@ int depalettize(const view& out, const view& indices, const view& table) {
   const auto rows = plan(out, indices, table, vector);
   if (!rows) return -1;
   const palette entries(bits, vector * bytes);
-  rows->for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
+  rows->for_each_row([&](const auto& element, const auto& entry, const table_walk::dimension& row) {
     for (size_t i = 0, n; i < row.size; i += n) {
       n = std::min(row.block, row.size - i);
       const ptrdiff_t at = entry[0] + static_cast<ptrdiff_t>(i / row.block) * row.entry[0];

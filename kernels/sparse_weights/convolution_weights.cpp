@@ -36,7 +36,7 @@ constexpr auto has_only_floats = [](const sparse_layer& layer) {
 };
 
 // In the order in which they are tried.
-constexpr convolution_encoding encodings[] = {
+constexpr convolution_encoding convolution_encodings[] = {
     {5, true, false, true, is_half_layer, encode_rows, decode_rows},
     {1, true, true, false, is_half_layer, encode_steps, decode_steps},
     {3, true, true, false, is_small_half_layer, encode_places, decode_places},
@@ -201,13 +201,13 @@ bool decode_places(const convolution_encoding& as, const sparse_layer& layer, co
 // --- All encodings ----------------------------------------------------------------------------------
 
 const convolution_encoding* find_convolution_encoding(uint32_t kind) {
-  const auto* const row = std::ranges::find(encodings, kind, &convolution_encoding::kind);
-  return row == std::end(encodings) ? nullptr : row;
+  const auto* const row = std::ranges::find(convolution_encodings, kind, &convolution_encoding::kind);
+  return row == std::end(convolution_encodings) ? nullptr : row;
 }
 
 bool encode_convolution(const sparse_layer& layer, const kernel_lists& weights, bool narrow_sums, bool has_open_sizes,
                         const encode_target& target) {
-  return std::ranges::any_of(encodings, [&](const convolution_encoding& as) {
+  return std::ranges::any_of(convolution_encodings, [&](const convolution_encoding& as) {
     const bool suits_one_size = as.encode == encode_steps;
     return !as.needs_matrix_unit && (narrow_sums || !as.has_narrow_sums) && !(has_open_sizes && suits_one_size) &&
            as.accepts(layer) && as.encode(as, layer, weights, target);

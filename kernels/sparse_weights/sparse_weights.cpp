@@ -14,7 +14,7 @@ namespace velt {
 namespace {
 
 // Those for fp16 weights in the order in which they are tried. Any other weights become windows of floats.
-constexpr const sparse_encoding* encodings[] = {
+constexpr const sparse_encoding* matrix_encodings[] = {
     &unit_half_slices, &unit_float_slices, &unit_float_slices_and_singles, &unit3_14_16, &unit3_12_16, &unit2_14_16,
     &unit2_12_16, &unit2_streams, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8, &blocks_4x4,
     &half_windows, &float_windows};
@@ -56,7 +56,7 @@ bool encode(const dense_weights& w, const encode_request& request) {
   const bool wants_halves =
       request.parameters && keeps_narrow_sums(*request.parameters) && w.w.data_type == VELTDataTypeFloat16;
   if (!wants_halves) return float_windows.encode(w, request);
-  return std::ranges::any_of(encodings, [&](const sparse_encoding* encoding) {
+  return std::ranges::any_of(matrix_encodings, [&](const sparse_encoding* encoding) {
     return encoding != &float_windows && encoding->matrix_unit == 0 && encoding->encode(w, request);
   });
 }
@@ -106,8 +106,8 @@ bool write_block(block_sections& block, uint32_t id, const dense_weights& from, 
 }
 
 const sparse_encoding* find_sparse_encoding(uint32_t id) {
-  const auto found = std::ranges::find(encodings, id, &sparse_encoding::id);
-  return found == std::end(encodings) ? nullptr : *found;
+  const auto found = std::ranges::find(matrix_encodings, id, &sparse_encoding::id);
+  return found == std::end(matrix_encodings) ? nullptr : *found;
 }
 
 int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparse_request& request) {

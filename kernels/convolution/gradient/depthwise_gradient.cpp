@@ -13,8 +13,6 @@
 namespace velt {
 namespace {
 
-constexpr size_t near_pixels = 2048;                   // of 32 groups, in the second cache
-
 // Chains take every eighth row or column, or all that are left over: so there are nine parts in either direction.
 constexpr size_t parts = 9, rest = 8;
 size_t part_of(const pixel_line& line) { return line.step == 8 ? line.first : rest; }
@@ -58,6 +56,8 @@ class depthwise_sums {
   }
 
  private:
+  static constexpr size_t near_pixels = 2048;          // of 32 groups, in the second cache
+
   size_t most_pixels(pixel_area pixel_strip::*side) const {
     size_t most = 0;
     for (const pixel_strip& strip : strips_) most = std::max(most, (strip.*side).count());

@@ -13,8 +13,6 @@
 namespace velt {
 namespace {
 
-constexpr size_t near_pixels = 4096;                   // of 32 groups, in the second cache
-
 // Some weights of some groups, which have one order.
 struct group_piece {
   gradient_part part;
@@ -81,6 +79,8 @@ class group_sums {
   }
 
  private:
+  static constexpr size_t near_pixels = 4096;          // of 32 groups, in the second cache
+
   // Calls f(input, tap, sums of all outputs), both counted from the piece's first one.
   template <class F> void for_each_weight(F&& f) const {
     float* next = sums_;
