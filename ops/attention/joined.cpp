@@ -22,8 +22,6 @@
 namespace velt {
 namespace {
 
-using gemm_matrix = struct matrix;
-
 constexpr size_t usual_queries = 64, most_queries = 256; // at a time: the latter for short heads
 
 // A matrix of `rows` times `depth` elements as the products want their first operand: in blocks of the depth, each with
@@ -40,7 +38,7 @@ struct packed_shape {
   size_t block_size() const { return groups_size() + (rows % 8) * gemm_depth; }
   size_t size() const { return blocks() * block_size(); }
 
-  void pack(const gemm_matrix& from, float* to) const {
+  void pack(const matrix& from, float* to) const {
     const auto pack = for_this_processor(gemm_table).of[from.type].pack;
     for (size_t b = 0; b < blocks(); ++b, to += block_size()) {
       const size_t p = b * gemm_depth;
@@ -115,7 +113,7 @@ class joined_run {
   size_t run() {                                         // queries without any key
     if (s_.bias.data) {
       const size_t last = s_.bias.rank - 1;
-      read_column(gemm_matrix(s_.bias, s_.bias.stride[last], 0), 0, 0, s_.scores.columns, bias_);
+      read_column(matrix(s_.bias, s_.bias.stride[last], 0), 0, 0, s_.scores.columns, bias_);
     }
     if (!is_short_) pack_all();
     const size_t tiles = (s_.scores.rows - 1) / height_ + 1;
@@ -143,9 +141,9 @@ class joined_run {
     return offsets.size();
   }
 
-  static gemm_matrix arranged(const view& from, uint64_t stride, bool is_turned, size_t offset) {
+  static matrix arranged(const view& from, uint64_t stride, bool is_turned, size_t offset) {
     const auto step = static_cast<ptrdiff_t>(stride);
-    return gemm_matrix(from, is_turned ? 1 : step, is_turned ? step : 1, static_cast<ptrdiff_t>(offset));
+    return matrix(from, is_turned ? 1 : step, is_turned ? step : 1, static_cast<ptrdiff_t>(offset));
   }
   void pack_keys(size_t i, float* to) const {
     keys_.pack(arranged(s_.keys, s_.scores.right_row_stride, !s_.scores.transpose_y, key_offsets_[i]), to);
@@ -234,7 +232,7 @@ class joined_run {
     if (s_.mask.data) {
       for (size_t i = 0; i < t.count; ++i) {
         const size_t row = t.head * s_.scores.rows + t.first + i;
-        masks[i] = gemm_matrix(s_.mask, 0, 0, element_offset(s_.mask, row * s_.scores.columns)).data;
+        masks[i] = matrix(s_.mask, 0, 0, element_offset(s_.mask, row * s_.scores.columns)).data;
       }
       rows.masks = masks.data();
       rows.has_one_mask_value = s_.mask.stride[s_.mask.rank - 1] == 0;
@@ -256,7 +254,7 @@ class joined_run {
   void pack_queries(size_t index, size_t first, size_t count, float* to) const {
     const auto stride = static_cast<ptrdiff_t>(s_.scores.left_row_stride);
     const bool is_turned = s_.scores.transpose_x;
-    const gemm_matrix from(s_.queries, is_turned ? 1 : stride, is_turned ? stride : 1,
+    const matrix from(s_.queries, is_turned ? 1 : stride, is_turned ? stride : 1,
                            static_cast<ptrdiff_t>(heads_[index].queries));
     for (size_t p = 0; p < keys_.blocks(); ++p)
       products_.of[from.type].pack({.in = from.at(first, p * gemm_depth),
@@ -269,7 +267,7 @@ class joined_run {
   }
 
   void* out_row(size_t index, size_t row) const {
-    return gemm_matrix(s_.out, static_cast<ptrdiff_t>(s_.output.out_row_stride), 1,
+    return matrix(s_.out, static_cast<ptrdiff_t>(s_.output.out_row_stride), 1,
                        static_cast<ptrdiff_t>(heads_[index].out))
         .at(row, 0);
   }

@@ -18,9 +18,6 @@ bool load(const OpCall& call, std::initializer_list<view*> operands);
 // The same for views that were loaded before, of which only the data may have moved.
 bool find_data(const OpCall& call, std::initializer_list<view*> operands);
 
-// A matrix of two dimensions; `from` supplies type and data.
-view matrix(const view& from, size_t rows, size_t columns, ptrdiff_t row_stride, ptrdiff_t column_stride);
-
 // Whether two operands with data may share memory.
 bool overlap(const view& a, const view& b);
 
