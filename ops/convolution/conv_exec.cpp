@@ -48,7 +48,6 @@ image_planes planes_of(const view& tensor) {
 
 namespace {
 
-int64_t height_of(const view& tensor) { return tensor.rank == 4 ? static_cast<int64_t>(tensor.size[2]) : 1; }
 int64_t width_of(const view& tensor) { return static_cast<int64_t>(tensor.size[tensor.rank - 1]); }
 
 // The order in which a layer's terms are added.

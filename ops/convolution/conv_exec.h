@@ -79,6 +79,7 @@ inline int execute_convolution_op(const OpCall& call) { return run_convolution(c
 
 // [N, C, ((D,) H,) W]: a row is an image of height 1.
 image_planes planes_of(const view& tensor);
+inline int64_t height_of(const view& image) { return image.rank == 4 ? static_cast<int64_t>(image.size[2]) : 1; }
 
 // Whether `to` has room for the elements of `from` so far apart.
 bool is_expansion(std::span<const uint64_t> factors, const view& to, const view& from);

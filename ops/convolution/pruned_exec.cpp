@@ -35,8 +35,6 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
 
 namespace {
 
-size_t height_of(const view& image) { return image.rank == 4 ? image.size[2] : 1; }
-
 // An axis' input with its pads, those behind it included.
 size_t padded_size(const conv_sparse_params& record, size_t k, const window_axis& axis) {
   const int64_t after = record.pad_type == conv_pad_type::given ? int64_t(record.pad[2 * k + 1])
@@ -46,7 +44,7 @@ size_t padded_size(const conv_sparse_params& record, size_t k, const window_axis
 
 int run(const OpCall& call, const conv_sparse_params& record, const view& from, const view& to) {
   const window_axis columns = axis_of(record, 0, int64_t(from.size[from.rank - 1]), int64_t(to.size[to.rank - 1])),
-                    rows = axis_of(record, 1, int64_t(height_of(from)), int64_t(height_of(to)));
+                    rows = axis_of(record, 1, height_of(from), height_of(to));
   const auto* const block = static_cast<const std::byte*>(get_tensor_data(call.context, call.input(1)));
   const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
   const void* const bias = record.has_bias ? get_tensor_data(call.context, call.input(2)) : nullptr;
@@ -102,7 +100,7 @@ int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
   });
 }
 
-constexpr kernel_row rows[] = {
+constexpr kernel_row sparse_rows[] = {
     kernel<conv_sparse_params>(KERNEL_CONV_SPARSE_NEON_DYNAMIC, "KERNEL_CONV_SPARSE_NEON_DYNAMIC", 1, 2,
                                execute_conv_sparse_dynamic_op, deduce_conv_sparse_dynamic_shape),
     kernel<conv_sparse_params>(KERNEL_CONV_SPARSE_VXA2_DYNAMIC, "KERNEL_CONV_SPARSE_VXA2_DYNAMIC", 1, 2,
@@ -112,6 +110,6 @@ constexpr kernel_row rows[] = {
 }  // namespace
 
 extern const std::span<const kernel_row> sparse_convolution_kernels;
-const std::span<const kernel_row> sparse_convolution_kernels = rows;
+const std::span<const kernel_row> sparse_convolution_kernels = sparse_rows;
 
 }  // namespace velt
