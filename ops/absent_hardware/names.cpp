@@ -4,7 +4,7 @@
 namespace velt {
 namespace {
 
-constexpr kernel_row rows[] = {
+constexpr kernel_row names[] = {
     // Copies
     {0x201, "KERNEL_COPY_VXA1"},
     {0x202, "KERNEL_COPY_VXA2"},
@@ -154,6 +154,6 @@ constexpr kernel_row rows[] = {
 }  // namespace
 
 extern const std::span<const kernel_row> absent_kernel_names;
-const std::span<const kernel_row> absent_kernel_names = rows;
+const std::span<const kernel_row> absent_kernel_names = names;
 
 }  // namespace velt

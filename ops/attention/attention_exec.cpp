@@ -12,7 +12,6 @@
 namespace velt {
 namespace {
 
-constexpr VELTDataType fp16 = VELTDataTypeFloat16;
 
 struct attention_block {
   attention_params params;
@@ -110,7 +109,8 @@ class attention_item {
                      panel_factor::weights(b_.weights + column * b_.features(), b_.features(), columns), columns, y_,
                      true);
       if (b_.has(rotation)) rotate(first, count, scale);
-      store_panel(y_, count, columns, fp16, to + first * columns, static_cast<ptrdiff_t>(columns), buffer_);
+      store_panel(y_, count, columns, VELTDataTypeFloat16, to + first * columns, static_cast<ptrdiff_t>(columns),
+                  buffer_);
       column += columns;
     };
     const float scale = b_.has(attention_params::scale_query) ? to_float(to_half(b_.params.query_scale)) : 1;

@@ -60,7 +60,7 @@ bool verify(const affine_product_params&, const Operands& operands) {
 
 namespace {
 
-constexpr kernel_row rows[] = {
+constexpr kernel_row affine_rows[] = {
     kernel<affine_product_params>(graph_compiler::op::affine_int8, "KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT", 1, 4,
                                   execute_matmul_with_affine_quantize_weight_op, deduce_affine_product_shape),
 };
@@ -68,6 +68,6 @@ constexpr kernel_row rows[] = {
 }  // namespace
 
 extern const std::span<const kernel_row> affine_matmul_kernels;
-const std::span<const kernel_row> affine_matmul_kernels = rows;
+const std::span<const kernel_row> affine_matmul_kernels = affine_rows;
 
 }  // namespace velt

@@ -101,12 +101,13 @@ bool fits(const Operands& operands) {
          operands.extent_bytes(tensor(6)) >= *weights;
 }
 
-constexpr kernel_row rows[] = {{0x1d71, "KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL",
-                                execute_matmul_elementwise_activation_matmul_op, nullptr, fits, 0, 1, 2, 5}};
+constexpr kernel_row feed_forward_rows[] = {
+    {0x1d71, "KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL", execute_matmul_elementwise_activation_matmul_op, nullptr,
+     fits, 0, 1, 2, 5}};
 
 }  // namespace
 
 extern const std::span<const kernel_row> feed_forward_kernels;
-const std::span<const kernel_row> feed_forward_kernels = rows;
+const std::span<const kernel_row> feed_forward_kernels = feed_forward_rows;
 
 }  // namespace velt

@@ -29,7 +29,7 @@ struct product_operands {
   }
 };
 
-int multiply(const product_operands& o, const velt_graph_matmul_params& r) {
+int multiply_matrices(const product_operands& o, const velt_graph_matmul_params& r) {
   return run_product(r, o.out, o.right, o.left, o.bias);
 }
 
@@ -104,7 +104,7 @@ struct sized_product {
   velt_graph_matmul_params record;
 };
 
-template <auto product = multiply> int run(const OpCall& call, const SizedPlan<sized_product>& sized) {
+template <auto product = multiply_matrices> int run(const OpCall& call, const SizedPlan<sized_product>& sized) {
   if (!sized) return -1;
   product_operands o = sized->operands;
   if (element_count(o.out) == 0) return 0;
@@ -361,10 +361,10 @@ constexpr kernel_row absent_strided(uint32_t id, const char* name) {
 }
 
 constexpr kernel_row rows[] = {
-    kernel<velt_graph_matmul_params>(0xb02, "KERNEL_MATMUL_INTEL64", 1, 2, execute_matmul_op<multiply>,
+    kernel<velt_graph_matmul_params>(0xb02, "KERNEL_MATMUL_INTEL64", 1, 2, execute_matmul_op<multiply_matrices>,
                                      deduce_matmul_shape),
-    kernel<matmul_dynamic_params>(0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC", 1, 2, execute_matmul_dynamic_op<multiply>,
-                                  deduce_matmul_dynamic_shape),
+    kernel<matmul_dynamic_params>(0xb07, "KERNEL_MATMUL_INTEL64_DYNAMIC", 1, 2,
+                                  execute_matmul_dynamic_op<multiply_matrices>, deduce_matmul_dynamic_shape),
     kernel<velt_graph_matmul_params>(0xb0d, "KERNEL_MATMUL_LARGE_N_REPACK", 1, 2, execute_matmul_op<multiply_groups>,
                                      deduce_matmul_large_n_repack_shape),
     kernel<matmul_dynamic_params>(0xb0e, "KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC", 1, 2,

@@ -19,12 +19,13 @@ constexpr gru_fused::operands operands_by_pass[] = {
     {output, parts}, {kept, parts}, {output, for_update}, {slopes, for_reset}};
 
 // Backward passes have a kernel of their own for each kind of matrix unit.
-constexpr uint32_t kernels[][3] = {{KERNEL_GRU_FUSED, KERNEL_GRU_FUSED, KERNEL_GRU_FUSED},
-                                   {KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_TRAIN},
-                                   {KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD, KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2,
-                                    KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3},
-                                   {KERNEL_GRU_FUSED_RESET_GATE_BACKWARD, KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2,
-                                    KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3}};
+constexpr uint32_t kernels_by_pass[][3] = {
+    {KERNEL_GRU_FUSED, KERNEL_GRU_FUSED, KERNEL_GRU_FUSED},
+    {KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_TRAIN},
+    {KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD, KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2,
+     KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3},
+    {KERNEL_GRU_FUSED_RESET_GATE_BACKWARD, KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2,
+     KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3}};
 
 }  // namespace
 
@@ -66,7 +67,7 @@ int gru_fused::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   const size_t generation = unit != TargetUnit::VXA                                              ? 0
                             : get_target_hardware(owner->target()).matrix_unit_generation < 3 ? 1
                                                                                                  : 2;
-  IR::gen::Operation call = make_call(*this, tensors, kernels[static_cast<size_t>(pass)][generation], {}, {});
+  IR::gen::Operation call = make_call(*this, tensors, kernels_by_pass[static_cast<size_t>(pass)][generation], {}, {});
   const auto [written, read] = operands_of(pass);
   for (const std::string_view name : written) call.outputs.push_back(tensors.at(output(name)));
   for (const std::string_view name : read) call.inputs.push_back(tensors.at(input(name)));

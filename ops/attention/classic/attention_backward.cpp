@@ -14,7 +14,6 @@
 namespace velt {
 namespace {
 
-constexpr VELTDataType fp32 = VELTDataTypeFloat32;
 
 // --- The pass ------------------------------------------------------------------------------------------------
 

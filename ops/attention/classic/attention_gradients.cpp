@@ -9,7 +9,6 @@
 namespace velt {
 namespace {
 
-constexpr VELTDataType fp32 = VELTDataTypeFloat32;
 
 bool load_delta(const VELTNDArrayDescriptor& delta, const view& of, view& tensor) {
   if (delta.data && is_floating(delta.data_type) && ndarray_to_canonical(delta, tensor) == 0 && same_sizes(tensor, of))

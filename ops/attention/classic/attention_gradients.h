@@ -7,6 +7,8 @@
 
 namespace velt {
 
+constexpr VELTDataType fp32 = VELTDataTypeFloat32;       // in which gradients are summed
+
 // The distance of a gradient's items stands behind its sizes.
 inline size_t item_stride_of(const VELTNDArrayDescriptor& delta) {
   return delta.stride[2] ? delta.stride[2] : delta.size[0] * delta.size[1];

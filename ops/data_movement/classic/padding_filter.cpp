@@ -94,7 +94,7 @@ padding_filter* padding_filter_create(const padding_layer_parameters* layer, con
 
 namespace {
 
-int apply(const filter_record& record, const filter_call& call) {
+int apply_padding(const filter_record& record, const filter_call& call) {
   const velt_graph_pad_params& params = as_padding(record).params;
   if (!call.in) return refuse_with_errno("VELT Padding Apply: input pointer is NULL");
   if (call.batch_size > 1 && call.in_stride == 0)
@@ -137,7 +137,7 @@ int copy(const view& to, const view& from, bool accumulate) {
 }
 
 // What the border has taken from inside goes back there; then the inner part is the gradient.
-int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
+int padding_backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
   const padding_filter& filter = as_padding(record);
   const velt_graph_pad_params& params = filter.params;
   const auto refuse_call = [](const char* reason) {
@@ -186,8 +186,8 @@ void summarize(const filter_record& record, text<200>& summary) {
 
 }  // namespace
 
-const filter_family padding_family = {.apply = apply,
-                                      .backward = backward,
+const filter_family padding_family = {.apply = apply_padding,
+                                      .backward = padding_backward,
                                       .destroy = free_filter<padding_filter>,
                                       .dump = [](const filter_record&, const filter_call&,
                                                  const char* about) { dump_line("VELT PADDING ", "", about, nullptr); },

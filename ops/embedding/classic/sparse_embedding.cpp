@@ -98,7 +98,7 @@ sparse_embedding_filter& as_sparse_embedding(const filter_record& filter) {
   return const_cast<sparse_embedding_filter&>(static_cast<const sparse_embedding_filter&>(filter));
 }
 
-int apply(const filter_record& record, const filter_call& call) {
+int apply_sparse_embedding(const filter_record& record, const filter_call& call) {
   sparse_embedding_filter& filter = as_sparse_embedding(record);
   if (filter.has_ended) return refuse_with_errno("VELT Sparse Embedding Apply: Filter is no longer valid");
   if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
@@ -137,6 +137,6 @@ void destroy(filter_record* record) {
 
 }  // namespace
 
-const filter_family sparse_embedding_family = {.apply = apply, .destroy = destroy};
+const filter_family sparse_embedding_family = {.apply = apply_sparse_embedding, .destroy = destroy};
 
 }  // namespace velt

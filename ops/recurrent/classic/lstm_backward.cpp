@@ -27,12 +27,12 @@ struct turned_weights {
   }
 };
 
-struct walk_memory {
+struct backward_walk_memory {
   packed_columns slopes[2][lstm_gate_count];     // of the step before and of this one
   float *hidden, *cell;                          // the gradients that steps hand on: a row of units for each sequence
   float *sum, *product;                          // a row each
 
-  walk_memory(const lstm_run& run, size_t rows, float_places& places)
+  backward_walk_memory(const lstm_run& run, size_t rows, float_places& places)
       : hidden(places.take(rows, run.row)), cell(places.take(rows, run.row)), sum(places.take(run.row)),
         product(places.take(run.row)) {
     for (auto& step : slopes)
@@ -51,8 +51,8 @@ struct result_gradients {
 class backward_walk {
  public:
   backward_walk(const lstm_run& run, const lstm_cutting& cutting, const lstm_cache& cache,
-                const turned_weights& weights, walk_memory& memory, const result_gradients& results, float* slopes,
-                lstm_place place, range rows)
+                const turned_weights& weights, backward_walk_memory& memory, const result_gradients& results,
+                float* slopes, lstm_place place, range rows)
       : run_(run), cutting_(cutting), cache_(cache), weights_(weights), m_(memory), results_(results), slopes_(slopes),
         place_(place), rows_(rows) {}
 
@@ -171,7 +171,7 @@ class backward_walk {
   const lstm_cutting& cutting_;
   const lstm_cache& cache_;
   const turned_weights& weights_;
-  walk_memory& m_;
+  backward_walk_memory& m_;
   const result_gradients& results_;
   float* const slopes_;
   const lstm_place place_;
@@ -185,7 +185,7 @@ struct backward_memory {
   float *matrix, *sources;                       // weights or their gradients; what weights have met
   float *slopes[2], *passed[2];                  // of each direction, a row for each row of each step
   std::vector<turned_weights> weights;
-  std::vector<walk_memory> walks;
+  std::vector<backward_walk_memory> walks;
   std::optional<size_t> size;
 
   backward_memory(const lstm_run& run, const lstm_cutting& cutting, float_places places)

@@ -45,13 +45,13 @@ struct gate_weights {
 };
 
 // What one walk works with. Products with the inputs are formed for some steps at once.
-struct walk_memory {
+struct forward_walk_memory {
   size_t steps_at_once, rows_at_once;
   size_t gate, column;                           // floats of a gate's sums for a block of units, and of all for a row
   packed_columns inputs, hidden[2], cells[2];
   float *sums, *cell;
 
-  walk_memory(const lstm_run& run, const lstm_cutting& cutting, float_places& places)
+  forward_walk_memory(const lstm_run& run, const lstm_cutting& cutting, float_places& places)
       : steps_at_once(velt::steps_at_once(run.steps, cutting.rows_at_once)),
         rows_at_once(steps_at_once * cutting.rows_at_once), gate(align_up(cutting.blocks.at_once, size_t{16})),
         column(lstm_gate_count * gate + 16) {
@@ -72,7 +72,7 @@ struct walk_memory {
 class forward_walk {
  public:
   forward_walk(const lstm_run& run, const lstm_cutting& cutting, const lstm_cache& cache, const gate_weights& weights,
-               walk_memory& memory, lstm_place place, range rows)
+               forward_walk_memory& memory, lstm_place place, range rows)
       : run_(run), cutting_(cutting), cache_(cache), weights_(weights), m_(memory), place_(place), rows_(rows) {}
 
   void go(const dropout_filter* dropout) {
@@ -223,7 +223,7 @@ class forward_walk {
   const lstm_cutting& cutting_;
   const lstm_cache& cache_;
   const gate_weights& weights_;
-  walk_memory& m_;
+  forward_walk_memory& m_;
   const lstm_place place_;
   const range rows_;
 };
@@ -232,7 +232,7 @@ class forward_walk {
 struct forward_memory {
   float *hidden, *converted;                     // what layers pass on without a cache; see converted_weights
   std::vector<gate_weights> weights;             // of each direction
-  std::vector<walk_memory> walks;                // of those that run side by side
+  std::vector<forward_walk_memory> walks;        // of those that run side by side
 
   forward_memory(const lstm_run& run, const lstm_cutting& cutting, bool has_cache, float_places places) {
     const auto rows = checked_mul(run.batch, run.steps * run.directions);

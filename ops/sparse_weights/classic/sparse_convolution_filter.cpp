@@ -142,7 +142,7 @@ int compute(const sparse_convolution_filter& filter, const filter_call& call) {
   return status;
 }
 
-int apply(const filter_record& record, const filter_call& call) {
+int apply_sparse_convolution(const filter_record& record, const filter_call& call) {
   const sparse_convolution_filter& filter = as_sparse(record);
   if (!call.in) return refuse("invalid argument");
   if (!filter.encoding) return -1;
@@ -156,7 +156,7 @@ int apply(const filter_record& record, const filter_call& call) {
 }  // namespace
 
 const filter_family sparse_convolution_family = {
-    .apply = apply,
+    .apply = apply_sparse_convolution,
     .destroy = free_filter<sparse_convolution_filter>,
     .dump = [](const filter_record& f, const filter_call&, const char* about) {
       dump_convolution("VELT SPARSE CONVOLUTION: -one_line ", as_sparse(f).layer, about, as_sparse(f).parameters);
