@@ -24,8 +24,39 @@ set(kernel_sources ${core_sources})
 list(FILTER kernel_sources INCLUDE REGEX "_kernels\\.cpp$")
 list(FILTER core_sources EXCLUDE REGEX "_kernels\\.cpp$")
 
+# join_neighbours(OUT SOURCE...): files that include up to eight sources of one folder each. Most of a build's time goes
+# into reading headers, and neighbours read the same ones. What is private to a source has a name of its own there, since
+# neighbours share a namespace.
+function(join_neighbours out)
+  set(files)
+  foreach(source IN LISTS ARGN)
+    file(RELATIVE_PATH source ${PROJECT_SOURCE_DIR} ${source})
+    cmake_path(GET source PARENT_PATH folder)
+    string(REPLACE / _ folder ${folder})
+    list(APPEND sources_of_${folder} ${source})
+    list(LENGTH sources_of_${folder} count)
+    math(EXPR part "(${count} + 7) / 8")
+    set(file ${PROJECT_BINARY_DIR}/neighbours/${folder}_${part}.cpp)
+    string(APPEND includes_of_${file} "#include \"${source}\"\n")
+    list(APPEND files ${file})
+  endforeach()
+  list(REMOVE_DUPLICATES files)
+  foreach(file IN LISTS files)
+    file(CONFIGURE OUTPUT ${file} CONTENT "${includes_of_${file}}")
+  endforeach()
+  set(${out} ${files} PARENT_SCOPE)
+endfunction()
+
+if(NOT VELT_SANITIZE)   # these builds prove that each source includes what it uses
+  set(encodings ${core_sources})
+  list(FILTER encodings INCLUDE REGEX "/sparse_weights/encodings/")   # each has an encoder and a reader
+  list(REMOVE_ITEM core_sources ${encodings})
+  join_neighbours(core_sources ${core_sources})
+  list(APPEND core_sources ${encodings})
+endif()
 add_library(velt_core OBJECT ${core_sources})
 target_link_libraries(velt_core PUBLIC velt_flags)
+target_compile_options(velt_core PRIVATE -Wno-subobject-linkage)   # which takes a joined source for a header
 
 # velt_kernels(ISA FLAGS...): the kernels for one instruction set.
 function(velt_kernels isa)
