@@ -48,11 +48,12 @@ function(join_neighbours out)
 endfunction()
 
 if(NOT VELT_SANITIZE)   # these builds prove that each source includes what it uses
-  set(encodings ${core_sources})
-  list(FILTER encodings INCLUDE REGEX "/sparse_weights/encodings/")   # each has an encoder and a reader
-  list(REMOVE_ITEM core_sources ${encodings})
+  # Each encoding has an encoder and a reader, and tests put trace marks of their own in the place of the library's.
+  set(alone ${core_sources})
+  list(FILTER alone INCLUDE REGEX "/sparse_weights/encodings/|/platform/marks\\.cpp$")
+  list(REMOVE_ITEM core_sources ${alone})
   join_neighbours(core_sources ${core_sources})
-  list(APPEND core_sources ${encodings})
+  list(APPEND core_sources ${alone})
 endif()
 add_library(velt_core OBJECT ${core_sources})
 target_link_libraries(velt_core PUBLIC velt_flags)
