@@ -106,7 +106,30 @@ static loop normal_rows(size_t count, size_t n) {
   };
 }
 
+// What language models have at the head of every block: x / (root of the mean of squares) * scale.
+static use rms_norm(std::string name, size_t count) {
+  return graph(std::move(name), "x: fp32[" + std::to_string(count) + ", 4096]",
+               "length = reduce_l2_norm(x: x, axes: [1], keep_dims: true)\n"
+               "bounded = maximum(x: length, y: 0.000001)\n"
+               "direction = real_div(x: x, y: bounded)\n"
+               "normal = mul(x: direction, y: 64.0)\n"
+               "y = mul(x: normal, y: fp32[4096]{0.5})",
+               [=](float* y, inputs x) {
+                 for (size_t i = 0; i < count; ++i) {
+                   const float* const row = x[0] + i * 4096;
+                   float squares = 0;
+                   for (size_t k = 0; k < 4096; ++k) squares += row[k] * row[k];
+                   const float factor = 1 / std::sqrt(squares / 4096 + 1e-12f);
+                   for (size_t k = 0; k < 4096; ++k) y[i * 4096 + k] = row[k] * factor * 0.5f;
+                 }
+               });
+}
+
 static const uses normalizations{
+    rms_norm("rms norm of one row of 4096", 1),
+    rms_norm("rms norm of 64 rows of 4096", 64),
+    rms_norm("rms norm of 1024 rows of 4096", 1024),
+    graph("local response norm, 8 x 96 x 27 x 27", "x: fp32[8, 96, 27, 27]", "local_response_norm(x: x, size: 5)"),
     training("training batch norm, 16 x 512 x 7 x 7", {16, 512, 49}),
     gradient("gradient of a batch norm, 16 x 512 x 7 x 7", {16, 512, 49}),
     gradient("gradient of a batch norm, 16 x 64 x 56 x 56", {16, 64, 56 * 56}),

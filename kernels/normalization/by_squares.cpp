@@ -46,7 +46,7 @@ void normalize_by_squares(const spatial_norm& how, const view& x, const view& ou
   if (plan.groups.rows() == 0 || count == 0) return;
   const float root = how.divides_by_count ? std::sqrt(static_cast<float>(count)) : 1;
   const auto store = how.is_packed ? results.scale_packed : results.scale_strided;
-  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t) {
+  const auto normalize = [&](const auto& group, size_t) {
     float sum = (how.epsilon * root) * root;
     for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t n) {
       sum += sums.squares(at(x, group[0] + member[0]), n, 0);
@@ -56,7 +56,8 @@ void normalize_by_squares(const spatial_norm& how, const view& x, const view& ou
       const normalization_operand by{scale.data ? at(scale, group[2] + member[2]) : nullptr, fixed[2]};
       store(at(out, group[1] + member[1]), at(x, group[0] + member[0]), by, factor, n);
     });
-  });
+  };
+  for_each_groups(plan, count, how.threads, [&](range groups) { for_each_run(plan.groups, groups, normalize); });
 }
 
 // --- Neighbouring channels ------------------------------------------------------------------------------
@@ -120,13 +121,16 @@ void normalize_by_neighbours(const local_response& how, const view& x, const vie
   const typed_kernels kernels = kernels_for(x.data_type);
   axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, fastest::last);
   plan.take_columns();
-  if (plan.members.rows() == 0) return;
-  for_each_run(plan.groups, all_rows(plan.groups), [&](const auto& group, size_t n) {
-    for (size_t done = 0; done < n; done += columns_at_once) {
-      const auto column = static_cast<ptrdiff_t>(done);
-      normalize_lines(how, {x, out, group[0] + column, group[1] + column, x.stride[1], out.stride[1], x.size[1],
-                            std::min(columns_at_once, n - done)}, kernels);
-    }
+  if (plan.members.rows() == 0 || plan.groups.rows() == 0) return;
+  const work_split split = split_groups(plan.groups.rows(), plan.groups.run, x.size[1], how.threads == 1);
+  for_each_piece(split, plan.groups.run, how.threads, [&](range rows, size_t column, size_t n) {
+    for_each_run(plan.groups, rows, [&](const auto& group, size_t) {
+      for (size_t done = column; done < column + n; done += columns_at_once) {
+        const auto first = static_cast<ptrdiff_t>(done);
+        normalize_lines(how, {x, out, group[0] + first, group[1] + first, x.stride[1], out.stride[1], x.size[1],
+                              std::min(columns_at_once, column + n - done)}, kernels);
+      }
+    });
   });
 }
 

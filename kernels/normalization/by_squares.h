@@ -1,5 +1,5 @@
-// Normalizations by sums of squares, whose mean is taken for 0. Everything runs on the calling thread; types are fp32,
-// fp16 and bf16, sums are fp32, and nothing is allocated. The output lies apart from x.
+// Normalizations by sums of squares, whose mean is taken for 0. Types are fp32, fp16 and bf16, sums are fp32, and
+// nothing is allocated. The output lies apart from x. 0 threads are all of them.
 #pragma once
 
 #include "foundation/view.h"
@@ -13,6 +13,7 @@ struct spatial_norm {
   float epsilon = 0;
   bool divides_by_count = false;               // the mean, not the sum
   bool is_packed = true;                       // tells the order of the factors, and so the last bit
+  size_t threads = 0;
 };
 // Bit k of `covered`: a group covers dimension k. All have the sizes of x; strides of the scale are 0 where it does not
 // vary, and without data it is 1.
@@ -23,6 +24,7 @@ void normalize_by_squares(const spatial_norm& how, const view& x, const view& ou
 struct local_response {
   int32_t size = 1;
   float alpha = 0, beta = 0, k = 0;
+  size_t threads = 0;
 };
 void normalize_by_neighbours(const local_response& how, const view& x, const view& out);
 

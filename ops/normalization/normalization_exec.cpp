@@ -195,7 +195,8 @@ int execute_spatial_norm_op(const OpCall& call) {
     if (scale.rank > 1 || (count != 1 && count != x.size[record.axis]) || !spread(scale, x, 1u << record.axis))
       return call.fail(8, "RMS Norm: Incorrect shape for the scalar tensor.");
   }
-  spatial_norm how{record.epsilon, is_rms, seems_packed(x) && seems_packed(out)};
+  spatial_norm how{record.epsilon, is_rms, seems_packed(x) && seems_packed(out),
+                   threads_for<velt_graph_spatial_norm_params>(call.op)};
   if (how.epsilon < 0) {
     const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(1));
     if (!given) return -1;
@@ -207,7 +208,8 @@ int execute_spatial_norm_op(const OpCall& call) {
 
 int execute_local_response_norm_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_local_response_norm_params>(call);
-  local_response how{record.size, record.alpha, record.beta, record.k};
+  local_response how{record.size, record.alpha, record.beta, record.k,
+                     threads_for<velt_graph_local_response_norm_params>(call.op)};
   view out, x;
   if (!load_alike(call, out, x)) return -1;
   if (call.input_count() > 1)

@@ -12,6 +12,12 @@ spatial_norm_mode mode_of(std::string_view name) {
                               : spatial_norm_mode::unspecified;
 }
 
+// The record, and a byte behind it for a single thread.
+template <class Record> void set_record(IR::gen::Operation& call, const Operation& op, const Record& record) {
+  call.set_parameters(record);
+  if (is_single_threaded(op)) call.parameters.push_back(std::byte{1});
+}
+
 }  // namespace
 
 // --- L2 and RMS ---------------------------------------------------------------------------------------
@@ -47,7 +53,7 @@ int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   for (const char* parameter : {"epsilon", "scale"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
   const float stored_epsilon = find_input("epsilon") ? -1 : epsilon;
-  call.set_parameters(velt_graph_spatial_norm_params{mode, stored_epsilon, rank - (is_rms ? 1 : 3)});
+  set_record(call, *this, velt_graph_spatial_norm_params{mode, stored_epsilon, rank - (is_rms ? 1 : 3)});
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -72,9 +78,12 @@ int local_response_norm::validate() {
 }
 
 int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const velt_graph_local_response_norm_params record{size, alpha, beta, k};
-  if (!find_input("alpha")) return emit(builder, *this, tensors, 0x907, record, {"output"}, {"input"});
-  return emit(builder, *this, tensors, 0x907, record, {"output"}, {"input", "alpha", "beta", "k"});
+  IR::gen::Operation call = make_call(*this, tensors, 0x907, {"output"}, {"input"});
+  for (const char* parameter : {"alpha", "beta", "k"})
+    if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
+  set_record(call, *this, velt_graph_local_response_norm_params{size, alpha, beta, k});
+  builder.add_operation(std::move(call));
+  return 0;
 }
 
 }  // namespace velt::graph_compiler::op

@@ -108,6 +108,13 @@ TEST(Normalization, ManyThreadsGiveTheSameBits) {
     double squares = 0;
     for (const float value : y.data) squares += value * value;
     EXPECT_NEAR(squares / static_cast<double>(x.data.size()), 1, 1e-3) << sizes[0];
+
+    normalize_by_squares({.epsilon = 1}, x.tensor, y.tensor, {}, covered);
+    normalize_by_squares({.epsilon = 1, .threads = 1}, x.tensor, alone.tensor, {}, covered);
+    EXPECT_EQ(y.data, alone.data) << sizes[0];
+    normalize_by_neighbours({.size = 3, .alpha = 1, .beta = 1}, x.tensor, y.tensor);
+    normalize_by_neighbours({.size = 3, .alpha = 1, .beta = 1, .threads = 1}, x.tensor, alone.tensor);
+    EXPECT_EQ(y.data, alone.data) << sizes[0];
   }
 }
 
