@@ -130,8 +130,8 @@ template <class T> struct softmax_rows_at {
   T* data;
   size_t row_stride, stride = 1;
 };
-// A softmax of its own over each row, with the same results. Rows of more than `longest_short_row` elements have to be
-// neighbours, with a `row_stride` of 1, and in place lie the same on both sides.
+// A softmax of its own over each row, with the same results. Rows of more than `longest_short_row` elements have to lie
+// side by side, with a `row_stride` of 1, or their elements do; and in place they lie the same on both sides.
 constexpr size_t longest_short_row = 32;
 void softmax_each_row(VELTDataType, softmax_kind, softmax_rows_at<void> out, softmax_rows_at<const void> in,
                       size_t rows, size_t row_length);

@@ -106,6 +106,11 @@ bool softmax_of_each_row(softmax_rows_at<void> out, softmax_rows_at<const void> 
   auto* to = static_cast<T*>(out.data);
   const auto* from = static_cast<const T*>(in.data);
   bool has_sums = true;
+  if (in.stride == 1 && out.stride == 1 && (rows == 1 || length > longest_short_row)) {
+    for (; rows > 0; --rows, from += in.row_stride, to += out.row_stride)
+      has_sums &= softmax_of_rows<E, kind>(to, from, 1, length, length);
+    return has_sums;
+  }
   if (length > longest_short_row) {
     each_columns(rows, [&]<class W>(std::type_identity<W>, size_t i, size_t n) {
       has_sums &= softmax_in_lanes<E, kind, W>(column_block<E, W, T>{to + i, out.stride, n},

@@ -124,11 +124,11 @@ struct softmax_line {
 
   void run(void* out, const void* in, size_t sets) const {
     const auto axis_stride = [&](size_t i) { return static_cast<size_t>(axis[i]); };
-    if (!rows && step == std::array<ptrdiff_t, 2>{1, 1})
-      return softmax_columns(type, kind, out, in, length, sets, axis_stride(0), axis_stride(1));
-    if (rows && sets > 1 && length <= longest_short_row)
+    if (rows)
       return softmax_each_row(type, kind, {out, static_cast<size_t>(step[0])}, {in, static_cast<size_t>(step[1])},
                               sets, length);
+    if (step == std::array<ptrdiff_t, 2>{1, 1})
+      return softmax_columns(type, kind, out, in, length, sets, axis_stride(0), axis_stride(1));
     // A single set may have any step: then it only meets a 0.
     const auto bytes_before = [&, size = static_cast<ptrdiff_t>(element_bytes(type))](size_t set, size_t i) {
       return static_cast<ptrdiff_t>(set) * step[i] * size;
@@ -136,8 +136,7 @@ struct softmax_line {
     for (size_t set = 0; set < sets; ++set) {
       auto* const to = static_cast<std::byte*>(out) + bytes_before(set, 0);
       const auto* const from = static_cast<const std::byte*>(in) + bytes_before(set, 1);
-      if (rows) softmax_rows(type, kind, to, from, 1, length, length);
-      else softmax_columns(type, kind, to, from, length, 1, axis_stride(0), axis_stride(1));
+      softmax_columns(type, kind, to, from, length, 1, axis_stride(0), axis_stride(1));
     }
   }
 };

@@ -91,15 +91,6 @@ bool converts(const activation_layer_parameters& layer) {
          !is_floating(type);
 }
 
-int apply_softmax(const activation_filter& filter, const std::array<view, 2>& operands) {
-  const uint32_t axes = softmax_axes(filter.layer, operands[0].rank);
-  if (apply_softmax_directly(filter.layer.activation, axes, operands, filter.threads())) return 0;
-  return softmax_sets<2>(axes, operands)
-      .run(filter.parameters, filter.threads(), false, [&](const auto& rows, size_t n) {
-        apply_bias_and_activation(VELTDataTypeFloat32, rows[0], rows[1], filter.layer.activation, n, 0);
-      });
-}
-
 // Results that are narrower than the input and begin at its place would overwrite sets that are still to come.
 int apply_softmax_to_copy(const activation_filter& filter, std::array<view, 2> operands) {
   view& in = operands[1];
@@ -108,7 +99,8 @@ int apply_softmax_to_copy(const activation_filter& filter, std::array<view, 2> o
   if (!copy.data) return refuse("VELT Activation Apply: failed to allocate memory");
   std::memcpy(copy.data, in.data, *spanned_elements(in) * size);
   in.data = copy.data;
-  return apply_softmax(filter, operands);
+  return apply_softmax(filter.layer.activation, softmax_axes(filter.layer, in.rank), operands, filter.parameters,
+                       filter.threads());
 }
 
 void apply_slopes(const activation_filter& filter, const std::array<view, 2>& tensors) {
@@ -203,8 +195,10 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
       !make_operand(layer.input_desc, call.in, call.batch_size, call.in_stride, operands[1]) ||
       !same_sizes(operands[0], operands[1]))
     return refuse("VELT Activation Apply: Input and output tensor doesn't match\n");
+  if (is_softmax(function) && narrows_in_place) return apply_softmax_to_copy(filter, operands);
   if (is_softmax(function))
-    return narrows_in_place ? apply_softmax_to_copy(filter, operands) : apply_softmax(filter, operands);
+    return apply_softmax(layer.activation, softmax_axes(layer, operands[0].rank), operands, filter.parameters,
+                         filter.threads());
 
   if (has_slopes_by_channel(layer) && !converted) {
     apply_slopes(filter, operands);
@@ -281,18 +275,6 @@ void differentiate(const VELTActivation& activation, const layer_gradient& g, co
   }
 }
 
-int softmax_backward(const activation_filter& filter, const layer_gradient& g) {
-  return softmax_sets<3>(softmax_axes(filter.layer, g.operands[0].rank), g.operands)
-      .run(filter.parameters, filter.threads(), g.accumulate, [&](const auto& rows, size_t n) {
-        activation_backward_operands call;
-        call.in_delta = rows[in_delta];
-        call.out_delta = rows[out_delta];
-        call.accumulate = g.accumulate;
-        g.set_forward(call, rows[forward]);
-        apply_activation_backward(filter.layer.activation, call, n);
-      });
-}
-
 bool has_slopes(const activation_filter& filter) {
   const VELTActivationFunction function = filter.layer.activation.function;
   return function == VELTActivationFunctionLeakyReLU ||
@@ -324,7 +306,9 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
 // Every slope gets its sum from one thread, in order, so that no number of threads changes it.
 int run_gradient(const activation_filter& filter, layer_gradient& g, const VELTNDArrayDescriptor* slope_deltas) {
   const VELTActivation& activation = filter.layer.activation;
-  if (is_softmax(activation.function)) return softmax_backward(filter, g);
+  if (is_softmax(activation.function))
+    return apply_softmax_backward(activation, softmax_axes(filter.layer, g.operands[0].rank),
+                                  {g.operands, g.forward_is_input, g.accumulate}, filter.parameters, filter.threads());
   for (size_t i = 0; i < 3; ++i) g.values[i] = values_of(g.operands[i]);
   const auto run = [&](const auto& offset, size_t n) {
     differentiate(with_slope(activation, filter.channel_slopes, channel_at(offset[3])), g, offset, n);

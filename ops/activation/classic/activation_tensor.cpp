@@ -65,13 +65,8 @@ int apply_fused_activation(const VELTActivation& given, VELTDataLayout layout, c
                            const filter_parameters& parameters) {
   const VELTActivation activation = without_channels(given);
   const size_t threads = thread_count_of(parameters);
-  if (is_softmax(activation.function)) {
-    const uint32_t axes = default_axes(layout, output);
-    if (apply_softmax_directly(activation, axes, {output, output}, threads)) return 0;
-    return softmax_sets<1>(axes, {output}).run(parameters, threads, true, [&](const auto& rows, size_t n) {
-      apply_bias_and_activation(VELTDataTypeFloat32, rows[0], rows[0], activation, n, 0);
-    });
-  }
+  if (is_softmax(activation.function))
+    return apply_softmax(activation, default_axes(layout, output), {output, output}, parameters, threads);
   const activation_elements elements{output.data, output.data_type};
   run_activation(activation, plan_runs<2>(output, activation, threads), elements, elements, threads);
   return 0;
@@ -81,15 +76,9 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
                                     const void* out_delta, void* in_delta, const filter_parameters& parameters) {
   const size_t threads = thread_count_of(parameters);
   if (is_softmax(activation.function))
-    return softmax_sets<3>(default_axes(layout, output),
-                           {with_data(output, in_delta), with_data(output, out_delta), output})
-        .run(parameters, threads, false, [&](const auto& rows, size_t n) {
-          activation_backward_operands operands;
-          operands.in_delta = rows[0];
-          operands.out_delta = rows[1];
-          operands.out = rows[2];
-          apply_activation_backward(activation, operands, n);
-        });
+    return apply_softmax_backward(activation, default_axes(layout, output),
+                                  {{with_data(output, in_delta), with_data(output, out_delta), output}}, parameters,
+                                  threads);
   const ptrdiff_t size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
   run_elements(
       plan_runs<1>(output, activation, threads),

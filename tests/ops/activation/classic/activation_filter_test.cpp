@@ -116,8 +116,9 @@ TEST(ActivationFilter, EveryFunctionOverStridedTensorsAndThreads) {
 
 // sum(d * y) changes with each x by the gradient.
 TEST(ActivationFilter, GradientsAreWhatDifferencesSay) {
-  const sizes size = {5, 3, 4};
-  const values x = random_values(60), d = random_values(60, 2);
+  const sizes size = {35, 2, 18};
+  constexpr size_t count = 35 * 2 * 18;
+  const values x = random_values(count), d = random_values(count, 2);
   for (const activation_function& function : activation_functions) {
     if (function.code >= 9 && function.code <= 14 && function.code != 11 && function.code != 12) continue;
     // The shift that keeps these from being linear pieces with a jump at hand.
@@ -127,7 +128,7 @@ TEST(ActivationFilter, GradientsAreWhatDifferencesSay) {
                  layer = image_layer(size, activation(function.code), 0, type, type);
       VELTFilter filter = VELTFilterCreateLayerActivation(&layer, nullptr),
                  exact = VELTFilterCreateLayerActivation(&plain, nullptr);
-      test::elements in(type, x), out(type, x), out_delta(type, d), in_delta(type, values(60, 1));
+      test::elements in(type, x), out(type, x), out_delta(type, d), in_delta(type, values(count, 1));
       ASSERT_EQ(VELTFilterApply(filter, in.data(), out.data()), 0);
       auto delta = describe(VELTDataLayoutImageCHW, size, type, out_delta.data()),
            result = describe(VELTDataLayoutImageCHW, size, type, in_delta.data());
@@ -136,9 +137,9 @@ TEST(ActivationFilter, GradientsAreWhatDifferencesSay) {
       ASSERT_EQ(VELTFilterApplyBackwardBatch(filter, 1, needs_input ? in.data() : nullptr, 0, &result, 0, out.data(), 0,
                                              &delta, 0, nullptr, nullptr),
                 0);
-      for (size_t i = 0; i < 60; i += 7) {
+      for (size_t i = 0; i < count; i += 151) {
         const auto loss = [&](float step) {
-          values moved = x, y(60);
+          values moved = x, y(count);
           moved[i] += step;
           EXPECT_EQ(VELTFilterApply(exact, moved.data(), y.data()), 0);
           return std::inner_product(y.begin(), y.end(), d.begin(), 0.0);
