@@ -2,6 +2,24 @@
 #include "bench/uses/uses.h"
 
 namespace velt::bench {
+namespace {
+
+// Planes with a border of zeros, `edge` wide.
+loop bordered(size_t planes, size_t height, size_t width, size_t edge) {
+  return [=](float* y, inputs x) {
+    const size_t row = width + 2 * edge, rows = height + 2 * edge;
+    for (size_t p = 0; p < planes; ++p)
+      for (size_t i = 0; i < rows; ++i) {
+        float* const to = y + (p * rows + i) * row;
+        const float* const from = x[0] + (p * height + i - edge) * width;
+        const bool inside = i >= edge && i < height + edge;
+        for (size_t k = 0; k < edge; ++k) to[k] = to[row - 1 - k] = 0;
+        for (size_t k = 0; k < width; ++k) to[edge + k] = inside ? from[k] : 0;
+      }
+  };
+}
+
+}  // namespace
 
 static const uses movements{
     graph("pixels to planes, 1080 x 1920 x 3", "x: fp32[1080, 1920, 3]", "transpose(x: x, perm: [2, 0, 1])",
@@ -25,13 +43,18 @@ static const uses movements{
     graph("an image flipped, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]", "reverse(x: x, axes: [2])",
           rows(3 * 1080, 1920, [](inputs x, size_t i, size_t k) { return x[0][i * 1920 + 1919 - k]; })),
     graph("a border of zeros, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
-          "pad(x: x, pad: [1, 1, 1, 1], mode: \"constant\", constant_val: 0.0)"),
+          "pad(x: x, pad: [1, 1, 1, 1], mode: \"constant\", constant_val: 0.0)", bordered(64, 56, 56, 1)),
     graph("the middle of an image, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]",
-          "slice_by_index(x: x, begin: [0, 28, 448], end: [3, 1052, 1472])"),
+          "slice_by_index(x: x, begin: [0, 28, 448], end: [3, 1052, 1472])",
+          rows(3 * 1024, 1024,
+               [](inputs x, size_t i, size_t k) { return x[0][(i / 1024 * 1080 + i % 1024 + 28) * 1920 + 448 + k]; })),
+    graph("every other column of a table, 4096 x 64", "x: fp32[4096, 64]",
+          "slice_by_index(x: x, begin: [0, 0], end: [4096, 64], stride: [1, 2])",
+          rows(4096, 32, [](inputs x, size_t i, size_t k) { return x[0][i * 64 + 2 * k]; })),
     graph("some columns of a table, 4096 x 64", "x: fp32[4096, 64]", "gather(x: x, indices: [3, 1, 40, 7], axis: 1)",
           rows(4096, 4, [](inputs x, size_t i, size_t k) { return x[0][i * 64 + (const size_t[]){3, 1, 40, 7}[k]]; })),
     graph("a border of zeros, 3 x 1080 x 1920", "x: fp32[3, 1080, 1920]",
-          "pad(x: x, pad: [2, 2, 2, 2], mode: \"constant\", constant_val: 0.0)"),
+          "pad(x: x, pad: [2, 2, 2, 2], mode: \"constant\", constant_val: 0.0)", bordered(3, 1080, 1920, 2)),
     graph("even columns of a table, 4096 x 64", "x: fp32[4096, 64]",
           "gather(x: x, indices: [0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30], axis: -1)",
           rows(4096, 16, [](inputs x, size_t i, size_t k) { return x[0][i * 64 + 2 * k]; })),
@@ -44,7 +67,13 @@ static const uses movements{
                   y[((c / 4 * n + i) * 2 + c / 2 % 2) * 2 * n + 2 * k + c % 2] = x[0][(c * n + i) * n + k];
           }),
     graph("two images side by side, 3 x 512 x 512", "a: fp32[3, 512, 512], b: fp32[3, 512, 512]",
-          "concat(values: (a, b), axis: 2)"),
+          "concat(values: (a, b), axis: 2)",
+          [](float* y, inputs x) {
+            constexpr size_t n = 512;
+            for (size_t i = 0; i < 3 * n; ++i)
+              for (size_t side = 0; side < 2; ++side)
+                for (size_t k = 0; k < n; ++k) y[(2 * i + side) * n + k] = x[side][i * n + k];
+          }),
 };
 
 }  // namespace velt::bench

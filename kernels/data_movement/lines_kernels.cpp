@@ -70,10 +70,19 @@ void move_pairs(size_t bytes, size_t count, const std::byte* source, ptrdiff_t s
   }
 }
 
+// Longer ones block by block: the last block may overlap the one before.
 void move_blocks(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
                  ptrdiff_t destination_step) {
-  for (; count != 0; --count, source += source_step, destination += destination_step)
-    std::memcpy(destination, source, bytes);
+  struct block { std::byte content[64]; } some, last;
+  for (; count != 0; --count, source += source_step, destination += destination_step) {
+    if (bytes > longest_piece) { std::memcpy(destination, source, bytes); continue; }
+    std::memcpy(&last, source + bytes - sizeof last, sizeof last);
+    for (size_t at = 0; at < bytes - sizeof last; at += sizeof some) {
+      std::memcpy(&some, source + at, sizeof some);
+      std::memcpy(destination + at, &some, sizeof some);
+    }
+    std::memcpy(destination + bytes - sizeof last, &last, sizeof last);
+  }
 }
 
 void move(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,

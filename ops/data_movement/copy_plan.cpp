@@ -210,7 +210,7 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
   split.single_thread = threads == 1 || to == from;      // a conversion in place must not change the order
   split = refined(split, nest.run);
   keep_together(split.rows_per_piece, shared);
-  constexpr size_t short_run = 64;               // bytes
+  const size_t short_run = conversion.moves_bytes() && runs_in_order(nest) ? longest_piece : 64;     // bytes
   if (shared > 1 || nest.rank == 0 || nest.run * std::max(from_size, to_size) > short_run || to == from) {
     constexpr size_t least_streamed = size_t{1} << 16;  // bytes: the ends of shorter runs cost more than it saves
     const bool streams = leaves_caches(rows * nest.run * to_size, split.parallel ? threads : 1) && to != from &&

@@ -1,6 +1,9 @@
 #include "ops/data_movement/pad/grow.h"
 
+#include "foundation/element.h"
 #include "foundation/short_list.h"
+#include "foundation/work_split.h"
+#include "kernels/data_movement/lines.h"
 #include "ops/data_movement/arrange.h"
 #include "platform/parallel.h"
 
@@ -62,6 +65,74 @@ bool fits(const view& to, const view& from, std::span<const pad_amount> amounts,
   return true;
 }
 
+// The centre of a tensor, which a border surrounds.
+view inside(view whole, std::span<const pad_amount> amounts) {
+  for (size_t k = 0; k < whole.rank; ++k) {
+    whole.size[k] -= amounts[k].before + amounts[k].after;
+    advance(whole, static_cast<ptrdiff_t>(amounts[k].before) * whole.stride[k]);
+  }
+  return whole;
+}
+
+// Constants round rows that lie in the order of memory, from `first` on: whatever is between two of them is border.
+void surround_rows(loop_nest<2> rows, const view& to, std::byte* first, const view& from, const void* value,
+                   bool single_thread) {
+  const size_t element = element_bytes(to.data_type), elements = rows.run, all = rows.rows();
+  const auto size = static_cast<ptrdiff_t>(element);
+  const bool has_long_rows = elements * element >= size_t{1} << 16;    // which threads share, and which may stream
+  if (has_long_rows) run_copy(rows, single_thread, first, to.data_type, from.data, from.data_type);
+  rows.run *= element;                           // from here on in bytes
+  for (auto& strides : rows.stride)
+    for (ptrdiff_t& stride : strides) stride *= size;
+  const auto fill = [&](std::byte* begin, const std::byte* end) {
+    move_line(element, static_cast<size_t>(end - begin) / element, static_cast<const std::byte*>(value), 0, begin, size);
+  };
+  const auto begin_of = [&](size_t row) {
+    std::byte* begin = first;
+    for_each_run(rows, {row, row + 1}, [&](const auto& offset, size_t) { begin += offset[0]; });
+    return begin;
+  };
+  const auto run = static_cast<ptrdiff_t>(rows.run);
+  const ptrdiff_t step = rows.rank ? rows.stride[0][0] : run, source_step = rows.rank ? rows.stride[1][0] : 0;
+  std::byte constants[256];                      // between the rows of a plane
+  const bool has_small_gaps = step - run <= ptrdiff_t{sizeof constants};
+  if (has_small_gaps) fill(constants, constants + (step - run));
+
+  work_split split = refined(split_runs(all, elements, single_thread), elements);
+  split.run_per_piece = elements;
+  for_each_piece(split, elements, size_t{single_thread}, [&](range piece, size_t, size_t) {
+    std::byte* done = piece.begin == 0 ? static_cast<std::byte*>(to.data) : begin_of(piece.begin);
+    for_each_line(rows, piece, [&](const auto& offset, size_t count) {
+      std::byte* const begin = first + offset[0];
+      fill(done, begin);
+      if (!has_long_rows)
+        move_line(rows.run, count, static_cast<const std::byte*>(from.data) + offset[1], source_step, begin, step);
+      done = begin + static_cast<ptrdiff_t>(count - 1) * step + run;
+      if (has_small_gaps)
+        move_line(static_cast<size_t>(step - run), count - 1, constants, 0, begin + run, step);
+      else
+        for (std::byte* end = begin + run; end < done; end += step) fill(end, end + (step - run));
+    });
+    fill(done, piece.end == all ? static_cast<std::byte*>(to.data) + element_count(to) * element : begin_of(piece.end));
+  });
+}
+
+int pad_with_constants(const view& to, const view& from, std::span<const pad_amount> amounts, const void* value,
+                       bool single_thread) {
+  const view centre = inside(to, amounts);
+  const loop_nest<2> rows = plan_between(centre, from);
+  const bool is_packed = plan_between(to, to).rank == 0;
+  constexpr size_t short_row = 32;               // bytes
+  if (is_packed && to.data_type == from.data_type && rows.run * element_bytes(to.data_type) > short_row) {
+    surround_rows(rows, to, static_cast<std::byte*>(centre.data), from, value, single_thread);
+    return 0;
+  }
+  view constants = to;
+  std::ranges::fill(constants.stride, 0), constants.data = const_cast<void*>(value);
+  const int failure = copy(to, constants, single_thread);
+  return failure ? failure : run_copy(rows, single_thread, centre.data, to.data_type, from.data, from.data_type);
+}
+
 // The whole padding of tensors that fit each other.
 int pad_part(const view& to, const view& from, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
              bool single_thread) {
@@ -70,9 +141,9 @@ int pad_part(const view& to, const view& from, std::span<const pad_amount> amoun
   constexpr size_t cached = size_t{1} << 19;
   const size_t bytes = element_count(to) * element_bytes(to.data_type);
   const auto order = innermost_first(to);
-  for (size_t i = order.size(); i-- > 0 && bytes > cached;) {
+  for (size_t i = order.size(); i-- > 0 && bytes > cached && amounts[order[i]] == pad_amount{};) {
     const size_t k = order[i], size = to.size[k], pieces = std::min(size, bytes / cached + 1);
-    if (pieces < 2 || amounts[k] != pad_amount{}) continue;
+    if (pieces < 2) continue;
     constexpr size_t enough = 8;                 // for all threads
     std::atomic<int> result = 0;
     parallel_apply(pieces, size_t{single_thread}, [&](size_t piece, size_t) {
@@ -86,27 +157,13 @@ int pad_part(const view& to, const view& from, std::span<const pad_amount> amoun
     });
     return result;
   }
+  if (mode == pad_constant) return pad_with_constants(to, from, amounts, value, single_thread);
 
-  view done = to;                                // what is written so far: the centre first
-  for (size_t k = 0; k < to.rank; ++k) {
-    done.size[k] = from.size[k];
-    advance(done, static_cast<ptrdiff_t>(amounts[k].before) * to.stride[k]);
-  }
-  const auto constant_like = [&](view border) {
-    std::ranges::fill(border.stride, 0), border.data = const_cast<void*>(value);
-    return border;
-  };
-  // Round short rows a border is many small pieces: everything is filled, and then covered.
-  constexpr size_t short_row = 128;              // bytes
-  const bool fills_all =
-      mode == pad_constant && to.rank != 0 && to.size[order[0]] * element_bytes(to.data_type) <= short_row;
-  if (fills_all)
-    if (const int failure = copy(to, constant_like(to), single_thread)) return failure;
-  if (const int failure = copy(done, from, single_thread); failure || fills_all) return failure;
-
+  view done = inside(to, amounts);               // what is written so far: the centre first
+  if (const int failure = copy(done, from, single_thread)) return failure;
   for (const size_t k : order) {
-    const int result = for_each_border(done, k, amounts[k], mode, [&](const view& border, view& inside) {
-      return copy(border, mode == pad_constant ? constant_like(inside) : inside, single_thread);
+    const int result = for_each_border(done, k, amounts[k], mode, [&](const view& border, const view& source) {
+      return copy(border, source, single_thread);
     });
     if (result != 0) return result;
     advance(done, -static_cast<ptrdiff_t>(amounts[k].before) * to.stride[k]);
