@@ -16,10 +16,10 @@ const void* first_element(const GraphInternal& context, const IR::SerializedTens
   return get_tensor_byte_size(context, tensor) > 0 ? get_tensor_data(context, tensor) : nullptr;
 }
 
-void fill_view(const view& to, const void* element) {
+void fill_view(const view& to, const void* element, bool single_thread) {
   view repeated = to;
   std::fill_n(repeated.stride, repeated.rank, 0);
-  run_copy(plan_copy(to, repeated).value(), true, to.data, to.data_type, element, to.data_type);
+  run_copy(plan_copy(to, repeated).value(), single_thread, to.data, to.data_type, element, to.data_type);
 }
 
 namespace {

@@ -28,6 +28,6 @@ int deduce_range_1d_n_elements_length(const ShapeCall& call);
 const void* first_element(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
 // One element everywhere in a tensor.
-void fill_view(const view& to, const void* element);
+void fill_view(const view& to, const void* element, bool single_thread = true);
 
 }  // namespace velt

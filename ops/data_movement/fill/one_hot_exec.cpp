@@ -63,7 +63,7 @@ int execute_one_hot_op(const OpCall& call) {
   if (!to.data || !indices.data || length < 1 ||
       !QEF::shape_rules::one_hot(sizes_of(indices), length, record.axis, wanted).empty() || wanted != sizes_of(to))
     return -1;
-  fill_view(to, &record.off_value);
+  fill_view(to, &record.off_value, record.single_thread);
   int result = -1;
   with_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)

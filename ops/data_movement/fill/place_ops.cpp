@@ -47,7 +47,8 @@ int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   const Tensor* size = find_input("one_hot_vector_size");
   const VELTDataType type = output("output")->data_type;
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_ONE_HOT, {"output"}, {"indices"});
-  call.set_parameters(velt_graph_one_hot_params{axis, size ? 0 : one_hot_vector_size, size != nullptr, {}, type,
+  call.set_parameters(velt_graph_one_hot_params{axis, size ? 0 : one_hot_vector_size, size != nullptr,
+                                                is_single_threaded(*this), {}, type,
                                                 on_value.element(type), off_value.element(type)});
   if (size) call.inputs.push_back(tensors.at(size));
   builder.add_operation(std::move(call));

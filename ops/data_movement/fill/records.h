@@ -43,7 +43,7 @@ static_assert(sizeof(velt_graph_fill_concat_params) == 48);
 
 struct velt_graph_one_hot_params {
   int32_t axis, one_hot_vector_size;
-  uint8_t size_from_input, padding[3];
+  uint8_t size_from_input, single_thread, padding[2];
   VELTDataType value_type;
   uint32_t on_value, off_value;
 };

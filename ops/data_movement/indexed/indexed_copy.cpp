@@ -190,15 +190,27 @@ struct copied_side {
   const std::byte* source_at(const index_place& place) const { return source + place[1 - to] * source_element; }
 };
 
-// Single words: index by index, in blocks of rows that stay in the first cache.
+// Single words: some indices at a time, in blocks of rows that stay in the first cache.
 template <size_t Bytes> void move_words(const copied_side& side, const named_places& places) {
-  constexpr size_t block = 64;
+  constexpr size_t block = 64, group = 4;
   const ptrdiff_t size = side.target_element, to_row = places.row_step[side.to] * size,
                   from_row = places.row_step[1 - side.to] * size;
+  const size_t count = places.named.size();
+  const size_t grouped = side.to == packed_side && places.packed_step == 1 ? count / group * group : 0;
   for (size_t first = 0; first < places.rows; first += block) {
     const index_place start = places.row(first);
     const size_t rows = std::min(block, places.rows - first);
-    for (size_t i = 0; i < places.named.size(); ++i) {
+    for (size_t i = 0; i < grouped; i += group) {
+      std::byte* to = side.target_at(places.in_row(start, i));
+      std::array<const std::byte*, group> from;
+      for (size_t k = 0; k < group; ++k) from[k] = side.source_at(places.in_row(start, i + k));
+      for (size_t r = 0; r < rows; ++r, to += to_row) {
+        std::array<std::byte, group * Bytes> words;
+        for (size_t k = 0; k < group; ++k, from[k - 1] += from_row) std::memcpy(&words[k * Bytes], from[k], Bytes);
+        std::memcpy(to, &words, sizeof words);
+      }
+    }
+    for (size_t i = grouped; i < count; ++i) {
       const index_place place = places.in_row(start, i);
       std::byte* to = side.target_at(place);
       const std::byte* from = side.source_at(place);
@@ -277,50 +289,85 @@ loop_nest<2> plan_slice(const indexed_access& access, index_side to) {
   return plan_copy(std::span(axes).first(access.slice_rank));
 }
 
-// Whether the work is cut, along the dimension that it answers, and into how many shares.
-static size_t shares_of(const indexed_access& access, size_t elements, index_rule rule, size_t& dimension) {
-  const auto& [run, rank, size, stride] = access.positions;
-  dimension = static_cast<size_t>(std::max_element(size.begin(), size.begin() + rank) - size.begin());
+// --- Threads -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Where work is cut: along one dimension of the positions or of the slices, and into how many pieces at most.
+struct cut_place { bool in_slices = false; size_t dimension = 0, pieces = 1; };
+
+// Different indices may name one place, so that a scatter is cut only where all strides lead to other places: between
+// its rows, or through long slices.
+cut_place find_cut(const indexed_access& access, index_side to) {
+  cut_place cut;
+  for (size_t k = 0; k < access.positions.rank; ++k)
+    if (access.positions.size[k] > cut.pieces && (to == packed_side || access.positions.stride[1][k] != 0))
+      cut = {false, k, access.positions.size[k]};
+  if (to == packed_side) return cut;
+  constexpr size_t least_piece = 1024;
+  size_t elements = 1;
+  for (const axis& each : access.slice_axes()) elements *= each.size;
+  for (size_t k = 0; k < access.slice_rank; ++k)
+    if (const size_t pieces = std::min(access.slice[k].size, elements / least_piece); pieces > cut.pieces)
+      cut = {true, k, pieces};
+  return cut;
+}
+
+}  // namespace
+
+int share_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
+                  size_t threads, const indexed_work& work) {
+  size_t elements = access.positions.rows();
+  for (const axis& each : access.slice_axes()) elements *= each.size;
+  if (elements == 0) return 0;
   const std::span named(access.components.data(), access.component_count);
   const bool may_refuse = rule == index_rule::reject || rule == index_rule::wrap_or_reject ||
                           std::ranges::count(named, size_t{0}, &indexed_access::component::size) != 0;
-  if (may_refuse || rank == 0 || elements < least_shared_elements) return 1;
+  if (threads == 1 || may_refuse || elements < least_shared_elements) return work(access, tensors);
+
   constexpr size_t usual_share = 0x2000, most = 64;
-  return std::min({size[dimension], elements / usual_share, most});
+  const cut_place cut = find_cut(access, to);
+  const size_t shares = std::min({cut.pieces, elements / usual_share, most}), k = cut.dimension;
+  if (shares == 1) return work(access, tensors);
+  std::atomic<int> result = 0;
+  parallel_apply(shares, threads, [&](size_t i, size_t) {
+    indexed_access part = access;
+    size_t& size = cut.in_slices ? part.slice[k].size : part.positions.size[k];
+    const range share = even_share(size, i, shares);
+    size = share.end - share.begin;
+    const auto from_share = [&](view tensor, ptrdiff_t stride) {
+      advance(tensor, static_cast<ptrdiff_t>(share.begin) * stride);
+      return tensor;
+    };
+    const std::array<ptrdiff_t, 3> strides =
+        cut.in_slices ? std::array{access.slice[k].to, access.slice[k].from, ptrdiff_t{0}}
+                      : std::array{access.positions.stride[0][k], access.positions.stride[1][k],
+                                   access.positions.stride[2][k]};
+    const view packed = from_share(tensors.packed, strides[0]), indexed = from_share(tensors.indexed, strides[1]),
+               indices = from_share(tensors.indices, strides[2]);
+    if (const int failure = work(part, {indexed, indices, packed})) result = failure;
+  });
+  return result;
 }
 
 int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
                  size_t threads) {
-  const loop_nest<2> slice = plan_slice(access, to);
-  const size_t elements = slice.rows() * slice.run * access.positions.rows();
-  if (elements == 0) return 0;
-  size_t k = 0;
-  const size_t shares = threads == 1 || to == indexed_side ? 1 : shares_of(access, elements, rule, k);
-  if (shares > 1) {
-    std::atomic<int> result = 0;
-    parallel_apply(shares, threads, [&](size_t i, size_t) {
-      const range share = even_share(access.positions.size[k], i, shares);
-      indexed_access part = access;
-      part.positions.size[k] = share.end - share.begin;
-      const auto from_share = [&](view tensor, size_t side) {
-        advance(tensor, static_cast<ptrdiff_t>(share.begin) * access.positions.stride[side][k]);
-        return tensor;
-      };
-      const view packed = from_share(tensors.packed, 0), indexed = from_share(tensors.indexed, 1),
-                 indices = from_share(tensors.indices, 2);
-      if (const int failure = copy_indexed(part, {indexed, indices, packed}, rule, to)) result = failure;
-    });
-    return result;
-  }
-  const view &target = to == packed_side ? tensors.packed : tensors.indexed,
-             &source = to == packed_side ? tensors.indexed : tensors.packed;
-  const copied_side side{to, static_cast<std::byte*>(target.data), static_cast<const std::byte*>(source.data),
-                         static_cast<ptrdiff_t>(element_bytes(target.data_type)),
-                         static_cast<ptrdiff_t>(element_bytes(source.data_type))};
-  if (target.data_type == source.data_type && side.target_element != 0)
-    return for_each_index(access, tensors.indices, rule, byte_mover(side, slice));
-  const element_conversion conversion(source.data_type, target.data_type);
-  return conversion ? for_each_index(access, tensors.indices, rule, converting_mover(side, slice, conversion)) : -1;
+  const index_side from = to == packed_side ? indexed_side : packed_side;
+  const auto side_of = [](const indexed_tensors& of, index_side side) -> const view& {
+    return side == packed_side ? of.packed : of.indexed;
+  };
+  const element_conversion conversion(side_of(tensors, from).data_type, side_of(tensors, to).data_type);
+  if (!conversion) return -1;
+  const auto copy = [&](const indexed_access& part, const indexed_tensors& of) {
+    const loop_nest<2> slice = plan_slice(part, to);
+    const copied_side side{to, static_cast<std::byte*>(side_of(of, to).data),
+                           static_cast<const std::byte*>(side_of(of, from).data),
+                           static_cast<ptrdiff_t>(conversion.destination_size()),
+                           static_cast<ptrdiff_t>(conversion.source_size())};
+    return conversion.moves_bytes() ? for_each_index(part, of.indices, rule, byte_mover(side, slice))
+                                    : for_each_index(part, of.indices, rule, converting_mover(side, slice, conversion));
+  };
+  return share_indexed(access, tensors, rule, to, threads, std::ref(copy));
 }
 
 }  // namespace velt

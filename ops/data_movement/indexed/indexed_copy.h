@@ -8,6 +8,7 @@
 #include "ops/data_movement/copy_plan.h"
 
 #include <array>
+#include <functional>
 #include <optional>
 #include <span>
 
@@ -85,9 +86,16 @@ class slice_mover {
 // refused or has nothing to name, when all before it are moved; -1 for indices that are no whole numbers.
 int for_each_index(const indexed_access& access, const view& indices, index_rule rule, const slice_mover& mover);
 
+// Calls work(access, tensors) for parts that write different places, on at most `threads` threads (0: as many as there
+// are), or once for everything: where there is little, and by rules that may refuse an index. Answers a failure of any
+// part, else 0.
+using indexed_work = std::function<int(const indexed_access&, const indexed_tensors&)>;
+int share_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
+                  size_t threads, const indexed_work& work);
+
 // Copies the named slices to one side from the other: `packed_side` gathers, `indexed_side` scatters. Different types
-// are converted as `convert_elements` does. Answers as `for_each_index`, and -1 for types without a conversion. At most
-// `threads` threads (0: as many as there are) gather by rules that refuse nothing; everything else is done by one.
+// are converted as `convert_elements` does. Answers as `for_each_index`, and -1 for types without a conversion. Threads
+// share it as `share_indexed` says.
 int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side to,
                  size_t threads = 1);
 

@@ -76,13 +76,15 @@ element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
   }
 }
 
-int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode) {
-  if (mode == VELTScatterModeUpdate) return copy_indexed(access, tensors, rule, indexed_side);
+int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode,
+            size_t threads) {
+  if (mode == VELTScatterModeUpdate) return copy_indexed(access, tensors, rule, indexed_side, threads);
   const element_updater update = get_vector_updater(tensors.indexed.data_type, mode);
   if (!update || tensors.packed.data_type != tensors.indexed.data_type) return -1;
-  const loop_nest<2> slice = plan_slice(access, indexed_side);
-  if (slice.rows() == 0 || access.positions.rows() == 0) return 0;
-  return for_each_index(access, tensors.indices, rule, combining_mover(update, slice, tensors));
+  const auto combine_part = [&](const indexed_access& part, const indexed_tensors& of) {
+    return for_each_index(part, of.indices, rule, combining_mover(update, plan_slice(part, indexed_side), of));
+  };
+  return share_indexed(access, tensors, rule, indexed_side, threads, std::ref(combine_part));
 }
 
 }  // namespace velt

@@ -33,7 +33,9 @@ class element_updater {
 // traps: x / 0 is the type's largest value for x > 0, else its smallest.
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 
-// Scatters with any mode. Answers as `copy_indexed`, and -1, with nothing written, without an updater.
-int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode);
+// Scatters with any mode; threads share it as `share_indexed` says. Answers as `copy_indexed`, and -1, with nothing
+// written, without an updater.
+int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode,
+            size_t threads = 1);
 
 }  // namespace velt

@@ -1,7 +1,7 @@
 #include "ops/data_movement/pad/band_part.h"
 
 #include "foundation/element.h"
-#include "foundation/loop_nest.h"
+#include "foundation/work_split.h"
 #include "kernels/data_movement/lines.h"
 
 #include <algorithm>
@@ -31,27 +31,33 @@ void clear_elements(size_t bytes, size_t count, const row& to, size_t first) {
 
 }  // namespace
 
-void keep_band(int32_t lower, int32_t upper, const view& to, const view& from) {
+void keep_band(int32_t lower, int32_t upper, const view& to, const view& from, bool single_thread) {
   const size_t bytes = element_bytes(to.data_type), row_axis = to.rank - 2, column_axis = to.rank - 1;
   const auto size = static_cast<ptrdiff_t>(bytes);
-  const auto columns = static_cast<int64_t>(to.size[column_axis]);
-  loop_nest<2> matrices;
-  for (size_t k = row_axis; k-- > 0;) matrices.add(to.size[k], {to.stride[k], from.stride[k]});
+  const size_t width = to.size[column_axis];
+  const auto columns = static_cast<int64_t>(width);
+  loop_nest<2> rows;
+  for (size_t k = column_axis; k-- > 0;) rows.add(to.size[k], {to.stride[k], from.stride[k]});
   const bool in_place = to.data == from.data && std::equal(to.stride, to.stride + to.rank, from.stride);
-  for_each_run(matrices, all_rows(matrices), [&](const auto& offset, size_t) {
-    const auto row_at = [&](const view& tensor, ptrdiff_t matrix, int64_t i) {
-      return row{static_cast<std::byte*>(tensor.data) + (matrix + i * tensor.stride[row_axis]) * size,
-                 tensor.stride[column_axis] * size};
-    };
-    for (int64_t i = 0; i < static_cast<int64_t>(to.size[row_axis]); ++i) {
-      const int64_t first = lower < 0 ? 0 : std::clamp<int64_t>(i - lower, 0, columns),
-                    last = upper < 0 ? columns : std::min(i + upper + 1, columns);
-      const row target = row_at(to, offset[0], i);
-      const auto begin = static_cast<size_t>(first), end = static_cast<size_t>(std::max(first, last));
-      clear_elements(bytes, begin, target, 0);
-      if (!in_place) copy_elements(bytes, end - begin, row_at(from, offset[1], i), target, begin);
-      clear_elements(bytes, to.size[column_axis] - end, target, end);
-    }
+  work_split split = refined(split_runs(rows.rows(), width, single_thread), width);
+  split.run_per_piece = width;
+  for_each_piece(split, width, size_t{single_thread}, [&](range piece, size_t, size_t) {
+    auto i = static_cast<int64_t>(piece.begin % to.size[row_axis]);
+    for_each_line(rows, piece, [&](const auto& offset, size_t count) {       // of each matrix
+      row target{static_cast<std::byte*>(to.data) + offset[0] * size, to.stride[column_axis] * size},
+          source{static_cast<std::byte*>(from.data) + offset[1] * size, from.stride[column_axis] * size};
+      for (; count != 0; --count, ++i) {
+        const int64_t first = lower < 0 ? 0 : std::clamp<int64_t>(i - lower, 0, columns),
+                      last = upper < 0 ? columns : std::min(i + upper + 1, columns);
+        const auto begin = static_cast<size_t>(first), end = static_cast<size_t>(std::max(first, last));
+        clear_elements(bytes, begin, target, 0);
+        if (!in_place) copy_elements(bytes, end - begin, source, target, begin);
+        clear_elements(bytes, width - end, target, end);
+        target.data += to.stride[row_axis] * size;
+        source.data += from.stride[row_axis] * size;
+      }
+      i = 0;
+    });
   });
 }
 

@@ -85,7 +85,8 @@ void surround_rows(loop_nest<2> rows, const view& to, std::byte* first, const vi
   for (auto& strides : rows.stride)
     for (ptrdiff_t& stride : strides) stride *= size;
   const auto fill = [&](std::byte* begin, const std::byte* end) {
-    move_line(element, static_cast<size_t>(end - begin) / element, static_cast<const std::byte*>(value), 0, begin, size);
+    const size_t count = static_cast<size_t>(end - begin) / element;
+    move_line(element, count, static_cast<const std::byte*>(value), 0, begin, size);
   };
   const auto begin_of = [&](size_t row) {
     std::byte* begin = first;
@@ -201,7 +202,7 @@ int fold_border(const view& whole, std::span<const pad_amount> amounts, uint32_t
   return 0;
 }
 
-int tile_tensor(const view& to, const view& from, std::span<const int64_t> reps) {
+int tile_tensor(const view& to, const view& from, std::span<const int64_t> reps, bool single_thread) {
   if (to.rank != from.rank || to.rank != reps.size()) return -1;
   for (size_t k = 0; k < to.rank; ++k)
     if (reps[k] < 0 || checked_mul(from.size[k], static_cast<size_t>(reps[k])) != to.size[k]) return -1;
@@ -214,7 +215,7 @@ int tile_tensor(const view& to, const view& from, std::span<const int64_t> reps)
   const auto repeat = [&](size_t first, size_t count, ptrdiff_t distance) {
     view part = done;
     advance(part, static_cast<ptrdiff_t>(first) * distance);
-    return copy(part, std::exchange(any_written, true) ? done : from, true, {count, distance, 0});
+    return copy(part, std::exchange(any_written, true) ? done : from, single_thread, {count, distance, 0});
   };
   for (const size_t k : innermost_first(to)) {
     if (reps[k] == 1) continue;

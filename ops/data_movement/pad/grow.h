@@ -33,8 +33,8 @@ int pad_tensor(const view& to, const view& from, std::span<const pad_amount> amo
 // that it comes from. Then the inner part has the gradient. Answers 0; -1 for types without sums.
 int fold_border(const view& whole, std::span<const pad_amount> amounts, uint32_t mode);
 
-// Writes `from` reps[k] times along dimension k, on the calling thread. Answers 0; -1, with nothing written, when the
+// Writes `from` reps[k] times along dimension k. Answers 0; -1, with nothing written, when the
 // sizes don't fit.
-int tile_tensor(const view& to, const view& from, std::span<const int64_t> reps);
+int tile_tensor(const view& to, const view& from, std::span<const int64_t> reps, bool single_thread = true);
 
 }  // namespace velt

@@ -4,6 +4,7 @@
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_plan.h"
+#include "ops/data_movement/one_thread.h"
 #include "ops/data_movement/pad/records.h"
 #include "qef/shape_rules.h"
 
@@ -118,7 +119,8 @@ int execute_tile_op(const OpCall& call) {
   const view to = make_tensor_view(call.context, call.output()), from = make_tensor_view(call.context, call.input());
   repetitions reps{};
   if (!to.data || !from.data || !read_reps(call, reps)) return -1;
-  return tile_tensor(to, from, std::span(reps).first(from.rank));
+  return tile_tensor(to, from, std::span(reps).first(from.rank),
+                     is_marked_for_one_thread<velt_graph_tile_params>(call));
 }
 
 int deduce_tile_shape(const ShapeCall& call) {

@@ -72,32 +72,46 @@ index place_of(const layout& l, any_tensor<int16_t>& indices, const index& packe
   return place;
 }
 
+void expect_moved(std::mt19937& random, const layout& l, size_t threads) {
+  any_tensor<float> indexed(random, l.indexed), packed(random, l.packed);
+  any_tensor<int16_t> indices(random, l.indices);
+  for (int16_t& value : indices.data) value = static_cast<int16_t>(random() % 14 - 7);
+  const indexed_tensors tensors{indexed.shape, indices.shape, packed.shape};
+  const auto access = l.kind == slices     ? access_slices(tensors, l.axis, l.batch)
+                      : l.kind == elements ? access_elements(tensors, l.axis)
+                                           : access_tuples(tensors, l.batch);
+  ASSERT_TRUE(access);
+  auto gathered = packed, scattered = indexed;
+  for_each_index(packed.shape, [&](const index& i) { gathered.at(i) = indexed.at(place_of(l, indices, i)); });
+  ASSERT_EQ(copy_indexed(*access, tensors, index_rule::wrap_or_first, packed_side, threads), 0);
+  ASSERT_EQ(packed.data, gathered.data) << "form " << l.kind << " of " << testing::PrintToString(l.indexed) << " by "
+                                        << testing::PrintToString(l.indices) << " at " << l.axis;
+  const bool adds = random() % 2;
+  for_each_index(packed.shape, [&](const index& i) {
+    float& element = scattered.at(place_of(l, indices, i));
+    element = packed.at(i) + (adds ? element : 0);
+  });
+  ASSERT_EQ(scatter(*access, tensors, index_rule::wrap_or_first, adds ? VELTScatterModeAdd : VELTScatterModeUpdate,
+                    threads),
+            0);
+  ASSERT_EQ(indexed.data, scattered.data) << "form " << l.kind;
+}
+
 TEST(IndexedCopy, MovesWhatTheIndicesName) {
   std::mt19937 random(1);
-  for (int run = 0; run < 5000; ++run) {
-    const layout l = any_layout(random);
-    any_tensor<float> indexed(random, l.indexed), packed(random, l.packed);
-    any_tensor<int16_t> indices(random, l.indices);
-    for (int16_t& value : indices.data) value = static_cast<int16_t>(random() % 14 - 7);
-    const indexed_tensors tensors{indexed.shape, indices.shape, packed.shape};
-    const auto access = l.kind == slices     ? access_slices(tensors, l.axis, l.batch)
-                        : l.kind == elements ? access_elements(tensors, l.axis)
-                                             : access_tuples(tensors, l.batch);
-    ASSERT_TRUE(access);
-    auto gathered = packed, scattered = indexed;
-    for_each_index(packed.shape, [&](const index& i) { gathered.at(i) = indexed.at(place_of(l, indices, i)); });
-    ASSERT_EQ(copy_indexed(*access, tensors, index_rule::wrap_or_first, packed_side), 0);
-    ASSERT_EQ(packed.data, gathered.data) << "form " << l.kind << " of " << testing::PrintToString(l.indexed) << " by "
-                                          << testing::PrintToString(l.indices) << " at " << l.axis;
-    const bool adds = random() % 2;
-    for_each_index(packed.shape, [&](const index& i) {
-      float& element = scattered.at(place_of(l, indices, i));
-      element = packed.at(i) + (adds ? element : 0);
-    });
-    ASSERT_EQ(scatter(*access, tensors, index_rule::wrap_or_first, adds ? VELTScatterModeAdd : VELTScatterModeUpdate),
-              0);
-    ASSERT_EQ(indexed.data, scattered.data) << "form " << l.kind;
-  }
+  for (int run = 0; run < 5000 && !HasFatalFailure(); ++run) expect_moved(random, any_layout(random), 1);
+}
+
+// Many indices name the same places.
+TEST(IndexedCopy, ThreadsShareWhatIsLarge) {
+  std::mt19937 random(1);
+  const layout large[] = {{slices, 0, 0, {5, 4096}, {12}, {12, 4096}},
+                          {slices, 0, 0, {5, 3, 2000}, {9}, {9, 3, 2000}},
+                          {slices, 1, 0, {900, 6}, {50}, {900, 50}},
+                          {elements, 1, 0, {3000, 7}, {3000, 15}, {3000, 15}},
+                          {tuples, 1, 0, {3, 4, 2000}, {20, 2}, {20, 2000}}};
+  for (const layout& l : large)
+    for (int run = 0; run < 4 && !HasFatalFailure(); ++run) expect_moved(random, l, 0);
 }
 
 TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {

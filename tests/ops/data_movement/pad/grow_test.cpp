@@ -1,5 +1,6 @@
 #include "ops/data_movement/pad/grow.h"
 
+#include "ops/data_movement/pad/band_part.h"
 #include "tests/support/any_tensor.h"
 
 #include <gtest/gtest.h>
@@ -27,8 +28,8 @@ std::optional<size_t> source_of(uint32_t mode, int64_t position, int64_t size) {
   return position < 0 ? -position - edge : 2 * (size - 1) + edge - position;
 }
 
-template <class T> void expect_padded(std::mt19937& random) {
-  const std::vector<size_t> sizes = any_sizes(random);
+template <class T>
+void expect_padded(std::mt19937& random, const std::vector<size_t>& sizes, bool single_thread = true) {
   const uint32_t mode = std::array{pad_constant, pad_reflect, pad_symmetric, pad_replicate}[random() % 4];
   std::vector<pad_amount> amounts;
   std::vector<size_t> grown = sizes;
@@ -49,12 +50,12 @@ template <class T> void expect_padded(std::mt19937& random) {
     }
     expected.at(i) = is_constant ? value : from.at(source);
   });
-  ASSERT_EQ(pad_tensor(to.shape, from.shape, amounts, mode, &value), 0);
+  ASSERT_EQ(pad_tensor(to.shape, from.shape, amounts, mode, &value, single_thread), 0);
   ASSERT_EQ(to.data, expected.data) << "mode " << mode << ", sizes " << testing::PrintToString(sizes);
 }
 
-template <class T> void expect_tiled(std::mt19937& random) {
-  const std::vector<size_t> sizes = any_sizes(random);
+template <class T>
+void expect_tiled(std::mt19937& random, const std::vector<size_t>& sizes, bool single_thread = true) {
   std::vector<int64_t> reps;
   std::vector<size_t> grown = sizes;
   for (size_t& size : grown) size *= static_cast<size_t>(reps.emplace_back(random() % 2 ? 1 : random() % 5));
@@ -64,22 +65,45 @@ template <class T> void expect_tiled(std::mt19937& random) {
     for (size_t k = 0; k < sizes.size(); ++k) i[k] %= sizes[k];
     element = from.at(i);
   });
-  ASSERT_EQ(tile_tensor(to.shape, from.shape, reps), 0);
+  ASSERT_EQ(tile_tensor(to.shape, from.shape, reps, single_thread), 0);
   ASSERT_EQ(to.data, expected.data) << testing::PrintToString(sizes) << " x " << testing::PrintToString(reps);
 }
 
 TEST(Grow, BordersHoldWhatTheirModeSays) {
   std::mt19937 random(1);
   for (int run = 0; run < 1000 && !HasFatalFailure(); ++run)
-    expect_padded<uint8_t>(random), expect_padded<uint16_t>(random), expect_padded<float>(random),
-        expect_padded<int64_t>(random);
+    expect_padded<uint8_t>(random, any_sizes(random)), expect_padded<uint16_t>(random, any_sizes(random)),
+        expect_padded<float>(random, any_sizes(random)), expect_padded<int64_t>(random, any_sizes(random));
 }
 
 TEST(Grow, RepeatsAlongEveryDimension) {
   std::mt19937 random(1);
   for (int run = 0; run < 1000 && !HasFatalFailure(); ++run)
-    expect_tiled<uint8_t>(random), expect_tiled<uint16_t>(random), expect_tiled<float>(random),
-        expect_tiled<int64_t>(random);
+    expect_tiled<uint8_t>(random, any_sizes(random)), expect_tiled<uint16_t>(random, any_sizes(random)),
+        expect_tiled<float>(random, any_sizes(random)), expect_tiled<int64_t>(random, any_sizes(random));
+}
+
+TEST(Grow, ThreadsShareWhatIsLarge) {
+  std::mt19937 random(1);
+  const std::vector<size_t> large[] = {{70000}, {2, 40000}, {3, 100, 130}, {40, 5, 20, 20}, {5000, 9}};
+  for (const std::vector<size_t>& sizes : large)
+    for (int run = 0; run < 20 && !HasFatalFailure(); ++run)
+      expect_padded<float>(random, sizes, false), expect_tiled<uint8_t>(random, sizes, false);
+}
+
+TEST(Grow, BandsStayRoundTheDiagonal) {
+  std::mt19937 random(1);
+  for (int run = 0; run < 20; ++run) {
+    const std::vector<size_t> sizes = {3, 100 + random() % 100, 100 + random() % 100};
+    const int32_t lower = static_cast<int32_t>(random() % 60) - 10, upper = static_cast<int32_t>(random() % 60) - 10;
+    any_tensor<float> from(random, sizes), to(random, sizes), expected = to;
+    for_each_index(to.shape, [&](const index& i) {
+      const int64_t above = int64_t(i[2]) - int64_t(i[1]);
+      expected.at(i) = (lower < 0 || -above <= lower) && (upper < 0 || above <= upper) ? from.at(i) : 0;
+    });
+    keep_band(lower, upper, to.shape, from.shape, false);
+    ASSERT_EQ(to.data, expected.data) << lower << " " << upper;
+  }
 }
 
 TEST(Grow, RefusesWhatDoesNotFit) {
