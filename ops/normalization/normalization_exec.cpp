@@ -5,6 +5,7 @@
 #include "kernels/normalization/normalization.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/normalization/records.h"
+#include "ops/one_thread.h"
 
 #include <algorithm>
 #include <bit>
@@ -196,7 +197,7 @@ int execute_spatial_norm_op(const OpCall& call) {
       return call.fail(8, "RMS Norm: Incorrect shape for the scalar tensor.");
   }
   spatial_norm how{record.epsilon, is_rms, seems_packed(x) && seems_packed(out),
-                   threads_for<velt_graph_spatial_norm_params>(call.op)};
+                   keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
   if (how.epsilon < 0) {
     const std::optional<float> given = get_tensor_scalar_as_float(call.context, call.input(1));
     if (!given) return -1;
@@ -209,7 +210,7 @@ int execute_spatial_norm_op(const OpCall& call) {
 int execute_local_response_norm_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_local_response_norm_params>(call);
   local_response how{record.size, record.alpha, record.beta, record.k,
-                     threads_for<velt_graph_local_response_norm_params>(call.op)};
+                     keeps_to_one_thread<velt_graph_local_response_norm_params>(call)};
   view out, x;
   if (!load_alike(call, out, x)) return -1;
   if (call.input_count() > 1)

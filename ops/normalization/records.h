@@ -48,11 +48,6 @@ struct velt_graph_layernorm_v2_params {
 };
 static_assert(sizeof(velt_graph_layernorm_v2_params) == 20);
 
-// The two records below have no field for it: a longer one wants a single thread. 0: all threads.
-template <class Record> size_t threads_for(const IR::SerializedOperationV3& op) {
-  return op.param_size > sizeof(Record) ? 1 : 0;
-}
-
 enum class spatial_norm_mode : uint32_t { unspecified, l2_norm, rms_norm };
 
 // For the dimensions from `axis` on, which the mode determines.

@@ -2,6 +2,7 @@
 
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
+#include "ops/one_thread.h"
 
 namespace velt::graph_compiler::op {
 namespace {
@@ -10,12 +11,6 @@ spatial_norm_mode mode_of(std::string_view name) {
   return name == "l2_norm"    ? spatial_norm_mode::l2_norm
          : name == "rms_norm" ? spatial_norm_mode::rms_norm
                               : spatial_norm_mode::unspecified;
-}
-
-// The record, and a byte behind it for a single thread.
-template <class Record> void set_record(IR::gen::Operation& call, const Operation& op, const Record& record) {
-  call.set_parameters(record);
-  if (is_single_threaded(op)) call.parameters.push_back(std::byte{1});
 }
 
 }  // namespace

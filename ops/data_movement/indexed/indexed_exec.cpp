@@ -5,8 +5,8 @@
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/indexed/records.h"
 #include "ops/data_movement/indexed/updater.h"
-#include "ops/data_movement/one_thread.h"
 #include "ops/data_movement/pad/grow.h"
+#include "ops/one_thread.h"
 #include "qef/shape_rules.h"
 
 #include <algorithm>
@@ -125,7 +125,7 @@ int execute_scatter_op(const OpCall& call) {
   if (!to.data || !has_data(from) || !has_data(indices) || !has_data(updates)) return -1;
   if (record.list_form == 1) return write_rows(call, to, from, indices, updates);
 
-  const bool single_thread = is_marked_for_one_thread<velt_graph_scatter_params>(call);
+  const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
   const auto whole = plan_copy(to, from);
   if (!whole || run_copy(*whole, single_thread, to.data, to.data_type, from.data, from.data_type) != 0) return -1;
   const indexed_tensors tensors{to, indices, updates};

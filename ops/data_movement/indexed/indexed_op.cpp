@@ -2,8 +2,8 @@
 
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
-#include "ops/data_movement/one_thread.h"
 #include "ops/data_movement/slice/append_slice_op.h"
+#include "ops/one_thread.h"
 
 #include <algorithm>
 
@@ -106,7 +106,7 @@ bool scatter::apply_fusion() { return append_slice(*this); }
 int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const velt_graph_scatter_params record{axis, scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
-  set_marked_record(call, *this, record);
+  set_record(call, *this, record);
   builder.add_operation(std::move(call));
   return 0;
 }

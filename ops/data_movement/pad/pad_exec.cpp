@@ -4,8 +4,8 @@
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_plan.h"
-#include "ops/data_movement/one_thread.h"
 #include "ops/data_movement/pad/records.h"
+#include "ops/one_thread.h"
 #include "qef/shape_rules.h"
 
 #include <array>
@@ -120,7 +120,7 @@ int execute_tile_op(const OpCall& call) {
   repetitions reps{};
   if (!to.data || !from.data || !read_reps(call, reps)) return -1;
   return tile_tensor(to, from, std::span(reps).first(from.rank),
-                     is_marked_for_one_thread<velt_graph_tile_params>(call));
+                     keeps_to_one_thread<velt_graph_tile_params>(call));
 }
 
 int deduce_tile_shape(const ShapeCall& call) {

@@ -4,10 +4,10 @@
 #include "graph/compiler/shape_check.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/arithmetic/unary_op.h"
-#include "ops/data_movement/one_thread.h"
 #include "ops/data_movement/pad/large_record.h"
 #include "ops/data_movement/pad/records.h"
 #include "ops/data_movement/static_copy.h"
+#include "ops/one_thread.h"
 
 #include <algorithm>
 
@@ -185,7 +185,7 @@ int tile::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   if (!counts) std::ranges::copy(reps, record.reps);
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_TILE_GENERIC, {"output"}, {"input"});
   if (counts) call.inputs.push_back(tensors.at(counts));
-  set_marked_record(call, *this, record);
+  set_record(call, *this, record);
   builder.add_operation(std::move(call));
   return 0;
 }

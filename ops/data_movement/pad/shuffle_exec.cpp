@@ -2,10 +2,10 @@
 
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
-#include "ops/data_movement/one_thread.h"
 #include "ops/data_movement/pad/band_part.h"
 #include "ops/data_movement/pad/records.h"
 #include "ops/data_movement/pad/shuffle.h"
+#include "ops/one_thread.h"
 
 #include <algorithm>
 
@@ -65,7 +65,7 @@ int execute_band_part_op(const OpCall& call) {
                         "than two.");
   if (!std::equal(to.size, to.size + to.rank, from.size))
     return call.fail(8, "VELT Band Part: input and output sizes do not match.");
-  keep_band(record.lower, record.upper, to, from, is_marked_for_one_thread<velt_graph_band_part_params>(call));
+  keep_band(record.lower, record.upper, to, from, keeps_to_one_thread<velt_graph_band_part_params>(call));
   return 0;
 }
 

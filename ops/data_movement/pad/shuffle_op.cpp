@@ -2,10 +2,10 @@
 
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
-#include "ops/data_movement/one_thread.h"
 #include "ops/data_movement/pad/large_record.h"
 #include "ops/data_movement/pad/records.h"
 #include "ops/data_movement/static_copy.h"
+#include "ops/one_thread.h"
 
 #include <algorithm>
 
@@ -94,7 +94,7 @@ int band_part::validate() {
 
 int band_part::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_call(*this, tensors, KERNEL_MISC_BAND_PART, {"output"}, {"input"});
-  set_marked_record(call, *this, velt_graph_band_part_params{lower, upper});
+  set_record(call, *this, velt_graph_band_part_params{lower, upper});
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -1,0 +1,16 @@
+// Graphs that are compiled for one thread say so in each record. Those without a field for it are followed by a byte.
+#pragma once
+
+#include "graph/compiler/operation.h"
+#include "graph/runtime/op_call.h"
+
+namespace velt {
+
+template <class Record>
+void set_record(IR::gen::Operation& call, const graph_compiler::Operation& op, const Record& record) {
+  call.set_parameters(record);
+  if (is_single_threaded(op)) call.parameters.push_back(std::byte{1});
+}
+template <class Record> bool keeps_to_one_thread(const OpCall& call) { return call.op.param_size > sizeof(Record); }
+
+}  // namespace velt
