@@ -5,11 +5,12 @@
 
 #include <algorithm>
 #include <concepts>
+#include <utility>
 
 namespace velt {
 namespace {
 
-constexpr auto as_they_are = [](const view& to, const view& from) { return plan_copy(to, from); };
+constexpr auto as_they_are = [](const view& to, const view& from) { return plan_input(to, from); };
 
 // Runs a record that was checked when the graph was opened.
 int run_record(const OpCall& call, const loop_nest<2>& nest, bool single_thread, VELTDataType to_type,
@@ -20,18 +21,35 @@ int run_record(const OpCall& call, const loop_nest<2>& nest, bool single_thread,
   return to && from ? run_copy(nest, single_thread, to, to_type, from, from_type) : -1;
 }
 
-// `copy_input` for what follows from the sizes alone.
-template <class Plan> int copy_sized(const OpCall& call, bool single_thread, Plan&& plan) {
-  const SizedPlan<loop_nest<2>> nest(call, [&](loop_nest<2>& made) {
-    std::array<view, 2> tensors;
-    if (!load_shapes(call, tensors)) return false;
-    made.run = 0;
-    const auto found = element_count(tensors[0]) ? plan(tensors[0], tensors[1]) : made;
+// Copies every input to its part of the output: `place(part, i, from)` narrows what is the whole output at first, and
+// answers how many elements behind its first one the part begins; nothing when it doesn't fit.
+template <class Place> int join_inputs(const OpCall& call, bool single_thread, Place&& place) {
+  const auto plan = [&](size_t i, input_copy& made) {
+    std::array<view, 1> whole;
+    if (!load_shapes(call, whole) || has_unknown_size(call.context, call.input(i))) return false;
+    made.nest.run = 0;
+    if (element_count(whole[0]) == 0) return true;
+    const view from = make_tensor_shape_view(call.context, call.input(i));
+    const std::optional<ptrdiff_t> first = place(whole[0], i, from);
+    const auto found = first ? plan_input(whole[0], from, 0, *first) : std::nullopt;
     return found && (made = *found, true);
+  };
+  constexpr size_t most_kept = 8;
+  using copies = std::array<input_copy, most_kept>;
+  const size_t count = call.input_count();
+  if (count > most_kept) {
+    for (size_t i = 0; i < count; ++i)
+      if (input_copy made; !plan(i, made) || run_input(call, i, made, single_thread) != 0) return -1;
+    return 0;
+  }
+  const SizedPlan<copies> kept(call, [&](copies& made) {
+    for (size_t i = 0; i < count; ++i)
+      if (!plan(i, made[i])) return false;
+    return true;
   });
-  if (!nest) return -1;
-  return run_record(call, *nest, single_thread, get_tensor_data_type(call.context, call.output()),
-                    get_tensor_data_type(call.context, call.input()));
+  for (size_t i = 0; kept && i < count; ++i)
+    if (run_input(call, i, (*kept)[i], single_thread) != 0) return -1;
+  return kept ? 0 : -1;
 }
 
 // Where neither side is packed, the elements go through the scratch tensor that is the second output.
@@ -57,6 +75,19 @@ int reshape(const OpCall& call, bool single_thread) {
 
 }  // namespace
 
+int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread) {
+  if (copy.nest.rows() == 0) return 0;
+  const IR::SerializedTensor &output = resolve_version(call.context, call.output()),
+                             &source = resolve_version(call.context, call.input(input));
+  const VELTDataType to_type = get_tensor_data_type(call.context, output),
+                     from_type = get_tensor_data_type(call.context, source);
+  auto* const to = static_cast<std::byte*>(get_tensor_data(call.context, output));
+  const auto* const from = static_cast<const std::byte*>(get_tensor_data(call.context, source));
+  if (!to || !from) return -1;
+  return run_copy(copy.nest, single_thread, to + copy.to * static_cast<ptrdiff_t>(element_bytes(to_type)), to_type,
+                  from + copy.from * static_cast<ptrdiff_t>(element_bytes(from_type)), from_type);
+}
+
 int execute_copy_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_copy_params>(call);
   return run_record(call, copy_nest(record), record.single_thread, record.dest_type ? record.dest_type : record.type,
@@ -64,10 +95,10 @@ int execute_copy_op(const OpCall& call) {
 }
 
 int execute_copy_dynamic_op(const OpCall& call) {
-  return copy_sized(call, op_params<copy_dynamic_params>(call).single_thread, as_they_are);
+  return copy_input(call, op_params<copy_dynamic_params>(call).single_thread, as_they_are);
 }
 int execute_cast_dynamic_op(const OpCall& call) {
-  return copy_sized(call, op_params<cast_dynamic_params>(call).single_thread, as_they_are);
+  return copy_input(call, op_params<cast_dynamic_params>(call).single_thread, as_they_are);
 }
 
 int execute_transpose2d_op(const OpCall& call) {
@@ -82,9 +113,9 @@ int execute_transpose2d_op(const OpCall& call) {
 
 int execute_permute_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_permute_params>(call);
-  return copy_sized(call, record.single_thread, [&](const view& to, view& from) {
+  return copy_input(call, record.single_thread, [&](const view& to, view& from) {
     permute(from, record.output_axis);
-    return plan_copy(to, from);
+    return plan_input(to, from);
   });
 }
 
@@ -96,49 +127,32 @@ int execute_flatten2d_dynamic_op(const OpCall& call) { return reshape(call, true
 int execute_reverse_op(const OpCall& call) {
   const auto& record = op_params<reverse_params>(call);
   return copy_input(call, record.single_thread, [&](const view& to, view& from) {
-    advance(from, reverse(from, record.axes));
-    return plan_copy(to, from);
+    const ptrdiff_t first = reverse(from, record.axes);
+    return plan_input(to, from, first);
   });
 }
 
 int execute_concat_dynamic_op(const OpCall& call) {
   const auto& record = op_params<concat_dynamic_params>(call);
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  const view whole = make_tensor_view(call.context, call.output());
-  if (!whole.data || record.axis >= whole.rank) return -1;
-  const size_t length = whole.size[record.axis];
+  const size_t axis = record.axis;
   size_t position = 0;
-  for (size_t i = 0; i < call.input_count(); ++i) {
-    const view from = make_tensor_view(call.context, call.input(i));
-    if (from.rank != whole.rank || from.size[record.axis] > length - position) return -1;
-    view part = whole;
-    part.size[record.axis] = from.size[record.axis];
-    advance(part, static_cast<ptrdiff_t>(position) * whole.stride[record.axis]);
-    position += from.size[record.axis];
-    if (element_count(from) == 0 || (record.in_place && record.marks()[i])) continue;
-    const auto nest = from.data ? plan_copy(part, from) : std::nullopt;
-    if (!nest || run_copy(*nest, record.single_thread, part.data, part.data_type, from.data, from.data_type) != 0)
-      return call.fail(8, "error while executing dynamic concat.");
-  }
-  return position == length ? 0 : -1;
+  const auto place = [&](view& part, size_t i, const view& from) -> std::optional<ptrdiff_t> {
+    if (axis >= part.rank || from.rank != part.rank) return std::nullopt;
+    const size_t left = part.size[axis] - position, count = from.size[axis];
+    if (count > left || (i + 1 == call.input_count() && count != left)) return std::nullopt;
+    return narrow(part, axis, std::exchange(position, position + count), count);
+  };
+  return join_inputs(call, record.single_thread, place) == 0
+             ? 0
+             : call.fail(8, "error while executing dynamic concat.");
 }
 
 int execute_stack_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_stack_params>(call);
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  const view whole = make_tensor_view(call.context, call.output());
-  if (!whole.data || whole.size[record.axis] != call.input_count()) return -1;
-  for (size_t i = 0; i < call.input_count(); ++i) {
-    const view from = make_tensor_view(call.context, call.input(i));
-    view part = whole;
-    advance(part, take_member(part, record.axis, i));
-    const auto nest = from.data ? plan_copy(part, from) : std::nullopt;
-    if (!nest || run_copy(*nest, record.single_thread, part.data, part.data_type, from.data, from.data_type) != 0)
-      return -1;
-  }
-  return 0;
+  return join_inputs(call, record.single_thread, [&](view& part, size_t i, const view&) {
+    return part.size[record.axis] == call.input_count() ? std::optional(take_member(part, record.axis, i))
+                                                        : std::nullopt;
+  });
 }
 
 int execute_concat_and_slice_op(const OpCall& call) {
@@ -167,10 +181,10 @@ int execute_concat_and_slice_op(const OpCall& call) {
 int execute_sliding_windows_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_sliding_windows_params>(call);
   const auto size = static_cast<size_t>(record.size);
-  return copy_input(call, record.single_thread, [&](const view& to, view& from) -> std::optional<loop_nest<2>> {
+  return copy_input(call, record.single_thread, [&](const view& to, view& from) -> std::optional<input_copy> {
     if (from.size[record.axis] < size) return std::nullopt;
     slide(from, record.axis, size, static_cast<size_t>(record.stride));
-    return plan_copy(to, from);
+    return plan_input(to, from);
   });
 }
 

@@ -6,16 +6,33 @@
 
 namespace velt {
 
-// The common course: nothing to do for an output without elements, whatever the input is; -1 when data is missing, or
-// when `plan(to, from)` finds that the shapes don't fit. It may change how it sees the input.
-template <class Plan> int copy_input(const OpCall& call, bool single_thread, Plan&& plan) {
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  const view to = make_tensor_view(call.context, call.output());
-  view from = make_tensor_view(call.context, call.input());
-  if (!to.data || !from.data) return -1;
-  const std::optional<loop_nest<2>> nest = plan(to, from);
-  return nest ? run_copy(*nest, single_thread, to.data, to.data_type, from.data, from.data_type) : -1;
+// How an input goes to the output: where it begins on both sides, in elements, and the copy from there.
+struct input_copy { ptrdiff_t to = 0, from = 0; loop_nest<2> nest; };
+
+// Nothing when the shapes don't fit each other, as `plan_copy` says.
+inline std::optional<input_copy> plan_input(const view& to, const view& from, ptrdiff_t from_first = 0,
+                                            ptrdiff_t to_first = 0) {
+  const std::optional<loop_nest<2>> nest = plan_copy(to, from);
+  return nest ? std::optional(input_copy{to_first, from_first, *nest}) : std::nullopt;
+}
+// 0, or -1 when data is missing or types can't be converted.
+int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread);
+
+// The common course of a single input: `plan(to, from)` sees the shapes, may change how it sees the input, and answers
+// an `input_copy`, which is kept while the sizes stay. An output without elements is done, whatever the input is. With
+// `plans_always`, values decide, too.
+template <class Plan>
+int copy_input(const OpCall& call, bool single_thread, Plan&& plan, bool plans_always = false) {
+  const auto make = [&](input_copy& made) {
+    std::array<view, 2> tensors;
+    if (!load_shapes(call, tensors)) return false;
+    made.nest.run = 0;
+    const auto found = element_count(tensors[0]) ? plan(tensors[0], tensors[1]) : std::optional(made);
+    return found && (made = *found, true);
+  };
+  if (input_copy made; plans_always) return make(made) ? run_input(call, 0, made, single_thread) : -1;
+  const SizedPlan<input_copy> copy(call, make);
+  return copy ? run_input(call, 0, *copy, single_thread) : -1;
 }
 
 int execute_copy_op(const OpCall& call);                 // casts too

@@ -20,22 +20,22 @@ std::span<const int64_t> current_sizes(const GraphInternal& context, const IR::S
 template <class Record> int execute(const OpCall& call) {
   const auto& record = op_params<Record>(call);
   int failure = -1;
-  const int result =
-      copy_input(call, record.single_thread, [&](const view& to, view& from) -> std::optional<loop_nest<2>> {
-        slice_bounds bounds;
-        failure = read_bounds(call, record, current_sizes(call.context, call.input()), 1, bounds);
-        if (failure != 0) return std::nullopt;
-        advance(from, cut(from, bounds.all()));
-        failure = -1;
-        for (size_t k = 0; k < to.rank && k < from.rank; ++k)
-          if (to.size[k] != from.size[k])
-            return call.fail(8, text<128>("Slice: output.shape[%zu] = %zu, where it was expected to be %zu", k,
-                                          to.size[k], from.size[k])
-                                    .c_str()),
-                   std::nullopt;
-        return plan_copy(to, from);
-      });
-  return result == 0 ? 0 : failure;
+  const auto plan = [&](const view& to, view& from) -> std::optional<input_copy> {
+    slice_bounds bounds;
+    failure = read_bounds(call, record, current_sizes(call.context, call.input()), 1, bounds);
+    if (failure != 0) return std::nullopt;
+    const ptrdiff_t first = cut(from, bounds.all());
+    failure = -1;
+    for (size_t k = 0; k < to.rank && k < from.rank; ++k)
+      if (to.size[k] != from.size[k])
+        return call.fail(8, text<128>("Slice: output.shape[%zu] = %zu, where it was expected to be %zu", k, to.size[k],
+                                      from.size[k])
+                                .c_str()),
+               std::nullopt;
+    return plan_input(to, from, first);
+  };
+  const bool has_given_bounds = call.input_count() > 1;
+  return copy_input(call, record.single_thread, plan, has_given_bounds) == 0 ? 0 : failure;
 }
 
 // The sizes of the output; where it is a view of the input, its place too.

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <bit>
 #include <random>
 
 namespace velt::test {
@@ -85,6 +86,18 @@ TEST(Slices, AgreeWithAPlainLoop) {
         EXPECT_EQ(results.at("y"), expected);
       }
     }
+  }
+}
+
+// A context keeps what it has planned while all sizes stay, but not for bounds that a run brings.
+TEST(Slices, BeginWhereEachRunSays) {
+  text_model model("function main(x: fp32[?], b: int32[1]) opset tza18 {"
+                   " s = slice_by_size(x: x, begin: b, size: [2]) y = reverse(x: s, axes: [0]) return y }");
+  for (const int32_t begin : {0, 1, 3}) {
+    const auto first = static_cast<float>(begin);
+    const auto results = model.run({{"x", {{5}, {0, 1, 2, 3, 4}}}, {"b", {{1}, {std::bit_cast<float>(begin)}}}});
+    ASSERT_FALSE(results.empty()) << model.error;
+    EXPECT_EQ(results.at("y"), (fp32_tensor{{2}, {first + 1, first}}));
   }
 }
 
