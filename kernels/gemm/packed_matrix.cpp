@@ -1,6 +1,5 @@
 #include "kernels/gemm/packed_matrix.h"
 
-#include "kernels/gemm/matrix.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -24,8 +23,8 @@ std::optional<size_t> packed_columns::floats(size_t depth, size_t count) {
 
 void packed_columns::put(size_t first, size_t n, size_t column, const float* values) const {
   while (n > 0) {
-    const size_t place = first % gemm_depth, now = std::min(n, gemm_depth - place);
-    std::copy_n(values, now, data + (first / gemm_depth * count + column) * gemm_depth + place);
+    const size_t now = std::min(n, gemm_depth - first % gemm_depth);
+    std::copy_n(values, now, at(first, column));
     first += now, values += now, n -= now;
   }
 }
@@ -78,8 +77,7 @@ void packed_matrix::add_product(range rows, const packed_columns& columns, size_
 void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t n, float* c, size_t column) const {
   constexpr size_t most_sums = 1 << 13;
   alignas(64) float room[most_sums];
-  const matrix from(lying_, lying_.stride[0], lying_.stride[1]);
-  const auto lines = for_this_processor(gemm_table).of[from.type].lines;
+  const auto lines = for_this_processor(gemm_table).of[lying_.type].lines;
   const size_t end = std::min(rows.end, rows_),
                at_once = most_sums / std::max<size_t>(n, 1) / gemm_sliver * gemm_sliver;
   for (size_t i = rows.begin; i < end && n > 0; i += at_once, c += at_once) {
@@ -95,8 +93,8 @@ void packed_matrix::add_lines(range rows, const packed_columns& columns, size_t 
       lines({.m = m,
              .n = n,
              .depth = std::min(gemm_depth, depth_ - panel * gemm_depth),
-             .a = from.at(i, panel * gemm_depth),
-             .a_step = from.stride[1],
+             .a = lying_.at(i, panel * gemm_depth),
+             .a_step = lying_.stride[1],
              .b = columns.data + panel * columns.count * gemm_depth,
              .sums = sums,
              .keep = true});

@@ -3,9 +3,7 @@
 #pragma once
 
 #include "foundation/checked.h"
-#include "foundation/loop_nest.h"
-#include "foundation/view.h"
-#include "kernels/gemm/gemm_kernels.h"
+#include "kernels/gemm/matrix.h"
 
 namespace velt {
 
@@ -15,6 +13,10 @@ struct packed_columns {
   size_t count = 0;
 
   static std::optional<size_t> floats(size_t depth, size_t count);
+  // Where value `first` of a column is, and those behind it up to the next multiple of gemm_depth.
+  float* at(size_t first, size_t column) const {
+    return data + (first / gemm_depth * count + column) * gemm_depth + first % gemm_depth;
+  }
   // Values first to first + n of a column.
   void put(size_t first, size_t n, size_t column, const float* values) const;
 };
@@ -28,7 +30,8 @@ class packed_matrix {
   packed_matrix(float* memory, size_t rows, size_t depth) : data_(memory), rows_(rows), depth_(depth) {}
 
   // A matrix of floats whose rows are neighbours, as it lies: for up to `gemm_line_columns` columns at a time.
-  explicit packed_matrix(const view& rows) : rows_(rows.size[0]), depth_(rows.size[1]), lying_(rows) {}
+  explicit packed_matrix(const view& rows)
+      : rows_(rows.size[0]), depth_(rows.size[1]), lying_(rows, rows.stride[0], rows.stride[1]) {}
 
   // Takes the rows of a matrix of floats in, from `first_row` on, a multiple of 16; the last group of 16 is filled up
   // with zeros.
@@ -44,7 +47,7 @@ class packed_matrix {
 
   float* data_ = nullptr;
   size_t rows_ = 0, depth_ = 0;
-  view lying_;                               // without data if it is packed
+  matrix lying_;                             // without data if it is packed
 };
 
 }  // namespace velt

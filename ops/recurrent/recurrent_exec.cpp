@@ -1,8 +1,12 @@
 #include "ops/recurrent/recurrent_exec.h"
 
-#include "ops/recurrent/layer_run.h"
+#include "foundation/config.h"
+#include "kernels/conversion/conversion.h"
+#include "ops/recurrent/layer_walk.h"
+#include "ops/recurrent/records.h"
 
 #include <array>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -20,8 +24,10 @@ VELTActivation activation_of(uint32_t function) {
 // --- Operands ------------------------------------------------------------------------------------------------
 
 lstm_cell make_lstm_cell(const lstm_params& record) {
-  return {{activation_of(record.layer.activation), activation_of(record.recurrent_activation),
-           activation_of(record.cell_activation)},
+  const VELTActivation gate = activation_of(record.recurrent_activation);
+  return {{.input = 0, .forget = 1, .output = 2, .candidate = 3},
+          {gate, gate, gate, activation_of(record.cell_activation)},
+          activation_of(record.layer.activation),
           record.clip};
 }
 
@@ -29,6 +35,13 @@ bool has_sizes(const view& tensor, std::initializer_list<size_t> sizes) {
   return tensor.rank == sizes.size() && std::equal(sizes.begin(), sizes.end(), tensor.size) &&
          (element_count(tensor) == 0 || (tensor.data && tensor.stride[tensor.rank - 1] == 1));
 }
+
+// Weights and biases of a direction, a row for each input.
+struct layer_weights {
+  view from_input, from_state;
+  const void *bias = nullptr, *input_bias = nullptr;
+  bool is_whole_bias = false;                    // gru: the inputs' biases, then the candidate's recurrent one
+};
 
 class operand_reader {
  public:
@@ -47,6 +60,7 @@ class operand_reader {
     }
     if (!has_sizes(weights.from_input, {inputs + units, width})) return false;
     weights.from_state = weights.from_input;
+    weights.from_input.size[0] = inputs, weights.from_state.size[0] = units;
     weights.from_state.data = static_cast<std::byte*>(weights.from_input.data) +
                               static_cast<ptrdiff_t>(inputs) * weights.from_input.stride[0] *
                                   static_cast<ptrdiff_t>(element_bytes(weights.from_input.data_type));
@@ -74,6 +88,91 @@ bool have_one_type(const OpCall& call, size_t scratch = 1) {
   return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16;
 }
 
+// --- The layer -----------------------------------------------------------------------------------------------
+
+// Nothing is kept of what cells compute on their way.
+struct forgetful { void keep(const cell_row&, size_t, const float*) const {} };
+
+struct layer_tensors { view input, output, initial_h, last_h, initial_c, last_c; };
+
+// One direction, as `layer_walk` wants it.
+template <class Cell> struct graph_layer : forgetful {
+  const Cell& cell;
+  const layer_tensors& t;
+  const rnn_params& how;
+  const layer_sizes& sizes;
+  size_t first_unit;
+  element_conversion widen{t.input.data_type, VELTDataTypeFloat32}, narrow{VELTDataTypeFloat32, t.input.data_type};
+  size_t bytes = element_bytes(t.input.data_type);
+  size_t inputs = sizes.inputs;
+  bool has_h = true, has_c = true;
+
+  size_t rows(size_t) const { return sizes.batch; }
+  void load_input(size_t step, size_t b, size_t k, size_t n, float* to) const {
+    const auto stride = static_cast<size_t>(t.input.stride[2]);
+    const std::byte* const from = place_of(t.input, k * stride, step, b);
+    if (stride == 1) widen.run(n, from, to);
+    else widen.tile(1, n, from, stride, to, n);
+  }
+  void load_states(size_t, size_t b, float* h, float* c) const {
+    widen.run(sizes.units, place_of(t.initial_h, first_unit, 0, b), h);
+    if (t.initial_c.data) widen.run(sizes.units, place_of(t.initial_c, first_unit, 0, b), c);
+  }
+  // A single reversed direction writes its states in the order of its steps.
+  void take(const cell_row& row) const {
+    round(row.h, row.n);
+    if (t.initial_c.data) round(row.c, row.n);
+    const size_t step = how.direction == 1 ? sizes.steps - 1 - row.step : row.step;
+    if (how.output_sequence) narrow.run(row.n, row.h, place_of(t.output, first_unit + row.unit, step, row.sequence));
+  }
+  void end_step(size_t, range) const {}
+  void end(size_t b, const float* h, const float* c) const {
+    if (!how.output_sequence && sizes.steps > 0) narrow.run(sizes.units, h, place_of(t.output, first_unit, 0, b));
+    narrow.run(sizes.units, h, place_of(t.last_h, first_unit, 0, b));
+    if (t.last_c.data) narrow.run(sizes.units, c, place_of(t.last_c, first_unit, 0, b));
+  }
+
+  std::byte* place_of(const view& tensor, size_t unit, size_t step, size_t b) const {
+    const ptrdiff_t at = static_cast<ptrdiff_t>(b) * tensor.stride[tensor.rank - 2] + static_cast<ptrdiff_t>(unit) +
+                         (tensor.rank == 3 ? static_cast<ptrdiff_t>(step) * tensor.stride[0] : 0);
+    return static_cast<std::byte*>(tensor.data) + at * static_cast<ptrdiff_t>(bytes);
+  }
+  // The next step reads what the tensors hold.
+  void round(float* states, size_t n) const {
+    for (size_t i = 0; i < n && bytes != 4; ++i) states[i] = to_float(to_half(states[i]));
+  }
+};
+
+// One for each gate, then the one that a reset gate meets.
+template <class Cell>
+void load_biases(const layer_weights& weights, VELTDataType type, bool reset_after, const layer_sizes& of, float* to) {
+  std::fill_n(to, (Cell::gates + 1) * of.row, 0.0f);
+  std::vector<float> given;
+  const auto add = [&](const void* from, size_t gates, bool is_recurrent) {
+    if (!from) return;
+    given.resize(gates * of.units);
+    element_conversion(type, VELTDataTypeFloat32).run(given.size(), from, given.data());
+    for (size_t g = 0; g < gates; ++g) {
+      float* const sums = to + (is_recurrent && reset_after && g == Cell::apart ? Cell::gates : g) * of.row;
+      for (size_t i = 0; i < of.units; ++i) sums[i] += given[g * of.units + i];
+    }
+  };
+  if (!weights.is_whole_bias) add(weights.input_bias, Cell::gates, false);
+  add(weights.bias, Cell::gates + weights.is_whole_bias, !weights.is_whole_bias);
+}
+
+// Weights that few steps meet are read where they lie; the sums are the same.
+bool reads_in_place(const layer_sizes& of) {
+  constexpr size_t most_steps = 16;
+  return of.steps <= most_steps && of.steps * of.batch <= gemm_line_columns;
+}
+
+void load_weights(const view& given, const layer_sizes& of, size_t gates, gate_products& to) {
+  const view rows = turned(given);               // [inputs, gates * units], as rows for each unit
+  if (reads_in_place(of)) return to.read_in_place(rows);
+  for (size_t g = 0; g < gates; ++g) to.pack(g, to.rows_of(g, rows), of.threads);
+}
+
 template <class Cell>
 int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const gru_params* gru = nullptr) {
   if (!have_one_type(call)) return -1;
@@ -87,33 +186,54 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
 
   const size_t directions = how.direction == 2 ? 2 : 1;
   if (t.input.rank != 3 || t.initial_h.rank != 2 || t.initial_h.size[1] % directions) return -1;
-  const size_t steps = t.input.size[0], batch = t.input.size[1], all_units = t.initial_h.size[1],
-               units = all_units / directions, width = Cell::gates * units;
-  if (units == 0 || !has_sizes(t.output, {how.output_sequence ? steps : 1, batch, all_units}) ||
+  const size_t all_units = t.initial_h.size[1];
+  const layer_sizes of = {.threads = how.single_thread ? 1 : threads_at_hand(thread_count_for(0)),
+                          .steps = t.input.size[0],
+                          .batch = t.input.size[1],
+                          .inputs = t.input.size[2],
+                          .units = all_units / directions,
+                          .directions = directions};
+  const size_t width = Cell::gates * of.units;
+  if (of.units == 0 || !has_sizes(t.output, {how.output_sequence ? of.steps : 1, of.batch, all_units}) ||
       (element_count(t.input) != 0 && !t.input.data))
     return -1;
   for (const view* each : {&t.initial_h, &t.last_h, &t.initial_c, &t.last_c})
-    if ((has_cell || each == &t.initial_h || each == &t.last_h) && !has_sizes(*each, {batch, all_units})) return -1;
+    if ((has_cell || each == &t.initial_h || each == &t.last_h) && !has_sizes(*each, {of.batch, all_units})) return -1;
 
   const bool are_merged =
       call.op.kernel_id == KERNEL_RNN_MERGED_WEIGHTS || call.op.kernel_id == KERNEL_LSTM_MERGED_WEIGHTS;
   layer_weights weights[2];
   for (size_t d = 0; d < directions; ++d)
-    if (!operands.read_weights(weights[d], are_merged, t.input.size[2], units, width) ||
+    if (!operands.read_weights(weights[d], are_merged, of.inputs, of.units, width) ||
         (how.has_bias == 1 && !operands.read_bias(weights[d].bias, width, gru ? &weights[d].is_whole_bias : nullptr)) ||
         (gru && gru->has_input_bias == 1 && !operands.read_bias(weights[d].input_bias, width)))
       return -1;
 
-  layer_run<Cell> run(cell, t, how, gru && gru->reset_after == 1, directions);
+  const walk_cutting cutting(of, Cell::gates, false);
+  const auto lay_out = [&](float_places& places) {
+    return layer_memory(Cell::gates, of, cutting, false, places, [&](walk_weights& packed) {
+      for (size_t g = 0; g < Cell::gates && !reads_in_place(of); ++g) {
+        packed.from_input.reserve(g, of.units, of.inputs, places);
+        packed.from_state.reserve(g, of.units, of.units, places);
+      }
+    });
+  };
   float_places needed;
-  run.lay_out(needed);
+  lay_out(needed);
   const filter_parameters system{};
   const step_memory memory(system, needed.used());
   if (!memory.data) return call.fail(8, "VELT: no memory for a recurrent layer");
   float_places places(memory.data);
-  run.lay_out(places);
-  for (size_t d = 0; d < directions; ++d)
-    if (run.run(weights[d], how.direction == 1 || d == 1, d * units, d == 1)) return -1;
+  layer_memory ready = lay_out(places);
+  for (size_t d = 0; d < directions; ++d) {
+    load_weights(weights[d].from_input, of, Cell::gates, ready.weights[d].from_input);
+    load_weights(weights[d].from_state, of, Cell::gates, ready.weights[d].from_state);
+    load_biases<Cell>(weights[d], t.input.data_type, gru && gru->reset_after == 1, of, ready.weights[d].bias);
+  }
+  cutting.for_each_walk([&](size_t d, range rows, size_t walk) {
+    const graph_layer<Cell> layer{{}, cell, t, how, of, d * of.units};
+    layer_walk(layer, of, cutting, ready.weights[d], ready.walks[walk], how.direction == 1 || d == 1, rows).go();
+  });
   return 0;
 }
 
@@ -144,12 +264,12 @@ int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurre
 
 int execute_rnn_op(const OpCall& call) {
   const auto& record = op_params<rnn_params>(call);
-  return run_layer(call, rnn_cell{{activation_of(record.activation), {}, {}}}, record);
+  return run_layer(call, rnn_cell{activation_of(record.activation)}, record);
 }
 
 int execute_gru_op(const OpCall& call) {
   const auto& record = op_params<gru_params>(call);
-  const gru_cell cell = {{activation_of(record.layer.activation), activation_of(record.recurrent_activation), {}}};
+  const gru_cell cell = {activation_of(record.layer.activation), activation_of(record.recurrent_activation)};
   return run_layer(call, cell, record.layer, &record);
 }
 
@@ -196,7 +316,8 @@ int execute_lstm_elementwise_op(const OpCall& call) {
         }
       }
       widen.run(n, at(initial_c, b, u), c);
-      cell({n, piece, sums, nullptr, h, c});
+      const cell_row row = {n, piece, sums, nullptr, h, c};
+      cell.update(row, forgetful()), cell.finish(row, forgetful());
       narrow.run(n, h, at(last_h, b, u));
       narrow.run(n, c, at(last_c, b, u));
     }

@@ -2,7 +2,9 @@
 #pragma once
 
 #include "foundation/checked.h"
+#include "foundation/loop_nest.h"
 #include "foundation/work_split.h"
+#include "platform/parallel.h"
 
 #include <velt/types.h>
 
@@ -44,28 +46,54 @@ class float_places {
   std::optional<size_t> used_ = 0;
 };
 
-// Every step waits for the last one, so that its units are shared out: whole ones, or blocks for as many threads as its
-// products, `work` of them, are worth.
-struct unit_blocks {
-  size_t units, at_once, threads = 1;
+// Steps whose inputs are multiplied together: enough rows for a fast product, and few enough for the caches.
+inline constexpr size_t most_steps_at_once = 256;
+constexpr size_t steps_at_once(size_t steps, size_t rows) {
+  return std::clamp<size_t>(most_steps_at_once / std::max<size_t>(rows, 1), 1, std::max<size_t>(steps, 1));
+}
 
-  unit_blocks(size_t units, size_t work, size_t most_threads) : units(units), at_once(units) {
-    constexpr size_t least_work = 1 << 16;
-    threads = std::clamp<size_t>(work / least_work, 1, most_threads);
-    if (threads > 1) at_once = cut_run(units, threads);
-  }
-  size_t count() const { return (units - 1) / at_once + 1; }
-  // Calls f(first, count) for each block.
-  template <class F> void for_each(const F& f) const {
-    if (threads == 1) return f(size_t{0}, units);
-    parallel_apply(count(), threads,
-                   [&](size_t i, size_t) { f(i * at_once, std::min(at_once, units - i * at_once)); });
-  }
+struct layer_sizes {
+  size_t threads, steps, batch, inputs, units, directions;
+  size_t row = align_up(units, size_t{16});      // floats between the states of two sequences
 };
 
-// Steps whose inputs are multiplied together: enough rows for a fast product, and few enough for the caches.
-constexpr size_t steps_at_once(size_t steps, size_t rows) {
-  return std::clamp<size_t>(256 / std::max<size_t>(rows, 1), 1, std::max<size_t>(steps, 1));
-}
+// Work is cut for threads in one of two ways. Many short rows are shared out, each with all steps, and directions run
+// side by side: nobody waits. Otherwise the units of every step are, for as many threads as its products are worth,
+// unless an activation needs them all.
+struct walk_cutting {
+  const layer_sizes& of;
+  size_t rows_at_once, units_at_once;
+  size_t threads = 1, walks_at_once;             // for the units of a step, and for rows and directions
+
+  walk_cutting(const layer_sizes& of, size_t gates, bool needs_all_units)
+      : of(of), rows_at_once(of.batch), units_at_once(of.units) {
+    constexpr size_t short_row = 128, least_products = 1 << 18;
+    if (of.threads > 1 && std::max(of.units, of.inputs) <= short_row && of.batch >= 4 * of.threads)
+      rows_at_once = (of.batch - 1) / of.threads + 1;
+    else if (!needs_all_units)
+      threads = std::clamp<size_t>(of.batch * of.units * of.units * gates / least_products, 1, of.threads);
+    if (threads > 1) units_at_once = cut_run(of.units, threads);
+    walks_at_once = threads > 1 ? 1 : std::min(of.threads, walks());
+  }
+
+  size_t blocks() const { return (of.units - 1) / units_at_once + 1; }
+  // Calls f(units) for each block of a step.
+  template <class F> void for_each_block(const F& f) const {
+    parallel_apply(blocks(), threads, [&](size_t i, size_t) {
+      f(range{i * units_at_once, std::min(of.units, (i + 1) * units_at_once)});
+    });
+  }
+  // Calls f(direction, rows, memory) for both directions and all chunks of rows; `memory` numbers what runs side by
+  // side.
+  template <class F> void for_each_walk(const F& f) const {
+    parallel_apply(walks(), walks_at_once, [&](size_t i, size_t worker) {
+      const size_t first = i / of.directions * rows_at_once;
+      f(i % of.directions, range{first, std::min(of.batch, first + rows_at_once)}, worker);
+    });
+  }
+
+ private:
+  size_t walks() const { return of.batch == 0 ? 0 : of.directions * ((of.batch - 1) / rows_at_once + 1); }
+};
 
 }  // namespace velt

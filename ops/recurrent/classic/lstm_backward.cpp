@@ -5,7 +5,7 @@
 #include "kernels/gemm/gemm.h"
 #include "ops/recurrent/classic/lstm_forward.h"
 #include "ops/recurrent/classic/lstm_gradients.h"
-#include "ops/recurrent/classic/lstm_walk.h"
+#include "ops/recurrent/classic/lstm_weights.h"
 
 #include <algorithm>
 #include <vector>
@@ -17,13 +17,16 @@ namespace {
 
 // The weights that slopes go back through: a row for each source.
 struct turned_weights {
-  lstm_product to_state, to_cell;
+  gate_products to_state, to_cell;
 
   turned_weights(const lstm_run& run, float_places& places)
-      : to_state(run, lstm_source::hidden, true, places), to_cell(run, lstm_source::cell, true, places) {}
-  void pack(lstm_place place, float* converted) {
-    to_state.pack(place, converted);
-    to_cell.pack(place, converted);
+      : to_state(lstm_gate_count, run.units), to_cell(lstm_gate_count, run.units) {
+    reserve_weights(run, lstm_source::hidden, to_state, places, true);
+    reserve_weights(run, lstm_source::cell, to_cell, places, true);
+  }
+  void pack(const lstm_run& run, lstm_place place, float* converted) {
+    pack_weights(run, lstm_source::hidden, place, converted, to_state, true);
+    pack_weights(run, lstm_source::cell, place, converted, to_cell, true);
   }
 };
 
@@ -50,7 +53,7 @@ struct result_gradients {
 
 class backward_walk {
  public:
-  backward_walk(const lstm_run& run, const lstm_cutting& cutting, const lstm_cache& cache,
+  backward_walk(const lstm_run& run, const walk_cutting& cutting, const lstm_cache& cache,
                 const turned_weights& weights, backward_walk_memory& memory, const result_gradients& results,
                 float* slopes, lstm_place place, range rows)
       : run_(run), cutting_(cutting), cache_(cache), weights_(weights), m_(memory), results_(results), slopes_(slopes),
@@ -59,7 +62,7 @@ class backward_walk {
   // Writes the slopes of all gates, and the gradients of the first states.
   void go(const lstm_descriptor& first_states) {
     for (size_t i = 0; i < run_.steps; ++i) step(i);
-    cutting_.blocks.for_each([&](size_t u, size_t count) { hand_on(run_.steps, u, count); });
+    cutting_.for_each_block([&](range units) { hand_on(run_.steps, units); });
     const auto& [data, hidden, cell] = first_states;
     for (size_t j = 0; j < rows_.end - rows_.begin; ++j) {
       const size_t b = rows_.begin + j;
@@ -82,8 +85,9 @@ class backward_walk {
                 results_.stride, rows, results_.stride);
     }
     const bool output_sees_cell = weights_.to_cell.has(lstm_output_gate);
-    cutting_.blocks.for_each([&](size_t u, size_t count) {
-      hand_on(position, u, count);
+    cutting_.for_each_block([&](range units) {
+      const size_t u = units.begin, count = units.end - u;
+      hand_on(position, units);
       for (size_t j = position == 0 ? 0 : known(position); j < n; ++j) begin_row(j, u, count);
       for (size_t j = 0; j < n; ++j) {
         pass_output(t, j, u, count);
@@ -91,20 +95,21 @@ class backward_walk {
       }
     });
     if (output_sees_cell)
-      cutting_.blocks.for_each([&](size_t u, size_t count) {
-        weights_.to_cell.add(lstm_output_gate, u, count, m_.slopes[1][lstm_output_gate], n, m_.cell + u, run_.row);
-        for (size_t j = 0; j < n; ++j) pass_cell(t, j, u, count);
+      cutting_.for_each_block([&](range units) {
+        weights_.to_cell.add(lstm_output_gate, units, m_.slopes[1][lstm_output_gate], n, m_.cell + units.begin,
+                             run_.row);
+        for (size_t j = 0; j < n; ++j) pass_cell(t, j, units.begin, units.end - units.begin);
       });
     std::swap(m_.slopes[0], m_.slopes[1]);
   }
 
   // What the step walked before leaves to the states that it began with.
-  void hand_on(size_t position, size_t u, size_t count) const {
-    const size_t n = known(position);
-    for (size_t j = 0; j < n; ++j) std::fill_n(m_.hidden + j * run_.row + u, count, 0.0f);
+  void hand_on(size_t position, range units) const {
+    const size_t n = known(position), u = units.begin;
+    for (size_t j = 0; j < n; ++j) std::fill_n(m_.hidden + j * run_.row + u, units.end - u, 0.0f);
     for (size_t g = 0; g < lstm_gate_count; ++g) {
-      weights_.to_state.add(g, u, count, m_.slopes[0][g], n, m_.hidden + u, run_.row);
-      if (g != lstm_output_gate) weights_.to_cell.add(g, u, count, m_.slopes[0][g], n, m_.cell + u, run_.row);
+      weights_.to_state.add(g, units, m_.slopes[0][g], n, m_.hidden + u, run_.row);
+      if (g != lstm_output_gate) weights_.to_cell.add(g, units, m_.slopes[0][g], n, m_.cell + u, run_.row);
     }
   }
 
@@ -142,7 +147,7 @@ class backward_walk {
     for (size_t i = 0; i < n; ++i) sum[i] += h[i], product[i] = sum[i] * output[i], sum[i] *= squashed[i];
     apply_activation_backward(
         run_.of.hidden_activation,
-        {.in = cached(lstm_cell, t, j, u), .out = squashed, .out_delta = product, .in_delta = product}, n);
+        {.in = cached(lstm_cell_state, t, j, u), .out = squashed, .out_delta = product, .in_delta = product}, n);
     for (size_t i = 0; i < n; ++i) c[i] += product[i];
     pass_gate(lstm_output_gate, t, j, u, n, sum);
   }
@@ -159,7 +164,7 @@ class backward_walk {
       read_row(first, u + state_offset(first, place_, rows_.begin + j), n, m_.sum + u);
       pass(0, m_.sum + u);
     } else {
-      pass(0, cached(lstm_cell, place_.direction == 0 ? t - 1 : t + 1, j, u));
+      pass(0, cached(lstm_cell_state, place_.direction == 0 ? t - 1 : t + 1, j, u));
     }
     pass(1, cached(5, t, j, u));
     pass(2, cached(3, t, j, u));
@@ -168,7 +173,7 @@ class backward_walk {
   }
 
   const lstm_run& run_;
-  const lstm_cutting& cutting_;
+  const walk_cutting& cutting_;
   const lstm_cache& cache_;
   const turned_weights& weights_;
   backward_walk_memory& m_;
@@ -188,7 +193,7 @@ struct backward_memory {
   std::vector<backward_walk_memory> walks;
   std::optional<size_t> size;
 
-  backward_memory(const lstm_run& run, const lstm_cutting& cutting, float_places places)
+  backward_memory(const lstm_run& run, const walk_cutting& cutting, float_places places)
       : width(std::max<size_t>(run.of.input_size, run.row)), matrix(places.take(width, run.units)),
         sources(places.take(width, run.all_rows())) {
     for (size_t d = 0; d < run.directions; ++d) {
@@ -196,25 +201,24 @@ struct backward_memory {
       passed[d] = places.take(width, run.all_rows());
       weights.emplace_back(run, places);
     }
-    for (size_t i = 0; i < cutting.walks_at_once(run); ++i) walks.emplace_back(run, cutting.rows_at_once, places);
+    for (size_t i = 0; i < cutting.walks_at_once; ++i) walks.emplace_back(run, cutting.rows_at_once, places);
     size = places.used();
   }
 };
 
 class backward_pass {
  public:
-  backward_pass(const lstm_run& run, const lstm_cutting& cutting, const lstm_layer_parameters& delta,
+  backward_pass(const lstm_run& run, const walk_cutting& cutting, const lstm_layer_parameters& delta,
                 const lstm_cache& cache, const dropout_filter* dropout, backward_memory& memory)
       : run_(run), cutting_(cutting), delta_(delta), cache_(cache), dropout_(dropout), m_(memory) {}
 
   int go() {
     for (size_t layer = run_.layers; layer-- > 0;) {
-      for (size_t d = 0; d < run_.directions; ++d) m_.weights[d].pack({layer, d}, m_.matrix);
-      cutting_.for_each_walk(run_, layer, [&](lstm_place place, range rows, size_t walk) {
-        const size_t d = place.direction;
+      for (size_t d = 0; d < run_.directions; ++d) m_.weights[d].pack(run_, {layer, d}, m_.matrix);
+      cutting_.for_each_walk([&](size_t d, range rows, size_t walk) {
         const result_gradients results = {delta_.output_descriptor, layer + 1 < run_.layers ? m_.passed[d] : nullptr,
                                           m_.width, dropout_};
-        backward_walk(run_, cutting_, cache_, m_.weights[d], m_.walks[walk], results, m_.slopes[d], place, rows)
+        backward_walk(run_, cutting_, cache_, m_.weights[d], m_.walks[walk], results, m_.slopes[d], {layer, d}, rows)
             .go(delta_.input_descriptor);
       });
       for (size_t d = 0; d < run_.directions; ++d)
@@ -251,7 +255,7 @@ class backward_pass {
   }
   met_rows collect_cells(lstm_place place) const {
     return collect([&](size_t t, size_t b, float* row) {
-      std::copy_n(cache_.at(lstm_cell, place, t, b), run_.units, row);
+      std::copy_n(cache_.at(lstm_cell_state, place, t, b), run_.units, row);
     });
   }
 
@@ -278,7 +282,7 @@ class backward_pass {
                    write_weights(place, lstm_source::hidden, all,
                                  [&] { return collect_states(place, lstm_hidden, hidden); }) ||
                    write_weights(place, lstm_source::cell, others,
-                                 [&] { return collect_states(place, lstm_cell, cell); }) ||
+                                 [&] { return collect_states(place, lstm_cell_state, cell); }) ||
                    write_weights(place, lstm_source::cell, output, [&] { return collect_cells(place); })
                ? -1
                : 0;
@@ -321,7 +325,7 @@ class backward_pass {
   }
 
   const lstm_run& run_;
-  const lstm_cutting& cutting_;
+  const walk_cutting& cutting_;
   const lstm_layer_parameters& delta_;
   const lstm_cache& cache_;
   const dropout_filter* const dropout_;
@@ -379,7 +383,7 @@ int fill_cache(const lstm_layer_parameters& layer, const filter_parameters* para
 }
 
 int run_backward(lstm_run& run, const lstm_layer_parameters& delta, void* training_cache) {
-  const lstm_cutting cutting(run);
+  const walk_cutting cutting = cut_walks(run);
   const bool has_memory = run.count_rows();
   const step_memory memory(run.resources,
                            has_memory ? backward_memory(run, cutting, float_places()).size : std::nullopt);

@@ -250,9 +250,13 @@ void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, floa
 // --- Runs ----------------------------------------------------------------------------------------------------
 
 lstm_run::lstm_run(const lstm_layer_parameters& completed, const filter_parameters* parameters)
-    : of(completed), resources(parameters ? *parameters : filter_parameters{}), threads(thread_count_of(resources)),
-      units(of.hidden_size), row(align_up(units, size_t{16})), batch(of.batch_size), layers(of.num_layers),
-      steps(of.seq_len), directions(of.lstm_flags & VELTLSTMFlagBidirectional ? 2 : 1) {}
+    : layer_sizes{.threads = thread_count_of(parameters ? *parameters : filter_parameters{}),
+                  .steps = completed.seq_len,
+                  .batch = completed.batch_size,
+                  .inputs = std::max(completed.input_size, completed.hidden_size),
+                  .units = completed.hidden_size,
+                  .directions = completed.lstm_flags & VELTLSTMFlagBidirectional ? 2u : 1u},
+      of(completed), resources(parameters ? *parameters : filter_parameters{}), layers(completed.num_layers) {}
 
 bool lstm_run::count_rows() {
   const auto bytes = checked_mul(steps + 1, sizeof(size_t));

@@ -60,11 +60,11 @@ inline size_t state_offset(const VELTNDArrayDescriptor& state, lstm_place place,
 
 // --- A run over all steps ------------------------------------------------------------------------------------
 
-// What forward and backward passes share.
-struct lstm_run {
+// What forward and backward passes share. `inputs`: of the widest layer.
+struct lstm_run : layer_sizes {
   lstm_layer_parameters of;                      // completed
   const filter_parameters resources;
-  const size_t threads, units, row, batch, layers, steps, directions;    // `row`: units, rounded up to 16
+  const size_t layers;
 
   lstm_run(const lstm_layer_parameters& completed, const filter_parameters* parameters);
   ~lstm_run() { filter_free(&resources, starts_); }
@@ -90,7 +90,7 @@ struct lstm_run {
 };
 
 // What a value of the cache is. Each gate has two slots: before and after its activation.
-enum lstm_slot : size_t { lstm_squashed_cell = 8, lstm_hidden, lstm_cell, lstm_dropped };
+enum lstm_slot : size_t { lstm_squashed_cell = 8, lstm_hidden, lstm_cell_state, lstm_dropped };
 
 // The caller's cache: rows for all values, then the random state that dropout began with. Without one, `hidden_only`
 // keeps what a layer hands to the next; all other places are null.

@@ -1,4 +1,3 @@
-// A sequence in one call, whose weights are packed, beside the same steps one by one, whose weights are read in place.
 #include "ops/recurrent/records.h"
 #include "ops/recurrent/recurrent_exec.h"
 #include "tests/support/text_model.h"
@@ -18,13 +17,16 @@ std::string constant(const char* name, size_t rows, size_t columns) {
   return text + "}";
 }
 
+// A sequence in one call, whose weights are packed, gives the same bits as its steps one by one, whose weights are read
+// in place.
 TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
-  constexpr size_t units = 21, inputs = 7, batch = 3, steps = 9;
-  const struct { std::string name, arguments; size_t gates; } cells[] = {
-      {"rnn", "", 1}, {"gru", ", input_bias: i, reset_after: true", 3}, {"lstm", ", initial_c: c", 4}};
-  for (const auto& [name, arguments, gates] : cells) {
+  constexpr size_t inputs = 7, batch = 3, steps = 12;
+  const struct { std::string name, arguments; size_t gates, units; } cells[] = {
+      {"rnn", "", 1, 21}, {"gru", ", input_bias: i, reset_after: true", 3, 32},
+      {"lstm", ", initial_c: c", 4, 21}, {"lstm", ", initial_c: c", 4, 32}};
+  for (const auto& [name, arguments, gates, units] : cells) {
     const bool has_cell = name == "lstm";
-    const std::string state = "fp32[?, 21]";
+    const std::string state = "fp32[?, " + std::to_string(units) + "]";
     text_model model("function main(x: fp32[?, ?, 7], h: " + state + ", c: " + state + ") opset tza18 {" +
                      constant("wi", gates * units, inputs) + constant("wh", gates * units, units) +
                      constant("b", gates * units, 0) + constant("i", gates * units, 0) + " y, last" +
@@ -32,7 +34,8 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
                      "(x: x, initial_h: h, weight_ih: wi, weight_hh: wh, bias: b, output_sequence: true" + arguments +
                      ")" + (has_cell ? "" : " last_c = abs(x: c)") + " return y, last, last_c }");
     ASSERT_TRUE(model.ready()) << model.error;
-    fp32_tensor x{{steps, batch, inputs}, {}}, h{{batch, units}, std::vector<float>(batch * units, 0.5f)}, c = h;
+    fp32_tensor x{{steps, batch, inputs}, {}}, h{{batch, int64_t(units)}, std::vector<float>(batch * units, 0.5f)},
+        c = h;
     for (size_t i = 0; i < steps * batch * inputs; ++i) x.values.push_back(std::cos(static_cast<float>(i * i)));
     const text_model::arguments all = model.run({{"x", x}, {"h", h}, {"c", c}});
     ASSERT_TRUE(all.contains("last_c")) << model.error;
@@ -42,12 +45,10 @@ TEST(RecurrentLayers, ComputeSequencesAsTheirSteps) {
           model.run({{"x", {{1, batch, inputs}, {first, first + batch * inputs}}}, {"h", h}, {"c", c}});
       h = step.at("last"), c = step.at("last_c");
       for (size_t i = 0; i < batch * units; ++i)
-        ASSERT_NEAR(all.at("y").values[t * batch * units + i], step.at("y").values[i], 2e-6f) << name << t << " " << i;
+        ASSERT_EQ(all.at("y").values[t * batch * units + i], step.at("y").values[i]) << name << t << " " << i;
     }
-    for (size_t i = 0; i < batch * units; ++i) {
-      ASSERT_NEAR(all.at("last").values[i], h.values[i], 2e-6f);
-      ASSERT_NEAR(all.at("last_c").values[i], c.values[i], 2e-6f);
-    }
+    EXPECT_EQ(all.at("last").values, h.values) << name;
+    EXPECT_EQ(all.at("last_c").values, c.values) << name;
   }
 }
 
