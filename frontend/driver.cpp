@@ -5,8 +5,6 @@
 #include "graph/ir/handle.h"
 #include "graph/ir/writer.h"
 #include "platform/log.h"
-#include "platform/output_file.h"
-#include "qef/storage.h"
 
 #include <sys/mman.h>
 
@@ -33,17 +31,6 @@ velt_graph_t hand_out(IR::output_image& image, bool is_mapping) {
   return {bytes.data(), bytes.size()};
 }
 
-// An open file is emptied and written in place, while constants are still read from their files.
-bool writes_onto_data(const QEF::IRProgram& program, const GraphOptionsInternal& options) {
-  const auto storage = std::static_pointer_cast<const QEF::Storage>(program.GetStorage());
-  return std::ranges::any_of(storage->files(), [&](const auto& file) {
-    const auto is_output = [&](int descriptor) {
-      return descriptor != -1 && platform::is_same_file({file.second.path, -1}, {"", descriptor});
-    };
-    return is_output(options.output_descriptor) || is_output(options.weights_descriptor);
-  });
-}
-
 }  // namespace
 
 std::unique_ptr<Program> compile_graph_program(program_holder holder, const char* function_name,
@@ -52,10 +39,6 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
       std::visit([](const auto& held) -> const QEF::IRProgram* { return std::to_address(held); }, holder);
   if (!source) {
     options.report(error, "VELT Graph Compile: Invalid QEF program provided.");
-    return nullptr;
-  }
-  if (writes_onto_data(*source, options)) {
-    options.report(error, "the output is a file that the model's constants are read from");
     return nullptr;
   }
   const uint64_t mark = make_mark_id(options, source);

@@ -3,9 +3,27 @@
 #include <sys/mman.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <mutex>
+#include <vector>
 
 namespace velt::platform {
+namespace {
+
+// The files behind all mappings that live, with a lock on them.
+struct mapped_files {
+  struct entry { const std::byte* start; dev_t device; ino_t file; };
+  static std::vector<entry>& all() {
+    static auto* files = new std::vector<entry>;       // never deleted: programs unmap files until they end
+    return *files;
+  }
+  static inline std::mutex guard;
+  const std::lock_guard<std::mutex> hold{guard};
+  std::vector<entry>& list = all();
+};
+
+}  // namespace
 
 int map_read_only(int descriptor, std::span<const std::byte>& bytes) {
   struct stat status;
@@ -17,11 +35,21 @@ int map_read_only(int descriptor, std::span<const std::byte>& bytes) {
   void* address = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, descriptor, 0);
   if (address == MAP_FAILED) return errno;
   bytes = {static_cast<const std::byte*>(address), size};
+  mapped_files().list.push_back({bytes.data(), status.st_dev, status.st_ino});
   return 0;
 }
 
 void unmap(std::span<const std::byte> bytes) {
-  if (!bytes.empty()) munmap(const_cast<std::byte*>(bytes.data()), bytes.size());
+  if (bytes.empty()) return;
+  std::erase_if(mapped_files().list, [&](const auto& mapped) { return mapped.start == bytes.data(); });
+  munmap(const_cast<std::byte*>(bytes.data()), bytes.size());
+}
+
+bool is_mapped(int descriptor) {
+  struct stat status;
+  return fstat(descriptor, &status) == 0 && std::ranges::any_of(mapped_files().list, [&](const auto& mapped) {
+    return mapped.device == status.st_dev && mapped.file == status.st_ino;
+  });
 }
 
 }  // namespace velt::platform

@@ -1,5 +1,7 @@
 #include "platform/output_file.h"
 
+#include "platform/mapping.h"
+
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -78,7 +80,7 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
     }
     if (descriptor_ >= 0) target_ = target;
   }
-  if (descriptor_ < 0) descriptor_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
+  if (descriptor_ < 0) descriptor_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, mode);
   if (descriptor_ < 0) return failure{step::open, errno};
   owns_descriptor_ = true;
   return std::nullopt;
@@ -87,6 +89,7 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
 void output_file::adopt(int descriptor) { descriptor_ = descriptor; }
 
 output_file::outcome output_file::create(uint64_t size) {
+  if (is_in_place() && is_mapped(descriptor_)) return failure{step::empty, ETXTBSY};
   // Emptied first: whatever a caller's file held is no part of the new one.
   if (retry([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
   if (size > 0) {

@@ -13,7 +13,7 @@ namespace velt::platform {
 class output_file {
  public:
   // The step that failed, and the system's error number.
-  enum class step : uint8_t { open, reserve, resize, map, sync, publish };
+  enum class step : uint8_t { open, empty, reserve, resize, map, sync, publish };
   struct failure { step what; int error; };
   using outcome = std::optional<failure>;
 
@@ -29,7 +29,7 @@ class output_file {
   void adopt(int descriptor);
 
   // Makes the file `size` bytes long, zero at first, and maps it. The disk space is reserved, so that writing
-  // through the mapping cannot fail.
+  // through the mapping cannot fail. A file in place from which this process reads (`is_mapped`) stays as it is.
   outcome create(uint64_t size);
   outcome shrink(uint64_t size);                     // the mapping keeps its address
   void unmap_behind(uint64_t size);                  // the mapping ends there, the file stays as long as it is

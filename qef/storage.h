@@ -73,7 +73,6 @@ class Storage : public Arena, public std::enable_shared_from_this<Storage> {
   };
   // The file of this name in the folder, mapped read-only at the first call. On failure null, and a text for `error`.
   File* map(const std::string& folder, std::string_view name, std::string& error);
-  const auto& files() const { return files_; }
 
  private:
   std::deque<std::vector<std::string>> texts_;

@@ -91,6 +91,7 @@ class FileImage : public output_image {
     const auto [what, between] = [&]() -> std::pair<const char*, const char*> {
       switch (outcome->what) {
         case output_file::step::open: return {"failed to open file for writing", ""};
+        case output_file::step::empty: return {"can't empty a file from which constants are read", " "};
         case output_file::step::reserve: return {"failed to preallocate file", " "};
         case output_file::step::resize: return {"ftruncate of velt ir file failed", " "};
         case output_file::step::map: return {"mmap of velt ir file for writing failed", " "};

@@ -158,18 +158,41 @@ function main(x: fp32[2, 3]) opset tza18 {
   EXPECT_THAT(log.take(),
               testing::HasSubstr("VELT Repack weights: newly repacked weights incompatible with original IR"));
 
-  // Through a descriptor the model's own data would be emptied first.
-  const std::string data_file = model.folder / "weights.bin";
-  const int descriptor = open(data_file.c_str(), O_RDWR);
-  VELTGraphCompileOptionsSetOutputFD(options, descriptor);
-  EXPECT_EQ(compile().data, nullptr);
-  EXPECT_THAT(log.take(), testing::HasSubstr("the output is a file that the model's constants are read from"));
-  EXPECT_EQ(fs::file_size(data_file), 4000u);
-  close(descriptor);
-
   VELTGraphCompileOptionsDestroy(options);
   for (const velt_graph_t graph : {first, second, bare}) free(const_cast<void*>(graph.data));
   for (const velt_graph_t graph : {mapped, weights}) munmap(const_cast<void*>(graph.data), graph.size);
+}
+
+// An open file, and one in a folder that takes no new files, are emptied before the constants are read.
+TEST(Compile, KeepsTheDataThatItReads) {
+  const Model model(R"(qef 1
+function main(x: fp32[2, 3]) opset tza18 {
+    const w = fp32[10, 100] from "weights.bin" at 0
+    v = identity(x: w)
+    return v
+}
+)");
+  const std::string data_file = model.folder / "weights.bin";
+  const int descriptor = open(data_file.c_str(), O_RDWR);
+  fs::permissions(data_file, fs::perms{0666});
+  fs::permissions(model.folder, fs::perms{0555});
+  const uid_t user = geteuid();
+  ASSERT_EQ(seteuid(user ? user : 65534), 0);                    // root may write everywhere
+  const auto refuses = [&](auto set_output) {
+    const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+    set_output(options);
+    LogCapture log;
+    EXPECT_EQ(VELTGraphCompileFromFile_v2(model.folder.c_str(), "main", options).data, nullptr);
+    EXPECT_THAT(log.take(), testing::HasSubstr("can't empty a file from which constants are read"));
+    EXPECT_EQ(fs::file_size(data_file), 4000u);
+    VELTGraphCompileOptionsDestroy(options);
+  };
+  refuses([&](auto options) { VELTGraphCompileOptionsSetOutputFD(options, descriptor); });
+  refuses([&](auto options) { VELTGraphCompileOptionsSetOutputPath(options, data_file.c_str()); });
+  refuses([&](auto options) { VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, data_file.c_str(), 0600); });
+  EXPECT_EQ(seteuid(user), 0);
+  fs::permissions(model.folder, fs::perms{0700});
+  close(descriptor);
 }
 
 TEST(Validation, TellsOperationsApart) {
