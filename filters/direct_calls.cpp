@@ -1,6 +1,7 @@
 // Functions that need no filter, and what they write into traces.
 #include "filters/trace/traced_call.h"
 #include "foundation/config.h"
+#include "foundation/guarded.h"
 #include "foundation/layout.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/activation/classic/activation_filter.h"
@@ -12,7 +13,6 @@
 #include "ops/fully_connected/classic/fully_connected_filter.h"
 #include "ops/matmul/classic/contraction_filter.h"
 #include "ops/nearest_neighbors/nearest_neighbors.h"
-#include "ops/quantization/classic/quantizer.h"
 #include "ops/quantization/classic/quantizer.h"
 #include "ops/recurrent/classic/gru_function.h"
 #include "ops/recurrent/classic/lstm_backward.h"
@@ -178,7 +178,8 @@ int VELTNDArrayConvolutionSparsifySparseCOO(const conv_layer_parameters* layer, 
 }
 
 int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {
-  return layer ? reduction_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
+  return layer ? guarded([&] { return reduction_direct_apply(*layer, parameters); })
+               : refuse("Layer parameters must not be NULL");
 }
 
 int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
@@ -215,13 +216,13 @@ int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTND
 int VELTCropResize(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in,
                    const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out) {
   if (!crop || !in || !regions || !out) return refuse("VELT Crop Resize: arguments must not be NULL");
-  return crop_resize_forward(*crop, *in, *regions, *out);
+  return guarded([&] { return crop_resize_forward(*crop, *in, *regions, *out); });
 }
 
 int VELTCropResizeBackward(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in_delta,
                            const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out_delta) {
   if (!crop || !in_delta || !regions || !out_delta) return refuse("VELT Crop Resize: arguments must not be NULL");
-  return crop_resize_backward(*crop, *in_delta, *regions, *out_delta);
+  return guarded([&] { return crop_resize_backward(*crop, *in_delta, *regions, *out_delta); });
 }
 
 int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VELTNDArrayDescriptor* in,
@@ -234,7 +235,7 @@ int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VE
     dump_line("VELT AFFINE GRID SAMPLE ", details.c_str(), "", parameters);
   }
   const traced_call trace(affine_function, sampling);
-  return affine_grid_sample(*sampling, *in, *transform, *out);
+  return guarded([&] { return affine_grid_sample(*sampling, *in, *transform, *out); });
 }
 
 // --- Recurrent layers ----------------------------------------------------------------------------------------
@@ -247,14 +248,15 @@ int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, 
                                             void* training_cache, size_t capacity) {
   if (!layer) return refuse("Layer parameters must not be NULL");
   if (get_global_config().parameter_dumps) dump_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
-  return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity);
+  return guarded([&] { return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity); });
 }
 
 int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const lstm_layer_parameters* layer_delta,
                                      const filter_parameters* parameters, void* training_cache, size_t capacity) {
   if (!layer || !layer_delta) return refuse("Layer parameters must not be NULL");
   if (get_global_config().parameter_dumps) dump_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
-  return lstm_direct_apply_backward(*layer, *layer_delta, parameters, training_cache, capacity);
+  return guarded(
+      [&] { return lstm_direct_apply_backward(*layer, *layer_delta, parameters, training_cache, capacity); });
 }
 
 int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,

@@ -19,13 +19,11 @@ bool can_address(size_t batch_size, std::initializer_list<size_t> strides) {
 
 namespace {
 
-int out_of_memory() { return refuse("VELT Apply: out of memory"); }
-
 int apply(const filter_record& filter, const filter_call& call) {
   const filter_row& row = find_filter_row(filter.type);
   if (row.refusal) return refuse(row.refusal);
   if (!row.family || !row.family->apply) return refuse("VELT Apply: invalid filter");
-  return guarded([&] { return row.family->apply(filter, call); }, out_of_memory);
+  return guarded([&] { return row.family->apply(filter, call); });
 }
 
 void destroy(filter_record* filter) {
@@ -75,7 +73,7 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
   const traced_call trace("Filter", record, "BWD", batch_size);
   const auto backward = family_of(*record).backward;
   if (!backward) return refuse("Invalid filter");
-  return guarded([&] { return backward(*record, call, gradients); }, out_of_memory);
+  return guarded([&] { return backward(*record, call, gradients); });
 }
 
 void VELTFilterDestroy(VELTFilter filter) {

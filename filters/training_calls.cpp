@@ -1,5 +1,6 @@
 // The loss layer's calls, and functions of training that need no filter.
 #include "filters/trace/traced_call.h"
+#include "foundation/guarded.h"
 #include "ops/training/classic/loss_filter.h"
 #include "ops/training/classic/norms.h"
 #include "ops/training/classic/optimizer_step.h"
@@ -33,7 +34,10 @@ int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* i
   const filter_call call = {batch_size, in, in_stride, out, 1};
   if (loss) dump_call(*loss, call, {in_delta});
   const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
-  return loss_filter_apply_batch(loss, call, labels, labels_stride, {weights, weights_size}, in_delta, in_delta_stride);
+  return guarded([&] {
+    return loss_filter_apply_batch(loss, call, labels, labels_stride, {weights, weights_size}, in_delta,
+                                   in_delta_stride);
+  });
 }
 
 int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
@@ -48,7 +52,9 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
   const filter_gradients gradients = {in_delta, in_delta_stride, out_delta, out_delta_stride};
   if (loss) dump_call(*loss, call, gradients);
   const traced_call trace("Loss", loss, "BWD", batch_size);
-  return loss_filter_apply_backward_batch(loss, call, gradients, labels, labels_stride, {weights, weights_size});
+  return guarded([&] {
+    return loss_filter_apply_backward_batch(loss, call, gradients, labels, labels_stride, {weights, weights_size});
+  });
 }
 
 int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_parameters,

@@ -1,6 +1,8 @@
 // Exceptions must not leave the library: many of its callers are written in C.
 #pragma once
 
+#include "foundation/message.h"
+
 #include <exception>
 #include <new>
 #include <type_traits>
@@ -17,6 +19,12 @@ template <class Work, class Fail> auto guarded(Work&& work, Fail&& fail) -> decl
     if constexpr (takes_all) return fail(exception);
     else return fail();
   }
+}
+
+// The same for work that answers null, or -1, after a message.
+template <class Work> auto guarded(Work&& work) {
+  using answer = decltype(work());
+  return guarded(work, [] { return refuse("VELT: out of memory", std::is_pointer_v<answer> ? answer() : answer(-1)); });
 }
 
 }  // namespace velt

@@ -1,4 +1,5 @@
 // Whether the operations of a program in this process can run here: <velt/compile.h>.
+#include "foundation/guarded.h"
 #include "frontend/passes/passes.h"
 #include "frontend/parse_program.h"
 #include "graph/ir/options.h"
@@ -6,8 +7,6 @@
 
 #include <velt/compile.h>
 
-#include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <exception>
 #include <string>
@@ -23,6 +22,7 @@ constexpr VELTTargetSystem device_classes[] = {1000, 1001, 1002, 1003, 1004, 100
 
 // Puts a value into a dictionary, which keeps it.
 template <class Key> void add(VELTValue* dictionary, Key key, VELTValue* value) {
+  if (!value) throw std::bad_alloc();
   if constexpr (std::is_integral_v<Key>) VELTDictionaryAddNumbered(dictionary, key, value);
   else VELTDictionaryAdd(dictionary, key, value);
   VELTValueRelease(value);
@@ -88,23 +88,25 @@ void validate(int64_t version, const VELTValue* request, VELTValue* result) {
 }  // namespace
 
 VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
-  VELTValue* result = VELTValueMakeDictionary();
-  try {
-    validate(version, request, result);
-  } catch (const std::exception& exception) {
-    add_validation_error(result, std::string("VELTGraphY3Validate: ") + exception.what());
-  }
-  return result;
+  VELTValue* const result = VELTValueMakeDictionary();
+  const auto work = [&] { return validate(version, request, result), result; };
+  const auto tell = [&](const std::exception& exception) {
+    return add_validation_error(result, std::string("VELTGraphY3Validate: ") + exception.what()), result;
+  };
+  const auto without_memory = [&] {
+    VELTValueRelease(result);
+    return refuse<VELTValue*>("VELTGraphY3Validate: out of memory", nullptr);
+  };
+  return guarded([&] { return guarded(work, tell); }, without_memory);
 }
 
 int64_t VELTGraphY3ValidateGetSupportedVersion(void) { return 1; }
 
 VELTTargetSystem VELTConvertTargetSoC(const char* key) {
-  std::string name = key ? key : "";
-  std::ranges::transform(name, name.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-  if (name == "local") return VELTTargetSystemLocal;
+  const char* const name = key ? key : "";
+  if (strcasecmp(name, "local") == 0) return VELTTargetSystemLocal;
   for (const VELTTargetSystem device : device_classes)
-    if (name == "soc" + std::to_string(device)) return device;
+    if (strcasecmp(name, text<16>("soc%d", device).c_str()) == 0) return device;
   platform::log("VELTConvertTargetSoC: Key not found; defaulting to generic target system.");
   return VELTTargetSystemLocal;
 }

@@ -15,7 +15,7 @@
 #include <bit>
 #include <chrono>
 #include <exception>
-#include <system_error>
+#include <memory>
 #include <thread>
 #include <utility>
 
@@ -202,7 +202,7 @@ class pool {
           pthread_setname_np(pthread_self(), "velt");
           help(i);
         }).detach();
-    } catch (const std::system_error&) {               // fewer threads, then
+    } catch (const std::exception&) {                  // fewer threads, then
     }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
   }
@@ -277,24 +277,25 @@ class pool {
 std::atomic<pool*> process_pool = nullptr;
 std::atomic<bool> knows_forks = false;
 
-pool& get_pool() {
+// Null while there is no memory for a pool.
+pool* get_pool() try {
   pool* current = process_pool.load(std::memory_order_acquire);
-  if (current) return *current;
-  pool* fresh = new pool;
-  if (!process_pool.compare_exchange_strong(current, fresh, std::memory_order_acq_rel)) {
-    delete fresh;
-    return *current;
-  }
+  if (current) return current;
+  auto fresh = std::make_unique<pool>();
+  if (!process_pool.compare_exchange_strong(current, fresh.get(), std::memory_order_acq_rel)) return current;
+  current = fresh.release();
   if (!knows_forks.exchange(true)) pthread_atfork(nullptr, nullptr, [] { process_pool.store(nullptr); });
-  fresh->start_helpers();
-  return *fresh;
+  current->start_helpers();
+  return current;
+} catch (const std::exception&) {
+  return nullptr;
 }
 
 }  // namespace
 
 void parallel_run(size_t count, size_t limit, parallel_body body, void* context) {
-  if (count == 0) return;
-  if (count > 1 && limit != 1) return get_pool().run(count, limit, body, context);
+  if (count > 1 && limit != 1)
+    if (pool* const shared = get_pool()) return shared->run(count, limit, body, context);
   for (size_t i = 0; i < count; ++i) body(context, i, 0);
 }
 

@@ -1,8 +1,6 @@
 #include "graph/ir/options.h"
 
-#include "platform/log.h"
-
-#include <string>
+#include "foundation/message.h"
 
 namespace velt {
 
@@ -13,10 +11,9 @@ std::unique_ptr<GraphOptions> GraphOptions::DefaultOptions() { return std::make_
 void default_compile_message_callback(uint32_t level, const char* message, const char* location, void*) {
   const bool failure = level == unsupported || level == error;
   if (!failure && level != information && level != warning) return;
-  const std::string text = std::string("VELT Graph Compile: ") + message + " " +
-                           (location ? location : "at unspecified QEF location.");
+  const text<4096> line("VELT Graph Compile: %s %s", message, location ? location : "at unspecified QEF location.");
   platform::log(platform::default_log(), failure ? platform::log_level::error : platform::log_level::info,
-                text.c_str());
+                line.c_str());
 }
 
 }  // namespace velt

@@ -1,5 +1,6 @@
 /* Reference-counted values: what VELTGraphY3Validate is asked with and answers with. A value never changes, except
-   that a dictionary grows. Whoever made or retained a value releases it; a dictionary keeps what is added to it. */
+   that a dictionary grows. Whoever made or retained a value releases it; a dictionary keeps what is added to it.
+   Without memory there is a message, and no value. */
 #ifndef VELT_DICTIONARY_H
 #define VELT_DICTIONARY_H
 

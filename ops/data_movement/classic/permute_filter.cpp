@@ -45,12 +45,12 @@ bool check_layer(const permute_layer_parameters* layer) {
 
 copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
-  std::string from, to;  // a digit for each dimension
+  text<16> from, to;     // a digit for each dimension
   for (size_t i = 0; i < listed_rank(layer->i_desc.layout); ++i) {
-    from += static_cast<char>('0' + i);
-    to += static_cast<char>('0' + layer->permutation[i]);
+    from.append("%zu", i);
+    to.append("%zu", size_t{layer->permutation[i]});
   }
-  const std::string name = "in_" + from + " -> out_" + to;
+  const text<48> name("in_%s -> out_%s", from.c_str(), to.c_str());
   return create_copysum_filter(name.c_str(), "in", from.c_str(), "out", to.c_str(), &layer->i_desc, 1, 0,
                                &layer->o_desc, parameters);
 }

@@ -1,3 +1,5 @@
+#include "foundation/guarded.h"
+
 #include <velt/dictionary.h>
 
 #include <atomic>
@@ -28,7 +30,10 @@ struct VELTValue {
 
 namespace {
 
-template <class T> VELTValue* make(T&& content) { return new VELTValue{std::forward<T>(content)}; }
+// Null after a message when there is no memory.
+template <class T, class... Parts> VELTValue* make(const Parts&... parts) {
+  return velt::guarded([&] { return new VELTValue{T(parts...)}; });
+}
 template <class T>
 const T* content_of(const VELTValue* value) {
   return value ? std::get_if<T>(&value->content) : nullptr;
@@ -39,7 +44,7 @@ VELTValue::dictionary* entries_of(VELTValue* value) {
 }
 
 template <class Map, class Key> void add_entry(Map& map, const Key& key, VELTValue* value) {
-  if (map.try_emplace(key, value).second) VELTValueRetain(value);
+  velt::guarded([&] { return map.try_emplace(key, value).second ? VELTValueRetain(value) : nullptr; });
 }
 template <class Map, class Key> VELTValue* find_entry(const Map& map, const Key& key) {
   const auto found = map.find(key);
@@ -48,13 +53,13 @@ template <class Map, class Key> VELTValue* find_entry(const Map& map, const Key&
 
 }  // namespace
 
-VELTValue* VELTValueMakeString(const char* text) { return make(std::string(text ? text : "")); }
-VELTValue* VELTValueMakeNumber(int64_t number) { return make(number); }
-VELTValue* VELTValueMakeBoolean(bool boolean) { return make(boolean); }
-VELTValue* VELTValueMakeDictionary(void) { return make(VELTValue::dictionary{}); }
+VELTValue* VELTValueMakeString(const char* text) { return make<std::string>(text ? text : ""); }
+VELTValue* VELTValueMakeNumber(int64_t number) { return make<int64_t>(number); }
+VELTValue* VELTValueMakeBoolean(bool boolean) { return make<bool>(boolean); }
+VELTValue* VELTValueMakeDictionary(void) { return make<VELTValue::dictionary>(); }
 VELTValue* VELTValueMakeData(const void* data, size_t size) {
   const auto* first = static_cast<const std::byte*>(data);
-  return make(VELTValue::bytes(first, first + size));
+  return make<VELTValue::bytes>(first, first + size);
 }
 
 VELTValue* VELTValueRetain(VELTValue* value) {

@@ -1,0 +1,112 @@
+// Every allocation of a call fails in turn, alone or with all that follow: no exception may leave a C function.
+#include "tests/support/descriptors.h"
+#include "tests/support/files.h"
+
+#include <velt/velt.h>
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <fstream>
+#include <functional>
+#include <numeric>
+#include <vector>
+
+// Sanitizers have allocators of their own.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+namespace {
+
+// What happens to the allocations of this thread.
+struct { bool count = false, all_fail = false, has_failed = false; long left = 0; } thread_local plan;
+
+bool fails() {
+  if (!plan.count || plan.left-- > 0) return false;
+  plan.count = plan.all_fail;
+  return errno = ENOMEM, plan.has_failed = true;
+}
+
+}  // namespace
+
+extern "C" {
+void* __libc_malloc(size_t);
+void* __libc_calloc(size_t, size_t);
+void* __libc_memalign(size_t, size_t);
+void* malloc(size_t size) { return fails() ? nullptr : __libc_malloc(size); }
+void* calloc(size_t count, size_t size) { return fails() ? nullptr : __libc_calloc(count, size); }
+void* aligned_alloc(size_t alignment, size_t size) { return fails() ? nullptr : __libc_memalign(alignment, size); }
+int posix_memalign(void** to, size_t alignment, size_t size) {
+  return fails() ? ENOMEM : (*to = __libc_memalign(alignment, size), 0);
+}
+}
+
+namespace velt::test {
+namespace {
+
+VELTNDArrayDescriptor tensor(VELTDataLayout layout, const std::vector<size_t>& sizes) {
+  const size_t count = std::accumulate(sizes.begin(), sizes.end(), size_t{1}, std::multiplies<>());
+  return shaped(layout, sizes, VELTDataTypeFloat32, std::calloc(count, sizeof(float)));
+}
+
+void check(const char* name, const std::function<void()>& call) {
+  int failures = 0;
+  for (const bool all_fail : {false, true})
+    for (long n = 0; n == 0 || plan.has_failed; ++n) {
+      plan = {.count = true, .all_fail = all_fail, .left = n};
+      try {
+        call();
+        plan.count = false;
+      } catch (...) {
+        plan.count = false;
+        ADD_FAILURE() << name << " throws without allocation " << n << (all_fail ? " and all that follow" : "");
+      }
+      failures += plan.has_failed;
+    }
+  EXPECT_GT(failures, 0) << name << " allocates nothing: this shows nothing";
+}
+
+TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
+  const VELTRandomGenerator numbers = VELTCreateRandomGeneratorWithSeed(VELTRandomGeneratorMethodKeystream, 1, nullptr);
+  const auto line = tensor(VELTDataLayoutVector, {200'000}), boxes = tensor(VELTDataLayout2DFirstMajor, {1, 4}),
+             sum = tensor(VELTDataLayoutVector, {1}), image = tensor(VELTDataLayout4DFirstMajor, {1, 2, 8, 8}),
+             crops = tensor(VELTDataLayout5DFirstMajor, {1, 1, 2, 4, 4});
+  const crop_resize_parameters crop = {0, 1, 0, 0, 0, 1};
+  const reduction_layer_parameters total = {line, sum, {}, VELTReductionSum, 0};
+  check("the first use of threads", [&] { VELTRandomFillNormalFloat(numbers, &line, 0, 1); });
+  check("crop", [&] { VELTCropResize(&crop, &image, &boxes, &crops); });
+  check("crop backwards", [&] { VELTCropResizeBackward(&crop, &image, &boxes, &crops); });
+  check("sum", [&] { VELTDirectApplyReduction(&total, nullptr); });
+}
+
+TEST(WithoutMemory, NoExceptionLeavesGraphs) {
+  const TemporaryFolder folder;
+  const std::string path = folder.path / "a model whose name is too long to lie inside of a string.qef";
+  std::ofstream(path) << "qef 1\nfunction main(x: fp32[?, 3]) opset tza18 { y = softmax(x: x, axis: 1) return y }";
+  const auto compile = [&] { return VELTGraphCompileFromFile_v2(path.c_str(), nullptr, {}); };
+  const velt_graph_t graph = compile();
+  float x[6] = {}, y[6];
+  uint64_t sizes[] = {2, 3};
+  velt_graph_shape_t shapes[] = {{0, nullptr}, {2, sizes}};
+  velt_graph_argument_t arguments[] = {{y, sizeof y}, {x, sizeof x}};
+  check("compile", [&] { std::free(const_cast<void*>(compile().data)); });
+  check("run", [&] {
+    const velt_graph_context_t context = VELTGraphContextMake(graph);
+    VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes);
+    VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr);
+    VELTGraphContextDestroy_v2(context);
+  });
+  check("keep values", [&] {
+    VELTValue *const values = VELTValueMakeDictionary(), *const data = VELTValueMakeData(x, sizeof x);
+    VELTDictionaryAdd(values, "a key that is too long to lie inside of a string", data);
+    VELTDictionaryAddNumbered(values, 7, data);
+    VELTValueRelease(VELTGraphY3Validate(1, values));
+    VELTValueRelease(data);
+    VELTValueRelease(values);
+  });
+}
+
+}  // namespace
+}  // namespace velt::test
+
+#endif
