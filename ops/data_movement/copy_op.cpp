@@ -137,8 +137,12 @@ std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target
     while (next < target->rank() && target->shape[next] != view->shape[i] && target->rank() > view->rank()) ++next;
     if (next < target->rank() && target->shape[next] == view->shape[i]) view->strides[i] = target->strides[next++];
   }
-  for (size_t i = view->rank(); i-- > 0;)
-    if (view->strides[i] == 0) view->strides[i] = i + 1 == view->rank() ? 1 : view->strides[i + 1] * view->shape[i + 1];
+  int64_t packed = 1;                            // for dimensions that only the view has
+  for (size_t i = view->rank(); i-- > 0;) {
+    if (view->strides[i] == 0) view->strides[i] = packed;
+    const int64_t stride = view->strides[i], size = view->shape[i];
+    packed = stride < 0 || size < 0 ? IR::dynamic_size : stride * size;
+  }
   return view;
 }
 

@@ -33,7 +33,7 @@ void arranged_pixels::take(const pixel_area& area) {
     if (const size_t passed = area.rows.begin - area_.rows.begin; goes_on && passed > 0)
       std::memmove(set, set + passed * area.row_step() * width_,
                    (known - area.rows.begin) * area.row_step() * width_ * sizeof(float));
-    if (known < area.rows.end) arrange(i, area, known);
+    if (known < area.rows.end && length(area.columns) > 0) arrange(i, area, known);
   }
   area_ = area;
 }
