@@ -81,11 +81,13 @@ int run_input(const OpCall& call, size_t input, const input_copy& copy, bool sin
                              &source = resolve_version(call.context, call.input(input));
   const VELTDataType to_type = get_tensor_data_type(call.context, output),
                      from_type = get_tensor_data_type(call.context, source);
-  auto* const to = static_cast<std::byte*>(get_tensor_data(call.context, output));
-  const auto* const from = static_cast<const std::byte*>(get_tensor_data(call.context, source));
+  auto* to = static_cast<std::byte*>(get_tensor_data(call.context, output));
+  const auto* from = static_cast<const std::byte*>(get_tensor_data(call.context, source));
   if (!to || !from) return -1;
-  return run_copy(copy.nest, single_thread, to + copy.to * static_cast<ptrdiff_t>(element_bytes(to_type)), to_type,
-                  from + copy.from * static_cast<ptrdiff_t>(element_bytes(from_type)), from_type);
+  to += copy.to * static_cast<ptrdiff_t>(element_bytes(to_type));
+  from += copy.from * static_cast<ptrdiff_t>(element_bytes(from_type));
+  const bool is_in_place = to == from && to_type == from_type && copy.nest.stride[0] == copy.nest.stride[1];
+  return is_in_place ? 0 : run_copy(copy.nest, single_thread, to, to_type, from, from_type);
 }
 
 int execute_copy_op(const OpCall& call) {
