@@ -75,7 +75,7 @@ class depthwise_convolution {
                              of_.input.channel};
       add(in, results_at(image, channel, 0), of_.rows, channel, count);
     }
-    for (size_t c = channel; c < channel + count; ++c)
+    for (size_t c = channel; of_.behind && c < channel + count; ++c)
       finish_results(of_, c, of_.output.at(image, c, 0, 0), out_height_ * out_width_);
   }
 

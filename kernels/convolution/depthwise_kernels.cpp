@@ -157,11 +157,12 @@ template <int K> struct open_window_reader {
 // A column of results as wide as a register, from `first` on. A function of its own, with its own copy of the windows:
 // else these are read from memory again after every row of results.
 template <int K, int S, class Windows>
-[[gnu::noinline]] void add_column(const channel_sums& g, size_t channel, int64_t first, Windows windows, result_writer results) {
+[[gnu::noinline]] void add_column(const channel_sums& g, size_t channel, int64_t first, Windows windows,
+                                  result_writer results) {
   constexpr int open = (K + S - 1) / S;                  // rows of results that are summed at the same time
   const int64_t begin = first * S - g.columns.before, in_line = g.in_line, lines = g.rows.in, end = g.rows.out;
   const float* const in = g.in + static_cast<ptrdiff_t>(channel) * g.in_channel;
-  float* const out = g.out + static_cast<ptrdiff_t>(channel) * g.out_channel + first;
+  float* out = g.out + static_cast<ptrdiff_t>(channel) * g.out_channel + first;
   const neighbours start(g.start(channel)), last(g.last(channel));
   neighbours weights[K * K], sums[open];
 #pragma GCC unroll 32
@@ -172,6 +173,7 @@ template <int K, int S, class Windows>
   // behind this one: it is fetched in the meantime, a part with every line.
   const float* next = in + lines * in_line + first * end * S * S;
   int64_t line = -g.rows.before;
+  const float *from = in + line * in_line + begin, *const outside = g.outside + begin;
   for (int64_t row = 0; row < end + open - 1; ++row) {
 #pragma GCC unroll 4
     for (size_t i = 0; i < S * S * lanes_of<neighbours>; i += 16) __builtin_prefetch(next + i, 0, 2);
@@ -179,7 +181,8 @@ template <int K, int S, class Windows>
 #pragma GCC unroll 2
     for (int j = 0; j < S; ++j, ++line) {
       neighbours x[K];
-      windows.read((line >= 0 && line < lines ? in + line * in_line : g.outside) + begin, x);
+      windows.read(static_cast<uint64_t>(line) < static_cast<uint64_t>(lines) ? from : outside, x);
+      from += in_line;
 #pragma GCC unroll 8
       for (int k = 0; k < K; ++k)
 #pragma GCC unroll 8
@@ -191,8 +194,10 @@ template <int K, int S, class Windows>
             keep_order(sums[i]);
           }
     }
-    if (const int64_t done = row - open + 1; done >= 0)
-      results.store(out + done * g.out_line, finished(g, sums[open - 1], last));
+    if (row >= open - 1) {
+      results.store(out, finished(g, sums[open - 1], last));
+      out += g.out_line;
+    }
 #pragma GCC unroll 8
     for (int i = open - 1; i > 0; --i) sums[i] = sums[i - 1];
     sums[0] = start;
@@ -241,83 +246,92 @@ template <int K> void add_planes(const channel_sums& g) {
   }
 }
 
-// --- Two rows of up to 8 results side by side, from lines that fit into a register -----------------------------------
+// --- Two rows of up to 8 results in a register, as they lie, from lines that fit into one ----------------------------
 
 // Where the windows take their elements from: those of the second row from another line.
 template <int K> struct window_places {
   __m512i places[K];
-  __mmask16 inside[K];
+  lane_mask inside[K];
 
   explicit window_places(const window_axis& columns) {
     for (int k = 0; k < K; ++k) {
       alignas(64) int32_t place[16] = {};
-      inside[k] = 0;
-      for (int lane = 0; lane < 16; ++lane) {
-        const int64_t column = lane % 8, x = column * columns.step + k * columns.dilation - columns.before;
-        if (column >= columns.out || x < 0 || x >= columns.in) continue;
-        place[lane] = static_cast<int32_t>(x) + (lane < 8 ? 0 : 16);
-        inside[k] = static_cast<__mmask16>(inside[k] | 1u << lane);
+      uint32_t mask = 0;
+      for (int64_t lane = 0; lane < 2 * columns.out; ++lane) {
+        const int64_t x = lane % columns.out * columns.step + k * columns.dilation - columns.before;
+        if (x < 0 || x >= columns.in) continue;
+        place[lane] = static_cast<int32_t>(x + lane / columns.out * 16);
+        mask |= 1u << lane;
       }
       places[k] = _mm512_load_si512(place);
+      inside[k] = static_cast<lane_mask>(mask);
     }
   }
 };
 
-template <int K, int S> void add_short_lines(const channel_sums& g) {
-  constexpr int pairs = 4, down = 2 * S, seen = (pairs - 1) * down + K;
+// `are_joined`: rows of results follow each other.
+template <int K, int S, bool are_joined> void add_short_lines(const channel_sums& g) {
+  constexpr int pairs = 4, down = 2 * S, seen = (pairs - 1) * down + S + K;
   const window_places<K> windows(g.columns);
   const lane_mask line_mask = mask_between(0, g.columns.in);
-  const auto wanted = static_cast<__mmask8>(first_bits(g.columns.out));
-  const int64_t lines = g.rows.in, end = g.rows.out, in_line = g.in_line, out_line = g.out_line;
-  const float *in = g.in, *const outside = g.outside;
-  float* out = g.out;
-  for (size_t channel = 0; channel < g.channels; ++channel, in += g.in_channel, out += g.out_channel) {
-    const lane_pair start(g.start(channel)), last(g.last(channel));
-    lane_pair weights[K * K];
+  const int64_t width = g.columns.out, in_line = g.in_line, out_line = are_joined ? width : g.out_line;
+  const lane_mask first_row = mask_between(0, width), second_row = mask_between(width, 2 * width),
+                  both_rows = mask_between(0, 2 * width);
+  for (int64_t top = 0; top < g.rows.out; top += 2 * pairs) {
+    // The last rows are computed again with some before them, where there are enough.
+    if (top > 0) top = std::min(top, g.rows.out - 2 * pairs);
+    const int64_t line = top * S - g.rows.before, rows = g.rows.out - top;
+    const int64_t first = std::max<int64_t>(0, -line), end = g.rows.in - line;           // of what lies inside
+    const float* in = g.in + line * in_line;
+    float* out = g.out + top * out_line;
+    for (size_t channel = 0; channel < g.channels; ++channel, in += g.in_channel, out += g.out_channel) {
+      // Whole registers are read where that doesn't lead beyond the last channel.
+      const int64_t whole = static_cast<ptrdiff_t>(g.channels - 1 - channel) * g.in_channel >= 16 ? end : first;
+      const auto read = [&](int i) {
+        __m512 x;
+        if (i >= first && i < whole) [[likely]] x = _mm512_loadu_ps(in + i * in_line);
+        else if (i >= first && i < end) x = _mm512_maskz_loadu_ps(line_mask, in + i * in_line);
+        else x = _mm512_setzero_ps();                    // a mask without lanes would take long
+        asm volatile("" : "+v"(x));
+        return x;
+      };
+      lane_pair start(0.0f), last(-0.0f);
+      if (g.bias) (g.begins_with_bias ? start : last) = lane_pair(g.bias[channel]);
+      __m512 weights[K * K], sums[pairs], x[S + 1];
 #pragma GCC unroll 32
-    for (int i = 0; i < K * K; ++i) weights[i] = lane_pair(g.weights[channel * K * K + static_cast<size_t>(i)]);
-    for (int64_t top = 0; top < end; top += 2 * pairs) {
-      // The last rows are computed again with some before them, where there are enough.
-      if (top > 0) top = std::min(top, end - 2 * pairs);
-      lane_pair sums[pairs], x[seen + S];
+      for (int i = 0; i < K * K; ++i) weights[i] = _mm512_set1_ps(g.weights[channel * K * K + static_cast<size_t>(i)]);
 #pragma GCC unroll 8
-      for (lane_pair& sum : sums) sum = start;
-      const int64_t first = top * S - g.rows.before;
+      for (int pair = 0; pair < pairs; ++pair) sums[pair] = start.v;
+#pragma GCC unroll 8
+      for (int i = 0; i < S; ++i) x[i] = read(i);
 #pragma GCC unroll 32
-      for (int i = 0; i < seen + S; ++i) {
-        const bool is_inside = first + i >= 0 && first + i < lines;
-        x[i] = load(is_inside ? in + (first + i) * in_line : outside, line_mask);
-      }
-#pragma GCC unroll 32
-      for (int i = 0; i < seen; ++i) {
-        if (i % down >= K) continue;                     // only second rows see it
+      for (int i = 0; i + S < seen; ++i) {
+        x[S] = read(i + S);
 #pragma GCC unroll 8
         for (int k = 0; k < K; ++k) {
-          const lane_pair element = _mm512_maskz_permutex2var_ps(windows.inside[k], x[i].v, windows.places[k],
-                                                                 x[i + S].v);
+          if (i % down >= K) break;                      // only second rows see it
+          const __m512 element = _mm512_maskz_permutex2var_ps(windows.inside[k], x[0], windows.places[k], x[S]);
 #pragma GCC unroll 8
           for (int pair = 0; pair < pairs; ++pair)
             if (const int tap = i - pair * down; tap >= 0 && tap < K) {
               lane_pair product = element * weights[tap * K + k];
               keep_order(product);
-              sums[pair] = sums[pair] + product;
-              keep_order(sums[pair]);
+              lane_pair sum = sums[pair] + product.v;
+              keep_order(sum);
+              sums[pair] = sum.v;
             }
         }
+#pragma GCC unroll 8
+        for (int k = 0; k < S; ++k) x[k] = x[k + 1];
       }
 #pragma GCC unroll 8
-      for (lane_pair& sum : sums) sum = finished(g, sum, last);
-#pragma GCC unroll 8
       for (int pair = 0; pair < pairs; ++pair) {
-        const int64_t y = top + 2 * pair;
-        if (y >= end) break;
-        float* const to = out + y * out_line;
-        _mm256_mask_storeu_ps(to, wanted, sums[pair].lower().v);
-        if (y + 1 == end) break;
-        lanes upper = sums[pair].upper();
-        // Else taking it out and storing it become one instruction, which faults for lanes that the mask leaves out.
-        asm volatile("" : "+v"(upper.v));
-        _mm256_mask_storeu_ps(to + out_line, wanted, upper.v);
+        if (2 * pair >= rows) break;
+        float* const to = out + 2 * pair * out_line;
+        const __m512 results = finished(g, sums[pair], last).v;
+        const bool is_single = 2 * pair + 1 == rows;
+        _mm512_mask_storeu_ps(to, is_single || !are_joined ? first_row : both_rows, results);
+        if (!is_single && !are_joined) _mm512_mask_storeu_ps(to + out_line - width, second_row, results);
       }
     }
   }
@@ -328,7 +342,8 @@ template <int K, int S> void add_short_lines(const channel_sums& g) {
 template <int K, int S> void add_channels(const channel_sums& g) {
 #ifdef __AVX512F__
   if (S == 1 && is_small_plane(g)) return add_planes<K>(g);
-  if (g.columns.in <= 16 && g.columns.out <= 8) return add_short_lines<K, S>(g);
+  if (g.columns.in <= 16 && g.columns.out <= 8)
+    return g.out_line == g.columns.out ? add_short_lines<K, S, true>(g) : add_short_lines<K, S, false>(g);
 #endif
   // Small planes share what is known of a column.
   const auto together = static_cast<size_t>(std::max<int64_t>(1, 4096 / (g.rows.out * g.columns.out)));
