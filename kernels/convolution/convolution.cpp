@@ -115,14 +115,16 @@ bool has_few_outputs(const convolution& of) {
   if (of.winograd) return false;
   if (of.outputs < 8) return true;
   if (of.are_turned || has_gaps(of) || is_pointwise(of)) return false;
-  constexpr size_t turning = 12;         // results that lie channel by channel takes as long as so many terms
   const auto height = static_cast<size_t>(of.rows.out), width = static_cast<size_t>(of.columns.out);
   const size_t terms = of.inputs * static_cast<size_t>(of.rows.window * of.columns.window),
-               line = width + static_cast<size_t>((reach(of.columns) - 1) / of.columns.step),
+               in_panels = round_up(of.outputs, panel_width) * height * width;
+  // Measured: turning results that lie channel by channel takes as long as so many terms, and writing rows half of it.
+  if (finishes_rows(of))
+    return of.outputs * height * round_up(width, line_unit) * (terms + terms / 32 + 8) < in_panels * (terms + 16);
+  const size_t line = width + static_cast<size_t>((reach(of.columns) - 1) / of.columns.step),
                again = of.order == term_order::by_place ? of.outputs % 16 : 0,         // in their other order
-               by_position = (of.outputs + again) * round_up(height * line, panel_width) * terms,
-               by_channel = round_up(of.outputs, panel_width) * height * width * (terms + turning);
-  return by_position + by_position / 16 < by_channel;
+               by_position = (of.outputs + again) * round_up(height * line, panel_width) * terms;
+  return by_position + by_position / 16 < in_panels * (terms + 12);
 }
 
 convolution_way way_of(const convolution& of) {

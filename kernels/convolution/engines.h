@@ -49,6 +49,12 @@ constexpr bool has_simple_results(const convolution& of) {
   return is_simple && of.output.type == VELTDataTypeFloat32 && of.output.column == 1 && of.output.channel >= 0;
 }
 
+// Whether sums with positions in the lanes become results where they are, row by row.
+constexpr bool finishes_rows(const convolution& of) {
+  return of.outputs >= 8 && has_simple_results(of) && of.columns.out >= 16 && of.start == sum_start::zero &&
+         of.order != term_order::by_place && !of.is_small;
+}
+
 constexpr bool has_volumes(const convolution& of) {
   return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
 }

@@ -74,7 +74,7 @@ class few_outputs {
       const size_t part = (c * rows_.phases + row % step_y) * columns_.phases + column % step_x;
       const size_t weight = (c * static_cast<size_t>(of.rows.window) + y) * static_cast<size_t>(of.columns.window) + x;
       terms.push_back({static_cast<int32_t>((part * rows_.length + row / step_y) * columns_.length + column / step_x),
-                        static_cast<int32_t>(of.are_panels ? weight * panel_width : weight)});
+                        static_cast<int32_t>(of.are_panels || finishes_rows_ ? weight * panel_width : weight)});
     });
     terms.insert(terms.end(), terms_read_ahead, term(terms.back()));
   }
@@ -100,6 +100,37 @@ class few_outputs {
  private:
   size_t strip() const { return of_.inputs * rows_.phases * columns_.phases * rows_.length * columns_.length; }
 
+  // Results that need little more than their sums go to their places at once.
+  void add_rows(const result_piece& piece, const float* staged, float* memory) const {
+    const VELTActivationFunction function = of_.activation.function;
+    for (size_t panel = 0; panel < pieces_of(of_.outputs, panel_width); ++panel) {
+      const float* const weights = panel_of(of_, piece.group, panel, memory);
+      const size_t first = panel * panel_width, channel = piece.group * of_.outputs + first,
+                   channels = std::min(panel_width, of_.outputs - first);
+      float bias[panel_width];
+      for (size_t c = 0; c < channels; ++c) bias[c] = last_value(of_, channel + c);
+      auto* const to =
+          static_cast<float*>(output_at(of_, piece.image, channel, piece.rows.begin, piece.columns.begin));
+      kernels_.add_rows({.lines = staged,
+                         .line = columns_.length,
+                         .weights = weights,
+                         .terms = terms_.data(),
+                         .count = each_,
+                         .channels = channels,
+                         .rows = piece.height(),
+                         .length = piece.width(),
+                         .to = to,
+                         .plane = of_.output.channel,
+                         .row = of_.output.row,
+                         .bias = bias,
+                         .is_rectified = function != VELTActivationFunctionIdentity,
+                         .most = function == VELTActivationFunctionReLU6 ? 6 : std::numeric_limits<float>::infinity()});
+      for (size_t c = 0; of_.behind && c < channels; ++c)
+        finish_results(of_, channel + c, to + static_cast<ptrdiff_t>(c) * of_.output.channel,
+                       piece.height() * piece.width());
+    }
+  }
+
   // Sums of some neighbouring output channels, a line each.
   struct line_set {
     const result_piece& piece;
@@ -112,11 +143,13 @@ class few_outputs {
   void compute(const result_piece& piece, bool is_elsewhere) const {
     const size_t length = (piece.height() - 1) * columns_.length + piece.width();
     constexpr size_t slack = panel_width;                // that is read and written behind the last position
-    const size_t room = round_up(length + slack, line_unit), lines = of_.is_small ? 4 : 2 * together_;
-    float* const staged = static_cast<float*>(thread_memory((strip() + slack + lines * room) * sizeof(float)));
+    const size_t room = round_up(length + slack, line_unit), lines = of_.is_small ? 4 : 2 * together_,
+                 behind = finishes_rows_ ? panel_floats(of_) : lines * room;
+    float* const staged = static_cast<float*>(thread_memory((strip() + slack + behind) * sizeof(float)));
     float *const sums = staged + strip() + slack, *const others = sums + together_ * room;
     if (is_elsewhere) std::fill_n(staged, strip(), 0.0f);
     stage(piece, staged);
+    if (finishes_rows_) return add_rows(piece, staged, sums);
     for (size_t k = 0, n; k < of_.outputs; k += n) {
       // Those that have two orders everywhere stay among themselves.
       const size_t apart = by_channel_.empty() ? 0 : of_.outputs % 16;
@@ -230,6 +263,7 @@ class few_outputs {
   const convolution& of_;
   const element_conversion widen_, narrow_;
   phased_axis rows_, columns_;
+  const bool finishes_rows_ = finishes_rows(of_);
   const size_t each_ = of_.inputs * static_cast<size_t>(of_.rows.window * of_.columns.window);        // terms of a sum
   size_t band_ = 1, width_ = 1;          // rows and columns of output that are computed together,
   size_t together_ = 1;                  // and output channels

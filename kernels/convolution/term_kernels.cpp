@@ -104,6 +104,74 @@ void add_lines(const line_sums& g) {
   add_rest(g, first, (g.length - first + line_unit - 1) / line_unit, std::make_index_sequence<most_blocks>{});
 }
 
+// A tile holds neighbours of two rows, or of two places in a row: so rows of any length fill it.
+#if defined(__AVX512F__) || defined(__AVX__)
+using row_part = tile_rows::part;
+inline tile_rows load_parts(const float* a, const float* b) { return {row_part::load(a), row_part::load(b)}; }
+inline void store_parts(tile_rows x, float* a, float* b) { x.a.store(a), x.b.store(b); }
+#else
+using row_part = lanes;
+inline tile_rows load_parts(const float* a, const float*) { return lanes::load(a); }
+inline void store_parts(tile_rows x, float* a, float*) { x.store(a); }
+#endif
+constexpr size_t row_parts = lanes_of<tile_rows> / lanes_of<row_part>;
+
+struct row_places {
+  const float* lines[2];
+  float* to[2];
+};
+
+struct row_factors {
+  const float *a, *b, *weights;
+  const term* at;
+
+  tile_rows rows() const { return load_parts(a + at->wide, b + at->wide); }
+  float one(size_t n) const { return weights[at->one + static_cast<ptrdiff_t>(n)]; }
+  void next() { ++at; }
+};
+
+template <size_t Channels>
+[[gnu::noinline]] void add_row_tile(const row_results& g, const row_places& places, size_t first) {
+  const ptrdiff_t plane = g.plane;
+  float *a = places.to[0] + static_cast<ptrdiff_t>(first) * plane, *b = a + (places.to[1] - places.to[0]);
+#pragma GCC unroll 12
+  for (size_t n = 0; n < Channels; ++n) {                // which the processor doesn't foresee
+    __builtin_prefetch(a + static_cast<ptrdiff_t>(n) * plane, 1);
+    __builtin_prefetch(b + static_cast<ptrdiff_t>(n) * plane, 1);
+  }
+  tile_rows sums[Channels];
+  for (tile_rows& sum : sums) sum = tile_rows(0.0f);
+  add_products(sums, g.count, row_factors{places.lines[0], places.lines[1], g.weights + first, g.terms});
+  const float* const bias = g.bias + first;
+  const auto store = [&](auto finish) {
+#pragma GCC unroll 12
+    for (size_t n = 0; n < Channels; ++n, a += plane, b += plane)
+      store_parts(finish(sums[n] + tile_rows(bias[n])), a, b);
+  };
+  const tile_rows zero(0.0f), most(g.most);
+  if (g.is_rectified) store([&](tile_rows x) { return min(max(x, zero), most); });
+  else store([](tile_rows x) { return x; });
+}
+
+void add_rows(const row_results& g) {
+  constexpr size_t width = lanes_of<row_part>;
+  size_t x = 0, y = 0;
+  const auto next = [&](row_places& places, size_t part) {
+    const size_t at = std::min(x, g.length - width);     // the last part of a row overlaps the one before
+    places.lines[part] = g.lines + y * g.line + at;
+    places.to[part] = g.to + static_cast<ptrdiff_t>(y) * g.row + static_cast<ptrdiff_t>(at);
+    x += width;
+    if (x >= g.length) x = 0, ++y;
+  };
+  while (y < g.rows) {
+    row_places places;
+    next(places, 0);
+    places.lines[1] = places.lines[0], places.to[1] = places.to[0];
+    if (row_parts == 2 && y < g.rows) next(places, 1);
+    by_tiles(g.channels, [&](auto channels, size_t first) { add_row_tile<channels>(g, places, first); });
+  }
+}
+
 template <size_t N> void copy(const float* from, float* to) { std::memcpy(to, from, N * sizeof(float)); }
 
 // Short rows are most of the work where images are small: the last part overlaps the one before.
@@ -164,6 +232,6 @@ void turn_kernels(const kernel_rows& g) {
 
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_terms, finish_sums, add_lines, copy_rows, turn_kernels};
+constinit const convolution_kernels convolution_table = {add_terms, finish_sums, add_lines, add_rows, copy_rows, turn_kernels};
 
 }  // namespace velt::VELT_ISA

@@ -47,6 +47,21 @@ struct line_sums {
 };
 inline constexpr size_t line_unit = 16;
 
+// Results of a panel's channels along some rows, in their places.
+struct row_results {
+  const float* lines;           // neighbours from lines + term.wide on
+  size_t line;                  // floats from one row to the next
+  const float* weights;         // those of all channels from weights + term.one on
+  const term* terms;
+  size_t count;                 // of terms, at least 1
+  size_t channels, rows, length;                       // rows are at least line_unit long
+  float* to;
+  ptrdiff_t plane, row;         // floats from one channel, and one row, to the next
+  const float* bias;            // a value for each channel; -0 changes nothing
+  bool is_rectified;            // see panel_results
+  float most;
+};
+
 // Rows into rows that lie apart from them, their elements side by side.
 struct row_copies {
   const float* from;
@@ -68,6 +83,7 @@ struct convolution_kernels {
   void (*add_terms)(const term_sums&);
   void (*finish_sums)(const panel_results&);
   void (*add_lines)(const line_sums&);
+  void (*add_rows)(const row_results&);
   void (*copy_rows)(const row_copies&);
   void (*turn_kernels)(const kernel_rows&);
 };
