@@ -145,7 +145,7 @@ class spreading {
 
 }  // namespace
 
-int spread(const spread_convolution& of) {
+int spread_by_places(const spread_convolution& of) {
   try {
     spreading image(of);
     for (size_t i = 0; i < of.images; ++i) image.run(i);

@@ -17,10 +17,10 @@ struct spread_convolution {
 
 // For every place of the kernel, a sum over the input channels; these sums are added in the order of their places, and
 // the result is rounded once. 0; -1 without memory.
-int spread(const spread_convolution& of);
+int spread_by_places(const spread_convolution& of);
 
 // For kernels of one row without gaps, which are worth it when they are wide, and fp32 images: sums begin with the bias
 // and go on channel by channel, element by element. Rows lead to rows. Throws std::bad_alloc.
-void spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation = {});
+void spread_by_channels(const spread_convolution& of, const float* bias, const VELTActivation& activation = {});
 
 }  // namespace velt

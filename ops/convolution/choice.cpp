@@ -166,7 +166,7 @@ bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, 
 
 }  // namespace
 
-bool spreads_rows(const conv_layer_parameters& layer) {
+bool spreads_by_channels(const conv_layer_parameters& layer) {
   return has_wide_steps(layer) && layer.groups <= 1 &&
          transposed_conv_vector_path_eligible(layer, {.has_bias = layer.bias.data != nullptr});
 }

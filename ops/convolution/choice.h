@@ -23,8 +23,8 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_ch
 
 // The same for transposed layers, of which only a few have kernels; the others become ordinary ones.
 uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, const conv_choice& given, bool is_row);
-// Whether a classic transposed layer spreads its elements over the results, as `spread_rows` does.
-bool spreads_rows(const conv_layer_parameters& layer);
+// Whether a classic transposed layer spreads its elements over the results, as `spread_by_channels` does.
+bool spreads_by_channels(const conv_layer_parameters& layer);
 
 // 3 x 3 layers whose 64 products per 6 x 6 outputs are worth the transforms.
 bool winograd_applicable(int32_t target, const conv_layer_parameters& layer);

@@ -39,7 +39,7 @@ int execute_conv_trans_vector_op(const OpCall& call) {
         .output = planes_of(y),
         .weights = kernels.data(),
         .threads = record.single_thread};
-    spread_rows(of, record.has_bias ? bias.data() : nullptr);
+    spread_by_channels(of, record.has_bias ? bias.data() : nullptr);
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

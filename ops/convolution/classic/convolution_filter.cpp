@@ -69,7 +69,7 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
   if (!complete_convolution_layer(layer, kind)) return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
   convolution_engine engine{.skips_outside = is_depthwise};
-  if (is_transposed && spreads_rows(layer)) engine.kind = convolution_engine::spread_rows;
+  if (is_transposed && spreads_by_channels(layer)) engine.kind = convolution_engine::spread_by_channels;
   if (kind == convolution_kind::plain) {
     conv_layer_parameters turned = layer;
     turn_column(turned);

@@ -121,18 +121,18 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
   // Softmax takes no bias, but sums may have begun with it.
   if (of.start != sum_start::zero || !is_softmax(layer.activation.function)) of.bias = constants.bias.data;
   if (!is_late(layer.activation)) of.activation = layer.activation;
-  if (filter.engine.kind == convolution_engine::spread_rows) {
+  if (filter.engine.kind == convolution_engine::spread_by_channels) {
     window_axis rows = rows_of(layer), columns = columns_of(layer);
-    spread_rows({.images = of.images,
-                 .inputs = of.inputs,
-                 .outputs = of.outputs,
-                 .rows = rows,
-                 .columns = columns,
-                 .input = of.input,
-                 .output = of.output,
-                 .weights = of.weights,
-                 .threads = of.threads},
-                of.bias, of.activation);
+    spread_by_channels({.images = of.images,
+                        .inputs = of.inputs,
+                        .outputs = of.outputs,
+                        .rows = rows,
+                        .columns = columns,
+                        .input = of.input,
+                        .output = of.output,
+                        .weights = of.weights,
+                        .threads = of.threads},
+                       of.bias, of.activation);
   } else if (convolve(of)) {
     return refuse_with_errno(no_memory);
   }

@@ -11,7 +11,7 @@
 namespace velt {
 
 struct convolution_engine {
-  enum : uint8_t { terms, fully_connected, integers, spread_rows } kind = terms;
+  enum : uint8_t { terms, fully_connected, integers, spread_by_channels } kind = terms;
   // Of the sums of terms.
   term_order order = term_order::row_column_channel;
   sum_start start = sum_start::zero;

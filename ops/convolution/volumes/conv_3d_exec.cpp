@@ -104,16 +104,16 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   if (!v.has_data() || !v.fits(v.input.size[1], v.output.size[1] / v.record.groups)) return -1;
   try {
     const packed_floats weights(v.weights, 0, false);
-    return spread({.images = v.input.size[0],
-                   .groups = v.record.groups,
-                   .inputs = v.input.size[1] / v.record.groups,
-                   .outputs = v.output.size[1] / v.record.groups,
-                   .slices = v.axis(0),
-                   .rows = v.axis(1),
-                   .columns = v.axis(2),
-                   .input = planes_of(v.input),
-                   .output = planes_of(v.output),
-                   .weights = weights.data()});
+    return spread_by_places({.images = v.input.size[0],
+                             .groups = v.record.groups,
+                             .inputs = v.input.size[1] / v.record.groups,
+                             .outputs = v.output.size[1] / v.record.groups,
+                             .slices = v.axis(0),
+                             .rows = v.axis(1),
+                             .columns = v.axis(2),
+                             .input = planes_of(v.input),
+                             .output = planes_of(v.output),
+                             .weights = weights.data()});
   } catch (const std::bad_alloc&) {
     return -1;
   }

@@ -70,7 +70,7 @@ void spread_elements(const spread_convolution& of, const float* bias, const VELT
 
 // Results that take the same places of the kernel lie a step apart. Where steps are short, many of them share these
 // places; wide kernels fill the lanes by themselves.
-void spread_rows(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
+void spread_by_channels(const spread_convolution& of, const float* bias, const VELTActivation& activation) {
   const window_axis& axis = of.columns;
   const bool are_shared =
       axis.step <= 8 && axis.window <= 4 * axis.step && (of.outputs >= 8 || axis.in >= 32 * axis.step);
