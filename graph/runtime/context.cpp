@@ -113,8 +113,8 @@ void fill(GraphInternal& context) {
     context.shapes_supplied[function.position] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
     context.function_contexts[function.position] = &context;
   }
+  context.memory->plans.resize(context.operation_count);
   if (any_function_has_dynamic_sizes(context)) {
-    context.memory->plans.resize(context.operation_count);
     copy_dynamic_shape_tables(context);
     make_tensor_capacities(context);
   }

@@ -22,7 +22,7 @@ struct NumberedBlock {
 
 struct ContextMemory {
   uint64_t sizes = 1;                          // grows whenever a current size or stride changes
-  std::vector<KeptPlan> plans;                 // by operation, where some function has open sizes
+  std::vector<KeptPlan> plans;                 // by operation
   std::vector<uint64_t> tensor_capacities;
   // By subgraph: those that wait while an input lies in them. Behind the subgraphs' numbers, by output: for outputs that
   // have outgrown their places.

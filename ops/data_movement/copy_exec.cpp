@@ -12,15 +12,6 @@ namespace {
 
 constexpr auto as_they_are = [](const view& to, const view& from) { return plan_input(to, from); };
 
-// Runs a record that was checked when the graph was opened.
-int run_record(const OpCall& call, const loop_nest<2>& nest, bool single_thread, VELTDataType to_type,
-               VELTDataType from_type) {
-  if (nest.rows() == 0) return 0;
-  void* const to = get_tensor_data(call.context, resolve_version(call.context, call.output()));
-  const void* const from = get_tensor_data(call.context, resolve_version(call.context, call.input()));
-  return to && from ? run_copy(nest, single_thread, to, to_type, from, from_type) : -1;
-}
-
 // Copies every input to its part of the output: `place(part, i, from)` narrows what is the whole output at first, and
 // answers how many elements behind its first one the part begins; nothing when it doesn't fit.
 template <class Place> int join_inputs(const OpCall& call, bool single_thread, Place&& place) {
@@ -77,23 +68,22 @@ int reshape(const OpCall& call, bool single_thread) {
 
 int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread) {
   if (copy.nest.rows() == 0) return 0;
-  const IR::SerializedTensor &output = resolve_version(call.context, call.output()),
-                             &source = resolve_version(call.context, call.input(input));
-  const VELTDataType to_type = get_tensor_data_type(call.context, output),
-                     from_type = get_tensor_data_type(call.context, source);
-  auto* to = static_cast<std::byte*>(get_tensor_data(call.context, output));
-  const auto* from = static_cast<const std::byte*>(get_tensor_data(call.context, source));
+  const auto begin_of = [&](const IR::SerializedTensor& tensor, ptrdiff_t first, VELTDataType type) -> std::byte* {
+    void* const data = get_tensor_data(call.context, resolve_version(call.context, tensor));
+    return data ? static_cast<std::byte*>(data) + first * static_cast<ptrdiff_t>(element_bytes(type)) : nullptr;
+  };
+  std::byte* const to = begin_of(call.output(), copy.to, copy.to_type);
+  const std::byte* const from = begin_of(call.input(input), copy.from, copy.from_type);
   if (!to || !from) return -1;
-  to += copy.to * static_cast<ptrdiff_t>(element_bytes(to_type));
-  from += copy.from * static_cast<ptrdiff_t>(element_bytes(from_type));
-  const bool is_in_place = to == from && to_type == from_type && copy.nest.stride[0] == copy.nest.stride[1];
-  return is_in_place ? 0 : run_copy(copy.nest, single_thread, to, to_type, from, from_type);
+  const bool is_in_place =
+      to == from && copy.to_type == copy.from_type && copy.nest.stride[0] == copy.nest.stride[1];
+  return is_in_place ? 0 : run_copy(copy.nest, single_thread, to, copy.to_type, from, copy.from_type);
 }
 
 int execute_copy_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_copy_params>(call);
-  return run_record(call, copy_nest(record), record.single_thread, record.dest_type ? record.dest_type : record.type,
-                    record.type);
+  return run_input(call, 0, {copy_nest(record), record.dest_type ? record.dest_type : record.type, record.type},
+                   record.single_thread);
 }
 
 int execute_copy_dynamic_op(const OpCall& call) {
@@ -110,7 +100,7 @@ int execute_transpose2d_op(const OpCall& call) {
   sort_by_output(nest);
   merge(nest);                         // planes of 7 x 7 are rows of 49
   take_run(nest, false);
-  return run_record(call, nest, record.single_thread, record.data_type, record.data_type);
+  return run_input(call, 0, {nest, record.data_type, record.data_type}, record.single_thread);
 }
 
 int execute_permute_dynamic_op(const OpCall& call) {

@@ -7,13 +7,17 @@
 namespace velt {
 
 // How an input goes to the output: where it begins on both sides, in elements, and the copy from there.
-struct input_copy { ptrdiff_t to = 0, from = 0; loop_nest<2> nest; };
+struct input_copy {
+  loop_nest<2> nest;
+  VELTDataType to_type = 0, from_type = 0;
+  ptrdiff_t to = 0, from = 0;
+};
 
 // Nothing when the shapes don't fit each other, as `plan_copy` says.
 inline std::optional<input_copy> plan_input(const view& to, const view& from, ptrdiff_t from_first = 0,
                                             ptrdiff_t to_first = 0) {
   const std::optional<loop_nest<2>> nest = plan_copy(to, from);
-  return nest ? std::optional(input_copy{to_first, from_first, *nest}) : std::nullopt;
+  return nest ? std::optional(input_copy{*nest, to.data_type, from.data_type, to_first, from_first}) : std::nullopt;
 }
 // 0, or -1 when data is missing or types can't be converted.
 int run_input(const OpCall& call, size_t input, const input_copy& copy, bool single_thread);

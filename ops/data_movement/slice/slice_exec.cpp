@@ -56,12 +56,9 @@ template <class Record> int deduce(const ShapeCall& call, bool alias) {
   return bounds.provisional ? 2 : 0;
 }
 
-// Copies what a record says, from the first byte of a tensor.
-int run_record(const OpCall& call, const velt_graph_copy_params& record, void* to, const IR::SerializedTensor& from) {
-  const loop_nest<2> nest = copy_nest(record);
-  if (nest.rows() == 0) return 0;
-  const void* data = get_tensor_data(call.context, resolve_version(call.context, from));
-  return data ? run_copy(nest, record.single_thread, to, record.type, data, record.type) : -1;
+// Copies an input to the place in the output that begins with element `first`.
+int run_record(const OpCall& call, size_t input, const velt_graph_copy_params& record, int64_t first = 0) {
+  return run_input(call, input, {copy_nest(record), record.type, record.type, first}, record.single_thread);
 }
 
 }  // namespace
@@ -77,17 +74,16 @@ int execute_slice_update_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_slice_update_params>(call);
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  auto* to = static_cast<std::byte*>(get_tensor_data(call.context, resolve_version(call.context, call.output())));
-  const void* from = get_tensor_data(call.context, resolve_version(call.context, call.input()));
+  const void* const to = get_tensor_data(call.context, resolve_version(call.context, call.output()));
+  const void* const from = get_tensor_data(call.context, resolve_version(call.context, call.input()));
   if (!to || !from) return -1;
   int64_t offset = record.update_copy.dest_type;
   if (call.input_count() > 2 &&
       (!read_ints(call.context, call.input(2), {&offset, 1}) || offset < 0 ||
        !fits_output(record.update_copy, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
     return -1;
-  if (to != from && run_record(call, record.input_copy, to, call.input()) != 0) return -1;
-  return run_record(call, record.update_copy,
-                    to + offset * static_cast<int64_t>(element_bytes(record.update_copy.type)), call.input(1));
+  if (to != from && run_record(call, 0, record.input_copy) != 0) return -1;
+  return run_record(call, 1, record.update_copy, offset);
 }
 
 int execute_slice_update_dynamic_op(const OpCall& call) {
@@ -215,8 +211,7 @@ int execute_slice_grad_op(const OpCall& call) {
   const view to = make_tensor_view(call.context, call.output());
   if (!to.data) return -1;
   clear(to);
-  auto* part = static_cast<std::byte*>(to.data) + record.dest_offset * element_bytes(record.copy.type);
-  return run_record(call, record.copy, part, call.input());
+  return run_record(call, 0, record.copy, static_cast<int64_t>(record.dest_offset));
 }
 int execute_slice_by_index_grad_dynamic_op(const OpCall& call) {
   return execute_gradient<velt_graph_slice_by_index_params>(call);
