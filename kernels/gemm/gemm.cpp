@@ -208,6 +208,17 @@ class piece {
   // Full groups of 8 columns, and then the others, whose sums have another order.
   void multiply_lines(range rows, range p) const {
     const size_t whole = place_.width() / 8 * 8, m = rows.end - rows.begin, depth = p.end - p.begin;
+    constexpr size_t short_line = 96;
+    if (place_.width() == 1 && m <= short_line) {
+      kernels_.of[of_.a.type].column({.m = m,
+                                      .n = 1,
+                                      .depth = depth,
+                                      .a = of_.a.at(place_.rows.begin + rows.begin, p.begin),
+                                      .a_step = of_.a.stride[1],
+                                      .b = panels_.b,
+                                      .sums = panels_.sums});
+      return kernels_.take_lines(target(rows.begin, p), panels_.sums, m, 1);
+    }
     const auto sum = [&](range columns, auto&& add_all) {
       const size_t n = columns.end - columns.begin;
       if (n == 0) return;

@@ -418,6 +418,32 @@ template <class Element> void lines(const gemm_lines& g) {
   if (g.depth == 0 && !g.keep) std::fill_n(g.sums, (g.m + gemm_sliver - 1) / gemm_sliver * gemm_sliver * g.n, 0.0f);
 }
 
+// Short lines by one column: the four sums of a row stay in registers for all of them.
+template <class Element, class Rows> void add_column(const gemm_lines& g, size_t i) {
+  const auto product = [&](size_t p) {
+    const auto* const line = static_cast<const typename Element::type*>(g.a) + static_cast<ptrdiff_t>(p) * g.a_step;
+    return together(load_blocks<Rows>(run<Element>{line}, i) * Rows(g.b[p]));
+  };
+  Rows sums[4] = {Rows(0.0f), Rows(0.0f), Rows(0.0f), Rows(0.0f)};
+  size_t p = 0;
+  for (; g.depth - p >= 4; p += 4)
+    for (size_t r = 0; r < 4; ++r) sums[r] = sums[r] + product(p + r);
+  Rows total = (sums[3] + sums[2]) + (sums[1] + sums[0]);
+  for (; p < g.depth; ++p) total = total + product(p);
+  total.store(g.sums + i);
+}
+
+template <class Element> void column(const gemm_lines& g) {
+#ifdef __AVX512F__
+  using Rows = twice<tile_rows>;
+#else
+  using Rows = tile_rows;
+#endif
+  size_t i = 0;
+  for (; g.m - i >= lanes_of<Rows>; i += lanes_of<Rows>) add_column<Element, Rows>(g, i);
+  for (; i < g.m; i += 8) add_column<Element, lanes>(g, i);
+}
+
 void add_quarters(float* sums, size_t part_step, size_t n) {
   for (size_t i = 0; i < n; i += 8) {
     const auto sum = [&](size_t part) { return lanes::load(sums + i + part * part_step); };
@@ -499,9 +525,9 @@ template <class Element> void narrow(void* out, const float* in, size_t n) {
 }
 
 template <class Element>
-constexpr gemm_element_kernels floats = {pack<Element>, thin<Element>, lines<Element>, narrow<Element>};
+constexpr gemm_element_kernels floats = {pack<Element>, thin<Element>, lines<Element>, column<Element>, narrow<Element>};
 template <class T>
-constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, lines<integers_as_lanes<T>>,
+constexpr gemm_element_kernels whole_numbers = {pack<integers_as_lanes<T>>, nullptr, lines<integers_as_lanes<T>>, nullptr,
                                                 nullptr};
 
 }  // namespace

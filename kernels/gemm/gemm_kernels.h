@@ -101,6 +101,7 @@ struct gemm_element_kernels {
   void (*pack)(const gemm_packing&);
   void (*thin)(const gemm_thin&);
   void (*lines)(const gemm_lines&);
+  void (*column)(const gemm_lines&);         // short lines and n = 1: by four sums, as last columns are; begins them
   void (*narrow)(void* out, const float* in, size_t n);
 };
 inline constexpr size_t gemm_types = 5;      // fp32, fp16, bf16, int8, int16
