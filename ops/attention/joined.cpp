@@ -22,7 +22,8 @@
 namespace velt {
 namespace {
 
-constexpr size_t usual_queries = 64, most_queries = 256; // at a time: the latter for short heads
+// At a time: fewer where threads would go without, more of short heads.
+constexpr size_t usual_queries = 64, least_queries = 32, most_queries = 256;
 
 // A matrix of `rows` times `depth` elements as the products want their first operand: in blocks of the depth, each with
 // its full groups of 8 rows, and then the others.
@@ -38,28 +39,31 @@ struct packed_shape {
   size_t block_size() const { return groups_size() + (rows % 8) * gemm_depth; }
   size_t size() const { return blocks() * block_size(); }
 
-  void pack(const matrix& from, float* to) const {
+  // Packing falls into pieces: some rows of a block each.
+  static constexpr size_t piece_rows = 256;
+  size_t pieces() const { return blocks() * pieces_of(rows, piece_rows); }
+  void pack(const matrix& from, float* to, size_t piece) const {
     const auto pack = for_this_processor(gemm_table).of[from.type].pack;
-    for (size_t b = 0; b < blocks(); ++b, to += block_size()) {
-      const size_t p = b * gemm_depth;
-      if (whole() > 0)
-        pack({.in = from.at(0, p),
-              .u_step = from.stride[1],
-              .v_step = from.stride[0],
-              .u = depth_of(b),
-              .v = whole(),
-              .out = to,
-              .out_step = gemm_sliver,
-              .out_group = group_size()});
-      if (whole() < rows)
-        pack({.in = from.at(whole(), p),
-              .u_step = from.stride[0],
-              .v_step = from.stride[1],
-              .u = rows - whole(),
-              .v = depth_of(b),
-              .out = to + groups_size(),
-              .out_step = gemm_depth});
-    }
+    const size_t b = piece % blocks(), p = b * gemm_depth, first = piece / blocks() * piece_rows,
+                 end = std::min(rows, first + piece_rows), whole_end = std::min(whole(), end);
+    to += b * block_size();
+    if (first < whole_end)
+      pack({.in = from.at(first, p),
+            .u_step = from.stride[1],
+            .v_step = from.stride[0],
+            .u = depth_of(b),
+            .v = whole_end - first,
+            .out = to + first / gemm_sliver * group_size(),
+            .out_step = gemm_sliver,
+            .out_group = group_size()});
+    if (whole_end < end)
+      pack({.in = from.at(whole_end, p),
+            .u_step = from.stride[0],
+            .v_step = from.stride[1],
+            .u = end - whole_end,
+            .v = depth_of(b),
+            .out = to + groups_size(),
+            .out_step = gemm_depth});
   }
 
   // Rows from `first` on, a multiple of 16, of a block.
@@ -86,7 +90,9 @@ class joined_run {
         threads_(thread_count_for(s_.scores.single_thread || s_.output.single_thread)),
         is_short_(heads_.size() >= threads_ && std::max(s_.scores.rows, s_.scores.columns) <= most_queries),
         height_(is_short_ ? round_up(s_.scores.rows, 8)
-                          : std::clamp<size_t>((size_t{1} << 20) / s_.scores.columns / 8 * 8, 8, usual_queries)) {}
+                          : std::clamp<size_t>((size_t{1} << 20) / s_.scores.columns / 8 * 8, 8,
+                                               std::clamp(round_up(s_.scores.rows * heads_.size() / threads_ / 4, 8),
+                                                          least_queries, usual_queries))) {}
 
   // False when there is no room for what the threads share.
   bool find_room() {
@@ -145,17 +151,20 @@ class joined_run {
     const auto step = static_cast<ptrdiff_t>(stride);
     return matrix(from, is_turned ? 1 : step, is_turned ? step : 1, static_cast<ptrdiff_t>(offset));
   }
-  void pack_keys(size_t i, float* to) const {
-    keys_.pack(arranged(s_.keys, s_.scores.right_row_stride, !s_.scores.transpose_y, key_offsets_[i]), to);
+  matrix keys_at(size_t i) const {
+    return arranged(s_.keys, s_.scores.right_row_stride, !s_.scores.transpose_y, key_offsets_[i]);
   }
-  void pack_values(size_t i, float* to) const {
-    values_.pack(arranged(s_.values, s_.output.right_row_stride, !s_.output.transpose_y, value_offsets_[i]), to);
+  matrix values_at(size_t i) const {
+    return arranged(s_.values, s_.output.right_row_stride, !s_.output.transpose_y, value_offsets_[i]);
   }
   void pack_all() const {
-    parallel_apply(key_offsets_.size() + value_offsets_.size(), threads_, [&](size_t i, size_t) {
-      if (i < key_offsets_.size()) return pack_keys(i, packed_keys_ + i * keys_.size());
-      i -= key_offsets_.size();
-      pack_values(i, packed_values_ + i * values_.size());
+    const size_t of_keys = key_offsets_.size() * keys_.pieces(), of_values = value_offsets_.size() * values_.pieces();
+    parallel_apply(of_keys + of_values, threads_, [&](size_t i, size_t) {
+      const bool is_key = i < of_keys;
+      const packed_shape& shape = is_key ? keys_ : values_;
+      const size_t piece = is_key ? i : i - of_keys, at = piece / shape.pieces();
+      shape.pack(is_key ? keys_at(at) : values_at(at), (is_key ? packed_keys_ : packed_values_) + at * shape.size(),
+                 piece % shape.pieces());
     });
   }
 
@@ -197,8 +206,8 @@ class joined_run {
     tile t{head, first, count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5]};
     const auto [queries, keys, values, out] = heads_[head];
     if (is_short_) {
-      pack_keys(keys, parts[4]);
-      pack_values(values, parts[5]);
+      for (size_t i = 0; i < keys_.pieces(); ++i) keys_.pack(keys_at(keys), parts[4], i);
+      for (size_t i = 0; i < values_.pieces(); ++i) values_.pack(values_at(values), parts[5], i);
     } else {
       t.keys = packed_keys_ + keys * keys_.size();
       t.values = packed_values_ + values * values_.size();
