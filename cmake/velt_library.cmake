@@ -1,7 +1,7 @@
 # The library: everything once, kernels for each instruction set.
 #
-# Files named *_kernels.cpp hold numeric loops. They are compiled for SSE4.1, for AVX with F16C and for AVX-512, each
-# time in a namespace of its own (VELT_ISA), and the library chooses between them when it is first used.
+# Files named *_kernels.cpp in kernels/ hold numeric loops. They are compiled for SSE4.1, for AVX with F16C and for
+# AVX-512, each time in a namespace of its own (VELT_ISA), and the library chooses between them when it is first used.
 
 add_library(velt_flags INTERFACE)
 target_include_directories(velt_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
@@ -21,12 +21,12 @@ endif()
 file(GLOB_RECURSE core_sources CONFIGURE_DEPENDS
   platform/*.cpp foundation/*.cpp qef/*.cpp kernels/*.cpp graph/*.cpp ops/*.cpp frontend/*.cpp filters/*.cpp)
 set(kernel_sources ${core_sources})
-list(FILTER kernel_sources INCLUDE REGEX "_kernels\\.cpp$")
-list(FILTER core_sources EXCLUDE REGEX "_kernels\\.cpp$")
+list(FILTER kernel_sources INCLUDE REGEX "/kernels/.*_kernels\\.cpp$")
+list(REMOVE_ITEM core_sources ${kernel_sources})
 
 # join_neighbours(OUT SOURCE...): files that include up to eight sources of one folder each. Most of a build's time goes
 # into reading headers, and neighbours read the same ones. What is private to a source has a name of its own there, since
-# neighbours share a namespace.
+# neighbours share a namespace. The sanitizers' builds prove that each source includes what it uses.
 function(join_neighbours out)
   set(files)
   foreach(source IN LISTS ARGN)
@@ -44,18 +44,18 @@ function(join_neighbours out)
   foreach(file IN LISTS files)
     file(CONFIGURE OUTPUT ${file} CONTENT "${includes_of_${file}}")
   endforeach()
+  if(VELT_SANITIZE)
+    set(files ${ARGN})
+  endif()
   set(${out} ${files} PARENT_SCOPE)
 endfunction()
 
-if(NOT VELT_SANITIZE)   # these builds prove that each source includes what it uses
-  # Each encoding has an encoder and a reader, and tests put trace marks of their own in the place of the library's.
-  set(alone ${core_sources})
-  list(FILTER alone INCLUDE REGEX "/sparse_weights/encodings/|/platform/marks\\.cpp$")
-  list(REMOVE_ITEM core_sources ${alone})
-  join_neighbours(core_sources ${core_sources})
-  list(APPEND core_sources ${alone})
-endif()
-add_library(velt_core OBJECT ${core_sources})
+# Each encoding has an encoder and a reader, and tests put trace marks of their own in the place of the library's.
+set(alone ${core_sources})
+list(FILTER alone INCLUDE REGEX "/sparse_weights/encodings/|/platform/marks\\.cpp$")
+list(REMOVE_ITEM core_sources ${alone})
+join_neighbours(core_sources ${core_sources})
+add_library(velt_core OBJECT ${core_sources} ${alone})
 target_link_libraries(velt_core PUBLIC velt_flags)
 target_compile_options(velt_core PRIVATE -Wno-subobject-linkage)   # which takes a joined source for a header
 

@@ -23,6 +23,13 @@ class plain_op : public Operation {
   int generate_ir(IR::gen::Builder&, const TensorMap&, TargetUnit) override { return 0; }
 };
 
+// What a block's operations are, in the order in which they run.
+inline std::string kinds(const Subgraph& block) {
+  std::string text;
+  for (const Operation* op : block.dag.dependency_order()) text += (text.empty() ? "" : " ") + op->kind;
+  return text;
+}
+
 struct message { uint32_t level; std::string text, location; };
 
 // A program with one function, to be filled by hand.

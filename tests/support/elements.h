@@ -5,10 +5,12 @@
 
 #include <bit>
 #include <cstring>
+#include <limits>
 #include <vector>
 
 namespace velt::test {
 
+constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
 inline constexpr VELTDataType floating_types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16};
 
 class elements {

@@ -41,12 +41,6 @@ struct dynamic_model : graph_builder {
   int run() { return dynamic_shape_subgraph_partition_pass(program); }
 };
 
-std::string kinds(const Subgraph& block) {
-  std::string text;
-  for (const Operation* op : block.dag.dependency_order()) text += (text.empty() ? "" : " ") + op->kind;
-  return text;
-}
-
 TEST(Partition, EveryComputedShapeBeginsAPart) {
   dynamic_model m;
   Tensor *x = m.input("x", {-1}), *s = m.input("s", {1}, VELTDataTypeInt32);

@@ -11,12 +11,6 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::SizeIs;
 
-std::string kinds(const Subgraph& block) {
-  std::string text;
-  for (const Operation* op : block.dag.dependency_order()) text += (text.empty() ? "" : " ") + op->kind;
-  return text;
-}
-
 TEST(Pipeline, GroupsSweepUntilNothingChangesAndFailuresEndIt) {
   graph_builder g;
   int left = 3, sweeps = 0;

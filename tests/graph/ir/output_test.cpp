@@ -93,7 +93,7 @@ TEST_F(OutputFiles, ReplaceTheOldFileOnlyWhenComplete) {
 }
 
 TEST_F(OutputFiles, AreWrittenIntoOpenFilesToo) {
-  const int descriptor = open((folder / "open").c_str(), O_RDWR | O_CREAT, 0600);
+  const int descriptor = ::open((folder / "open").c_str(), O_RDWR | O_CREAT, 0600);
   ASSERT_EQ(::write(descriptor, "old text", 8), 8);
   options.output_path = folder / "open";
   options.output_descriptor = descriptor;

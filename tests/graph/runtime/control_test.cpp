@@ -14,7 +14,7 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr VELTDataType fp32 = VELTDataTypeFloat32, boolean_type = VELTDataTypeBoolean, raw_bytes = 1;
+constexpr VELTDataType boolean_type = VELTDataTypeBoolean, raw_bytes = 1;
 
 TEST(ControlFlow, AConditionalRunsOneBranch) {
   HandMadeGraph graph;

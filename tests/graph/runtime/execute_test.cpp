@@ -23,8 +23,6 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr VELTDataType fp32 = VELTDataTypeFloat32;
-
 VELTNDArrayDescriptor descriptor(std::vector<float>& values, std::vector<size_t> sizes) {
   VELTNDArrayDescriptor result = {};
   result.layout = 0x8001 + (static_cast<uint32_t>(sizes.size()) << 16);

@@ -13,8 +13,6 @@ using namespace velt::test;
 
 namespace {
 
-constexpr VELTDataType fp32 = VELTDataTypeFloat32;
-
 // Open sizes, a conditional, a call, a part planned at run time, shared and scratch memory.
 void fill(HandMadeGraph& graph) {
   auto *z = graph.output("z", fp32, {-1, 3}), *last = graph.output("last", VELTDataTypeInt32, {-1});

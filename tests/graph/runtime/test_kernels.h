@@ -2,9 +2,13 @@
 // linker leaves the library's own table out.
 #pragma once
 
+#include <velt/types.h>
+
 #include <cstdint>
 
 namespace velt::test {
+
+constexpr VELTDataType fp32 = VELTDataTypeFloat32;
 
 enum TestKernel : uint32_t {
   ADD = 0x2f00,            // fp32 or fp16: output = input 0 + input 1, broadcast from the right

@@ -15,8 +15,6 @@ namespace {
 
 using namespace test;
 
-constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
-
 struct build {
   const char* name;
   const activation_kernels* activations;

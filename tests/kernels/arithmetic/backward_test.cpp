@@ -14,18 +14,18 @@ namespace {
 
 using namespace test;
 
-constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
 constexpr gradient_mode store = gradient_mode::store, add = gradient_mode::add,
                         add_to_zero = gradient_mode::add_to_zero;
 
-struct build {
+struct gradient_build {
   const char* name;
   const arithmetic_backward_kernels *unary, &binary;
 };
-const build all_builds[] = {{"sse", sse::unary_backward_kernels, sse::binary_backward_kernels},
-                            {"avx", avx::unary_backward_kernels, avx::binary_backward_kernels},
-                            {"avx512", avx512::unary_backward_kernels, avx512::binary_backward_kernels}};
-const auto builds = runnable(all_builds);
+const gradient_build all_gradient_builds[] = {
+    {"sse", sse::unary_backward_kernels, sse::binary_backward_kernels},
+    {"avx", avx::unary_backward_kernels, avx::binary_backward_kernels},
+    {"avx512", avx512::unary_backward_kernels, avx512::binary_backward_kernels}};
+const auto gradient_builds = runnable(all_gradient_builds);
 
 const arithmetic_backward_kernel& kernel_of(const arithmetic_backward_kernels& kernels, size_t type, uint32_t code) {
   for (const auto& row : kernels[type])
@@ -117,7 +117,7 @@ TEST(UnaryGradients, RoundWhereTheyAlwaysDid) {
       {bf16_kernels, VELTArithmeticNegate, false, 0, -0x1p-8f, add, 1, 5, 0, 1},
       {bf16_kernels, VELTArithmeticNegate, false, 0, -0x1p-8f, add, 1.0078125f, 5, 0, 1.015625f},
   };
-  for (const build& b : builds)
+  for (const gradient_build& b : gradient_builds)
     for (const auto& c : cases) {
       elements x(c.type, std::vector(c.n, c.x)), d(c.type, std::vector(c.n, c.d)), out(c.type, std::vector(c.n, c.old));
       const gradient g{out.data(), c.mode};
@@ -173,7 +173,7 @@ TEST(UnaryGradients, AreTheSlopesOfTheirFunctions) {
   constexpr size_t n = 61;
   for (size_t type : {fp32_kernels, fp16_kernels, bf16_kernels}) {
     const double allowed = type == fp32_kernels ? 2e-5 : type == fp16_kernels ? 4e-3 : 2e-2;
-    for (const build& b : builds)
+    for (const gradient_build& b : gradient_builds)
       for (const auto& c : cases)
         for (bool from_output : {false, true}) {
           if (from_output && !find_arithmetic_function(c.code)->output_serves) continue;
@@ -234,7 +234,7 @@ TEST(BinaryGradients, KeepTheirValues) {
       {bf16_kernels, VELTArithmeticDivNoNaN, 1, 1.0234375f, 1, store, 0, 0.9765625f, -0.95703125f},
       {bf16_kernels, VELTArithmeticPow, 3, 2, 1, store, 0, 6, 9.875f},
   };
-  for (const build& isa : builds)
+  for (const gradient_build& isa : gradient_builds)
     for (const auto& c : cases)
       for (size_t n : {2, 5, 9, 17, 40}) {
         elements a(c.type, std::vector(n, c.a)), b(c.type, std::vector(n, c.b)), d(c.type, std::vector(n, c.d));
@@ -288,7 +288,7 @@ TEST(BinaryGradients, SumInAFixedOrder) {
       for (size_t i = 0; i < n; ++i) in.set(i, x[i]), delta.set(i, i % 7 ? d[i] : d[i] = -0.0f);
       std::vector<float> products(n);
       for (size_t i = 0; i < n; ++i) products[i] = x[i] * d[i];
-      for (const build& isa : builds)
+      for (const gradient_build& isa : gradient_builds)
         for (bool single : {false, true})
           for (gradient_mode mode : {store, add}) {
             elements out(type, old);
@@ -306,7 +306,7 @@ TEST(BinaryGradients, SumInAFixedOrder) {
 }
 
 TEST(BinaryGradients, ShareBuffersAndSpareSums) {
-  for (const build& isa : builds) {
+  for (const gradient_build& isa : gradient_builds) {
     // x + x in place doubles the gradient, x - x clears it and adds nothing, x * x is 2 x.
     for (size_t n : {1, 4, 37}) {
       std::vector<float> d(n, 3.5f), x(n, 2.0f), sum(n, -0.0f);
@@ -356,7 +356,7 @@ TEST(BinaryGradients, ShareBuffersAndSpareSums) {
 
 TEST(TernaryGradients, GoToTheirInputs) {
   const boolean condition[] = {{1}, {0}, {0x80}};
-  for (const build& isa : builds) {
+  for (const gradient_build& isa : gradient_builds) {
     float d[] = {nan, -0.0f, 3}, first[3], second[3];
     gradient g[] = {{}, {first, store}, {second, store}};
     const void* in[] = {condition, nullptr, nullptr};

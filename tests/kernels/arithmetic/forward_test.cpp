@@ -2,6 +2,7 @@
 #include "foundation/element.h"
 #include "kernels/arithmetic/kernel_tables.h"
 #include "tests/support/each_build.h"
+#include "tests/support/elements.h"
 #include "tests/support/messages.h"
 
 #include <gmock/gmock.h>
@@ -13,7 +14,7 @@
 namespace velt {
 namespace {
 
-constexpr float inf = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
+using namespace test;
 
 constexpr size_t element_size[] = {4, 2, 2, 4, 1};
 constexpr const char* type_name[] = {"fp32", "fp16", "bf16", "int32", "bool"};

@@ -11,8 +11,8 @@
 namespace velt {
 namespace {
 
-std::mt19937 random_bits(7);
-size_t below(size_t n) { return random_bits() % n; }
+std::mt19937 gradient_bits(7);
+size_t any_below(size_t n) { return gradient_bits() % n; }
 
 // The products of one weight, and how they are added.
 struct weight_sum {
@@ -173,7 +173,7 @@ void check(const convolution_shape& shape) {
       slopes(shape.images * shape.groups * shape.outputs * shape.out_plane()),
       result(shape.groups * shape.outputs * shape.inputs * shape.taps());
   for (std::vector<float>* each : {&images, &slopes})
-    for (float& x : *each) x = static_cast<float>(below(2001)) / 997 - 1;
+    for (float& x : *each) x = static_cast<float>(any_below(2001)) / 997 - 1;
   ASSERT_EQ(gather_weight_gradient(shape, images.data(), slopes.data(), result.data()), 0);
 
   const bool is_large =
@@ -207,11 +207,12 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
   for (int i = 0; i < 200; ++i) {
     const bool is_point = i % 4 == 0;
     const auto any = [&](size_t most) {
-      const auto n = [](size_t count) { return static_cast<int64_t>(below(count)); };
-      return is_point ? axis(1 + below(most), 1, 1, 1, 0)
-                      : axis(1 + below(most), 1 + n(4), i % 3 ? 1 : 1 + n(3), 1 + n(2), n(3));
+      const auto n = [](size_t count) { return static_cast<int64_t>(any_below(count)); };
+      return is_point ? axis(1 + any_below(most), 1, 1, 1, 0)
+                      : axis(1 + any_below(most), 1 + n(4), i % 3 ? 1 : 1 + n(3), 1 + n(2), n(3));
     };
-    convolution_shape shape{1 + below(3), 1, 1 + below(20), 1 + below(7), any(9), any(27), 1 + below(4)};
+    convolution_shape shape{1 + any_below(3), 1,      1 + any_below(20), 1 + any_below(7),
+                            any(9),           any(27), 1 + any_below(4)};
     shape.are_weights_packed = i % 5 != 0;
     SCOPED_TRACE(testing::Message() << shape.inputs << " to " << shape.outputs << ", " << shape.rows.in << " x "
                                     << shape.columns.in << " kernel " << shape.rows.window << " x "

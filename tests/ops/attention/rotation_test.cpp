@@ -7,7 +7,7 @@
 namespace velt::test {
 namespace {
 
-constexpr uint32_t rotation = 0x1d72;
+constexpr uint32_t rotation_kernel = 0x1d72;
 
 // Rows of 2 x 30 elements, which no register divides; each table's entries differ within pairs.
 template <class T> void expect_turned_rows(size_t rows) {
@@ -19,7 +19,7 @@ template <class T> void expect_turned_rows(size_t rows) {
   HandMadeGraph graph;
   const auto n = static_cast<int64_t>(rows);
   auto *out = graph.output("z", code_of<T>, {n, 2, 30}), *in = graph.input("x", code_of<T>, {n, 2, 30});
-  graph.call(rotation, {out}, {in, graph.constant<T>({2, 30}, cos), graph.constant<T>({2, 30}, sin)});
+  graph.call(rotation_kernel, {out}, {in, graph.constant<T>({2, 30}, cos), graph.constant<T>({2, 30}, sin)});
   ASSERT_EQ(graph.run({z.data(), x.data()}), 0);
   const auto rounded = [](float value) { return to_float(from_float<T>(value)); };
   for (size_t i = 0; i < z.size(); ++i) {
@@ -41,7 +41,7 @@ TEST(Rotation, RefusesTablesThatDoNotFit) {
   for (size_t i = 0; i < cos.size(); ++i) {
     HandMadeGraph graph;
     auto *out = graph.output("z", VELTDataTypeFloat32, {2, 8}), *in = graph.input("x", VELTDataTypeFloat32, {2, 8});
-    graph.call(rotation, {out}, {in, graph.constant<float>(cos[i], std::vector<float>(24)),
+    graph.call(rotation_kernel, {out}, {in, graph.constant<float>(cos[i], std::vector<float>(24)),
                                  graph.constant<float>(sin[i], std::vector<float>(24))});
     std::vector<float> x(16), z(16);
     EXPECT_EQ(graph.run({z.data(), x.data()}), -1) << i;

@@ -10,7 +10,7 @@ namespace velt::test {
 namespace {
 
 // A layer of each engine, and what follows it.
-struct layer {
+struct followed_layer {
   int64_t inputs, outputs, groups, window, step;
   std::vector<int64_t> image;                    // rows and columns
   std::string behind;                            // from n to r
@@ -18,7 +18,7 @@ struct layer {
 };
 const std::string none = "r = abs(x: n)", relu6 = "p = relu6(x: n) r = abs(x: p)",
                   sum = "s = add(x: n, y: a) p = relu(x: s) r = abs(x: p)", swish = "p = silu(x: n) r = abs(x: p)";
-const layer layers[] = {
+const followed_layer layers[] = {
     {5, 40, 1, 3, 2, {33, 21}, none},            // panels
     {35, 35, 1, 5, 1, {30, 30}, sum},
     {33, 33, 1, 3, 1, {19, 23}, sum},            // Winograd
@@ -41,7 +41,7 @@ std::string numbers(int64_t count, uint32_t seed, float least) {
     text += (i ? ", " : "") + std::to_string(std::uniform_real_distribution(least, least + 1)(next));
   return text + "}";
 }
-std::string text_of(const layer& l) {
+std::string text_of(const followed_layer& l) {
   const auto n = [](int64_t x) { return std::to_string(x); };
   const std::string sizes = l.is_open ? "?, ?" : n(l.image[0]) + ", " + n(l.image[1]);
   const auto each = [&](const char* name, uint32_t seed, float least) {
@@ -66,7 +66,7 @@ bool share_results(velt_graph_t graph, size_t first, size_t second) {
 
 // Trace marks want every operation by itself.
 TEST(JoinedConvolution, HasTheSameBitsAsItsOperations) {
-  for (const layer& l : layers) {
+  for (const followed_layer& l : layers) {
     SCOPED_TRACE(&l - layers);
     text_model model(text_of(l));
     ASSERT_TRUE(model.ready()) << model.error;

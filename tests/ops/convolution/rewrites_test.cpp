@@ -13,7 +13,7 @@ fp32_tensor counted(std::vector<int64_t> sizes) {
   return tensor;
 }
 
-std::string constant(std::vector<int64_t> sizes) {
+std::string counted_constant(std::vector<int64_t> sizes) {
   const fp32_tensor tensor = counted(std::move(sizes));
   std::string text = "fp32[";
   for (const int64_t size : tensor.sizes) text += (text.back() == '[' ? "" : ", ") + std::to_string(size);
@@ -24,12 +24,12 @@ std::string constant(std::vector<int64_t> sizes) {
 
 TEST(ConvolutionRewrite, TakesOverWhatItCan) {
   const std::string common = "conv(weight: w, dilations: [1, 1], strides: [1, 1], ", inner = "pad_type: \"valid\", ",
-                    w = "const w = " + constant({5, 2, 3, 3}) + " ",
+                    w = "const w = " + counted_constant({5, 2, 3, 3}) + " ",
                     c = w + "c = " + common + "x: x, groups: 1, pad_type: \"custom\", pad: [1, 1, 1, 1]) ",
                     padded = " y = " + common + inner + "x: p, groups: 1)";
   const auto covering = [&](int64_t groups) {
-    return "s = reshape(x: x, shape: [3, 8, 3, 3]) const w = " + constant({8, 8 / groups, 3, 3}) + " const b = " +
-           constant({8}) + " z = " + common + inner + "x: s, bias: b, groups: " + std::to_string(groups) +
+    return "s = reshape(x: x, shape: [3, 8, 3, 3]) const w = " + counted_constant({8, 8 / groups, 3, 3}) +
+           " const b = " + counted_constant({8}) + " z = " + common + inner + "x: s, bias: b, groups: " + std::to_string(groups) +
            ") y = relu(x: z)";
   };
   const struct { std::string text, kernels;

@@ -17,7 +17,7 @@ namespace velt::test {
 namespace {
 
 // A matrix with up to `most` blocks in a row, and a layer of it.
-struct Layer {
+struct BlockLayer {
   uint32_t block_rows, block_cols;
   std::mt19937 random{7};
   std::vector<uint32_t> offsets{0};
@@ -25,7 +25,7 @@ struct Layer {
   std::vector<half> values;
   sparse_fully_connected_layer_parameters p{};
 
-  Layer(uint32_t rows_of_block, uint32_t rows, uint32_t columns_of_blocks, uint32_t most)
+  BlockLayer(uint32_t rows_of_block, uint32_t rows, uint32_t columns_of_blocks, uint32_t most)
       : block_rows(rows_of_block), block_cols(16 / rows_of_block) {
     for (uint32_t i = 0; i < rows; ++i) {
       for (uint32_t c = 0; c < columns_of_blocks; ++c)
@@ -60,10 +60,10 @@ struct Layer {
 
 TEST(BlockSparse, SumsInTheStatedOrder) {
   for (const uint32_t block_rows : {4u, 16u}) {
-    const Layer layer(block_rows, 7, 9, 5);
+    const BlockLayer layer(block_rows, 7, 9, 5);
     std::vector<half> x(layer.p.weights.columns), by_columns(layer.values);
     std::vector<float> floats;
-    Layer numbers(4, 1, 1, 1);
+    BlockLayer numbers(4, 1, 1, 1);
     for (half& each : x) floats.push_back(to_float(each = numbers.number()));
     if (block_rows == 4)
       for (size_t i = 0; i < by_columns.size(); ++i) by_columns[i / 16 * 16 + i % 4 * 4 + i % 16 / 4] = layer.values[i];
@@ -79,7 +79,7 @@ TEST(BlockSparse, SumsInTheStatedOrder) {
 
 TEST(BlockSparse, ComputesEveryVectorWithBiasOnAnyNumberOfThreads) {
   for (const uint32_t block_rows : {4u, 16u}) {
-    Layer layer(block_rows, 10, 2000, 1500);
+    BlockLayer layer(block_rows, 10, 2000, 1500);
     const size_t inputs = layer.p.weights.columns, outputs = layer.p.weights.rows, gap = 3;
     std::vector<half> x(3 * inputs), y(3 * (outputs + gap), half{1});
     std::vector<float> bias(outputs);
@@ -104,7 +104,7 @@ TEST(BlockSparse, ComputesEveryVectorWithBiasOnAnyNumberOfThreads) {
 
 TEST(BlockSparse, WithoutBlocksTheBiasIsLeft) {
   for (const uint32_t block_rows : {4u, 16u}) {
-    Layer layer(block_rows, 100, 1, 0);
+    BlockLayer layer(block_rows, 100, 1, 0);
     std::vector<float> bias(layer.p.weights.rows, 3), y(bias.size() + 1, -5);
     layer.p.bias = describe(VELTDataTypeFloat32, bias.data());
     layer.p.bias.size[0] = bias.size();
@@ -120,20 +120,20 @@ TEST(BlockSparse, WithoutBlocksTheBiasIsLeft) {
 
 TEST(BlockSparse, RefusesWhatDoesNotFit) {
   const struct {
-    void (*change)(Layer&);
+    void (*change)(BlockLayer&);
     const char* says;
-  } cases[] = {{[](Layer& l) { l.p.i_desc.layout = VELTDataLayoutRowMajorMatrix; }, "input must be a 1D array"},
-               {[](Layer& l) { l.p.weights.layout = VELTDataLayoutRowMajorMatrix; }, "invalid matrix layout"},
-               {[](Layer& l) { l.p.weights.block_rows = 0; }, "invalid block row count: 0"},
-               {[](Layer& l) { l.p.weights.block_cols = 5; }, "invalid block col count: 5"},
-               {[](Layer& l) { l.p.weights.block_rows = 1; }, "unsupported matrix block size 1 x 4"},
-               {[](Layer& l) { l.p.o_desc.data_type = VELTDataTypeInt8; }, "output data types supported"},
-               {[](Layer& l) { l.p.i_desc.size[0] = 35; }, "as long as the matrix"},
-               {[](Layer& l) { l.offsets[3] = 1000; }, "invalid row offsets"},
-               {[](Layer& l) { l.columns[2] = 9; }, "invalid row offsets or column indices"}};
+  } cases[] = {{[](BlockLayer& l) { l.p.i_desc.layout = VELTDataLayoutRowMajorMatrix; }, "input must be a 1D array"},
+               {[](BlockLayer& l) { l.p.weights.layout = VELTDataLayoutRowMajorMatrix; }, "invalid matrix layout"},
+               {[](BlockLayer& l) { l.p.weights.block_rows = 0; }, "invalid block row count: 0"},
+               {[](BlockLayer& l) { l.p.weights.block_cols = 5; }, "invalid block col count: 5"},
+               {[](BlockLayer& l) { l.p.weights.block_rows = 1; }, "unsupported matrix block size 1 x 4"},
+               {[](BlockLayer& l) { l.p.o_desc.data_type = VELTDataTypeInt8; }, "output data types supported"},
+               {[](BlockLayer& l) { l.p.i_desc.size[0] = 35; }, "as long as the matrix"},
+               {[](BlockLayer& l) { l.offsets[3] = 1000; }, "invalid row offsets"},
+               {[](BlockLayer& l) { l.columns[2] = 9; }, "invalid row offsets or column indices"}};
   LogCapture log;
   for (const auto& each : cases) {
-    Layer layer(4, 7, 9, 5);
+    BlockLayer layer(4, 7, 9, 5);
     each.change(layer);
     EXPECT_EQ(VELTFilterCreateLayerSparseFullyConnected(&layer.p, nullptr), nullptr) << each.says;
     EXPECT_THAT(log.take(), ::testing::HasSubstr(each.says));
