@@ -14,7 +14,7 @@ namespace {
 using sizes = std::array<size_t, 8>;
 constexpr uint64_t too_large = ~uint64_t{0};
 
-VELTNDArrayDescriptor describe(VELTDataLayout layout, sizes size, sizes stride = {},
+VELTNDArrayDescriptor array_of(VELTDataLayout layout, sizes size, sizes stride = {},
                                VELTDataType type = VELTDataTypeFloat32) {
   VELTNDArrayDescriptor d = {};
   d.layout = layout;
@@ -48,12 +48,12 @@ TEST(Layout, Validation) {
   };
   test::LogCapture log;
   for (const auto& c : cases) {
-    EXPECT_EQ(validate_ndarray_descriptor(describe(c.layout, c.size, c.stride)), c.result) << std::hex << c.layout;
+    EXPECT_EQ(validate_ndarray_descriptor(array_of(c.layout, c.size, c.stride)), c.result) << std::hex << c.layout;
     const std::string text = log.take();
     EXPECT_TRUE(*c.message ? text.find(c.message) != text.npos : text.empty()) << text;
   }
   const size_t other[] = {7, 0};
-  EXPECT_EQ(validate_ndarray_descriptor(describe(VELTDataLayout2DLastMajor, {0, 2}), other), 0);
+  EXPECT_EQ(validate_ndarray_descriptor(array_of(VELTDataLayout2DLastMajor, {0, 2}), other), 0);
 }
 
 TEST(Layout, DefaultStrides) {
@@ -64,7 +64,7 @@ TEST(Layout, DefaultStrides) {
       {VELTDataLayoutConvolutionWeightsSparse, {2, 3}, {0, 7}, {0, 7}},
   };
   for (const auto& c : cases) {
-    VELTNDArrayDescriptor d = describe(c.layout, c.size, c.stride);
+    VELTNDArrayDescriptor d = array_of(c.layout, c.size, c.stride);
     for (size_t k = 2; k < 8; ++k) d.size[k] = std::max(d.size[k], size_t{1});
     ndarray_fill_default_strides(d);
     EXPECT_TRUE(std::equal(c.result.begin(), c.result.end(), d.stride)) << std::hex << c.layout;
@@ -92,7 +92,7 @@ TEST(Layout, DataSize) {
   };
   test::LogCapture log;
   for (const auto& c : cases) {
-    EXPECT_EQ(ndarray_data_size(describe(c.layout, c.size, c.stride, c.type)), c.bytes) << std::hex << c.layout;
+    EXPECT_EQ(ndarray_data_size(array_of(c.layout, c.size, c.stride, c.type)), c.bytes) << std::hex << c.layout;
     EXPECT_EQ(!log.take().empty(), c.logs) << std::hex << c.layout;
   }
 
@@ -112,7 +112,7 @@ TEST(Layout, DataSize) {
       {VELTDataLayoutConvolutionWeightsSparse, {9, 0, 64}, 0, "VELT: Opaque data structure has incorrect information"},
   };
   for (const auto& c : blocks) {
-    VELTNDArrayDescriptor d = describe(c.layout, {}, {64});
+    VELTNDArrayDescriptor d = array_of(c.layout, {}, {64});
     auto header = c.header;
     d.data = header.data();
     EXPECT_EQ(ndarray_data_size(d), c.bytes);
@@ -159,7 +159,7 @@ TEST(Layout, Views) {
   };
   for (const auto& c : cases) {
     view v;
-    ASSERT_EQ(ndarray_to_canonical(describe(c.layout, c.size, c.stride), v), 0);
+    ASSERT_EQ(ndarray_to_canonical(array_of(c.layout, c.size, c.stride), v), 0);
     EXPECT_EQ(std::vector(v.size, v.size + v.rank), c.view_size) << std::hex << c.layout;
     EXPECT_EQ(strides(v.stride, v.stride + v.rank), c.view_stride) << std::hex << c.layout;
     EXPECT_EQ(v.data_scale, 1);
@@ -167,7 +167,7 @@ TEST(Layout, Views) {
   test::LogCapture log;
   view v;
   for (VELTDataLayout layout : {0u, 0xf8000u, uint32_t{VELTDataLayoutFullyConnectedSparse}})
-    EXPECT_EQ(ndarray_to_canonical(describe(layout, {1}), v), 1);
+    EXPECT_EQ(ndarray_to_canonical(array_of(layout, {1}), v), 1);
 }
 
 TEST(Layout, ContiguousRunsAndZeroFill) {
@@ -207,7 +207,7 @@ TEST(Layout, SmallHelpers) {
   EXPECT_EQ(swap_matrix_axis_bits(VELTDataLayoutColumnMajorMatrix, 0b0101), 0b0101u);
   for (const auto& [layout, width, shift] :
        {std::array<size_t, 3>{0x40010, 32, 5}, {0x40011, 64, 6}, {0x40012, 16, 4}, {0x40000, 0, 0}}) {
-    const VELTNDArrayDescriptor weights = describe(static_cast<VELTDataLayout>(layout), {1, 1, 1, 1});
+    const VELTNDArrayDescriptor weights = array_of(static_cast<VELTDataLayout>(layout), {1, 1, 1, 1});
     EXPECT_EQ(weights_pack_width(&weights), width);
     EXPECT_EQ(pack_width_shift(width), shift);
   }
