@@ -66,6 +66,36 @@ static const uses movements{
                 for (size_t k = 0; k < n; ++k)
                   y[((c / 4 * n + i) * 2 + c / 2 % 2) * 2 * n + 2 * k + c % 2] = x[0][(c * n + i) * n + k];
           }),
+    graph("every other pixel, 64 x 56 x 56", "x: fp32[64, 56, 56]",
+          "slice_by_index(x: x, begin: [0, 0, 0], end: [64, 56, 56], stride: [1, 2, 2])",
+          rows(64 * 28, 28, [](inputs x, size_t i, size_t k) { return x[0][i * 112 + 2 * k]; })),
+    graph("heads of attention, 8 x 196 x 12 x 64", "x: fp32[8, 196, 12, 64]", "transpose(x: x, perm: [0, 2, 1, 3])",
+          rows(8 * 12 * 196, 64, [](inputs x, size_t i, size_t k) {
+            return x[0][((i / (12 * 196) * 196 + i % 196) * 12 + i / 196 % 12) * 64 + k];
+          })),
+    graph("a matrix turned, 1024 x 1024", "x: fp32[1024, 1024]", "transpose(x: x, perm: [1, 0])",
+          rows(1024, 1024, [](inputs x, size_t i, size_t k) { return x[0][k * 1024 + i]; })),
+    graph("rows repeated, 1024 x 64", "x: fp32[1024, 64]", "tile(x: x, reps: [1, 4])",
+          rows(4096, 64, [](inputs x, size_t i, size_t k) { return x[0][i / 4 * 64 + k]; })),
+    graph("what words may see, 8 x 256 x 256", "x: fp32[8, 256, 256]", "band_part(x: x, lower: -1, upper: 0)",
+          rows(8 * 256, 256, [](inputs x, size_t i, size_t k) { return k <= i % 256 ? x[0][i * 256 + k] : 0; })),
+    graph("a border that reflects, 64 x 56 x 56", "x: fp32[1, 64, 56, 56]",
+          "pad(x: x, pad: [1, 1, 1, 1], mode: \"reflect\")",
+          rows(64 * 58, 58, [](inputs x, size_t i, size_t k) {
+            const auto inside = [](size_t at) { return at == 0 ? 1 : at == 57 ? 54 : at - 1; };
+            return x[0][(i / 58 * 56 + inside(i % 58)) * 56 + inside(k)];
+          })),
+    graph("sums added to some rows, 4096 x 64", "x: fp32[4096, 64], u: fp32[4, 64]",
+          "scatter(data: x, indices: [3, 1, 40, 7], updates: u, axis: 0, mode: \"add\")",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 4096 * 64; ++i) y[i] = x[1][i];
+            for (size_t i = 0; i < 4; ++i)
+              for (size_t k = 0; k < 64; ++k) y[(const size_t[]){3, 1, 40, 7}[i] * 64 + k] += x[0][i * 64 + k];
+          }),
+    graph("four images in one batch, 3 x 224 x 224",
+          "a: fp32[3, 224, 224], b: fp32[3, 224, 224], c: fp32[3, 224, 224], d: fp32[3, 224, 224]",
+          "stack(values: (a, b, c, d), axis: 0)",
+          rows(4, 150528, [](inputs x, size_t i, size_t k) { return x[i][k]; })),
     graph("two images side by side, 3 x 512 x 512", "a: fp32[3, 512, 512], b: fp32[3, 512, 512]",
           "concat(values: (a, b), axis: 2)",
           [](float* y, inputs x) {

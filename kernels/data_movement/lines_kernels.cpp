@@ -85,19 +85,35 @@ void move_blocks(size_t bytes, size_t count, const std::byte* source, ptrdiff_t 
   }
 }
 
+template <auto Line> void each_row(const piece_rows& pieces, const std::byte* source, std::byte* destination) {
+  const auto [bytes, count, rows, from, to] = pieces;
+  for (size_t r = 0; r < rows; ++r, source += from.row, destination += to.row)
+    Line(bytes, count, source, from.step, destination, to.step);
+}
+template <auto Line> constexpr line_movers movers{Line, each_row<Line>};
+
+const line_movers& movers_for(size_t bytes) {
+  static constexpr line_movers words[] = {movers<move_words<1>>, movers<move_words<2>>, movers<move_words<4>>,
+                                          movers<move_words<8>>},
+                               pairs[] = {movers<move_pairs<2>>, movers<move_pairs<4>>, movers<move_pairs<8>>,
+                                          movers<move_pairs<16>>, movers<move_pairs<32>>},
+                               blocks = movers<move_blocks>;
+  return bytes <= 8 && std::has_single_bit(bytes) ? words[std::countr_zero(bytes)]
+         : bytes <= 64                            ? pairs[std::bit_width(bytes - 1) - 2]
+                                                  : blocks;
+}
+
 void move(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
           ptrdiff_t destination_step) {
-  constexpr line_mover words[] = {move_words<1>, move_words<2>, move_words<4>, move_words<8>};
-  constexpr line_mover pairs[] = {move_pairs<2>, move_pairs<4>, move_pairs<8>, move_pairs<16>, move_pairs<32>};
-  if (bytes == 0) return;
-  const line_mover mover = bytes <= 8 && std::has_single_bit(bytes) ? words[std::countr_zero(bytes)]
-                           : bytes <= 64                            ? pairs[std::bit_width(bytes - 1) - 2]
-                                                                    : move_blocks;
-  mover(bytes, count, source, source_step, destination, destination_step);
+  if (bytes != 0) movers_for(bytes).line(bytes, count, source, source_step, destination, destination_step);
+}
+
+void move_rows(const piece_rows& pieces, const std::byte* source, std::byte* destination) {
+  if (pieces.bytes != 0) movers_for(pieces.bytes).rows(pieces, source, destination);
 }
 
 }  // namespace
 
-constinit const line_mover move_lines = move;
+constinit const line_movers move_lines = {move, move_rows};
 
 }  // namespace velt::VELT_ISA

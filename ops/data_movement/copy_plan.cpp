@@ -133,34 +133,81 @@ struct short_runs {
     }
   }
 
+  // The runs of a nest as lines along dimension k; `lines` counts them in the order of the others.
+  void copy_lines(const loop_nest<2>& nest, size_t k, range lines, std::byte* to, const std::byte* from) const {
+    const auto to_size = static_cast<ptrdiff_t>(conversion.destination_size()),
+               from_size = static_cast<ptrdiff_t>(conversion.source_size());
+    loop_nest<2> others = nest;
+    others.remove(k);
+    const line_movers& move = for_this_processor(move_lines);
+    for_each_line(others, lines, [&](const auto& offset, size_t rows) {
+      std::byte* const target = to + offset[0] * to_size;
+      const std::byte* const source = from + offset[1] * from_size;
+      const ptrdiff_t to_row = others.stride[0][0], from_row = others.stride[1][0];
+      if (conversion.moves_bytes())
+        return move.rows({run * conversion.source_size(), nest.size[k], rows,
+                          {nest.stride[1][k] * from_size, from_row * from_size},
+                          {nest.stride[0][k] * to_size, to_row * to_size}},
+                         source, target);
+      for (size_t r = 0; r < rows; ++r)
+        copy_line(nest.size[k], target + static_cast<ptrdiff_t>(r) * to_row * to_size, nest.stride[0][k],
+                  source + static_cast<ptrdiff_t>(r) * from_row * from_size, nest.stride[1][k]);
+    });
+  }
+
   // Halves the longest axis until a block and all memory lines behind it stay in the first cache, whichever way the two
   // sides lie.
   void copy_block(const loop_nest<2>& nest, std::byte* to, const std::byte* from) const {
     const size_t k = longest_axis(nest);
-    const ptrdiff_t to_stride = nest.stride[0][k], from_stride = nest.stride[1][k];
+    if (nest.rows() <= 2048) return copy_lines(nest, k, {0, nest.rows() / nest.size[k]}, to, from);
+    const size_t half = nest.size[k] / 2;
+    const auto first = static_cast<ptrdiff_t>(half);
     loop_nest<2> part = nest;
-    if (nest.rows() > 2048) {
-      const size_t half = nest.size[k] / 2;
-      part.size[k] = half;
-      copy_block(part, to, from);
-      part.size[k] = nest.size[k] - half;
-      return copy_block(part, at(to, to_stride * static_cast<ptrdiff_t>(half), conversion.destination_size()),
-                        at(from, from_stride * static_cast<ptrdiff_t>(half), conversion.source_size()));
-    }
-    part.remove(k);
-    for_each_run(part, all_rows(part), [&](const auto& offset, size_t) {
-      copy_line(nest.size[k], at(to, offset[0], conversion.destination_size()), to_stride,
-                at(from, offset[1], conversion.source_size()), from_stride);
-    });
+    part.size[k] = half;
+    copy_block(part, to, from);
+    part.size[k] = nest.size[k] - half;
+    copy_block(part, at(to, nest.stride[0][k] * first, conversion.destination_size()),
+               at(from, nest.stride[1][k] * first, conversion.source_size()));
   }
 };
 
-// Whether the output's order suits the source too, with lines that are worth a call.
-bool runs_in_order(const loop_nest<2>& nest) {
+// Whether the output's order suits the source too, with lines that are worth being walked.
+bool runs_in_order(const loop_nest<2>& nest, const element_conversion& conversion) {
   const auto step = [&](size_t k) { return std::abs(nest.stride[1][k]); };
   for (size_t k = 1; k < nest.rank; ++k)
     if (step(k) < step(0)) return false;
-  return nest.size[0] >= 16 || nest.rank == 1;
+  const bool has_blocks = conversion.moves_bytes() && nest.run * conversion.source_size() >= 16;
+  return nest.rank == 1 || nest.size[0] >= (has_blocks ? 4 : 16);
+}
+
+void copy_short_runs(const loop_nest<2>& nest, work_split split, bool are_in_order, size_t threads, void* to,
+                     const void* from, const element_conversion& conversion) {
+  const short_runs lines{nest.run, conversion};
+  const size_t from_size = conversion.source_size(), to_size = conversion.destination_size(), length = nest.size[0];
+  if (are_in_order && nest.rank > 1 && length * nest.run < 0x1000) {           // whole lines in each piece
+    keep_together(split.rows_per_piece, length);
+    return for_each_piece(split, nest.run, threads, [&](range piece, size_t, size_t) {
+      lines.copy_lines(nest, 0, {piece.begin / length, piece.end / length}, at(to, 0, to_size), at(from, 0, from_size));
+    });
+  }
+  if (are_in_order)
+    return for_each_piece(split, nest.run, threads, [&](range piece, size_t, size_t) {
+      for_each_line(nest, piece, [&](const auto& offset, size_t count) {
+        lines.copy_line(count, at(to, offset[0], to_size), nest.stride[0][0], at(from, offset[1], from_size),
+                        nest.stride[1][0]);
+      });
+    });
+
+  // Threads share the longest axis.
+  const size_t k = longest_axis(nest);
+  const size_t pieces = split.parallel ? std::min(nest.size[k], nest.rows() * nest.run / 0x10000 + 1) : 1;
+  parallel_apply(pieces, threads, [&](size_t i, size_t) {
+    const range share = even_share(nest.size[k], i, pieces);
+    const auto first = static_cast<ptrdiff_t>(share.begin);
+    loop_nest<2> part = nest;
+    part.size[k] = share.end - share.begin;
+    lines.copy_block(part, at(to, nest.stride[0][k] * first, to_size), at(from, nest.stride[1][k] * first, from_size));
+  });
 }
 
 // Runs that are one word long become elements of that size, when the strides are multiples of it.
@@ -210,40 +257,23 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* to, const void* fr
   split.single_thread = threads == 1 || to == from;      // a conversion in place must not change the order
   split = refined(split, nest.run);
   keep_together(split.rows_per_piece, shared);
-  const size_t short_run = conversion.moves_bytes() && runs_in_order(nest) ? longest_piece : 64;     // bytes
-  if (shared > 1 || nest.rank == 0 || nest.run * std::max(from_size, to_size) > short_run || to == from) {
-    constexpr size_t least_streamed = size_t{1} << 16;  // bytes: the ends of shorter runs cost more than it saves
-    const bool streams = leaves_caches(rows * nest.run * to_size, split.parallel ? threads : 1) && to != from &&
-                         nest.run * to_size >= least_streamed && !conversion.accumulates();
-    return run_pieces(run_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
-      const std::byte* const source = at(from, offset[1], from_size);
-      std::byte* const destination = at(to, offset[0], to_size);
-      if (!streams) return conversion.run(n, source, destination);
-      if (conversion.moves_bytes()) return stream_copy(destination, source, n * to_size);
-      stream_elements(destination, to_size, n, [&](void* results, size_t first, size_t count) {
-        conversion.run(count, source + first * from_size, results);
-      });
-    }, threads);
-  }
-  const short_runs lines{nest.run, conversion};
-  if (runs_in_order(nest))
-    return for_each_piece(split, nest.run, threads, [&](range piece, size_t, size_t) {
-      for_each_line(nest, piece, [&](const auto& offset, size_t count) {
-        lines.copy_line(count, at(to, offset[0], to_size), nest.stride[0][0], at(from, offset[1], from_size),
-                        nest.stride[1][0]);
-      });
-    });
+  const bool are_in_order = nest.rank != 0 && runs_in_order(nest, conversion);
+  const size_t short_run = conversion.moves_bytes() && are_in_order ? longest_piece : 64;              // bytes
+  if (shared == 1 && nest.rank != 0 && nest.run * std::max(from_size, to_size) <= short_run && to != from)
+    return copy_short_runs(nest, split, are_in_order, threads, to, from, conversion);
 
-  // Threads share the longest axis.
-  const size_t k = longest_axis(nest);
-  const size_t pieces = split.parallel ? std::min(nest.size[k], rows * nest.run / 0x10000 + 1) : 1;
-  parallel_apply(pieces, threads, [&](size_t i, size_t) {
-    const range share = even_share(nest.size[k], i, pieces);
-    const auto first = static_cast<ptrdiff_t>(share.begin);
-    loop_nest<2> part = nest;
-    part.size[k] = share.end - share.begin;
-    lines.copy_block(part, at(to, nest.stride[0][k] * first, to_size), at(from, nest.stride[1][k] * first, from_size));
-  });
+  constexpr size_t least_streamed = size_t{1} << 16;    // bytes: the ends of shorter runs cost more than it saves
+  const bool streams = leaves_caches(rows * nest.run * to_size, split.parallel ? threads : 1) && to != from &&
+                       nest.run * to_size >= least_streamed && !conversion.accumulates();
+  run_pieces(run_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
+    const std::byte* const source = at(from, offset[1], from_size);
+    std::byte* const destination = at(to, offset[0], to_size);
+    if (!streams) return conversion.run(n, source, destination);
+    if (conversion.moves_bytes()) return stream_copy(destination, source, n * to_size);
+    stream_elements(destination, to_size, n, [&](void* results, size_t first, size_t count) {
+      conversion.run(count, source + first * from_size, results);
+    });
+  }, threads);
 }
 
 int run_copy(const loop_nest<2>& nest, bool single_thread, void* to, VELTDataType to_type, const void* from,
