@@ -74,10 +74,7 @@ int run_input(const OpCall& call, size_t input, const input_copy& copy, bool sin
   };
   std::byte* const to = begin_of(call.output(), copy.to, copy.to_type);
   const std::byte* const from = begin_of(call.input(input), copy.from, copy.from_type);
-  if (!to || !from) return -1;
-  const bool is_in_place =
-      to == from && copy.to_type == copy.from_type && copy.nest.stride[0] == copy.nest.stride[1];
-  return is_in_place ? 0 : run_copy(copy.nest, single_thread, to, copy.to_type, from, copy.from_type);
+  return to && from ? run_copy(copy.nest, single_thread, to, copy.to_type, from, copy.from_type) : -1;
 }
 
 int execute_copy_op(const OpCall& call) {
