@@ -151,8 +151,23 @@ float sum_squares(const float* x, size_t n) {
   return row_sum(n, [](lanes v) { return v * v; }, run<f32>{x});
 }
 
-void add_squares(double* sums, const float* x, size_t n) {
-  for (size_t i = 0; i < n; ++i) sums[i] += static_cast<double>(x[i] * x[i]);
+// Some lines together: a sum is loaded and stored once for them.
+void add_squares(double* sums, const float* x, size_t columns, size_t lines, ptrdiff_t stride) {
+  constexpr size_t several = 8;
+  const auto add = [&](size_t count) {
+    for (size_t c = 0; c < columns; c += 8) {
+      double_lanes total = double_lanes::load(sums + c);
+      const float* line = x + c;
+      for (size_t k = 0; k < count; ++k, line += stride) {
+        const lanes v = columns - c >= 8 ? lanes::load(line) : f32::load(partial(line, columns - c).raw);
+        total = total + to_double(v * v);
+      }
+      store(sums + c, total);
+    }
+    x += static_cast<ptrdiff_t>(count) * stride;
+  };
+  for (; lines >= several; lines -= several) add(several);
+  add(lines);
 }
 
 void clamp(float* out, const float* x, size_t n, float low, float high) {

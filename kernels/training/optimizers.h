@@ -60,7 +60,8 @@ struct optimizer_kernels {
   void (*rmsprop)(const optimizer_rmsprop_fields&, size_t n, const float* gradients, float* const* state);
 
   float (*sum_squares)(const float* x, size_t n);
-  void (*add_squares)(double* sums, const float* x, size_t n);                      // to a sum for each element
+  // To a sum for each column, line by line. What lies in the seven places behind the sums is lost.
+  void (*add_squares)(double* sums, const float* x, size_t columns, size_t lines, ptrdiff_t stride);
   void (*clamp)(float* out, const float* x, size_t n, float low, float high);       // a NaN bound bounds nothing
   void (*scale)(float* out, const float* x, size_t n, float factor);
   void (*add_scaled)(float* out, const float* x, size_t n, float factor);           // to what is there

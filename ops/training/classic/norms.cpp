@@ -60,11 +60,13 @@ ptrdiff_t step_of(const axis_plan<2>& plan, size_t i) {
 
 // The norms of such neighbours, whose elements are those of operand 0.
 void find_norms(const axis_plan<2>& plan, const float* x, size_t count, float* norms) {
-  double sums[most_neighbours] = {};
+  double sums[most_neighbours + 8] = {};
   if (!has_columns(plan)) sums[0] = sum_squares(plan.members, 0, x);
   else {
     const auto add = for_this_processor(optimizer_table).add_squares;
-    for_each_run(plan.members, all_rows(plan.members), [&](const auto& member, size_t) { add(sums, x + member[0], count); });
+    for_each_line(plan.members, all_rows(plan.members), [&](const auto& member, size_t lines) {
+      add(sums, x + member[0], count, lines, plan.members.rank ? plan.members.stride[0][0] : 0);
+    });
   }
   for (size_t i = 0; i < count; ++i) norms[i] = static_cast<float>(std::sqrt(sums[i]));
 }
