@@ -70,7 +70,6 @@ void group_fold::start(group_states& states, reduction_step step, size_t count) 
     case reduction_state::fp64: std::fill_n(states.as<double>(), count + 8, value); break;
     case reduction_state::int32: std::fill_n(states.as<int32_t>(), count + 8, static_cast<int32_t>(value)); break;
   }
-  std::fill_n(states.numbers, count + 8, 0);
 }
 
 // Whether rows may be taken in parts: where no order shows, or as the order says.
@@ -115,9 +114,11 @@ void group_fold::fold_shared(group_states& states, const group_line& group, redu
 
 void group_fold::fold_part(group_states& states, const group_line& groups, reduction_step step, float parameter,
                            range members) const {
-  start(states, step, groups.count);
-  if (state(step) != reduction_state::fp32 || step >= reduction_step::product)
+  if (weighted_ || step >= reduction_step::argmax) std::fill_n(states.numbers, groups.count + 8, 0);
+  if (state(step) != reduction_state::fp32 || step >= reduction_step::product) {
+    start(states, step, groups.count);
     return fold_some(states, groups, step, parameter, members);
+  }
   // Rows in a graph's order are one member each: their kernel takes any length.
   const size_t count = members.end - members.begin,
                length = adds_rows(step, groups) ? std::min(count, plan_.members.size[0]) : 1;
@@ -143,7 +144,9 @@ void group_fold::fold_some(group_states& states, const group_line& groups, reduc
   const bool columns = takes_columns(groups);
   if (weighted_ && groups.step[0] == 1 && groups.step[2] == 1 && groups.count > 8)
     return fold_weighted_columns(states, groups, step, details, members);
-  if (!columns && !folds_rows(step)) return fold_tiles(states, groups, step, details, members);
+  if (!columns && !folds_rows(step))
+    return has_short_rows(groups) ? fold_short_rows(states, groups, step, details)
+                                  : fold_tiles(states, groups, step, details, members);
   const auto size = static_cast<ptrdiff_t>(element_bytes(type_));
   for_each_line(plan_.members, members, [&](const auto& member, size_t length) {
     const std::byte* from = static_cast<const std::byte*>(work_.input.data) + (groups.first[0] + member[0]) * size;
@@ -188,6 +191,26 @@ void group_fold::fold_weighted_columns(group_states& states, const group_line& g
       details.first += n;
     }
   });
+}
+
+// Whether groups are rows of a few elements that follow each other.
+bool group_fold::has_short_rows(const group_line& groups) const {
+  return has_rows_ && plan_.members.rank == 1 && members_ != 0 && members_ <= most_split && groups.count > 8 &&
+         groups.step[0] == static_cast<ptrdiff_t>(members_);
+}
+void group_fold::fold_short_rows(group_states& states, const group_line& groups, reduction_step step,
+                                 fold_details details) const {
+  const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
+  const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
+  const auto* const from = static_cast<const std::byte*>(work_.input.data) +
+                           groups.first[0] * static_cast<ptrdiff_t>(element_bytes(type_));
+  for (size_t done = 0, n; done < groups.count; done += n) {
+    n = std::min(rows_together, groups.count - done);
+    float lines[most_split * rows_together];
+    kernels_.split[element_](lines, from + done * members_ * element_bytes(type_), members_, n);
+    details.positions = states.numbers + done;
+    kernel(states.values + done * size, lines, n, members_, rows_together, details);
+  }
 }
 
 // Eight groups at a time, whose members come as lines of eight: for any strides, and for weights.

@@ -51,6 +51,9 @@ class group_fold {
   VELTDataType wide_type() const;
   void fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
                              fold_details details, range members) const;
+  bool has_short_rows(const group_line& groups) const;
+  void fold_short_rows(group_states& states, const group_line& groups, reduction_step step,
+                       fold_details details) const;
   void fold_tiles(group_states& states, const group_line& groups, reduction_step step, fold_details details,
                   range members) const;
   void gather(tile& lines, size_t operand, const group_line& groups, size_t group, ptrdiff_t member,

@@ -232,47 +232,6 @@ void find_in_rows(void* states, const void* in, size_t length, size_t rows, ptrd
   }
 }
 
-// --- Rows as they are ----------------------------------------------------------------------------------------------
-
-// Rows of so few elements that they are sums of columns: n elements, in the order of `row_sum`.
-constexpr size_t longest_short_row = 8;
-template <size_t n> float short_row_sum(const float* x) {
-  if constexpr (n < 4) {
-    float sum = 0;
-    for (size_t i = 0; i < n; ++i) sum += x[i];
-    return sum;
-  } else if constexpr (n < 8) {
-    float sum = (x[0] + x[2]) + (x[1] + x[3]);
-    for (size_t i = 4; i < n; ++i) sum += x[i];
-    return sum;
-  } else {
-    return ((x[0] + x[4]) + (x[2] + x[6])) + ((x[1] + x[5]) + (x[3] + x[7]));
-  }
-}
-template <size_t n> void add_short_rows(float* __restrict sums, const float* __restrict x, size_t rows) {
-  for (size_t i = 0; i < rows; ++i) sums[i] += short_row_sum<n>(x + i * n);
-}
-constexpr void (*short_rows[])(float*, const float*, size_t) = {
-    nullptr,           add_short_rows<1>, add_short_rows<2>, add_short_rows<3>, add_short_rows<4>,
-    add_short_rows<5>, add_short_rows<6>, add_short_rows<7>, add_short_rows<8>};
-
-template <class E> void add_rows(float* sums, const void* in, size_t length, size_t rows, ptrdiff_t row_step) {
-  const auto* from = static_cast<const typename E::type*>(in);
-  if (length <= longest_short_row && row_step == static_cast<ptrdiff_t>(length)) {
-    if constexpr (std::is_same_v<E, f32>) return short_rows[length](sums, from, rows);
-    constexpr size_t several = 128;
-    for (size_t some; rows != 0; rows -= some, sums += some, from += some * length) {
-      some = std::min(several, rows);
-      float x[several * longest_short_row];
-      each_block<f32>(x, some * length, [](lanes v) { return v; }, run<E>{from});
-      short_rows[length](sums, x, some);
-    }
-    return;
-  }
-  for (; rows != 0; --rows, ++sums, from += row_step)
-    *sums += row_sum(length, [](lanes x) { return x; }, run<E>{from});
-}
-
 inline lanes as_lanes(lanes x) { return x; }
 inline lanes as_lanes(int_lanes x) { return from_bits(x); }
 
@@ -287,6 +246,94 @@ template <class E> void turn(void* lines, const void* const* rows, size_t length
     }
     transpose(block);
     for (size_t k = 0; k < count; ++k) block[k].store(out + (i + k) * 8);
+  }
+}
+
+#ifdef __AVX512F__
+// Sixteen rows of n elements: where the elements of each line stand, counted in pairs of registers.
+template <size_t n> struct places_in_pairs {
+  alignas(64) int32_t place[n][16];
+  __mmask16 pair[n][(n + 1) / 2];
+  constexpr places_in_pairs() : place(), pair() {
+    for (size_t k = 0; k < n; ++k)
+      for (size_t i = 0; i < 16; ++i) {
+        place[k][i] = static_cast<int32_t>((i * n + k) % 32);
+        pair[k][(i * n + k) / 32] |= static_cast<__mmask16>(1u << i);
+      }
+  }
+};
+template <size_t n> void split_sixteen(uint32_t* lines, const uint32_t* x) {
+  static constexpr places_in_pairs<n> from;
+  __m512i in[n + 1];
+  for (size_t r = 0; r < n; ++r) in[r] = _mm512_loadu_si512(x + 16 * r);
+  in[n] = in[n - 1];
+  for (size_t k = 0; k < n; ++k) {
+    const __m512i place = _mm512_load_si512(from.place[k]);
+    __m512i line = _mm512_permutex2var_epi32(in[0], place, in[1]);
+    for (size_t pair = 1; 2 * pair < n; ++pair)
+      line = _mm512_mask_mov_epi32(line, from.pair[k][pair],
+                                   _mm512_permutex2var_epi32(in[2 * pair], place, in[2 * pair + 1]));
+    _mm512_storeu_si512(lines + k * rows_together, line);
+  }
+}
+#endif
+
+// Rows of n elements that follow each other, as n lines.
+template <size_t n> void split_rows(uint32_t* __restrict lines, const uint32_t* __restrict x, size_t rows) {
+  size_t i = 0;
+#ifdef __AVX512F__
+  for (; rows - i >= 16; i += 16) split_sixteen<n>(lines + i, x + i * n);
+#endif
+  for (; i < rows; ++i)
+    for (size_t k = 0; k < n; ++k) lines[k * rows_together + i] = x[i * n + k];
+}
+template <class E> void split(void* lines, const void* in, size_t length, size_t rows) {
+  constexpr void (*of_length[])(uint32_t*, const uint32_t*, size_t) = {
+      nullptr,       split_rows<1>, split_rows<2>, split_rows<3>, split_rows<4>,
+      split_rows<5>, split_rows<6>, split_rows<7>, split_rows<8>};
+  const auto* from = static_cast<const typename E::type*>(in);
+  uint32_t wide[rows_together * most_split];
+  const void* x = in;
+  if constexpr (sizeof(*from) != sizeof(float)) {
+    const size_t n = length * rows;
+    const auto widen = [&](size_t i, auto x) { as_lanes(x).store(reinterpret_cast<float*>(wide + i)); };
+    size_t i = 0;
+    for (; n - i >= 8; i += 8) widen(i, E::load(from + i));
+    if (i < n) widen(i, E::load(partial(from + i, n - i).raw));
+    x = wide;
+  }
+  of_length[length](static_cast<uint32_t*>(lines), static_cast<const uint32_t*>(x), rows);
+}
+
+// --- Rows in the order of `row_sum` --------------------------------------------------------------------------------
+
+void add_rows_of_eight(float* __restrict sums, const float* __restrict x, size_t rows) {
+  for (size_t i = 0; i < rows; ++i, x += 8)
+    sums[i] += ((x[0] + x[4]) + (x[2] + x[6])) + ((x[1] + x[5]) + (x[3] + x[7]));
+}
+
+template <class E> void add_rows(float* sums, const void* in, size_t length, size_t rows, ptrdiff_t row_step) {
+  const auto* from = static_cast<const typename E::type*>(in);
+  if (length > most_split || row_step != static_cast<ptrdiff_t>(length)) {
+    for (; rows != 0; --rows, ++sums, from += row_step)
+      *sums += row_sum(length, [](lanes x) { return x; }, run<E>{from});
+    return;
+  }
+  if constexpr (std::is_same_v<E, f32>)
+    if (length == 8) return add_rows_of_eight(sums, from, rows);
+  for (size_t some; rows != 0; rows -= some, sums += some, from += some * length) {
+    some = std::min(rows_together, rows);
+    float lines[most_split][rows_together];
+    split<E>(lines, from, length, some);
+    for (size_t i = 0; i < some; i += 8) {
+      const auto at = [&](size_t k) { return lanes::load(lines[k] + i); };
+      size_t k = length < 4 ? 1 : length < 8 ? 4 : 8;
+      lanes sum = k == 1   ? at(0)
+                  : k == 4 ? (at(0) + at(2)) + (at(1) + at(3))
+                           : ((at(0) + at(4)) + (at(2) + at(6))) + ((at(1) + at(5)) + (at(3) + at(7)));
+      for (; k < length; ++k) sum = sum + at(k);
+      (lanes::load(sums + i) + sum).store(sums + i);
+    }
   }
 }
 
@@ -317,6 +364,11 @@ template <class Step, class... E> constexpr void add_positions(fold_table& table
     table.rows[static_cast<size_t>(step)][element++] = find_in_rows<Step, E>), ...);
 }
 
+template <class... E> constexpr void add_movements(fold_table& table) {
+  size_t element = 0;
+  ((table.turn[element] = turn<E>, table.split[element++] = split<E>), ...);
+}
+
 constexpr fold_table make_table() {
   fold_table table{};
   add_numbers<sum>(table, reduction_step::sum);
@@ -335,11 +387,7 @@ constexpr fold_table make_table() {
   table.add_rows[0] = add_rows<f32>;
   table.add_rows[1] = add_rows<f16>;
   table.add_rows[2] = add_rows<b16>;
-  table.turn[0] = turn<f32>;
-  table.turn[1] = turn<f16>;
-  table.turn[2] = turn<b16>;
-  table.turn[3] = turn<integers<int32_t>>;
-  table.turn[4] = turn<bytes>;
+  add_movements<f32, f16, b16, integers<int32_t>, bytes>(table);
   return table;
 }
 

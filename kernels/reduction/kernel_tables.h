@@ -27,6 +27,8 @@ constexpr reduction_state state_of(reduction_step step, reduced_element element)
 }
 
 inline constexpr size_t most_columns = 1024;       // that kernels take at a time
+// Rows of so few elements are turned, so many at a time.
+inline constexpr size_t most_split = 8, rows_together = 256;
 
 struct fold_details {
   float parameter = 0;             // logarithms are taken of x + parameter, exponentials of x - parameter
@@ -52,6 +54,8 @@ struct fold_table {
 
   // Eight rows as `length` lines of eight, in fp32 or int32.
   void (*turn[reduced_elements])(void* lines, const void* const* rows, size_t length);
+  // Up to `rows_together` short rows that follow each other as `length` lines of so many places.
+  void (*split[reduced_elements])(void* lines, const void* in, size_t length, size_t rows);
 };
 
 // What the gradient g of a result y becomes for an element q of its group, times its weight.

@@ -65,20 +65,18 @@ class reducer {
   }
 
   void finish(float* values, const group_states& states, size_t count) const {
-    if (function_.finish == reduction_finish::mean) {
-      const auto n = static_cast<float>(fold_.members());
-      if (is_one_block() && !counts_weights_)
-        for (size_t i = 0; i < count; ++i) values[i] *= 1 / n;
-      else
-        for (size_t i = 0; i < count; ++i)
-          values[i] = mean(values[i], counts_weights_ ? static_cast<float>(states.numbers[i]) : n);
-    } else if (function_.finish == reduction_finish::root) {
-      for (size_t i = 0; i < count; ++i) values[i] = std::sqrt(values[i]);
-    } else if (function_.finish == reduction_finish::logarithm) {
-      const void* in[] = {values};
-      // In whole blocks: a single element might be rounded otherwise.
-      get_unary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticLog)->run[0](values, in, (count + 7) / 8 * 8);
-    }
+    const auto n = static_cast<float>(fold_.members()), share = 1 / n;
+    const void* const in[] = {values, &share};
+    if (function_.finish == reduction_finish::mean && is_one_block() && !counts_weights_)
+      get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)->run[2](values, in, count);
+    else if (function_.finish == reduction_finish::mean)
+      for (size_t i = 0; i < count; ++i)
+        values[i] = mean(values[i], counts_weights_ ? static_cast<float>(states.numbers[i]) : n);
+    // In whole blocks: a single element might be rounded otherwise.
+    for (const auto& [finish, function] : {std::pair(reduction_finish::root, VELTArithmeticSqrt),
+                                           std::pair(reduction_finish::logarithm, VELTArithmeticLog)})
+      if (function_.finish == finish)
+        get_unary_arithmetic_kernel(VELTDataTypeFloat32, function)->run[0](values, in, (count + 7) / 8 * 8);
   }
 
   void finish(double* values, const group_states& states, size_t count) const {

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <numeric>
 #include <random>
 
 namespace velt {
@@ -148,11 +149,12 @@ TEST(Reduction, EverySubsetOfAxesEqualsAPlainLoop) {
 
 // Sums keep their order to the last bit: in graphs sixteen parts, in layers eight.
 TEST(Reduction, RowsAreSummedInTheirOrder) {
+  constexpr size_t rows = 20, longest = 100;
   std::mt19937 random(2);
   std::normal_distribution<float> normal;
-  std::vector<float> x(100);
-  for (float& value : x) value = normal(random);
-  const auto in_parts = [&](size_t n, size_t parts) {
+  std::vector<float> all(rows * longest);
+  for (float& value : all) value = normal(random);
+  const auto in_parts = [&](const float* x, size_t n, size_t parts) {
     float part[16] = {};
     size_t i = 0;
     for (; n - i >= parts; i += parts)
@@ -167,25 +169,26 @@ TEST(Reduction, RowsAreSummedInTheirOrder) {
     for (; i < n; ++i) sum += x[i];
     return sum;
   };
-  for (size_t n = 2; n < x.size(); ++n) {
+  for (size_t n = 2; n < longest; ++n) {
     view in, out;
-    in.rank = out.rank = 1;
-    in.size[0] = n;
-    in.stride[0] = out.size[0] = 1;
-    in.data = x.data();
+    in.rank = out.rank = 2;
+    in.size[0] = out.size[0] = rows;
+    in.stride[0] = static_cast<ptrdiff_t>(in.size[1] = n);
+    in.stride[1] = out.stride[0] = out.stride[1] = out.size[1] = 1;
     in.data_type = out.data_type = VELTDataTypeFloat32;
-    float sum = 0, serial = 0;
-    out.data = &sum;
-    for (size_t i = 0; i < n; ++i) serial += x[i];
-    reduction work{VELTReductionSum, 0, reduction_order::graph, fastest::last, 1, in, out, {}, 0};
-    reduce(work);
-    EXPECT_EQ(sum, in_parts(n, 16)) << n;
-    work.order = reduction_order::block;
-    reduce(work);
-    EXPECT_EQ(sum, n < 9 ? serial : in_parts(n, 8)) << n;
-    work.order = reduction_order::strided;
-    reduce(work);
-    EXPECT_EQ(sum, serial) << n;
+    in.data = all.data();
+    float sums[3][rows];
+    for (const reduction_order order : {reduction_order::graph, reduction_order::block, reduction_order::strided}) {
+      out.data = sums[order == reduction_order::graph ? 0 : order == reduction_order::block ? 1 : 2];
+      reduce({VELTReductionSum, 0, order, fastest::last, 2, in, out, {}, 0});
+    }
+    for (size_t row = 0; row < rows; ++row) {
+      const float* const x = &all[row * n];
+      const float serial = std::accumulate(x, x + n, 0.0f);
+      EXPECT_EQ(sums[0][row], in_parts(x, n, 16)) << n;
+      EXPECT_EQ(sums[1][row], n < 9 ? serial : in_parts(x, n, 8)) << n;
+      EXPECT_EQ(sums[2][row], serial) << n;
+    }
   }
 }
 
