@@ -66,7 +66,24 @@ void run_line(const slope_lines& r, const float* x, const Result& y, const Resul
   else each_block<f32>(dw, r.n, add, run<f32>{dw}, run<f32>{x}, g, zeros{}, w);
 }
 
+// One gradient for a whole line. The last block may begin inside the one before.
+void fill_line(float* dx, float g, size_t n) {
+  using sixteen = twice<lanes>;
+  constexpr size_t block = 16;
+  if (n < block) return static_cast<void>(std::fill_n(dx, n, g));
+  for (size_t i = 0; i < n; i += block) sixteen(g).store(dx + std::min(i, n - block));
+}
+
 template <class Slope> void run_lines(const slope_lines& r) {
+  if constexpr (Slope::reads == 0)
+    if (!r.results_vary && !r.accumulates && !r.w.data && !r.dw.data) {
+      for (size_t line = 0; line < r.lines; ++line) {
+        float each[8];
+        Slope::of(r.g.data[static_cast<ptrdiff_t>(line) * r.g.line], 0.0f, 0.0f, r.parameter).store(each);
+        fill_line(r.dx.data + static_cast<ptrdiff_t>(line) * r.dx.line, each[0], r.n);
+      }
+      return;
+    }
   for (size_t line = 0; line < r.lines; ++line) {
     const auto at = [=](const slope_lines::operand& o) {
       return o.data ? o.data + static_cast<ptrdiff_t>(line) * o.line : nullptr;
