@@ -136,6 +136,18 @@ template <class Step, class V> scalar<V> joined(V parts) {
   return each[0];
 }
 
+// One product after another, in a range that few leave.
+template <class E> float running_product(const typename E::type* x, size_t length) {
+  double product = 1;
+  for (size_t i = 0; i < length; i += 8) {
+    const size_t count = std::min<size_t>(8, length - i);
+    float factors[8];
+    E::load(partial(x + i, count).raw).store(factors);
+    for (size_t k = 0; k < count; ++k) product *= static_cast<double>(factors[k]);
+  }
+  return static_cast<float>(product);
+}
+
 template <class Step, class E>
 void fold_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff_t row_step,
                const fold_details& details) {
@@ -160,6 +172,11 @@ void fold_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff
       for (size_t k = 0; i < length; ++i, ++k) result = Step::join(result, V(last[k]));
     }
     scalar<V> first[8];
+    // Parts that are too large and parts that are too small make no number, which the whole product may be.
+    if constexpr (std::is_same_v<Step, product> && std::is_same_v<V, lanes>) {
+      result.store(first);
+      if (first[0] != first[0]) result = running_product<E>(from, length);
+    }
     store(first, Step::join(V(*state), result));
     *state = first[0];
   }
