@@ -30,6 +30,7 @@ struct dnnl_layer {
 
   template <class Gradient> typename Gradient::primitive_desc plan() const {
     using namespace dnnl;
+    using dnnl::memory;                    // not that of arrays
     const auto n = [](size_t x) { return static_cast<memory::dim>(x); };
     const auto any = [&](size_t a, size_t b, size_t size) {
       return memory::desc({n(a), n(b), n(size), n(size)}, memory::data_type::f32, memory::format_tag::any);
