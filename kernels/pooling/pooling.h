@@ -1,12 +1,22 @@
 // Maxima, averages and roots of summed squares over the windows that slide over an image.
 //
-//   const pooling pool = {.function = pool_function::maximum, .rows = {6, 3, 3, 2, 1, 1}, .columns = {6, 3, 3, 2, 1,
-//   1}}; const pool_planes planes(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {.line = 6}, {.line = 3});
-//   planes.run(image, maxima);                           // once for every channel
+//   const window_axis axis{.in = 6, .out = 3, .window = 3, .step = 2, .before = 1};
+//   const pool_planes planes({.rows = axis, .columns = axis}, VELTDataTypeFloat32, VELTDataTypeFloat32,
+//                            {.line = 6, .image = 36}, {.line = 3, .image = 9});
+//   planes.run(images, maxima, 64);
 //
 // Only elements inside the input count. The first of the largest elements is the maximum, and a window without elements
-// has -infinity. A NaN never is the maximum, but where the last element of a window of 2, 3 or 4 in each direction is
-// one, at steps up to 2. Sums are taken in fp32 and rounded once.
+// has -infinity. Sums are taken in fp32 and rounded once. There are four ways:
+//
+//   by_lines      Windows of 2, 3 or 4 in each direction at steps 1 and 2, as most networks have them. Each line of the
+//                 image is reduced once, and windows below one another share what it gave.
+//   whole_plane   The average of a whole plane, which is one long sum.
+//   laid_out      All other windows. What some of them see is copied side by side into memory that stays in the cache.
+//                 There sums take element after element, and maxima join neighbours in twos, fours...
+//   one_by_one    Windows that this memory can't hold.
+//
+// The order of sums differs between the first two and the others, which shows in last bits. By lines, a NaN is the
+// maximum where it is the last element of a window; elsewhere it never is.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -25,7 +35,7 @@ enum class pool_divisor : uint8_t { window, inside, inside_or_one, none };
 struct pooling {
   pool_function function = pool_function::maximum;
   pool_divisor divisor = pool_divisor::window;
-  pool_order order = pool_order::lines;                // of sums, where no faster order is listed for the windows
+  pool_order order = pool_order::lines;
   window_axis depth = {}, rows = {}, columns = {};
 };
 
@@ -36,40 +46,38 @@ class pool_planes {
  public:
   // From fp32, fp16 or bf16 to the same type or to fp32, but not from bf16 to bf16.
   pool_planes(const pooling& pool, VELTDataType from, VELTDataType to, pool_strides in, pool_strides out);
-  // A channel of an image, or some rows of its results. Any thread may call it.
-  void run(const void* in, void* out) const { run(in, out, {0, rows()}); }
-  void run(const void* in, void* out, range rows) const;
+  // Some channels, or some rows of their results. Any thread may call it.
+  void run(const void* in, void* out, size_t images = 1) const { run(in, out, images, {0, rows()}); }
+  void run(const void* in, void* out, size_t images, range rows) const;
   size_t rows() const { return static_cast<size_t>(pool_.rows.out); }
   // Whether each result takes all elements of its window, which is slow.
-  bool is_scanned() const { return method_ == method::scan || method_ == method::joined_taps; }
+  bool is_slow() const { return way_ == way::laid_out || way_ == way::one_by_one; }
 
  private:
-  enum class method : uint8_t { scan, by_lines, narrow, joined_taps, joined_maxima, whole_plane };
-  method choose() const;
-  bool has_room_for_maxima() const;
-  pool_divisor divisor_when_scanned() const;
-  bool takes_pairs() const;
-  float whole_window_factor() const;
-  bool find_tile();
-  pool_windows::room_distances distances() const;
-  void list_taps();
-  void join_taps(const std::byte* in, std::byte* out, range rows) const;
-  void scan_line(int64_t depth, int64_t row, const std::byte* in, std::byte* out) const;
-  void find_maxima(const std::byte* in, std::byte* out, range rows) const;
+  enum class way : uint8_t { by_lines, whole_plane, laid_out, one_by_one };
+  way choose() const;
+  bool lay_out();
+  void list_sums();
+  void set_axes(pool_room& room, const pool_axes& axes) const;
+  pool_results results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
+  void pool_by_lines(const std::byte* in, std::byte* out, range rows) const;
+  void pool_laid_out(const std::byte* in, std::byte* out, const window_axis& depth, range rows) const;
+  void pool_one_by_one(const std::byte* in, std::byte* out, range rows) const;
   void average_plane(const std::byte* in, std::byte* out) const;
 
   pooling pool_;
   VELTDataType from_, to_;
   pool_strides in_, out_;
-  const pool_functions* functions_;
-  method method_;
-  std::vector<float> column_factors_, row_factors_, column_divisors_, row_divisors_, depth_divisors_;
-  std::vector<window_axis::taps> row_taps_;
-  // For `joined_taps`: the depth, rows and columns of outputs whose windows are laid out at once, and `pool_windows`.
-  window_axis tile_[3];
-  bool goes_down_ = false;
-  std::vector<pool_windows::run> runs_;
-  std::vector<int32_t> taps_;
+  const pool_functions& functions_;
+  const pool_kernels& kernels_;
+  const bool is_flat_;                                   // images have no depth
+  way way_;
+  // What sums are multiplied by, and then divided by for each output along the axes; `by_lines` has factors there.
+  float factor_ = 1;
+  std::vector<float> depth_scales_, row_scales_, column_scales_;
+  pool_axes tile_;                                       // of outputs that are laid out at once
+  pool_room room_;
+  pool_sums sums_;
 };
 
 }  // namespace velt

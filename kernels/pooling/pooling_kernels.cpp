@@ -5,6 +5,7 @@
 #include "kernels/simd/parted.h"
 #include "kernels/simd/row_sum.h"
 
+#include <cmath>
 #include <limits>
 
 namespace velt::VELT_ISA {
@@ -12,14 +13,16 @@ namespace {
 
 // --- What the functions do with the elements of a window -----------------------------------------------------------
 
-// The first of the largest elements; a NaN is never larger. In small windows, whose elements are joined in order, one
-// of the two that meet at a NaN goes, and the later one stays: so the last element's NaN shows.
+inline float max(float a, float b) { return a > b ? a : b; }
+inline float sqrt(float x) { return std::sqrt(x); }
+
 struct maximum {
   static constexpr float start = -std::numeric_limits<float>::infinity();
   static constexpr bool adds = false, scales = false;
   template <class V> static V element(V x) { return x; }
-  template <class V> static V join(V so_far, V x) { return max(x, so_far); }
-  template <class V> static V follow(V so_far, V x) { return max(so_far, x); }
+  // Of two that meet at a NaN the later one stays.
+  template <class V> static V join(V so_far, V x) { return max(so_far, x); }
+  template <class V> static V laid_out(V x) { return max(x, V(start)); }       // without any NaN
   template <class V> static V scaled(V x, V) { return x; }
   template <class V> static V end(V x) { return x; }
 };
@@ -28,13 +31,14 @@ struct average {
   static constexpr bool adds = true, scales = true;
   template <class V> static V element(V x) { return x; }
   template <class V> static V join(V so_far, V x) { return so_far + x; }
-  template <class V> static V follow(V so_far, V x) { return so_far + x; }
+  template <class V> static V laid_out(V x) { return x; }
   template <class V> static V scaled(V x, V factor) { return x * factor; }
   template <class V> static V end(V x) { return x; }
 };
 struct l2 : average {
   static constexpr bool scales = false;
   template <class V> static V element(V x) { return x * x; }
+  template <class V> static V laid_out(V x) { return x * x; }
   template <class V> static V scaled(V x, V) { return x; }
   template <class V> static V end(V x) { return sqrt(x); }
 };
@@ -45,224 +49,14 @@ template <class Pool, bool may_end, int K, class V> V join_all(const V (&x)[K]) 
   if constexpr (Pool::adds && K == 4) return (x[0] + x[1]) + (x[2] + x[3]);
   V result = x[0];
   for (int k = 1; k < K; ++k) {
-    const V joined = Pool::follow(result, x[k]);
+    const V joined = Pool::join(result, x[k]);
     result = !Pool::adds && may_end ? select(x[k] == V(Pool::start), result, joined) : joined;
   }
   return result;
 }
 
-// --- Any window ----------------------------------------------------------------------------------------------------
-
 using block = twice<lanes>;
-
-// The elements at places at, at + step, ... of a line.
-template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t step) {
-  if (step == 1) return row.template load<V>(at);
-  V even, odd;
-  part(row.template load<V>(at), row.template load<V>(at + int64_t{lanes_of<V>}), even, odd);
-  return even;
-}
-inline float first_lane(block x) {
-  float all[lanes_of<block>];
-  x.store(all);
-  return all[0];
-}
-
-// The windows of neighbouring outputs; load(line, tap) answers an element of each.
-template <class Pool, class T, class Load> block scan_windows(const pool_line& p, range taps, const Load& load) {
-  const auto element = [&](int64_t depth, int64_t line, size_t tap) {
-    return Pool::element(load(static_cast<const T*>(p.in) + depth * p.depth.distance + line * p.lines.distance,
-                              static_cast<int64_t>(tap)));
-  };
-  block result(Pool::start);
-  const auto join = [&](int64_t line, size_t tap) {
-    for (int64_t depth = 0; depth < p.depth.count; ++depth) result = Pool::join(result, element(depth, line, tap));
-  };
-  if (p.order == pool_order::lines) {
-    for (int64_t line = 0; line < p.lines.count; ++line)
-      for (size_t tap = taps.begin; tap < taps.end; ++tap) join(line, tap);
-  } else {
-    for (size_t tap = taps.begin; tap < taps.end; ++tap)
-      for (int64_t line = 0; line < p.lines.count; ++line) join(line, tap);
-  }
-  return result;
-}
-
-// Those of as many outputs as a block has, from `first` on. Taps that reach nothing under any of them are left out.
-template <class Pool, class In> block scan_block(const pool_line& p, int64_t first) {
-  using T = typename In::type;
-  const window_axis& columns = p.columns;
-  const int64_t n = std::min<int64_t>(lanes_of<block>, columns.out - first),
-                begin = first * columns.step - columns.before;
-  const auto taps_in = [&](int64_t places) { return columns.dilation == 1 ? places : places / columns.dilation; };
-  const int64_t end = std::max<int64_t>(0, std::min(columns.window, taps_in(columns.in - begin - 1) + 1));
-  const int64_t before_last = std::max<int64_t>(0, -begin - (n - 1) * columns.step);
-  const range taps{static_cast<size_t>(taps_in(before_last + columns.dilation - 1)), static_cast<size_t>(end)};
-  const auto scan_rows = [&]<class Row>(Row row) {
-    return scan_windows<Pool, T>(p, taps, [&](const T* line, int64_t tap) {
-      row.data = line;
-      return load_apart<block>(row, begin + tap * columns.dilation, columns.step);
-    });
-  };
-  if (begin >= 0 && begin + reach(columns) - 1 + columns.step * int64_t{lanes_of<block>} <= columns.in)
-    return scan_rows(endless_row<In>{});
-  return scan_rows(bounded_row<In>{nullptr, columns.in, Pool::start, begin});
-}
-
-// The same, one by one, for elements that lie too far from each other.
-template <class Pool, class In> block scan_singly(const pool_line& p, int64_t first) {
-  using T = typename In::type;
-  float results[lanes_of<block>] = {};
-  for (int64_t i = 0; i < std::min<int64_t>(lanes_of<block>, p.columns.out - first); ++i) {
-    const window_axis::taps taps = taps_inside(p.columns, first + i);
-    const auto load = [&](const T* line, int64_t tap) {
-      const int64_t place = taps.place + tap * p.columns.dilation;
-      return block(tap < taps.count ? to_float(line[place * p.in_column]) : Pool::start);
-    };
-    results[i] = first_lane(scan_windows<Pool, T>(p, {0, static_cast<size_t>(taps.count)}, load));
-  }
-  return block::load(results);
-}
-
-// What averages are multiplied by and divided by: by one number for all, and one for each if there are any.
-struct block_scale { float factor, divisor; const float* divisors; };
-
-// Writes the results of the first n windows of a block.
-template <class Pool, class Out>
-void finish(block x, const block_scale& scale, typename Out::type* out, ptrdiff_t distance, int64_t n) {
-  n = std::min<int64_t>(n, lanes_of<block>);
-  if constexpr (Pool::scales) x = x * block(scale.factor);
-  if (Pool::scales && scale.divisors)
-    x = x / (bounded_row<f32>{scale.divisors, n, 1}.template load<block>(0) * block(scale.divisor));
-  if (distance == 1) return store_first<Out>(out, Pool::end(x), n);
-  typename Out::type raw[lanes_of<block>];
-  store_blocks<Out>(raw, Pool::end(x));
-  for (int64_t k = 0; k < n; ++k) out[k * distance] = raw[k];
-}
-
-template <class Pool, class In, class Out> void scan(const pool_line& p) {
-  auto* const out = static_cast<typename Out::type*>(p.out);
-  const bool singly = p.in_column != 1 || p.columns.step > 2;
-  for (int64_t i = 0; i < p.columns.out; i += lanes_of<block>) {
-    const block x = singly ? scan_singly<Pool, In>(p, i) : scan_block<Pool, In>(p, i);
-    finish<Pool, Out>(x, {p.factor, p.divisor, p.column_divisors ? p.column_divisors + i : nullptr},
-                      out + i * p.out_column, p.out_column, p.columns.out - i);
-  }
-}
-
-// --- Windows whose elements are laid out first ---------------------------------------------------------------------
-
-// A line of the image, parted by phase.
-template <class Pool, class In> void lay_out_line(const pool_windows& p, const bounded_row<In>& row, float* to) {
-  constexpr int64_t width = lanes_of<block>;
-  const int64_t step = p.columns.step, places = places_of(p.columns), phases = phases_of(p.columns),
-                before = p.columns.before;
-  const auto load = [&](int64_t at) { return Pool::element(row.template load<block>(at - before)); };
-  if (p.in_strides.column == 1 && step == 1) {
-    for (int64_t i = 0; i < places; i += width) load(i).store(to + i);
-    return;
-  }
-  if (p.in_strides.column == 1 && (step == 2 || step == 4)) {
-    for (int64_t i = 0; i < places; i += width) {
-      block x[4];
-      part(load(i * step), load(i * step + width), x[0], x[1]);
-      if (step == 4) {
-        block even, odd;
-        part(load(i * step + 2 * width), load(i * step + 3 * width), even, odd);
-        part(x[1], odd, x[1], x[3]);
-        part(x[0], even, x[0], x[2]);
-      }
-      for (int64_t phase = 0; phase < phases; ++phase) x[phase].store(to + phase * p.distances.column_phase + i);
-    }
-    return;
-  }
-  for (int64_t phase = 0; phase < phases; ++phase, to += p.distances.column_phase) {
-    const int64_t first = phase - before;
-    const int64_t begin = std::min(places, first < 0 ? (-first - 1) / step + 1 : 0),
-                  end = std::clamp(first < row.size ? (row.size - first - 1) / step + 1 : 0, begin, places);
-    std::fill(to, to + begin, Pool::start);
-    const auto* from = row.data + (first + begin * step) * p.in_strides.column;
-    for (int64_t i = begin; i < end; ++i, from += step * p.in_strides.column) to[i] = Pool::element(to_float(*from));
-    std::fill(to + end, to + places, Pool::start);
-  }
-}
-
-// Calls f(place in the image, distance in the room) along an axis, in the order of the room.
-template <class F> void each_place(const window_axis& axis, int64_t distance, int64_t phase_distance, F&& f) {
-  for (int64_t phase = 0; phase < phases_of(axis); ++phase)
-    for (int64_t i = 0; i < places_of(axis); ++i)
-      f(i * axis.step + phase - axis.before, phase * phase_distance + i * distance);
-}
-
-// What is written behind a line belongs to the next one, which follows.
-template <class Pool, class In> void lay_out(const pool_windows& p) {
-  bounded_row<In> row{nullptr, p.columns.in, Pool::start, -p.columns.before};
-  const bounded_row<In> padding{static_cast<const typename In::type*>(p.in), 0, Pool::start, -p.columns.before};
-  each_place(p.depth, p.distances.plane, p.distances.depth_phase, [&](int64_t depth, int64_t plane) {
-    each_place(p.rows, p.distances.line, p.distances.row_phase, [&](int64_t line, int64_t to) {
-      const bool is_inside = depth >= 0 && depth < p.depth.in && line >= 0 && line < p.rows.in;
-      if (is_inside)
-        row.data = static_cast<const typename In::type*>(p.in) + depth * p.in_strides.depth + line * p.in_strides.line;
-      lay_out_line<Pool, In>(p, is_inside ? row : padding, p.room + plane + to);
-    });
-  });
-}
-
-template <class Pool, int first, int end>
-const int32_t* join_run(const float* from, const int32_t* taps, int32_t count, block (&x)[4]) {
-  for (const int32_t* const last = taps + count; taps != last; ++taps) {
-    const block element = block::load(from + *taps);
-#pragma GCC unroll 4
-    for (int i = first; i < end; ++i) x[i] = Pool::join(x[i], element);
-  }
-  return taps;
-}
-
-// The windows of four blocks.
-template <class Pool> void join_blocks(const pool_windows& p, const float* from, block (&results)[4]) {
-  const int32_t* taps = p.taps;
-  if (p.in_pairs) {
-    const auto load = [&](int tap) { return block::load(from + taps[tap]); };
-    for (int i = 0; i < 4; ++i, taps += 4) results[i] = (load(0) + load(1)) + (load(2) + load(3));
-    return;
-  }
-  block x[4] = {block(Pool::start), block(Pool::start), block(Pool::start), block(Pool::start)};
-  for (const pool_windows::run& run : p.runs) {
-    switch (run.first * 4 + run.end) {
-      case 1: taps = join_run<Pool, 0, 1>(from, taps, run.count, x); break;
-      case 2: taps = join_run<Pool, 0, 2>(from, taps, run.count, x); break;
-      case 3: taps = join_run<Pool, 0, 3>(from, taps, run.count, x); break;
-      case 4: taps = join_run<Pool, 0, 4>(from, taps, run.count, x); break;
-      case 6: taps = join_run<Pool, 1, 2>(from, taps, run.count, x); break;
-      case 7: taps = join_run<Pool, 1, 3>(from, taps, run.count, x); break;
-      case 8: taps = join_run<Pool, 1, 4>(from, taps, run.count, x); break;
-      case 11: taps = join_run<Pool, 2, 3>(from, taps, run.count, x); break;
-      case 12: taps = join_run<Pool, 2, 4>(from, taps, run.count, x); break;
-      default: taps = join_run<Pool, 3, 4>(from, taps, run.count, x);
-    }
-  }
-  for (int i = 0; i < 4; ++i) results[i] = x[i];
-}
-
-template <class Pool, class In, class Out> void join_taps(const pool_windows& p) {
-  constexpr int64_t width = lanes_of<block>;
-  lay_out<Pool, In>(p);
-  const int64_t down = p.goes_down ? 1 : 0, right = p.goes_down ? 0 : width;
-  for (int64_t depth = 0; depth < p.depth.out; ++depth)
-    for (int64_t row = 0; row < p.rows.out; row += 1 + 3 * down)
-      for (int64_t column = 0; column < p.columns.out; column += width + 3 * right) {
-        block results[4];
-        join_blocks<Pool>(p, p.room + depth * p.distances.plane + row * p.distances.line + column, results);
-        for (int64_t i = 0, y = row, x = column; i < 4 && y < p.rows.out && x < p.columns.out;
-             ++i, y += down, x += right) {
-          const float divisor = p.column_divisors ? p.depth_divisors[depth] * p.row_divisors[y] : 1;
-          auto* const out = static_cast<typename Out::type*>(p.out) + depth * p.out_strides.depth +
-                            y * p.out_strides.line + x * p.out_strides.column;
-          finish<Pool, Out>(results[i], {p.factor, divisor, p.column_divisors ? p.column_divisors + x : nullptr}, out,
-                            p.out_strides.column, p.columns.out - x);
-        }
-      }
-}
+static_assert(lanes_of<block> == pool_block);
 
 // --- Small windows: each line of the input is reduced once, and the last results stay in registers -------------------
 
@@ -361,117 +155,242 @@ template <class Pool, int K, int S, class In, class Out> void by_lines(const poo
   }
 }
 
-// --- Narrow planes: sums as `scan` takes them, with all windows of a line side by side -------------------------------
+// --- Windows that are laid out -------------------------------------------------------------------------------------
 
-// A line whose windows see no more than a block: it is loaded once.
-template <int K, int S, class In> void load_line(const bounded_row<In>& row, int64_t at, block (&x)[K]) {
-#ifdef __AVX512F__
-  const block behind(0.0f), line = row.template load<block>(at);
-  x[0] = line, x[1] = moved<1>(line, behind);
-  if constexpr (S == 2) part(line, behind, x[0], x[1]);
-  if constexpr (K > 2) x[2] = S == 1 ? moved<2>(line, behind) : moved<1>(x[0], behind);
-  if constexpr (K > 3) x[3] = S == 1 ? moved<3>(line, behind) : moved<1>(x[1], behind);
-#else
-  load_taps<K, S>(row, at, x);
-#endif
+// Calls f(place in the image, distance in the room) along an axis, in the order of the room.
+template <class F> void each_place(const pool_room::axis& axis, F&& f) {
+  const int64_t phases = axis.phases(), places = axis.places();
+  for (int64_t phase = 0; phase < phases; ++phase)
+    for (int64_t i = 0; i < places; ++i)
+      f(i * axis.step + phase - axis.before, phase * axis.phase + i * axis.distance);
 }
 
-template <class Pool, int K, int S, class In, class Out> void narrow(const pool_plane& p) {
-  const window_axis &rows = p.rows, &columns = p.columns;
-  bounded_row<In> row{nullptr, columns.in, Pool::start, -columns.before};
-  const block counts = p.column_factors ? bounded_row<f32>{p.column_factors, columns.out, 1}.template load<block>(0)
-                                        : block(1.0f);
-  auto* out = static_cast<typename Out::type*>(p.out);
-  for (int64_t o = 0; o < rows.out; ++o, out += p.out_line) {
-    const int64_t begin = o * S - rows.before, first = std::max<int64_t>(0, -begin),
-                  end = std::min<int64_t>(K, rows.in - begin);
-    block x[K][K], sum(Pool::start);
-    for (int64_t k = first; k < end; ++k) {
-      row.data = static_cast<const typename In::type*>(p.in) + (begin + k) * p.in_line;
-      load_line<K, S>(row, -columns.before, x[k]);
+// Lines of neighbouring planes.
+template <class T> struct plane_lines { const T* in; ptrdiff_t in_distance; float* to; int64_t to_distance, count; };
+
+// Calls f(line, element) for all blocks of lines. What is known of one block of a narrow line holds for all lines: it
+// comes first in each of them. Whatever is written behind a line is the beginning of the next one, and written later.
+template <class F> void each_block_of(int64_t lines, int64_t width, F&& f) {
+  if (width > 2 * pool_block) {
+    for (int64_t line = 0; line < lines; ++line)
+      for (int64_t i = 0; i < width; i += pool_block) f(line, i);
+  } else {
+    for (int64_t i = width > pool_block ? pool_block : 0; i >= 0; i -= pool_block)
+      for (int64_t line = 0; line < lines; ++line) f(line, i);
+  }
+}
+
+// Lines whose elements are parted in blocks.
+template <class Pool, class In, int step>
+void lay_out_blocks(const pool_room::axis& columns, plane_lines<typename In::type> lines) {
+  const int64_t phases = columns.phases(), distance = columns.phase, before = columns.before;
+  bounded_row<In> row{nullptr, columns.in, Pool::start, -before};
+  each_block_of(lines.count, columns.places(), [&](int64_t line, int64_t i) {
+    row.data = lines.in + line * lines.in_distance;
+    block x[step];
+    for (int k = 0; k < step; ++k)
+      x[k] = Pool::laid_out(row.template load<block>(i * step - before + k * pool_block));
+    if constexpr (step == 2) part(x[0], x[1], x[0], x[1]);
+    if constexpr (step == 4) {
+      block even[2], odd[2];
+      part(x[0], x[1], even[0], odd[0]), part(x[2], x[3], even[1], odd[1]);
+      part(even[0], even[1], x[0], x[2]), part(odd[0], odd[1], x[1], x[3]);
     }
-    if (p.order == pool_order::lines) {
-      for (int64_t k = first; k < end; ++k)
-        for (const block& element : x[k]) sum = Pool::join(sum, Pool::element(element));
-    } else {
-      for (int t = 0; t < K; ++t)
-        for (int64_t k = first; k < end; ++k) sum = Pool::join(sum, Pool::element(x[k][t]));
+    for (int phase = 0; phase < step; ++phase)
+      if (phase < phases) x[phase].store(lines.to + line * lines.to_distance + phase * distance + i);
+  });
+}
+
+template <class Pool, class In>
+void lay_out_lines(const pool_room::axis& columns, ptrdiff_t stride, plane_lines<typename In::type> lines) {
+  if (stride == 1 && columns.step == 1) return lay_out_blocks<Pool, In, 1>(columns, lines);
+  if (stride == 1 && columns.step == 2) return lay_out_blocks<Pool, In, 2>(columns, lines);
+  if (stride == 1 && columns.step == 4) return lay_out_blocks<Pool, In, 4>(columns, lines);
+  for (; lines.count > 0; --lines.count, lines.in += lines.in_distance, lines.to += lines.to_distance)
+    each_place(columns, [&](int64_t x, int64_t place) {
+      const bool is_inside = x >= 0 && x < columns.in;
+      lines.to[place] = is_inside ? Pool::laid_out(to_float(lines.in[x * stride])) : Pool::start;
+    });
+}
+
+template <class Pool, class In> void lay_out(const pool_room& room, const void* in, const pool_strides& strides) {
+  const auto& [depth, rows, columns, data] = room;
+  const auto fill = [&](int64_t place, int64_t planes) {
+    for (int64_t phase = 0; phase < columns.phases(); ++phase)
+      std::fill_n(data + place + phase * columns.phase, planes * depth.distance, Pool::start);
+  };
+  for (int64_t phase = 0; phase < depth.phases(); ++phase) {
+    // Planes from `begin` to `end` lie inside of the image.
+    const int64_t planes = depth.places(), first = phase - depth.before;
+    const auto below = [&](int64_t z) { return z <= first ? 0 : std::min(planes, (z - first - 1) / depth.step + 1); };
+    const int64_t begin = below(0), end = below(depth.in);
+    const auto* const from = static_cast<const typename In::type*>(in) + (first + begin * depth.step) * strides.depth;
+    each_place(rows, [&](int64_t y, int64_t line) {
+      const int64_t place = line + phase * depth.phase;
+      if (y < 0 || y >= rows.in) return fill(place, planes);
+      if (begin > 0) fill(place, begin);
+      lay_out_lines<Pool, In>(columns, strides.column,
+                              {from + y * strides.line, depth.step * strides.depth,
+                               data + place + begin * depth.distance, depth.distance, end - begin});
+      if (end < planes) fill(place + end * depth.distance, planes - end);
+    });
+  }
+}
+
+// From the first result to the last one, with what lies between.
+int64_t count_places(const pool_room& room, int64_t rows, int64_t columns) {
+  return (rows - 1) * room.rows.distance + (room.depth.out - 1) * room.depth.distance + columns;
+}
+
+template <int first, int end>
+const int32_t* add_run(const float* from, const int32_t* places, int32_t count, block (&x)[4]) {
+  for (const int32_t* const last = places + count; places != last; ++places) {
+    const block element = block::load(from + *places);
+#pragma GCC unroll 4
+    for (int i = first; i < end; ++i) x[i] = x[i] + element;
+  }
+  return places;
+}
+
+void sum_blocks(const float* from, const pool_sums& sums, block (&results)[4]) {
+  const int32_t* places = sums.places.data();
+  if (sums.in_pairs) {
+    const auto load = [&](int i) { return block::load(from + places[i]); };
+    for (int i = 0; i < 4; ++i, places += 4) results[i] = (load(0) + load(1)) + (load(2) + load(3));
+    return;
+  }
+  block x[4] = {block(0.0f), block(0.0f), block(0.0f), block(0.0f)};
+  for (const pool_sums::run& run : sums.runs) {
+    switch (run.first * 4 + run.end) {
+      case 1: places = add_run<0, 1>(from, places, run.count, x); break;
+      case 2: places = add_run<0, 2>(from, places, run.count, x); break;
+      case 3: places = add_run<0, 3>(from, places, run.count, x); break;
+      case 4: places = add_run<0, 4>(from, places, run.count, x); break;
+      case 6: places = add_run<1, 2>(from, places, run.count, x); break;
+      case 7: places = add_run<1, 3>(from, places, run.count, x); break;
+      case 8: places = add_run<1, 4>(from, places, run.count, x); break;
+      case 11: places = add_run<2, 3>(from, places, run.count, x); break;
+      case 12: places = add_run<2, 4>(from, places, run.count, x); break;
+      default: places = add_run<3, 4>(from, places, run.count, x);
     }
-    if constexpr (Pool::scales) sum = sum * block(p.factor);
-    if (Pool::scales && p.column_factors) sum = sum / (counts * block(p.row_factors[o]));
-    store_first<Out>(out, Pool::end(sum), columns.out);
+  }
+  for (int i = 0; i < 4; ++i) results[i] = x[i];
+}
+
+template <class Pool> void join_sums(const pool_room& room, const pool_sums& sums, const pool_scale& scale) {
+  const auto& [depth, rows, columns, data] = room;
+  float* const divisors = data + sums.divisors;
+  if (scale.columns)
+    for (int64_t z = 0; z < depth.out; ++z)
+      for (int64_t x = 0; x < columns.out; ++x)
+        divisors[z * depth.distance + x] = (scale.depth ? scale.depth[z] : 1) * scale.columns[x];
+  const int64_t n = count_places(room, 1, columns.out), down = sums.goes_down ? 1 : 0, right = pool_block * (1 - down);
+  for (int64_t row = 0; row < rows.out; row += 1 + 3 * down)
+    for (int64_t i = 0; i < n; i += pool_block + 3 * right) {
+      block x[4];
+      sum_blocks(data + row * rows.distance + i, sums, x);
+      for (int64_t k = 0, y = row, at = i; k < 4 && y < rows.out && at < n; ++k, y += down, at += right) {
+        block result = Pool::end(Pool::scaled(x[k], block(scale.factor)));
+        if (scale.columns) result = result / (block::load(divisors + at) * block(scale.rows[y]));
+        result.store(data + y * rows.distance + at);
+      }
+    }
+}
+
+// x[i] = the largest element that the window from there on has along an axis, for n windows.
+void join_along(const pool_room::axis& axis, float* x, int64_t n) {
+  if (axis.step > 1) {
+    for (int64_t i = 0; i < n; i += pool_block) {
+      block most(maximum::start);
+      const float* from = x + i;
+      for (int64_t left = axis.window; left > 0; left -= axis.step, from += axis.distance)
+        for (int64_t phase = 0; phase < std::min(axis.step, left); ++phase)
+          most = max(block::load(from + phase * axis.phase), most);
+      most.store(x + i);
+    }
+    return;
+  }
+  // Neighbours are joined in twos, fours...
+  for (int64_t joined = 1, more = 1; joined < axis.window; joined += more) {
+    more = std::min(joined, axis.window - joined);
+    const int64_t distance = axis.dilation * axis.distance, ahead = more * distance,
+                  wanted = n + (axis.window - joined - more) * distance;
+    for (int64_t i = 0; i < wanted; i += pool_block) max(block::load(x + i + ahead), block::load(x + i)).store(x + i);
   }
 }
 
-// --- Maxima of large windows ---------------------------------------------------------------------------------------
-
-// x[i] = the larger one of x[i] and x[i + distance], for the first n elements of each line. More of them may change
-// where lines have room behind.
-void join_ahead(float* x, int64_t lines, int64_t line, int64_t n, int64_t distance) {
-  constexpr int64_t width = lanes_of<block>;
-  if ((n + width - 1) / width * width > line) n = (lines - 1) * line + n, lines = 1;
-  for (; lines > 0; --lines, x += line)
-    for (int64_t i = 0; i < n; i += width) max(block::load(x + i + distance), block::load(x + i)).store(x + i);
+// Of equal elements, the first one in this order is the maximum.
+void join_maxima(const pool_room& room, pool_order order) {
+  const auto& [depth, rows, columns, data] = room;
+  const auto join = [&](const pool_room::axis& axis, int64_t row_phases, int64_t column_phases, int64_t n) {
+    for (int64_t y = 0; y < row_phases; ++y)
+      for (int64_t x = 0; x < column_phases; ++x) join_along(axis, data + y * rows.phase + x * columns.phase, n);
+  };
+  join(depth, rows.phases(), columns.phases(), count_places(room, rows.places(), columns.places()));
+  if (order == pool_order::lines) join(columns, rows.phases(), 1, count_places(room, rows.places(), columns.out));
+  else join(rows, 1, columns.phases(), count_places(room, rows.out, columns.places()));
+  join(order == pool_order::lines ? rows : columns, 1, 1, count_places(room, rows.out, columns.out));
 }
 
-// Elements of windows along an axis, `distance` apart: f(distance, wanted) joins them in twos, fours...; behind it, the
-// first `wanted` places along the axis still count.
-template <class F> void join_window(const window_axis& axis, F&& f) {
-  int64_t joined = 1, wanted = span(axis);
-  while (joined < axis.window) {
-    const int64_t more = std::min(joined, axis.window - joined);
-    wanted -= more * axis.dilation;
-    f(more * axis.dilation, wanted);
-    joined += more;
-  }
-}
-
-// What is written behind a line belongs to the next one, which follows.
-template <class In> void lay_out_plane(const pool_maxima& p, int64_t depth, float* to) {
-  const int64_t line = span(p.columns), first = -p.columns.before;
-  for (int64_t i = 0; i < span(p.rows); ++i, to += line) {
-    const int64_t place = i - p.rows.before;
-    const bool is_inside = place >= 0 && place < p.rows.in && depth >= 0 && depth < p.depth.in;
-    const ptrdiff_t from = is_inside ? depth * p.in_strides.depth + place * p.in_strides.line : 0;
-    const bounded_row<In> row{static_cast<const typename In::type*>(p.in) + from, is_inside ? p.columns.in : 0,
-                              maximum::start, first};
-    for (int64_t k = 0; k < line; k += lanes_of<block>)
-      max(row.template load<block>(first + k), block(maximum::start)).store(to + k);
-  }
-}
-
-template <class In, class Out> void maxima(const pool_maxima& p) {
-  const window_axis &rows = p.rows, &columns = p.columns;
-  const int64_t lines = span(rows), line = span(columns), plane = maxima_plane(rows, columns);
-  for (int64_t i = 0; i < span(p.depth); ++i) lay_out_plane<In>(p, i - p.depth.before, p.room + i * plane);
-  join_window(p.depth, [&](int64_t distance, int64_t n) { join_ahead(p.room, 1, plane, n * plane, distance * plane); });
-
-  for (int64_t depth = 0; depth < p.depth.out; ++depth) {
-    float* const room = p.room + depth * p.depth.step * plane;
-    const auto join_columns = [&] {
-      join_window(columns, [&](int64_t distance, int64_t n) { join_ahead(room, lines, line, n, distance); });
-    };
-    const auto join_rows = [&](int64_t wanted) {
-      join_window(rows, [&](int64_t distance, int64_t n) { join_ahead(room, n, line, wanted, distance * line); });
-    };
-    if (p.lines_first) join_columns(), join_rows((columns.out - 1) * columns.step + 1);
-    else join_rows(line), join_columns();
-
-    for (int64_t o = 0; o < rows.out; ++o) {
-      const float* const from = room + o * rows.step * line;
-      auto* const to =
-          static_cast<typename Out::type*>(p.out) + depth * p.out_strides.depth + o * p.out_strides.line;
-      if (columns.step == 1 && p.out_strides.column == 1)
-        for (int64_t i = 0; i < columns.out; i += lanes_of<block>)
-          store_first<Out>(to + i, block::load(from + i), columns.out - i);
-      else
+template <class Out> void write(const pool_room& room, const pool_results& r) {
+  const auto [depth, rows, columns] = r.axes;
+  const pool_strides strides = r.strides;
+  const int64_t line = rows.step / room.rows.step * room.rows.distance,
+                plane = depth.step / room.depth.step * room.depth.distance, column = columns.step / room.columns.step;
+  for (int64_t y = 0; y < rows.out; ++y) {
+    const float* const from = room.data + y * line;
+    auto* const to = static_cast<typename Out::type*>(r.out) + y * strides.line;
+    if (column == 1 && strides.column == 1)
+      each_block_of(depth.out, columns.out, [&, width = columns.out](int64_t z, int64_t i) {
+        store_first<Out>(to + z * strides.depth + i, block::load(from + z * plane + i), width - i);
+      });
+    else
+      for (int64_t z = 0; z < depth.out; ++z)
         for (int64_t i = 0; i < columns.out; ++i)
-          to[i * p.out_strides.column] = from_float<typename Out::type>(from[i * columns.step]);
-    }
+          to[z * strides.depth + i * strides.column] = from_float<typename Out::type>(from[z * plane + i * column]);
   }
+}
+
+// --- Windows of any size -------------------------------------------------------------------------------------------
+
+template <class Pool, class In, class Out>
+void one_by_one(const void* in, const pool_strides& strides, pool_order order, const pool_results& r) {
+  const auto& [depth, rows, columns] = r.axes;
+  const pool_scale& scale = r.scale;
+  auto* const to = static_cast<typename Out::type*>(r.out);
+  const auto pool_window = [&](const window_axis::taps& deep, const window_axis::taps& high,
+                               const window_axis::taps& wide) {
+    float result = Pool::start;
+    const auto join = [&](int64_t line, int64_t column) {
+      const auto* x = static_cast<const typename In::type*>(in) + deep.place * strides.depth +
+                      (high.place + line * rows.dilation) * strides.line +
+                      (wide.place + column * columns.dilation) * strides.column;
+      for (int64_t i = 0; i < deep.count; ++i, x += depth.dilation * strides.depth)
+        result = Pool::join(Pool::laid_out(to_float(*x)), result);
+    };
+    const bool by_lines = order == pool_order::lines;
+    for (int64_t i = 0; i < (by_lines ? high : wide).count; ++i)
+      for (int64_t k = 0; k < (by_lines ? wide : high).count; ++k) by_lines ? join(i, k) : join(k, i);
+    return Pool::end(Pool::scaled(result, scale.factor));
+  };
+  for (int64_t z = 0; z < depth.out; ++z)
+    for (int64_t y = 0; y < rows.out; ++y)
+      for (int64_t x = 0; x < columns.out; ++x) {
+        float result = pool_window(taps_inside(depth, z), taps_inside(rows, y), taps_inside(columns, x));
+        if (scale.columns) result /= scale.columns[x] * ((scale.depth ? scale.depth[z] : 1) * scale.rows[y]);
+        to[z * r.strides.depth + y * r.strides.line + x * r.strides.column] = from_float<typename Out::type>(result);
+      }
 }
 
 // --- Gradients -----------------------------------------------------------------------------------------------------
+
+// The elements at places at, at + step, ... of a line.
+template <class V, class Row> V load_apart(const Row& row, int64_t at, int64_t step) {
+  if (step == 1) return row.template load<V>(at);
+  V even, odd;
+  part(row.template load<V>(at), row.template load<V>(at + int64_t{lanes_of<V>}), even, odd);
+  return even;
+}
 
 template <class In> void find_taps(const pool_taps& p) {
   using T = typename In::type;
@@ -538,22 +457,24 @@ template <class In> float sum_elements(const void* elements, size_t n) {
 }
 
 template <class Pool, class In, class Out>
-constexpr pool_kernels kernels = {scan<Pool, In, Out>, join_taps<Pool, In, Out>,
-                                  {{by_lines<Pool, 2, 1, In, Out>, by_lines<Pool, 2, 2, In, Out>},
+constexpr pool_kernels kernels = {{{by_lines<Pool, 2, 1, In, Out>, by_lines<Pool, 2, 2, In, Out>},
                                    {by_lines<Pool, 3, 1, In, Out>, by_lines<Pool, 3, 2, In, Out>},
                                    {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}},
-                                  {{narrow<Pool, 2, 1, In, Out>, narrow<Pool, 2, 2, In, Out>},
-                                   {narrow<Pool, 3, 1, In, Out>, narrow<Pool, 3, 2, In, Out>},
-                                   {narrow<Pool, 4, 1, In, Out>, narrow<Pool, 4, 2, In, Out>}}};
+                                  lay_out<Pool, In>,
+                                  one_by_one<Pool, In, Out>};
 template <class In, class Out>
 constexpr pool_functions functions = {{kernels<maximum, In, Out>, kernels<average, In, Out>, kernels<l2, In, Out>},
-                                      maxima<In, Out>, find_taps<In>, sum_elements<In>};
+                                      write<Out>,
+                                      find_taps<In>,
+                                      sum_elements<In>};
 
 }  // namespace
 
 extern const pool_table pool_kernels_of;
 const pool_table pool_kernels_of = {
     {functions<f32, f32>, functions<f16, f16>, functions<f16, f32>, functions<b16, f32>},
+    join_maxima,
+    {join_sums<average>, join_sums<l2>},
     add_shares<f32>,
     add_shares<b16>};
 

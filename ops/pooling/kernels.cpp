@@ -54,7 +54,8 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
   window_axis* const axes[] = {&pool.columns, &pool.rows, &pool.depth};
   for (size_t i = 0; i < spatial; ++i) *axes[i] = axis_of(record, spatial - 1 - i, out, in);
   const auto strides_of = [](const view& v) {
-    return pool_strides{v.rank > 4 ? v.stride[2] : 0, v.rank > 3 ? v.stride[v.rank - 2] : 0, v.stride[v.rank - 1]};
+    return pool_strides{v.rank > 4 ? v.stride[2] : 0, v.rank > 3 ? v.stride[v.rank - 2] : 0, v.stride[v.rank - 1],
+                        v.stride[1]};
   };
   const pool_planes planes(pool, in.data_type, out.data_type, strides_of(in), strides_of(out));
 
@@ -71,9 +72,9 @@ template <size_t N, pool_function function> int execute_pool(const OpCall& call)
     split.parallel = true;
   }
   for_each_piece(split, planes.rows(), 0, [&](range part, size_t first, size_t count) {
-    for_each_run(channels, part, [&](const auto& offset, size_t) {
+    for_each_line(channels, part, [&](const auto& offset, size_t images) {
       planes.run(static_cast<const std::byte*>(in.data) + offset[1] * bytes,
-                 static_cast<std::byte*>(out.data) + offset[0] * bytes, {first, first + count});
+                 static_cast<std::byte*>(out.data) + offset[0] * bytes, images, {first, first + count});
     });
   });
   return 0;

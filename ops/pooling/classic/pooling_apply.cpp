@@ -56,7 +56,7 @@ class forward_pass {
   // Only traces tell.
   void report_slow_path() const {
     const pooling_layer_parameters& l = f_.layer;
-    if (get_global_config().parameter_dumps && (!pool_ || pool_->is_scanned()))
+    if (get_global_config().parameter_dumps && (!pool_ || pool_->is_slow()))
       log_when_dumping(text<160>("Pooling layer filter running slow path: stride=%zu,%zu kernel=%zu,%zu",
                                  size_t(l.stride_x), size_t(l.stride_y), size_t(l.kernel_width),
                                  size_t(l.kernel_height)).c_str());

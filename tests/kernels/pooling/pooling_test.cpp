@@ -13,6 +13,7 @@ struct plain_pool {
   const pooling& pool;
   elements& in;
   size_t height, width;                                // of the memory behind a plane
+  size_t first = 0;                                    // element of the image
 
   double at(int64_t d, int64_t r, int64_t c) const {
     double best = -std::numeric_limits<double>::infinity(), sum = 0;
@@ -27,7 +28,7 @@ struct plain_pool {
           if (place[0] < 0 || place[0] >= axes[0]->in || place[1] < 0 || place[1] >= axes[1]->in || place[2] < 0 ||
               place[2] >= axes[2]->in)
             continue;
-          const double x = in[(static_cast<size_t>(place[0]) * height + static_cast<size_t>(place[1])) * width +
+          const double x = in[first + (static_cast<size_t>(place[0]) * height + static_cast<size_t>(place[1])) * width +
                               static_cast<size_t>(place[2])];
           if (x > best) best = x;
           sum += pool.function == pool_function::l2 ? x * x : x;
@@ -59,35 +60,35 @@ class shapes {
   std::mt19937 random_;
 };
 
-// Against the plain window; lines have a gap behind them. No element beside the outputs changes.
+// Several images against plain windows; lines have a gap behind them. No element beside the outputs changes.
 void expect_plain_windows(const pooling& pool, size_t type, size_t gap, shapes& random, const std::string& name) {
-  const auto height = static_cast<size_t>(pool.rows.in), width = static_cast<size_t>(pool.columns.in) + gap;
-  std::vector<float> values(static_cast<size_t>(pool.depth.in) * height * width);
+  constexpr size_t images = 3;
+  const auto height = static_cast<size_t>(pool.rows.in), width = static_cast<size_t>(pool.columns.in) + gap,
+             plane = height * width, image = static_cast<size_t>(pool.depth.in) * plane;
+  std::vector<float> values(images * image);
   for (float& x : values) x = random.number();
   elements in(type, values);
   // Memory that ends with the last element, for the sanitizers.
-  const size_t out_width = static_cast<size_t>(pool.columns.out) + gap,
-               out_height = static_cast<size_t>(pool.rows.out);
-  elements out(type, std::vector<float>(static_cast<size_t>(pool.depth.out) * out_height * out_width, 7));
+  const size_t out_width = static_cast<size_t>(pool.columns.out) + gap, out_height = static_cast<size_t>(pool.rows.out),
+               out_plane = out_height * out_width, out_image = static_cast<size_t>(pool.depth.out) * out_plane;
+  elements out(type, std::vector<float>(images * out_image, 7));
   const VELTDataType code = floating_types[type];
-  const pool_planes planes(pool, code, code, {ptrdiff_t(height * width), ptrdiff_t(width), 1},
-                           {ptrdiff_t(out_height * out_width), ptrdiff_t(out_width), 1});
+  const pool_planes planes(pool, code, code, {ptrdiff_t(plane), ptrdiff_t(width), 1, ptrdiff_t(image)},
+                           {ptrdiff_t(out_plane), ptrdiff_t(out_width), 1, ptrdiff_t(out_image)});
   // In two parts, as threads share large images.
   const size_t half = planes.rows() / 2;
-  if (half) planes.run(in.data(), out.data(), {0, half});
-  planes.run(in.data(), out.data(), {half, planes.rows()});
-  const plain_pool plain{pool, in, height, width};
-  for (size_t i = 0, at = 0; i < static_cast<size_t>(pool.depth.out); ++i)
-    for (size_t j = 0; j < out_height; ++j)
-      for (size_t k = 0; k < out_width; ++k, ++at) {
-        const double wanted =
-            k < out_width - gap ? plain.at(int64_t(i), int64_t(j), int64_t(k)) : 7;
-        if (std::isnan(wanted) && std::isnan(out[at])) continue;
-        if (std::isinf(wanted)) { ASSERT_EQ(out[at], wanted) << name; continue; }
-        ASSERT_NEAR(out[at], wanted, (type ? 1e-3 : 1e-5) * (1 + std::abs(wanted)))
-            << name << " at " << i << ' ' << j << ' ' << k << " window " << pool.columns.window
-            << " step " << pool.columns.step << " before " << pool.columns.before << " in " << pool.columns.in;
-      }
+  if (half) planes.run(in.data(), out.data(), images, {0, half});
+  planes.run(in.data(), out.data(), images, {half, planes.rows()});
+  for (size_t at = 0; at < images * out_image; ++at) {
+    const plain_pool plain{pool, in, height, width, at / out_image * image};
+    const size_t i = at % out_image / out_plane, j = at % out_plane / out_width, k = at % out_width;
+    const double wanted = k < out_width - gap ? plain.at(int64_t(i), int64_t(j), int64_t(k)) : 7;
+    if (std::isnan(wanted) && std::isnan(out[at])) continue;
+    if (std::isinf(wanted)) { ASSERT_EQ(out[at], wanted) << name; continue; }
+    ASSERT_NEAR(out[at], wanted, (type ? 1e-3 : 1e-5) * (1 + std::abs(wanted)))
+        << name << " at " << i << ' ' << j << ' ' << k << " window " << pool.columns.window << " step "
+        << pool.columns.step << " before " << pool.columns.before << " in " << pool.columns.in;
+  }
 }
 
 // All methods, functions and types.
@@ -111,7 +112,7 @@ TEST(Pooling, EqualsPlainWindows) {
 }
 
 // Threads lay out windows in a small memory: long lines, tall images and deep ones go through it in parts. Steps may be
-// larger than any memory.
+// larger than any memory, and so may windows be.
 TEST(Pooling, EqualsPlainWindowsInParts) {
   shapes random(2);
   const auto same = [](int64_t in, int64_t window, int64_t step = 1) {
@@ -120,6 +121,7 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
   for (const pool_function function : {pool_function::maximum, pool_function::average})
     for (const pooling& pool :
          {pooling{.rows = {.in = 5, .window = 2, .step = 1 << 30}, .columns = same(9, 2, 3)},
+          pooling{.rows = {.in = 300, .window = 300}, .columns = {.in = 302, .out = 2, .window = 300}},
           pooling{.columns = same(70000, 101)}, pooling{.columns = same(90000, 7, 3)},
           pooling{.rows = same(300, 5), .columns = same(300, 5)},
           pooling{.order = pool_order::columns, .depth = same(45, 3), .rows = same(44, 3), .columns = same(43, 3)}}) {
