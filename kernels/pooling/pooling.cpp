@@ -121,7 +121,9 @@ void pool_planes::run(const void* in, void* out, size_t images, range rows) cons
 void pool_planes::pool_by_lines(const std::byte* in, std::byte* out, range part) const {
   const auto first = static_cast<int64_t>(part.begin), end = static_cast<int64_t>(part.end);
   const window_axis rows = cut(pool_.rows, first, end - first);
-  kernels_.by_lines[pool_.columns.window - 2][pool_.columns.step - 1](
+  const bool wants_numbers = pool_.function == pool_function::maximum && pool_.leaves_out_nans;
+  const pools_by_lines kernels = wants_numbers ? functions_.numbers_by_lines : kernels_.by_lines;
+  kernels[pool_.columns.window - 2][pool_.columns.step - 1](
       {in, out + first * out_.line * static_cast<ptrdiff_t>(element_bytes(to_)), in_.line, out_.line, rows,
        pool_.columns, column_scales_.data(), row_scales_.data() + (row_scales_.empty() ? 0 : first)});
 }
@@ -167,6 +169,16 @@ void pool_planes::set_axes(pool_room& room, const pool_axes& axes) const {
   set(room.depth, axes.depth, false), set(room.rows, axes.rows, false), set(room.columns, axes.columns, true);
 }
 
+// Behind a line of sums there is room for what is written behind it.
+void pool_planes::set_distances(pool_room& room) const {
+  auto& [depth, rows, columns, data] = room;
+  depth.distance = columns.places();
+  rows.distance = depth.places() * depth.distance + (pool_.function == pool_function::maximum ? 0 : pool_block);
+  depth.phase = rows.places() * rows.distance + pool_block;
+  rows.phase = depth.phases() * depth.phase;
+  columns.phase = rows.phases() * rows.phase;
+}
+
 // Looks for as many outputs as the nearest cache has memory for, unless their windows then reach much further than they
 // do. False where there is no room for a single window.
 bool pool_planes::lay_out() {
@@ -187,13 +199,8 @@ bool pool_planes::lay_out() {
     if (next->out == 1) return false;
     next->out = (next->out + 1) / 2;
   }
-  const bool is_maximum = pool_.function == pool_function::maximum;
-  depth.distance = columns.places();
-  rows.distance = depth.places() * depth.distance + (is_maximum ? 0 : pool_block);
-  depth.phase = rows.places() * rows.distance + pool_block;
-  rows.phase = depth.phases() * depth.phase;
-  columns.phase = rows.phases() * rows.phase;
-  if (!is_maximum) list_sums();
+  set_distances(room_);
+  if (pool_.function != pool_function::maximum) list_sums();
   return true;
 }
 
@@ -243,9 +250,14 @@ void pool_planes::pool_laid_out(const std::byte* in, std::byte* out, const windo
       each_tile(pool_.columns, tile_.columns, 0, pool_.columns.out, [&](int64_t x, const window_axis& columns) {
         const pool_results to = results(out, {depth, rows, columns}, z, y, x);
         set_axes(room, to.axes);
-        kernels_.lay_out(room, in, in_);
-        if (pool_.function == pool_function::maximum) table.join_maxima(room, pool_.order);
-        else table.join_sums[pool_.function == pool_function::l2](room, sums_, to.scale);
+        if (pool_.function == pool_function::maximum) {            // which walk all that lies between lines
+          set_distances(room);
+          kernels_.lay_out(room, in, in_);
+          table.join_maxima(room, pool_.order);
+        } else {
+          kernels_.lay_out(room, in, in_);
+          table.join_sums[pool_.function == pool_function::l2](room, sums_, to.scale);
+        }
         functions_.write(room, to);
       });
     });

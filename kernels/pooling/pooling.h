@@ -15,8 +15,8 @@
 //                 There sums take element after element, and maxima join neighbours in twos, fours...
 //   one_by_one    Windows that this memory can't hold.
 //
-// The order of sums differs between the first two and the others, which shows in last bits. By lines, a NaN is the
-// maximum where it is the last element of a window; elsewhere it never is.
+// The order of sums differs between the first two and the others, which shows in last bits. A NaN never is the maximum,
+// but where it is the last element of a window that is reduced by lines, unless `leaves_out_nans` is set.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -37,6 +37,7 @@ struct pooling {
   pool_divisor divisor = pool_divisor::window;
   pool_order order = pool_order::lines;
   window_axis depth = {}, rows = {}, columns = {};
+  bool leaves_out_nans = false;                          // of maxima
 };
 
 // What `pool_taps` asks for, in a plane of any of these types.
@@ -59,6 +60,7 @@ class pool_planes {
   bool lay_out();
   void list_sums();
   void set_axes(pool_room& room, const pool_axes& axes) const;
+  void set_distances(pool_room& room) const;
   pool_results results(std::byte* out, const pool_axes& axes, int64_t depth, int64_t row, int64_t column) const;
   void pool_by_lines(const std::byte* in, std::byte* out, range rows) const;
   void pool_laid_out(const std::byte* in, std::byte* out, const window_axis& depth, range rows) const;

@@ -26,6 +26,14 @@ struct maximum {
   template <class V> static V scaled(V x, V) { return x; }
   template <class V> static V end(V x) { return x; }
 };
+struct maximum_number : maximum {                        // a NaN only where nothing else is there
+  template <class V> static V join(V so_far, V x) { return select(x == x, max(so_far, x), so_far); }
+#ifdef __AVX512F__
+  static lane_pair join(lane_pair so_far, lane_pair x) {
+    return _mm512_mask_max_ps(so_far.v, _mm512_cmp_ps_mask(x.v, x.v, _CMP_ORD_Q), so_far.v, x.v);
+  }
+#endif
+};
 struct average {
   static constexpr float start = 0;
   static constexpr bool adds = true, scales = true;
@@ -457,13 +465,15 @@ template <class In> float sum_elements(const void* elements, size_t n) {
 }
 
 template <class Pool, class In, class Out>
-constexpr pool_kernels kernels = {{{by_lines<Pool, 2, 1, In, Out>, by_lines<Pool, 2, 2, In, Out>},
-                                   {by_lines<Pool, 3, 1, In, Out>, by_lines<Pool, 3, 2, In, Out>},
-                                   {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}},
-                                  lay_out<Pool, In>,
-                                  one_by_one<Pool, In, Out>};
+constexpr void (*small_windows[3][2])(const pool_plane&) = {
+    {by_lines<Pool, 2, 1, In, Out>, by_lines<Pool, 2, 2, In, Out>},
+    {by_lines<Pool, 3, 1, In, Out>, by_lines<Pool, 3, 2, In, Out>},
+    {by_lines<Pool, 4, 1, In, Out>, by_lines<Pool, 4, 2, In, Out>}};
+template <class Pool, class In, class Out>
+constexpr pool_kernels kernels = {small_windows<Pool, In, Out>, lay_out<Pool, In>, one_by_one<Pool, In, Out>};
 template <class In, class Out>
 constexpr pool_functions functions = {{kernels<maximum, In, Out>, kernels<average, In, Out>, kernels<l2, In, Out>},
+                                      small_windows<maximum_number, In, Out>,
                                       write<Out>,
                                       find_taps<In>,
                                       sum_elements<In>};

@@ -91,13 +91,15 @@ struct pool_shares {
   int64_t taps, distance;
 };
 
+using pools_by_lines = void (*const (*)[2])(const pool_plane&);              // [window - 2][step - 1]
 struct pool_kernels {
-  void (*by_lines[3][2])(const pool_plane&);             // [window - 2][step - 1]
+  pools_by_lines by_lines;
   void (*lay_out)(const pool_room&, const void* in, const pool_strides&);
   void (*one_by_one)(const void* in, const pool_strides&, pool_order, const pool_results&);
 };
 struct pool_functions {
   pool_kernels of[3];                                    // [function]
+  pools_by_lines numbers_by_lines;                       // maxima that leave out each NaN
   void (*write)(const pool_room&, const pool_results&);
   void (*find_taps)(const pool_taps&);
   float (*sum)(const void* elements, size_t n);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/filter.h"
+#include "foundation/loop_nest.h"
 #include "foundation/memory.h"
 #include "platform/parallel.h"
 
@@ -35,18 +36,17 @@ class plane_workers {
   bool failed() const { return failed_; }
   bool has_arena() const { return arena_ != nullptr; }
 
-  // f(plane, memory) for every plane below `count`, each of about `work` elements.
-  template <class F> void run(size_t count, size_t work, F&& f) const {
+  // f(planes, rows, memory) for all planes below `count`, each of about `work` elements. If there are fewer planes than
+  // workers, large ones are cut between their rows.
+  template <class F> void run(size_t count, size_t rows, size_t work, F&& f) const {
     constexpr size_t piece = 0x10000;
-    const size_t planes =
-        std::clamp<size_t>(piece / std::max<size_t>(1, work), 1, std::max<size_t>(1, count / workers_));
-    if (workers_ == 1 || count <= planes) {
-      for (size_t i = 0; i < count; ++i) f(i, reinterpret_cast<float*>(memory_));
-      return;
-    }
-    parallel_apply((count - 1) / planes + 1, workers_, [&](size_t part, size_t worker) {
+    work = std::max<size_t>(1, work);
+    const size_t planes = std::clamp<size_t>(piece / work, 1, std::max<size_t>(1, count / workers_)),
+                 parts = count < workers_ ? std::clamp<size_t>(work / piece, 1, rows) : 1;
+    parallel_apply((count + planes - 1) / planes * parts, workers_, [&](size_t i, size_t worker) {
       float* const memory = memory_ ? reinterpret_cast<float*>(memory_ + worker * each_) : nullptr;
-      for (size_t i = part * planes; i < std::min(count, (part + 1) * planes); ++i) f(i, memory);
+      const size_t first = i / parts * planes;
+      f(range{first, std::min(count, first + planes)}, even_share(rows, i % parts, parts), memory);
     });
   }
 

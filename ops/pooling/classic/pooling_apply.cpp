@@ -72,34 +72,46 @@ class forward_pass {
     return checked_mul(whole ? std::max(*rows, *plane) : *rows, sizeof(float));
   }
 
-  void run(size_t plane, float* memory) const {
-    const size_t item = plane / out_.size[2], channel = plane % out_.size[2];
+  // Neighbouring channels are pooled at once where rows are written in place.
+  void run(range planes, range rows, float* memory) const {
+    const size_t together = pool_ && writes_in_place() ? out_.size[2] : 1;
+    for (size_t plane = planes.begin, n = 0; plane < planes.end; plane += n) {
+      n = std::min(planes.end - plane, together - plane % together);
+      run(plane / out_.size[2], plane % out_.size[2], n, rows, memory);
+    }
+  }
+  size_t divisible_rows() const { return function_ == VELTPoolingFunctionUnMax ? 1 : out_.size[1]; }
+
+ private:
+  bool writes_in_place() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
+  static pool_strides strides(const VELTNDArrayDescriptor& d) {
+    return {0, ptrdiff_t(d.stride[1]), ptrdiff_t(d.stride[0]), ptrdiff_t(d.stride[2])};
+  }
+  pool_strides strides_of_rows() const {
+    return writes_in_place() ? strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
+  }
+
+  void run(size_t item, size_t channel, size_t channels, range part, float* memory) const {
     const auto* in = static_cast<const std::byte*>(call_.in) +
                      (item * call_.in_stride + channel * in_.stride[2]) * element_bytes(in_.data_type);
     auto* out = static_cast<std::byte*>(call_.out) +
                 (item * call_.out_stride + channel * out_.stride[2]) * element_bytes(out_.data_type);
     const bool unmax = function_ == VELTPoolingFunctionUnMax;
     const size_t at = item * places_.stride + channel * (unmax ? in_ : out_).stride[2];
-    const plane_rows rows = writes_in_place() ? plane_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
-                                              : plane_rows{memory, ptrdiff_t(out_.size[0])};
-    if (pool_) pool_->run(in, rows.data);
+    plane_rows rows = writes_in_place() ? plane_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
+                                        : plane_rows{memory, ptrdiff_t(out_.size[0])};
+    if (pool_) pool_->run(in, rows.data, channels, part);
     else if (unmax) put_back(in, at, rows);
-    else find_places(in, at, rows);
-    for (int64_t row = 0; row < f_.rows.out; ++row) finish(rows[row], row, channel, out);
+    else find_places(in, at, rows, part);
+    const range all = unmax ? range{0, out_.size[1]} : part;
+    for (; channels > 0; --channels, ++channel, rows.data += out_.stride[2])
+      for (size_t row = all.begin; row < all.end; ++row) finish(rows[int64_t(row)], int64_t(row), channel, out);
   }
 
- private:
-  bool writes_in_place() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
-  static pool_strides strides(const VELTNDArrayDescriptor& d) {
-    return {0, ptrdiff_t(d.stride[1]), ptrdiff_t(d.stride[0])};
-  }
-  pool_strides strides_of_rows() const {
-    return writes_in_place() ? strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
-  }
-
-  // Averages that count padding are sums here, which `finish` divides.
+  // Averages that count padding are sums here, which `finish` divides. Maxima with places leave out each NaN, and so do
+  // their gradients: the others follow them.
   pooling describe() const {
-    pooling pool;
+    pooling pool{.leaves_out_nans = true};
     pool.rows = f_.rows, pool.columns = f_.columns;
     if (function_ == VELTPoolingFunctionMax) return pool;
     const bool excludes = function_ == VELTPoolingFunctionAvgE;
@@ -111,11 +123,11 @@ class forward_pass {
 
   // The first of the largest elements and its distance from the plane's first one. Windows that see nothing get a place
   // outside of every plane.
-  void find_places(const std::byte* in, size_t at, const plane_rows& rows) const {
+  void find_places(const std::byte* in, size_t at, const plane_rows& rows, range part) const {
     const tap_places places(f_, in_);
     auto* const taps = static_cast<float*>(thread_memory(out_.size[0] * sizeof(float)));
     with_place_type(places_.type, [&]<class Place>(std::type_identity<Place>) {
-      for (int64_t y = 0; y < f_.rows.out; ++y) {
+      for (auto y = int64_t(part.begin); y < int64_t(part.end); ++y) {
         find_largest_taps(in_.data_type, {in, ptrdiff_t(in_.stride[1]), ptrdiff_t(in_.stride[0]), f_.rows, f_.columns,
                                           y, rows[y], taps});
         Place* const to = static_cast<Place*>(places_.data) + at + size_t(y) * out_.stride[1];
@@ -196,8 +208,8 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
   if (workers.failed())
     return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
   const auto &in = filter.layer.i_desc.size, &out = filter.layer.o_desc.size;
-  workers.run(call.batch_size * filter.channels(), std::max(in[0] * in[1], out[0] * out[1]),
-              [&](size_t plane, float* memory) { pass.run(plane, memory); });
+  workers.run(call.batch_size * filter.channels(), pass.divisible_rows(), std::max(in[0] * in[1], out[0] * out[1]),
+              [&](range planes, range rows, float* memory) { pass.run(planes, rows, memory); });
   return 0;
 }
 

@@ -341,7 +341,7 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
       return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
     const backward_pass pass(filter, call, before, places,
                              sums_apart ? VELTDataType{VELTDataTypeFloat32} : to.type);
-    workers.run(call.batch_size * filter.channels(), elements, [&](size_t i, float* memory) {
+    const auto run_plane = [&](size_t i, float* memory) {
       const size_t image = i / filter.channels(), channel = i % filter.channels();
       const delta_plane result{to.type, in_delta->data, to.start(image, channel), in.stride[1], in.stride[0]};
       const delta_plane sums = sums_apart ? delta_plane{VELTDataTypeFloat32, memory, 0, in.size[0], 1} : result;
@@ -357,6 +357,9 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
         each([&](int64_t y, int64_t x) { sums.set(y, x, adds ? result.get(y, x) : 0); });
       pass.run(image, channel, sums);
       if (sums_apart) each([&](int64_t y, int64_t x) { result.set(y, x, sums.get(y, x)); });
+    };
+    workers.run(call.batch_size * filter.channels(), 1, elements, [&](range planes, range, float* memory) {
+      for (size_t i = planes.begin; i < planes.end; ++i) run_plane(i, memory);
     });
   }
   if (bias_delta) sum_bias(before, call.batch_size, *bias_delta);

@@ -55,6 +55,23 @@ TEST(ClassicPooling, PutsMaximaBack) {
   VELTFilterDestroy(up);
 }
 
+// Whether places are asked for or not.
+TEST(ClassicPooling, MaximaLeaveOutNaNs) {
+  const auto l = layer(VELTPoolingFunctionMax, 3, 2, 1, 2, 1);
+  const VELTFilter filter = VELTFilterCreateLayerPooling(&l, nullptr);
+  const float nan = std::nanf("");
+  const std::vector<float> x{1, nan, 3, nan, nan, 2, 4, nan, nan}, maxima{1, 3, 4, 2};
+  std::vector<float> y(4), with_places(4);
+  std::vector<uint32_t> places(4);
+  ASSERT_EQ(VELTFilterApply(filter, x.data(), y.data()), 0);
+  ASSERT_EQ(VELTPoolingFilterApplyBatchEx(filter, 1, x.data(), 0, with_places.data(), 0, VELTDataTypeUInt32,
+                                          places.data(), 0), 0);
+  EXPECT_EQ(y, maxima);
+  EXPECT_EQ(with_places, maxima);
+  EXPECT_EQ(places, (std::vector<uint32_t>{0, 2, 6, 5}));
+  VELTFilterDestroy(filter);
+}
+
 // Windows that lie in the padding have no maximum, and their gradients go nowhere.
 TEST(ClassicPooling, PaddingAloneHasNoPlace) {
   const auto l = layer(VELTPoolingFunctionMax, 1, 3, 1, 1, 1, 1);
@@ -114,6 +131,7 @@ TEST(ClassicPooling, GradientsAreSlopesForAnyWindow) {
   const struct { size_t in, out, window, step, pads[4], dilation; } cases[] = {
       {6, 5, 2, 1, {}, 1},           {6, 2, 2, 4, {}, 1},           {5, 3, 2, 2, {}, 1}, {5, 8, 2, 1, {2, 2, 2, 2}, 1},
       {4, 3, 3, 3, {3, 2, 1, 3}, 1}, {5, 2, 18, 2, {8, 8, 8, 8}, 1}, {7, 3, 3, 1, {}, 2}, {6, 4, 4, 2, {1, 3, 3, 1}, 1},
+      {9, 8, 2, 1, {}, 1},
   };
   std::mt19937 random(5);
   for (const auto& c : cases)
