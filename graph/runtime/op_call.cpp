@@ -3,9 +3,27 @@
 #include "foundation/element.h"
 #include "graph/runtime/shapes.h"
 
+#include <algorithm>
 #include <concepts>
 
 namespace velt {
+
+bool load_shapes(const OpCall& call, std::span<view> views) {
+  for (size_t i = 0; i < views.size(); ++i) {
+    view& shape = views[i] = make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
+    if (std::any_of(shape.size, shape.size + shape.rank, [](size_t size) { return static_cast<int64_t>(size) < 0; }))
+      return false;
+  }
+  return true;
+}
+
+bool load_views(const OpCall& call, std::span<view> views) {
+  if (!load_shapes(call, views)) return false;
+  if (element_count(views[0]) == 0) return true;
+  for (size_t i = 0; i < views.size(); ++i)
+    if (!(views[i].data = call.data(i))) return false;
+  return true;
+}
 
 OutputSizes::OutputSizes(GraphInternal& context, const IR::SerializedTensor& tensor)
     : context_(context), tensor_(tensor), declared_(get_tensor_declared_sizes(context, tensor)),

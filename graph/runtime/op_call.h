@@ -6,7 +6,6 @@
 #include "graph/runtime/context_memory.h"
 #include "graph/runtime/task_runner.h"
 
-#include <array>
 #include <cstddef>
 #include <memory>
 #include <optional>
@@ -37,24 +36,11 @@ struct OpCall {
 
 template <class Record> const Record& op_params(const OpCall& call) { return op_params<Record>(call.context, call.op); }
 
-// The first N operands, outputs first, with the sizes they have now and their data: what operations with sizes known
+// The first operands, outputs first, with the sizes they have now and their data: what operations with sizes known
 // only at run time plan from. False when a size is unknown or data is missing. Without elements in the first output
 // there is nothing to do, and no data is asked for. `load_shapes` never does.
-template <size_t N> bool load_shapes(const OpCall& call, std::array<view, N>& views) {
-  for (size_t i = 0; i < N; ++i) {
-    const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
-    if (has_unknown_size(call.context, tensor)) return false;
-    views[i] = make_tensor_shape_view(call.context, tensor);
-  }
-  return true;
-}
-template <size_t N> bool load_views(const OpCall& call, std::array<view, N>& views) {
-  if (!load_shapes(call, views)) return false;
-  if (element_count(views[0]) == 0) return true;
-  for (size_t i = 0; i < N; ++i)
-    if (!(views[i].data = call.data(i))) return false;
-  return true;
-}
+bool load_shapes(const OpCall& call, std::span<view> views);
+bool load_views(const OpCall& call, std::span<view> views);
 
 // What an operation with open sizes plans for those that it has now: plain data without places in memory. A context
 // keeps it until some size changes, so that open sizes cost as little as known ones from the second run on.

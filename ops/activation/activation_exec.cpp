@@ -25,17 +25,21 @@ VELTActivation activation_of(const OpCall& call, const velt_graph_activation_par
   return activation;
 }
 
-int run_elementwise(const OpCall& call, const velt_graph_activation_params& record, const elementwise_runs<2>& runs) {
-  if (runs.contig_size == 0) return 0;
+void run_activation(const VELTActivation& activation, const stored_plan<2>& plan, const activation_elements& out,
+                    const activation_elements& in) {
+  if (plan.is_single_run() && !leaves_caches(plan.elements() * element_bytes(out.type), 1))
+    activate(activation, out, in, plan.elements());
+  else
+    velt::run_activation(activation, plan.load(), out, in);
+}
+
+template <class Plan>
+int run_elementwise(const OpCall& call, const velt_graph_activation_params& record, const Plan& plan) {
+  if (plan.elements() == 0) return 0;
   void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
   const VELTActivation activation = activation_of(call, record);
-  const activation_elements to{out, record.data_type}, from{in, record.data_type};
-  const stored_plan<2> plan{runs};
-  if (plan.is_single_run() && !leaves_caches(plan.elements() * element_bytes(record.data_type), 1))
-    activate(activation, to, from, plan.elements());
-  else
-    run_activation(activation, plan.load(), to, from);
+  run_activation(activation, plan, {out, record.data_type}, {in, record.data_type});
   return 0;
 }
 
@@ -160,22 +164,21 @@ int run_softmax_kernel(const softmax_plan<2, C>& plan, VELTDataType type, bool l
 int execute_elementwise_activation_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
   if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_op(call);
-  return run_elementwise(call, record, record.runs);
+  return run_elementwise(call, record, stored_plan<2>{record.runs});
 }
 
 int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_activation_params>(call);
   if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
-  const SizedPlan<elementwise_runs<2>> runs(call, [&](elementwise_runs<2>& made) {
+  const SizedPlan<run_plan<2>> plan(call, [&](run_plan<2>& made) {
     std::array<view, 2> tensors;
     if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1])) return false;
-    run_plan<2> plan = plan_elementwise<2>(tensors, run_rule::longest);
-    if (plan.nest.run != 0)
-      plan.split = split_activation(plan.nest.rows(), plan.nest.run, record.function, !record.runs.use_dispatch);
-    made = store_runs(plan);
+    made = plan_elementwise<2>(tensors, run_rule::longest);
+    if (made.nest.run != 0)
+      made.split = split_activation(made.nest.rows(), made.nest.run, record.function, !record.runs.use_dispatch);
     return true;
   });
-  return runs ? run_elementwise(call, record, *runs) : -1;
+  return plan ? run_elementwise(call, record, *plan) : -1;
 }
 
 int execute_channelwise_activation_op(const OpCall& call) {

@@ -44,8 +44,8 @@ float constant_of(const OpCall& call, size_t input, float stored) {
 }
 
 // Runs a function with the constants of its record, or of the inputs that stand for them.
-template <class Record> int run_unary(const OpCall& call, const Record& record, const elementwise_runs<2>& runs) {
-  if (runs.contig_size == 0) return 0;
+template <class Record, class Plan> int run_unary(const OpCall& call, const Record& record, const Plan& plan) {
+  if (plan.elements() == 0) return 0;
   kernel_operands<2> operands(record.data_type);
   if (!find_data(call, operands)) return -1;
   const bool has_constants = record.function >= VELTArithmeticInverseWithEps;
@@ -60,7 +60,7 @@ template <class Record> int run_unary(const OpCall& call, const Record& record, 
     operands.data[2] = &constants[0];
     operands.data[3] = &constants[1];
   }
-  run_kernel(*kernel, stored_plan<2>{runs}, operands);
+  run_kernel(*kernel, plan, operands);
   return 0;
 }
 
@@ -76,25 +76,22 @@ stored_plan<3> plan_of(const velt_graph_arithmetic_binary_params& record) {
   return {record.runs, {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0}};
 }
 
-int run_binary(const OpCall& call, const velt_graph_arithmetic_binary_params& record) {
-  if (record.runs.contig_size == 0) return 0;
+template <class Record, class Plan> int run_binary(const OpCall& call, const Record& record, const Plan& plan) {
+  if (plan.elements() == 0) return 0;
   kernel_operands<3> operands(record.data_type);
   if (!find_data(call, operands))
     return call.fail(8, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
   const arithmetic_kernel* kernel = binary_kernel(call, record.data_type, record.function);
   if (!kernel) return -1;
-  run_kernel(*kernel, plan_of(record), operands);
+  run_kernel(*kernel, plan, operands);
   return 0;
 }
 
-// The record of known sizes, for those that the operands have now.
-bool plan_binary(const OpCall& call, velt_graph_arithmetic_binary_params& record) {
-  const auto& given = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
+bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& given, run_plan<3>& plan) {
   std::array<view, 3> operands;
   if (!load_operands(call, operands)) return false;
-  const run_plan<3> plan = plan_elementwise<3>(
-      operands, run_rule::last_first, is_transcendental_arithmetic_function(given.function), given.single_thread);
-  record = {given.data_type, given.function, {plan.fixed[1], plan.fixed[2]}, {}, store_runs(plan)};
+  plan = plan_elementwise<3>(operands, run_rule::last_first, is_transcendental_arithmetic_function(given.function),
+                             given.single_thread);
   if (plan.nest.run == 0) return true;
   const uint32_t unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? 3
                         : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? 1
@@ -111,48 +108,36 @@ bool plan_binary(const OpCall& call, velt_graph_arithmetic_binary_params& record
 
 // --- Three inputs ---
 
-int run_ternary(const OpCall& call, const velt_graph_arithmetic_ternary_params& record) {
-  if (record.runs.contig_size == 0) return 0;
+template <class Record, class Plan> int run_ternary(const OpCall& call, const Record& record, const Plan& plan) {
+  if (plan.elements() == 0) return 0;
   kernel_operands<4> operands(record.data_type);
   operands.type[1] = VELTDataTypeBoolean;
   if (!find_data(call, operands)) return -1;
   if (record.function != VELTArithmeticSelect) return call.fail(8, "Ternary function not implemented in VELTGraph.");
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
   if (!kernel) return -1;
-  const auto& is_scalar = record.input_is_scalar;
-  run_kernel(*kernel, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0, is_scalar[2] != 0}},
-             operands);
+  run_kernel(*kernel, plan, operands);
   return 0;
-}
-
-// Which runs are taken makes no difference to a choice.
-bool plan_ternary(const OpCall& call, velt_graph_arithmetic_ternary_params& record) {
-  const auto& given = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
-  std::array<view, 4> operands;
-  if (!load_operands(call, operands)) return false;
-  const run_plan<4> plan = plan_elementwise<4>(operands, run_rule::longest, false, given.single_thread);
-  record = {given.data_type, {}, given.function, {plan.fixed[1], plan.fixed[2], plan.fixed[3]}, {}, store_runs(plan)};
-  return true;
 }
 
 // --- Comparisons ---
 
 // They come out the same for any runs, so they take the longest ones.
 int run_comparison(const OpCall& call, uint32_t comparison, bool single_thread) {
-  const SizedPlan<velt_graph_arithmetic_binary_params> record(call, [&](velt_graph_arithmetic_binary_params& made) {
+  const SizedPlan<run_plan<3>> plan(call, [&](run_plan<3>& made) {
     std::array<view, 3> operands;
     if (!load_operands(call, operands, "VELT Compare")) return false;
-    const run_plan<3> plan = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
-    made = {operands[1].data_type, comparison, {plan.fixed[1], plan.fixed[2]}, {}, store_runs(plan)};
+    made = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
     return true;
   });
-  if (!record) return -1;
-  if (record->runs.contig_size == 0) return 0;
-  kernel_operands<3> operands(record->data_type);
+  if (!plan) return -1;
+  if (plan->elements() == 0) return 0;
+  const VELTDataType type = get_tensor_data_type(call.context, call.input());
+  kernel_operands<3> operands(type);
   operands.type[0] = VELTDataTypeBoolean;
-  const arithmetic_kernel* kernel = get_comparison_kernel(record->data_type, comparison);
+  const arithmetic_kernel* kernel = get_comparison_kernel(type, comparison);
   if (!kernel || !find_data(call, operands)) return -1;
-  run_kernel(*kernel, plan_of(*record), operands);
+  run_kernel(*kernel, *plan, operands);
   return 0;
 }
 
@@ -160,29 +145,30 @@ int run_comparison(const OpCall& call, uint32_t comparison, bool single_thread) 
 
 int execute_arithmetic_unary_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_params>(call);
-  return run_unary(call, record, record.runs);
+  return run_unary(call, record, stored_plan<2>{record.runs});
 }
 
 int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
-  const SizedPlan<elementwise_runs<2>> runs(call, [&](elementwise_runs<2>& made) {
+  const SizedPlan<run_plan<2>> plan(call, [&](run_plan<2>& made) {
     std::array<view, 2> operands;
     if (!load_shapes(call, operands) || !same_sizes(operands[0], operands[1])) return false;
     const bool transcendental = is_transcendental_arithmetic_function(record.function);
-    made = store_runs(plan_elementwise<2>(operands, run_rule::last_first, transcendental, record.single_thread));
+    made = plan_elementwise<2>(operands, run_rule::last_first, transcendental, record.single_thread);
     return true;
   });
-  return runs ? run_unary(call, record, *runs) : -1;
+  return plan ? run_unary(call, record, *plan) : -1;
 }
 
 int execute_arithmetic_binary_op(const OpCall& call) {
-  return run_binary(call, op_params<velt_graph_arithmetic_binary_params>(call));
+  const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
+  return run_binary(call, record, plan_of(record));
 }
 
 int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
-  const SizedPlan<velt_graph_arithmetic_binary_params> record(call,
-                                                              [&](auto& made) { return plan_binary(call, made); });
-  return record ? run_binary(call, *record) : -1;
+  const auto& record = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
+  const SizedPlan<run_plan<3>> plan(call, [&](run_plan<3>& made) { return plan_binary(call, record, made); });
+  return plan ? run_binary(call, record, *plan) : -1;
 }
 
 int execute_arithmetic_upconvert_add_op(const OpCall& call) {
@@ -213,13 +199,22 @@ int execute_arithmetic_binary_sme2_op(const OpCall& call) {
 }
 
 int execute_arithmetic_ternary_op(const OpCall& call) {
-  return run_ternary(call, op_params<velt_graph_arithmetic_ternary_params>(call));
+  const auto& record = op_params<velt_graph_arithmetic_ternary_params>(call);
+  const auto& is_scalar = record.input_is_scalar;
+  return run_ternary(call, record, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0,
+                                                                is_scalar[2] != 0}});
 }
 
 int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
-  const SizedPlan<velt_graph_arithmetic_ternary_params> record(call,
-                                                               [&](auto& made) { return plan_ternary(call, made); });
-  return record ? run_ternary(call, *record) : -1;
+  const auto& record = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
+  const SizedPlan<run_plan<4>> plan(call, [&](run_plan<4>& made) {
+    std::array<view, 4> operands;
+    if (!load_operands(call, operands)) return false;
+    // Which runs are taken makes no difference to a choice.
+    made = plan_elementwise<4>(operands, run_rule::longest, false, record.single_thread);
+    return true;
+  });
+  return plan ? run_ternary(call, record, *plan) : -1;
 }
 
 int execute_relational_op(const OpCall& call) {
