@@ -3,6 +3,7 @@
 // types of the function's arguments.
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
+#include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/insert_copy.h"
 #include "ops/data_movement/static_copy.h"
@@ -15,6 +16,11 @@ namespace {
 // A mode is a data type with two flags.
 constexpr uint32_t convert_arguments = 1u << 31;   // arguments change their types too
 constexpr uint32_t compute_in_fp32 = 1u << 30;     // only storage gets smaller
+
+// Operators that hand elements on as they are.
+constexpr std::string_view moving[] = {"concat", "copy", "expand_dims", "flatten2d", "gather", "identity", "reshape",
+                                       "reverse", "select", "slice_by_index", "slice_by_size", "split", "squeeze",
+                                       "stack", "tile", "transpose"};
 
 class precision_change {
  public:
@@ -29,6 +35,7 @@ class precision_change {
       return -1;
     }
     find_boundary();
+    if (down_) find_counts();
     const auto is_both = [](const Tensor* t) {
       return storage_root(t)->is_function_input && storage_root(t)->is_function_output;
     };
@@ -39,12 +46,13 @@ class precision_change {
       block.visit_operations([&](Operation* op) { return convert(block, *op), 0; });
       return true;
     });
-    if (mode_ & convert_arguments) {
-      for (Tensor* input : function_.inputs) retype(*input);
-    } else {
+    const bool keeps_arguments = !(mode_ & convert_arguments);
+    if (keeps_arguments)
       for (Tensor* input : inputs_) cast_input(input);
-      for (Tensor* output : outputs_) cast_output(output);
-    }
+    else
+      for (Tensor* input : function_.inputs) retype(*input);
+    for (Tensor* output : outputs_)
+      if (counts_.contains(output) != keeps_arguments) cast_output(output);
     if (down_) post_order(function_, [&](Subgraph& block) { return keep_fp32(block), true; });
     return 1;
   }
@@ -78,7 +86,46 @@ class precision_change {
           if (Tensor* plain = producer->find_input("input")) outputs_.insert(plain);
     }
   }
+
+  // fp16 counts to 2048. Numbers of classes stay fp32 where they are merely moved, also out of a block.
+  void find_counts() {
+    bool changed;
+    const auto add = [&](Tensor* tensor) {
+      if (tensor->data_type != from_ || counts_.contains(tensor)) return;
+      counts_.insert(tensor);
+      changed = true;
+    };
+    const auto add_results = [&](Operation* op) {
+      const bool moves = moves_counts(*op, op->inputs());
+      for (const auto& [name, tensor] : op->outputs())
+        if (moves || op->stays_fp32(name, VELTDataTypeFloat16)) add(tensor);
+      if (const auto* loop = dynamic_cast<const op::while_loop*>(op))
+        for (size_t i = 0; i < loop->body_results.size(); ++i) {
+          Tensor *const variable = op->output(op::numbered("output", i)), *const next = loop->body_results[i];
+          if (counts_.contains(variable) || counts_.contains(next)) add(variable), add(next);
+        }
+      return 0;
+    };
+    do {
+      changed = false;
+      post_order(function_, [&](Subgraph& block) { return block.visit_operations(add_results), true; });
+    } while (changed);
+  }
+  bool moves_counts(const Operation& op, const Operation::Bindings& operands) const {
+    return std::ranges::any_of(operands, [&](const auto& operand) { return counts_.contains(operand.second); }) &&
+           std::ranges::find(moving, std::string_view(op.kind)) != std::end(moving);
+  }
+
+  // Whether an operation takes or gives an operand in fp32.
+  bool stays_fp32(const Operation& op, std::string_view operand) const {
+    constexpr std::string_view first_value = "loop_var";           // which becomes the output of this number
+    if (operand.starts_with(first_value))
+      return counts_.contains(op.output("output" + std::string(operand.substr(first_value.size()))));
+    return moves_counts(op, op.outputs()) || op.stays_fp32(operand, to_);
+  }
+
   bool keeps_type(Tensor* tensor) const {
+    if (counts_.contains(tensor)) return true;
     return !(mode_ & convert_arguments) &&
            (storage_root(tensor)->is_function_output || storage_root(tensor)->as_mutable() ||
             inputs_.contains(tensor) || outputs_.contains(tensor));
@@ -90,7 +137,7 @@ class precision_change {
     for (const auto& [name, tensor] : op.outputs())
       if (!keeps_type(tensor)) changed |= retype(*tensor);
     for (const auto& [name, tensor] : op.inputs())
-      if (tensor->is_constant() && tensor->data_type == from_ && !(down_ && op.stays_fp32(name, to_)))
+      if (tensor->is_constant() && tensor->data_type == from_ && !(down_ && stays_fp32(op, name)))
         convert_constant(block, tensor), changed = true;
     if (down_ && (mode_ & compute_in_fp32) && changed) op.compute_type = VELTDataTypeFloat32;
   }
@@ -114,9 +161,14 @@ class precision_change {
     originals_[converted] = input;
   }
 
-  void cast_output(Tensor* output) const {
+  void cast_output(Tensor* output) {
     if (output->data_type != from_) return;
-    Tensor* computed = add_clone(function_, *output, output->name() + "_" + verb(), to_);
+    const bool counts = counts_.contains(output);
+    Tensor* computed = add_clone(function_, *output, output->name() + "_" + verb(), counts ? from_ : to_);
+    if (counts) {
+      counts_.insert(computed);
+      retype(*output);
+    }
     const bool is_result = function_.outputs.contains(output);
     function_.replace_tensor(output, computed, true);
     if (is_result) function_.outputs.erase(computed), function_.outputs.insert(output);
@@ -125,11 +177,19 @@ class precision_change {
 
   // Gives the operands that stay fp32 what they need. Casts to other types read it, too, where it is at hand.
   void keep_fp32(Subgraph& block) {
-    std::map<Tensor*, Tensor*, by_id> widened;
+    std::map<Tensor*, Tensor*, by_id> widened, narrowed;
     block.visit_operations([&](Operation* op) {
+      // Blocks and copies take counts as they are.
+      const bool is_open = op->carried_tensors().empty() && !dynamic_cast<const op::copy*>(op);
       for (const auto& [name, binding] : op->outputs()) {
         Tensor* narrow = binding;
-        if (narrow->data_type != to_ || !op->stays_fp32(name, to_)) continue;
+        const bool stays = stays_fp32(*op, name);
+        if (counts_.contains(narrow) && is_open && !stays) {
+          Tensor* computed = add_clone(block, *narrow, narrow->name() + "_downconvert", to_);
+          op->set_output(name, computed);
+          insert_copy(block, cast("upconvert"), computed, narrow);
+        }
+        if (narrow->data_type != to_ || !stays) continue;
         Tensor* wide = add_clone(block, *narrow, narrow->name() + "_upconvert", VELTDataTypeFloat32);
         op->set_output(name, wide);
         insert_copy(block, cast("downconvert"), wide, narrow);
@@ -137,7 +197,16 @@ class precision_change {
       }
       for (const auto& [name, binding] : op->inputs()) {
         Tensor* narrow = binding;
-        const bool stays = op->stays_fp32(name, to_);
+        const bool stays = stays_fp32(*op, name);
+        if (counts_.contains(narrow) && !stays && (is_open || name.starts_with("loop_var"))) {
+          Tensor*& rounded = narrowed[narrow];
+          if (!rounded) {
+            rounded = add_clone(block, *narrow, narrow->name() + "_downconvert", to_);
+            insert_copy(block, cast("downconvert"), narrow, rounded);
+          }
+          op->set_input(name, rounded);
+          continue;
+        }
         const bool is_cast = dynamic_cast<const op::copy*>(op) && op->output("output")->data_type != to_;
         if (narrow->data_type != to_ || !(stays || is_cast)) continue;
         Tensor* original = original_of(*narrow, block);
@@ -167,6 +236,7 @@ class precision_change {
   const bool down_;
   const VELTDataType from_, to_;
   TensorSet inputs_, outputs_;
+  TensorSet counts_;                                   // that stay fp32
   std::map<Tensor*, Tensor*, by_id> originals_;        // by what they became
 };
 
