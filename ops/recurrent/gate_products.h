@@ -16,12 +16,12 @@ class gate_products {
   void reserve(size_t gate, size_t rows, size_t depth, float_places& places) {
     memory_[gate] = places.take(packed_matrix::floats(rows, depth));
   }
-  // A row of weights for each result; without any of them, a gate adds nothing.
-  void pack(size_t gate, const view& rows, size_t threads) {
+  // A row of weights for each result; without any of them, a gate adds nothing. Some may be there already.
+  void pack(size_t gate, const view& rows, size_t threads, bool are_packed = false) {
     of_[gate].reset();
     if (rows.size[1] == 0) return;
     of_[gate] = packed_matrix(memory_[gate], rows.size[0], rows.size[1]);
-    of_[gate]->pack(0, rows, threads);
+    if (!are_packed) of_[gate]->pack(0, rows, threads);
   }
   // The rows of all gates are neighbours: a few columns are multiplied with them where they lie.
   void read_in_place(const view& rows) {

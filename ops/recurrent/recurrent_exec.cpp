@@ -53,9 +53,9 @@ class operand_reader {
 
   // A matrix with a row of `width` values for each input. Merged weights are followed by those of the states.
   bool read_weights(layer_weights& weights, bool are_merged, size_t inputs, size_t units, size_t width) {
-    weights.from_input = next();
+    weights.from_input = next_weights();
     if (!are_merged) {
-      weights.from_state = next();
+      weights.from_state = next_weights();
       return has_sizes(weights.from_input, {inputs, width}) && has_sizes(weights.from_state, {units, width});
     }
     if (!has_sizes(weights.from_input, {inputs + units, width})) return false;
@@ -73,7 +73,14 @@ class operand_reader {
     return bias && (element_count(given) == width || (is_whole && *is_whole)) && given.stride[given.rank - 1] == 1;
   }
 
+  bool has_constant_weights = true;
+
  private:
+  view next_weights() {
+    has_constant_weights = has_constant_weights && inputs_ < call_.input_count() &&
+                           call_.input(inputs_).id.storage() == IR::Storage::constant;
+    return next();
+  }
   const OpCall& call_;
   size_t outputs_ = 0, inputs_ = 0;
 };
@@ -161,17 +168,45 @@ void load_biases(const layer_weights& weights, VELTDataType type, bool reset_aft
   add(weights.bias, Cell::gates + weights.is_whole_bias, !weights.is_whole_bias);
 }
 
-// Weights that few steps meet are read where they lie; the sums are the same.
-bool reads_in_place(const layer_sizes& of) {
-  constexpr size_t most_steps = 16;
-  return of.steps <= most_steps && of.steps * of.batch <= gemm_line_columns;
-}
+// How a run reads its weights: packed, or where they lie, if few steps meet them. The sums are the same. From its
+// second run on, a context keeps those packed that are constants of its graph.
+struct weight_reading {
+  enum : uint64_t { never_run, has_run, are_packed };          // what a context knows of its weights
+  bool in_place;
+  float* kept = nullptr;
+  uint64_t* state = nullptr;
 
-void load_weights(const view& given, const layer_sizes& of, size_t gates, gate_products& to) {
-  const view rows = turned(given);               // [inputs, gates * units], as rows for each unit
-  if (reads_in_place(of)) return to.read_in_place(rows);
-  for (size_t g = 0; g < gates; ++g) to.pack(g, to.rows_of(g, rows), of.threads);
-}
+  weight_reading(const OpCall& call, const layer_sizes& of, size_t gates, bool are_constant) {
+    constexpr size_t most_steps = 16;
+    in_place = of.steps <= most_steps && of.steps * of.batch <= gemm_line_columns;
+    // Halves would be more to read when they are packed.
+    const bool is_half = get_tensor_data_type(call.context, call.input()) == VELTDataTypeFloat16;
+    ContextMemory* const memory = call.context.memory;
+    if (!memory || memory->plans.empty() || !are_constant || (in_place && is_half)) return;
+    const std::byte *const graph = call.context.graph, *const constants = call.context.data_section.data();
+    if (constants < graph || constants >= graph + call.context.graph_size) return;     // the caller may change them
+    KeptPlan& plan = memory->plans[get_op_index(call.context, call.op)];
+    if (plan.sizes == never_run) {
+      plan.sizes = has_run;
+      return;
+    }
+    float_places needed;
+    for (size_t i = 0; i < gates * of.directions; ++i)
+      for (const size_t depth : {of.inputs, of.units}) needed.take(packed_matrix::floats(of.units, depth));
+    if (!plan.plan && needed.used())
+      plan.plan.reset(new (std::nothrow) std::byte[*needed.used() * sizeof(float) + 64]);
+    if (!plan.plan) return;
+    kept = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(plan.plan.get()), uintptr_t{64}));
+    in_place = false;
+    state = &plan.sizes;
+  }
+
+  void load(const view& given, const layer_sizes& of, size_t gates, gate_products& to) const {
+    const view rows = turned(given);             // [inputs, gates * units], as rows for each unit
+    if (in_place) return to.read_in_place(rows);
+    for (size_t g = 0; g < gates; ++g) to.pack(g, to.rows_of(g, rows), of.threads, state && *state == are_packed);
+  }
+};
 
 template <class Cell>
 int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const gru_params* gru = nullptr) {
@@ -210,11 +245,13 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
       return -1;
 
   const walk_cutting cutting(of, Cell::gates, false);
+  const weight_reading reading(call, of, Cell::gates, operands.has_constant_weights);
   const auto lay_out = [&](float_places& places) {
-    return layer_memory(Cell::gates, of, cutting, false, places, [&](walk_weights& packed) {
-      for (size_t g = 0; g < Cell::gates && !reads_in_place(of); ++g) {
-        packed.from_input.reserve(g, of.units, of.inputs, places);
-        packed.from_state.reserve(g, of.units, of.units, places);
+    float_places kept(reading.kept);
+    return layer_memory(Cell::gates, of, cutting, false, places, [&](walk_weights& made) {
+      for (size_t g = 0; g < Cell::gates && !reading.in_place; ++g) {
+        made.from_input.reserve(g, of.units, of.inputs, reading.kept ? kept : places);
+        made.from_state.reserve(g, of.units, of.units, reading.kept ? kept : places);
       }
     });
   };
@@ -226,10 +263,11 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
   float_places places(memory.data);
   layer_memory ready = lay_out(places);
   for (size_t d = 0; d < directions; ++d) {
-    load_weights(weights[d].from_input, of, Cell::gates, ready.weights[d].from_input);
-    load_weights(weights[d].from_state, of, Cell::gates, ready.weights[d].from_state);
+    reading.load(weights[d].from_input, of, Cell::gates, ready.weights[d].from_input);
+    reading.load(weights[d].from_state, of, Cell::gates, ready.weights[d].from_state);
     load_biases<Cell>(weights[d], t.input.data_type, gru && gru->reset_after == 1, of, ready.weights[d].bias);
   }
+  if (reading.state) *reading.state = weight_reading::are_packed;
   cutting.for_each_walk([&](size_t d, range rows, size_t walk) {
     const graph_layer<Cell> layer{{}, cell, t, how, of, d * of.units};
     layer_walk(layer, of, cutting, ready.weights[d], ready.walks[walk], how.direction == 1 || d == 1, rows).go();

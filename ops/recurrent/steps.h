@@ -12,9 +12,9 @@
 
 namespace velt {
 
-// Memory for one call, aligned to 64 bytes; null for a size that is not known, and when there is none. Unless the caller
-// has functions of his own, the thread keeps it for the next call: a large block would come fresh from the system, which
-// takes longer than many steps.
+// Memory for one call, aligned to 64 bytes; null for a size that is not known, and when there is none. Unless the
+// caller has functions of his own, the thread keeps it for the next call: a large block would come fresh from the
+// system, which takes longer than many steps.
 class step_memory {
  public:
   step_memory(const filter_parameters& from, std::optional<size_t> floats);

@@ -5,6 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 
 namespace velt::test {
 namespace {
@@ -95,6 +98,32 @@ TEST(RecurrentLayers, ContinueFromKeptStates) {
     ASSERT_TRUE(step.contains("y")) << model.error;
     for (size_t i = 0; i < 10; ++i) ASSERT_NEAR(step["y"].values[i], whole.at("y").values[t * 10 + i], 2e-6f) << t;
   }
+}
+
+// Callers may change weights that lie apart from the graph.
+TEST(RecurrentLayers, SeeWeightsChange) {
+  const std::string path = testing::TempDir() + "recurrent_weights", model = path + ".qef";
+  std::ofstream(model) << "qef 1\nfunction main(x: fp32[1, 1, 1], h: fp32[1, 1]) opset tza18 { y, last = rnn(x: x, "
+                          "initial_h: h, weight_ih: fp32[1, 1]{1}, weight_hh: fp32[1, 1]{1}, activation: \"linear\") "
+                          "return last }\n";
+  const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+  VELTGraphCompileOptionsSetWeightsPathWithPermissions(options, path.c_str(), 0600);
+  const velt_graph_t graph = VELTGraphCompileFromFile_v2(model.c_str(), nullptr, options);
+  ASSERT_TRUE(graph.data);
+  std::vector<float> weights(std::filesystem::file_size(path) / sizeof(float));
+  const velt_graph_context_t context = VELTGraphContextMake(graph);
+  ASSERT_EQ(VELTGraphContextSetWeights(context, weights.data(), weights.size() * sizeof(float)), 0);
+  for (float weight = 1; weight < 5; ++weight) {
+    std::ranges::fill(weights, weight);
+    float y = 0, h = 3, x = 4;
+    velt_graph_argument_t arguments[] = {{&y, sizeof y}, {&h, sizeof h}, {&x, sizeof x}};
+    ASSERT_EQ(VELTGraphContextExecute_v2(context, "main", 3, arguments, 0, nullptr), 0);
+    EXPECT_EQ(y, weight * 7);
+  }
+  VELTGraphContextDestroy_v2(context);
+  VELTGraphCompileOptionsDestroy(options);
+  std::free(const_cast<void*>(graph.data));
+  for (const std::string& file : {path, model}) std::filesystem::remove(file);
 }
 
 // Constants are joined when the model is compiled: both weights of a single step, both biases of a gru. Sizes and
