@@ -131,6 +131,7 @@ convolution_way way_of(const convolution& of) {
   if (of.inputs == 0 || of.rows.window <= 0 || of.columns.window <= 0) return {write_biases, false, false};
   if (of.listed) return {convolve_sparse, false, false};
   const bool are_few = has_few_outputs(of);
+  if (is_upsampling(of)) return {convolve_upsampling};
   if (are_few && (of.are_turned || has_gaps(of))) return {convolve_few_outputs_apart};
   if (is_depthwise(of)) return {convolve_depthwise};
   if (are_few) return {convolve_few_outputs};

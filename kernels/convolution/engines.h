@@ -5,6 +5,7 @@
 #include "kernels/convolution/gaps.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace velt {
 
@@ -16,6 +17,7 @@ void convolve_by_winograd(const convolution& of);          // 3 x 3 at stride an
 void convolve_few_outputs(const convolution& of);          // positions in the lanes
 void convolve_few_outputs_apart(const convolution& of);    // the same with gaps, or weights that are turned
 void convolve_depthwise(const convolution& of);            // see is_depthwise
+void convolve_upsampling(const convolution& of);           // see is_upsampling
 void convolve_sparse(const convolution& of);               // of.listed
 void convolve_without_outside(const convolution& of);      // term by term, where weights are infinite
 void write_biases(const convolution& of);                  // sums without terms
@@ -49,14 +51,25 @@ constexpr bool has_simple_results(const convolution& of) {
   return is_simple && of.output.type == VELTDataTypeFloat32 && of.output.column == 1 && of.output.channel >= 0;
 }
 
+constexpr bool has_volumes(const convolution& of) {
+  return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
+}
+
+// Whether each channel grows to twice its width, and every result sees an element of it. Weights are read where they
+// lie.
+constexpr bool is_upsampling(const convolution& of) {
+  const auto meets_all = [](const window_axis& axis, int64_t gap) {
+    return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap;
+  };
+  return of.inputs == 1 && of.outputs == 1 && of.column_gap == 2 && of.columns.out < 1 << 13 &&
+         meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && has_simple_results(of) &&
+         !has_volumes(of);
+}
+
 // Whether sums with positions in the lanes become results where they are, row by row.
 constexpr bool finishes_rows(const convolution& of) {
   return of.outputs >= 8 && has_simple_results(of) && of.columns.out >= 16 && of.start == sum_start::zero &&
          of.order != term_order::by_place && !of.is_small;
-}
-
-constexpr bool has_volumes(const convolution& of) {
-  return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
 }
 
 // Where an image's channel lies. That of the input is null outside of the volume.

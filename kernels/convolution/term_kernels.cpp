@@ -1,6 +1,7 @@
 #include "kernels/convolution/term_kernels.h"
 
 #include "kernels/simd/each_block.h"
+#include "kernels/simd/parted.h"
 #include "kernels/simd/register_tile.h"
 #include "kernels/simd/shuffle.h"
 
@@ -172,6 +173,70 @@ void add_rows(const row_results& g) {
   }
 }
 
+#ifdef __AVX512F__
+using pair_block = lane_pair;
+#else
+using pair_block = lanes;
+#endif
+
+// The sums of a part. Weights of `Count` terms stay in registers; 0: any number of terms.
+template <size_t Count> struct part_sums {
+  const paired_rows::part& part;
+  const float* all;
+  pair_block weights[std::max<size_t>(1, Count)];
+  int32_t places[std::max<size_t>(1, Count)];
+
+  part_sums(const paired_rows::part& p, const float* from) : part(p), all(from) {
+    for (size_t t = 0; t < Count; ++t) weights[t] = pair_block(from[p.terms[t].one]), places[t] = p.terms[t].wide;
+  }
+  pair_block add(const float* line, pair_block sum) const {
+    if constexpr (Count == 0)
+      for (const term* t = part.terms; t < part.terms + part.count; ++t)
+        sum = sum + pair_block::load(line + t->wide) * pair_block(all[t->one]);
+#pragma GCC unroll 4
+    for (size_t t = 0; t < Count; ++t) sum = sum + pair_block::load(line + places[t]) * weights[t];
+    return sum;
+  }
+};
+
+template <size_t A, size_t B> void add_pairs_of(const paired_rows& g) {
+  constexpr size_t half = lanes_of<pair_block>, width = 2 * half;
+  const part_sums<A> a(g.parts[0], g.weights);
+  const part_sums<B> b(g.parts[1], g.weights);
+  const pair_block start(g.start), last(g.last), zero(0.0f), most(g.most);
+  const bool is_rectified = g.is_rectified;
+  for (size_t y = 0; y < g.rows; ++y) {
+    const float *from_a = a.part.lines + y * g.line, *from_b = b.part.lines + y * g.line;
+    float* to = g.to + static_cast<ptrdiff_t>(y) * g.row;
+    const auto add = [&](float* results) {
+      pair_block even = a.add(from_a, start) + last, odd = b.add(from_b, start) + last, first, second;
+      if (is_rectified) even = min(max(even, zero), most), odd = min(max(odd, zero), most);
+      join(even, odd, first, second);
+      first.store(results), second.store(results + half);
+    };
+    size_t rest = g.length;
+    for (; rest >= width; rest -= width, to += width, from_a += half, from_b += half) add(to);
+    if (rest == 0) continue;
+    float results[width];
+    add(results);
+    std::memcpy(to, results, rest * sizeof(float));
+  }
+}
+
+void add_pairs(const paired_rows& g) {
+  const auto with_count = [](size_t count, auto&& f) {
+    switch (count) {
+      case 1: return f(std::integral_constant<size_t, 1>());
+      case 2: return f(std::integral_constant<size_t, 2>());
+      case 4: return f(std::integral_constant<size_t, 4>());
+      default: return f(std::integral_constant<size_t, 0>());
+    }
+  };
+  with_count(g.parts[0].count, [&](auto a) {
+    with_count(g.parts[1].count, [&](auto b) { add_pairs_of<a, b>(g); });
+  });
+}
+
 template <size_t N> void copy(const float* from, float* to) { std::memcpy(to, from, N * sizeof(float)); }
 
 // Short rows are most of the work where images are small: the last part overlaps the one before.
@@ -232,6 +297,7 @@ void turn_kernels(const kernel_rows& g) {
 
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_terms, finish_sums, add_lines, add_rows, copy_rows, turn_kernels};
+constinit const convolution_kernels convolution_table = {add_terms, finish_sums, add_lines,   add_rows,
+                                                         add_pairs, copy_rows,   turn_kernels};
 
 }  // namespace velt::VELT_ISA

@@ -62,6 +62,23 @@ struct row_results {
   float most;
 };
 
+// Rows whose results meet two parts of the kernel in turn.
+struct paired_rows {
+  struct part {
+    const float* lines;         // neighbours from lines + term.wide on; read up to line_unit behind the last one
+    const term* terms;
+    size_t count;               // at least 1
+  } parts[2];
+  const float* weights;         // a value at weights + term.one
+  size_t line;                  // floats from the neighbours of one row to those of the next
+  size_t rows, length;
+  float* to;
+  ptrdiff_t row;
+  float start, last;            // of every sum, and what is added to it
+  bool is_rectified;            // see panel_results
+  float most;
+};
+
 // Rows into rows that lie apart from them, their elements side by side.
 struct row_copies {
   const float* from;
@@ -84,6 +101,7 @@ struct convolution_kernels {
   void (*finish_sums)(const panel_results&);
   void (*add_lines)(const line_sums&);
   void (*add_rows)(const row_results&);
+  void (*add_pairs)(const paired_rows&);
   void (*copy_rows)(const row_copies&);
   void (*turn_kernels)(const kernel_rows&);
 };

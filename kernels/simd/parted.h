@@ -33,4 +33,23 @@ inline void part(lane_pair a, lane_pair b, lane_pair& even, lane_pair& odd) {
 }
 #endif
 
+// The way back: a0 b0 a1 b1 and so on.
+#ifdef __AVX512F__
+inline void join(lane_pair a, lane_pair b, lane_pair& first, lane_pair& second) {
+  const __m512i places = _mm512_set_epi32(23, 7, 22, 6, 21, 5, 20, 4, 19, 3, 18, 2, 17, 1, 16, 0);
+  first = _mm512_permutex2var_ps(a.v, places, b.v);
+  second = _mm512_permutex2var_ps(a.v, _mm512_add_epi32(places, _mm512_set1_epi32(8)), b.v);
+}
+#elif defined(__AVX__)
+inline void join(lanes a, lanes b, lanes& first, lanes& second) {
+  const lanes low = _mm256_unpacklo_ps(a.v, b.v), high = _mm256_unpackhi_ps(a.v, b.v);
+  first = lower_halves(low, high), second = upper_halves(low, high);
+}
+#else
+inline void join(lanes a, lanes b, lanes& first, lanes& second) {
+  first = {_mm_unpacklo_ps(a.lo, b.lo), _mm_unpackhi_ps(a.lo, b.lo)};
+  second = {_mm_unpacklo_ps(a.hi, b.hi), _mm_unpackhi_ps(a.hi, b.hi)};
+}
+#endif
+
 }  // namespace velt::VELT_ISA
