@@ -348,6 +348,43 @@ TEST(Convolution, ChannelsOnTheirOwn) {
       }
 }
 
+// Elements of the input lie apart, with zeros between them that nobody has to write.
+void check_gaps(size_t groups, size_t inputs, size_t outputs, int64_t row_gap, int64_t column_gap, int64_t window,
+                int64_t size) {
+  const auto axis = [&](int64_t elements, int64_t gap) {
+    const int64_t in = (elements - 1) * gap + 1, before = window - 1 - static_cast<int64_t>(below(2));
+    return window_axis{in, in + before, window, 1, 1, before};
+  };
+  layer<float> each(groups, inputs, outputs, axis(5, row_gap), axis(size, column_gap), 2);
+  std::vector<float> elements;
+  const image_planes expanded = each.of.input;
+  for (size_t i = 0; i < 2; ++i)
+    for (size_t c = 0; c < groups * inputs; ++c)
+      for (int64_t y = 0; y < each.of.rows.in; ++y)
+        for (int64_t x = 0; x < each.of.columns.in; ++x) {
+          float& value = *static_cast<float*>(expanded.at(i, c, static_cast<size_t>(y), static_cast<size_t>(x)));
+          if (y % row_gap || x % column_gap) value = 0;
+          else elements.push_back(value);
+        }
+  each.use_panels(false);
+  each.of.input = packed_planes(elements.data(), groups * inputs, 5, size);
+  each.of.row_gap = row_gap, each.of.column_gap = column_gap;
+  ASSERT_EQ(convolve(each.of), 0);
+  each.of.input = expanded;
+  SCOPED_TRACE(testing::Message() << groups << " groups of " << inputs << " to " << outputs << ", gaps " << row_gap
+                                  << " " << column_gap << ", window " << window << ", " << size << " wide");
+  ASSERT_NO_FATAL_FAILURE(each.check());
+}
+
+TEST(Convolution, ElementsApart) {
+  for (const auto& [row_gap, column_gap] : {std::pair{1, 2}, {2, 1}, {2, 2}, {3, 2}, {3, 4}})
+    for (const int64_t window : {1, 2, 3, 4, 6})
+      for (const int64_t size : {1, 9, 16, 70}) {
+        ASSERT_NO_FATAL_FAILURE(check_gaps(3, 1, 1, row_gap, column_gap, window, size));
+        ASSERT_NO_FATAL_FAILURE(check_gaps(1, 4, size == 9 ? 35 : 3, row_gap, column_gap, window, size));
+      }
+}
+
 // With zeros beside the lines, since not every build leaves them out; the others take lines without gaps, too.
 TEST(Convolution, EveryBuildAddsChannelsOnTheirOwn) {
   constexpr int64_t line = 120, lines = 9;
@@ -412,6 +449,29 @@ TEST(Convolution, EveryBuildAddsTheSameTerms) {
       ASSERT_EQ(sums, expected);
     }
   }
+}
+
+// Rows of results, and rows that two parts of a kernel take in turn.
+TEST(Convolution, EveryBuildWritesTheSameRows) {
+  constexpr size_t channels = 29, plane = 400;
+  const std::vector<float> lines = numbers<float>(600), weights = numbers<float>(20 * panel_width),
+                           bias = numbers<float>(channels);
+  std::vector<term> terms;
+  for (int32_t i = 0; i < 9; ++i) terms.push_back({i / 3 * 90 + i % 3, i * 32});
+  for (const size_t length : {16, 21, 32, 50, 80})
+    for (const size_t count : {1, 2, 4, 9}) {
+      std::vector<float> rows, pairs;
+      for (const convolution_kernels* table : test::each_build(convolution_table)) {
+        std::vector<float> results(channels * plane, 9), joined(3 * 90, 9);
+        table->add_rows({lines.data(), 90, weights.data(), terms.data(), count, channels, 3, length, results.data(),
+                         plane, 90, bias.data(), true, 0.5f});
+        table->add_pairs({{{lines.data(), terms.data(), count}, {&lines[1], terms.data() + 2, (count + 1) / 2}},
+                          weights.data(), 90, 3, length - 3, joined.data(), 90, 0.25f, bias[0], false, 0});
+        if (rows.empty()) rows = results, pairs = joined;
+        ASSERT_EQ(results, rows) << length << " long, " << count << " terms";
+        ASSERT_EQ(joined, pairs) << length << " long, " << count << " terms";
+      }
+    }
 }
 
 TEST(Convolution, EveryBuildTurnsKernelsRound) {
