@@ -68,11 +68,11 @@ bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
       (w.data_type != VELTDataTypeFloat32 && w.data_type != VELTDataTypeFloat16) || in.size[2] != 1 ||
       out.size[2] != 1 || in.stride[0] > 1 || w.stride[0] > 1 || out.stride[0] > 1)
     return false;
-  struct row { uint64_t kernel, stride, multiple, height; };
+  struct row { uint64_t window, stride, multiple, height; };
   constexpr row rows[] = {{3, 1, 8, 2}, {5, 1, 8, 4}, {3, 2, 8, 2}, {5, 2, 4, 3}};
   return std::ranges::any_of(rows, [&](const row& r) {
-    return w.size[0] == r.kernel && w.size[1] == r.kernel && layer.x_stride == r.stride && layer.y_stride == r.stride &&
-           std::ranges::all_of(pads_of(layer), [&](uint64_t pad) { return pad == r.kernel / 2; }) &&
+    return w.size[0] == r.window && w.size[1] == r.window && layer.x_stride == r.stride && layer.y_stride == r.stride &&
+           std::ranges::all_of(pads_of(layer), [&](uint64_t pad) { return pad == r.window / 2; }) &&
            out.size[0] % r.multiple == 0 && out.size[1] >= r.height;
   });
 }
@@ -102,6 +102,15 @@ uint32_t choose_pool_kernel_for(const conv_layer_parameters& layer, const conv_c
 
 }  // namespace
 
+conv_sums choose_sums(int32_t target, const conv_layer_parameters& one, uint64_t groups, engine_verdict verdict) {
+  if (verdict == engine_verdict::has_kernel) return conv_sums::dedicated;
+  const bool is_needed = verdict == engine_verdict::needed, is_dilated = one.x_dilation > 1 || one.y_dilation > 1,
+             is_usual = groups < 2 && !weights_pack_width(&one.w_desc);
+  if (!(is_needed && (is_usual || is_dilated)) && winograd_applicable(target, one)) return conv_sums::winograd;
+  if (is_needed) return conv_sums::general;
+  return groups < 2 && conv_specialized_kernel_applicable(one) ? conv_sums::one_channel : conv_sums::any;
+}
+
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_choice& choice) {
   const auto is_open = [](const VELTNDArrayDescriptor& d) {
     return std::any_of(d.size, d.size + 3, [](size_t size) { return static_cast<int64_t>(size) < 0; });
@@ -117,19 +126,19 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
   filter_parameters parameters = choice.parameters();
   if (given.groups >= 2) parameters.flags |= VELTFlagsUseClientPtr;
   const engine_verdict verdict = check_general_engine(&layer, &parameters, true, choice.target);
-  if (verdict == engine_verdict::has_kernel) return KERNEL_CONV_VERSION_2;
-  const bool is_usual = !weights_pack_width(&layer.w_desc) && given.groups < 2;
-  if (is_usual &&
-      conv_special_kernel_applies(layer, parameters, get_target_hardware(choice.target).matrix_unit_generation))
-    return KERNEL_CONV_VXA_SPECIAL;
-  if (const uint32_t id = choose_accelerated(layer, choice, parameters, false)) return id;
-  if (verdict == engine_verdict::needed &&
-      (is_usual || layer.x_dilation > 1 || layer.y_dilation > 1))
-    return KERNEL_CONV_VERSION_2;
-  if (winograd_applicable(choice.target, layer)) return KERNEL_CONV_WINOGRAD;
-  if (verdict == engine_verdict::needed) return KERNEL_CONV_VERSION_2;
-  if (given.groups <= 1 && conv_specialized_kernel_applicable(layer)) return KERNEL_CONV_SPECIAL;
-  return verdict == engine_verdict::accepted ? uint32_t{KERNEL_CONV_VERSION_2} : 0;
+  const conv_sums sums = choose_sums(choice.target, layer, given.groups, verdict);
+  if (sums != conv_sums::dedicated) {
+    if (given.groups < 2 && !weights_pack_width(&layer.w_desc) &&
+        conv_special_kernel_applies(layer, parameters, get_target_hardware(choice.target).matrix_unit_generation))
+      return KERNEL_CONV_VXA_SPECIAL;
+    if (const uint32_t id = choose_accelerated(layer, choice, parameters, false)) return id;
+  }
+  switch (sums) {
+    case conv_sums::winograd: return KERNEL_CONV_WINOGRAD;
+    case conv_sums::one_channel: return KERNEL_CONV_SPECIAL;
+    case conv_sums::any: return verdict == engine_verdict::accepted ? uint32_t{KERNEL_CONV_VERSION_2} : 0;
+    default: return KERNEL_CONV_VERSION_2;
+  }
 }
 
 // --- Transposed layers -----------------------------------------------------------------------------------------------

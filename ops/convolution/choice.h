@@ -2,7 +2,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
-#include "ops/convolution/layer.h"
+#include "ops/convolution/general_engine.h"
 
 namespace velt {
 
@@ -17,6 +17,11 @@ struct conv_choice {
 
   filter_parameters parameters() const;  // as the engines' tests want them
 };
+
+// The kind of sums that a layer gets, in graphs and as a classic one. `one` is one of its groups; `verdict` that of the
+// general engine about it. `any`: nothing speaks for a particular one.
+enum class conv_sums : uint8_t { any, general, dedicated, winograd, one_channel };
+conv_sums choose_sums(int32_t target, const conv_layer_parameters& one, uint64_t groups, engine_verdict verdict);
 
 // 0 when no kernel takes the layer.
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_choice& given);

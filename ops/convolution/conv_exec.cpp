@@ -50,14 +50,8 @@ namespace {
 
 int64_t width_of(const view& tensor) { return static_cast<int64_t>(tensor.size[tensor.rank - 1]); }
 
-// The order in which a layer's terms are added.
-void follow(convolution& layer, dedicated_kernels kernels) {
-  if (kernels == dedicated_kernels::none) return;
-  layer.start = sum_start::bias;
-  layer.skips_outside = kernels == dedicated_kernels::tall_column;
-  if (kernels != dedicated_kernels::strided_row) return;
-  layer.order = term_order::channel_row_column;
-  layer.start = sum_start::bias_by_channel;
+void follow(convolution& layer, const sum_rules& rules) {
+  layer.order = rules.order, layer.start = rules.start, layer.skips_outside = rules.skips_outside;
 }
 
 // `n` elements of an input as floats, in a copy where they have another type. Null when it has others: sizes may have
@@ -137,7 +131,7 @@ int run_static(const OpCall& call, const compact_conv_layer_parameters& record, 
                  .winograd = call.op.kernel_id == KERNEL_CONV_WINOGRAD,
                  .threads = single_thread};
   dump_run(call, layer, single_thread);
-  follow(of, dedicated);
+  follow(of, rules_of(dedicated));
   if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
   if (lies_on_its_side(from, to, record)) {
     std::swap(of.input.row, of.input.column);
@@ -203,7 +197,7 @@ int run_dynamic(const OpCall& call, const convolution_neighbours& neighbours) {
   if (record.single_thread || get_global_config().parameter_dumps) {
     const conv_layer_parameters layer = describe_run(from, to, of, record);
     dump_run(call, layer, record.single_thread);
-    if (record.single_thread) follow(of, dedicated_kernels_for(layer, record));
+    if (record.single_thread) follow(of, rules_of(dedicated_kernels_for(layer, record)));
   }
   if (neighbours.elements && !skip_zeros(of, neighbours)) return -1;
   return run(call, of, record.weights_layout, record.has_bias);

@@ -91,6 +91,14 @@ dedicated_kernels family_of_kernel(uint32_t kernel_number) {
                               : dedicated_kernels::dilated_taps;
 }
 
+sum_rules rules_of(dedicated_kernels kernels) {
+  switch (kernels) {
+    case dedicated_kernels::none: return {};
+    case dedicated_kernels::strided_row: return {term_order::channel_row_column, sum_start::bias_by_channel};
+    default: return {.start = sum_start::bias, .skips_outside = kernels == dedicated_kernels::tall_column};
+  }
+}
+
 uint64_t dedicated_kernel_scratch(uint32_t kernel_number) {
   switch (kernel_number) {
     case 80: case 81: case 82: case 90: return 12800;

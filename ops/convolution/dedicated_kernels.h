@@ -1,6 +1,7 @@
 // Kernels that are written for one exact layer each, for single threads. Their numbers stand in stored graphs.
 #pragma once
 
+#include "kernels/convolution/convolution.h"
 #include "ops/convolution/layer.h"
 
 namespace velt {
@@ -13,6 +14,14 @@ uint64_t dedicated_kernel_scratch(uint32_t number);
 // devices.
 enum class dedicated_kernels : uint8_t { none, tall_column, strided_row, dilated_taps, absent };
 dedicated_kernels family_of_kernel(uint32_t number);
+
+// How a layer's terms are added.
+struct sum_rules {
+  term_order order = term_order::row_column_channel;
+  sum_start start = sum_start::zero;
+  bool skips_outside = false;
+};
+sum_rules rules_of(dedicated_kernels kernels);
 
 // A layer in the few numbers that the rules compare.
 struct exact_layer {

@@ -68,7 +68,7 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* given
   conv_layer_parameters layer = *given;
   if (!complete_convolution_layer(layer, kind)) return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
-  convolution_engine engine{.skips_outside = is_depthwise};
+  convolution_engine engine{.sums = {.skips_outside = is_depthwise}};
   if (is_transposed && spreads_by_channels(layer)) engine.kind = convolution_engine::spread_by_channels;
   if (kind == convolution_kind::plain) {
     conv_layer_parameters turned = layer;
@@ -139,11 +139,11 @@ convolution convolution_of(const convolution_filter& filter, size_t images) {
           .columns = columns_of(layer),
           .input = planes_of(layer.i_desc, nullptr, 0),
           .output = planes_of(layer.o_desc, nullptr, 0),
-          .order = engine.order,
-          .start = engine.start,
+          .order = engine.sums.order,
+          .start = engine.sums.start,
           .is_small = engine.is_small,
           .winograd = engine.winograd,
-          .skips_outside = engine.skips_outside,
+          .skips_outside = engine.sums.skips_outside,
           .threads = thread_count_of(filter.parameters)};
 }
 

@@ -140,7 +140,7 @@ int apply_terms(const convolution_filter& filter, const filter_call& call, const
 }
 
 bool is_version_2(const convolution_filter& filter) {
-  return filter.engine.kind == convolution_engine::terms && filter.engine.order != term_order::by_place;
+  return filter.engine.kind == convolution_engine::terms && filter.engine.sums.order != term_order::by_place;
 }
 
 int refuse_output_stride(const convolution_filter& filter, size_t batch_stride) {

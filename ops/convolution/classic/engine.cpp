@@ -55,47 +55,39 @@ bool is_fully_connected(const conv_layer_parameters& layer) {
          ((w.size[0] == 1 && w.size[1] == 1) || (layer.x_dilation == 1 && layer.y_dilation == 1)) && layer.groups == 1;
 }
 
-convolution_engine dedicated_engine(dedicated_kernels kernels) {
-  convolution_engine engine;
-  engine.start = sum_start::bias;
-  engine.skips_outside = kernels == dedicated_kernels::tall_column;
-  if (kernels == dedicated_kernels::strided_row) {
-    engine.order = term_order::channel_row_column;
-    engine.start = sum_start::bias_by_channel;
-  }
-  return engine;
-}
-
 }  // namespace
 
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters) {
   constexpr int32_t target = VELTTargetSystemLocal;
-  if (is_customized(layer, parameters)) return convolution_engine{.start = sum_start::bias};
+  if (is_customized(layer, parameters)) return convolution_engine{.sums = {.start = sum_start::bias}};
   const conv_layer_parameters one = layer_of_one_group(layer);
   const engine_verdict verdict = check_general_engine(&one, parameters, false, target);
-  if (verdict == engine_verdict::has_kernel)
-    return dedicated_engine(
-        family_of_kernel(choose_dedicated_kernel(target, one, parameters->thread_count)));
-  if (only_measures(copy_filter_parameters(parameters))) return std::nullopt;
-  const bool is_dilated = layer.x_dilation > 1 || layer.y_dilation > 1, has_winograd = winograd_applicable(target, one);
-  const bool has_panels = weights_pack_width(&layer.w_desc) != 0;
-  if (verdict == engine_verdict::needed)
-    return convolution_engine{.winograd = !is_dilated && has_winograd && (layer.groups > 1 || has_panels)};
-  if (!has_panels && is_fully_connected(layer)) return convolution_engine{convolution_engine::fully_connected};
-  const char* const refusal = is_dilated   ? "VELT Convolution Create: failed to create dilated convolution"
-                              : has_panels ? "VELT Convolution Create: failed to create packed weights convolution"
-                              : layer.groups > 1 ? "VELT Convolution Create: failed to create grouped convolution"
-                                                 : nullptr;
-  if (refusal) return refuse<std::optional<convolution_engine>>(refusal, std::nullopt);
-  if (parameters && (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == low_memory)
-    return refuse<std::optional<convolution_engine>>(
-        "VELT Convolution Create: Client needs to support weights ptr with low_mem", std::nullopt);
-  if (has_winograd) return convolution_engine{.winograd = true};
-  if (conv_specialized_kernel_applicable(layer)) return convolution_engine{.is_small = true};
+  if (verdict != engine_verdict::has_kernel && only_measures(copy_filter_parameters(parameters))) return std::nullopt;
+  if (verdict == engine_verdict::refused) {
+    const bool has_panels = weights_pack_width(&layer.w_desc) != 0;
+    if (!has_panels && is_fully_connected(layer)) return convolution_engine{convolution_engine::fully_connected};
+    const char* const refusal =
+        layer.x_dilation > 1 || layer.y_dilation > 1 ? "VELT Convolution Create: failed to create dilated convolution"
+        : has_panels       ? "VELT Convolution Create: failed to create packed weights convolution"
+        : layer.groups > 1 ? "VELT Convolution Create: failed to create grouped convolution"
+        : parameters && (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == low_memory
+            ? "VELT Convolution Create: Client needs to support weights ptr with low_mem"
+            : nullptr;
+    if (refusal) return refuse<std::optional<convolution_engine>>(refusal, std::nullopt);
+  }
+  switch (choose_sums(target, one, layer.groups, verdict)) {
+    case conv_sums::dedicated:
+      return convolution_engine{
+          .sums = rules_of(family_of_kernel(choose_dedicated_kernel(target, one, parameters->thread_count)))};
+    case conv_sums::winograd: return convolution_engine{.winograd = true};
+    case conv_sums::general: return convolution_engine{};
+    case conv_sums::one_channel: return convolution_engine{.is_small = true};
+    case conv_sums::any: break;
+  }
   if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
       is_floating(layer.o_desc.data_type))
-    return convolution_engine{.order = term_order::by_place};
+    return convolution_engine{.sums = {.order = term_order::by_place}};
   const auto code = layer.activation.function;
   if (is_plain_byte(layer.i_desc) && is_plain_byte(layer.w_desc) && is_plain_byte(layer.o_desc) && !layer.bias.data &&
       (code == VELTActivationFunctionIdentity || code == VELTActivationFunctionIntegerLinearSaturate))
@@ -137,7 +129,8 @@ convolution_engine engine_of(const convolution_shape& shape) {
   fill_default_strides(layer);
   const auto engine = choose_convolution_engine(layer, nullptr);
   if (!engine) return {};
-  return engine->kind == convolution_engine::terms ? *engine : convolution_engine{.order = term_order::by_place};
+  return engine->kind == convolution_engine::terms ? *engine
+                                                   : convolution_engine{.sums = {.order = term_order::by_place}};
 }
 
 window_axis turned(const window_axis& axis) {
@@ -154,7 +147,7 @@ convolution plan_convolution(const convolution_shape& shape) {
           .outputs = shape.outputs,
           .rows = shape.rows,
           .columns = shape.columns,
-          .order = engine.order,
+          .order = engine.sums.order,
           .winograd = engine.winograd,
           .threads = shape.threads};
 }
@@ -174,7 +167,7 @@ convolution plan_way_back(const convolution_shape& shape) {
           .row_gap = shape.rows.step,
           .column_gap = shape.columns.step,
           .are_turned = true,
-          .order = engine.order,
+          .order = engine.sums.order,
           .is_small = engine.is_small && !has_gaps,
           .winograd = engine.winograd && !has_gaps,
           .threads = shape.threads};

@@ -4,7 +4,7 @@
 #include "foundation/memory.h"
 #include "kernels/convolution/convolution.h"
 #include "kernels/convolution/gradient/weight_gradient.h"
-#include "ops/convolution/layer.h"
+#include "ops/convolution/dedicated_kernels.h"
 
 #include <optional>
 
@@ -12,10 +12,8 @@ namespace velt {
 
 struct convolution_engine {
   enum : uint8_t { terms, fully_connected, integers, spread_by_channels } kind = terms;
-  // Of the sums of terms.
-  term_order order = term_order::row_column_channel;
-  sum_start start = sum_start::zero;
-  bool winograd = false, is_small = false, skips_outside = false;
+  sum_rules sums{};                      // of the terms
+  bool winograd = false, is_small = false;
 };
 
 // Callers may only want to know how much of their memory a layer takes. Convolutions take none.

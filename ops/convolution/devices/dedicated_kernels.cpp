@@ -14,13 +14,13 @@ bool is_pointwise_row(const exact_layer& s, uint64_t width) {
 }
 
 struct audio_row {
-  uint64_t in_width, most_inputs, least_inputs, out_width, multiple, kernel, stride;
+  uint64_t in_width, most_inputs, least_inputs, out_width, multiple, window, stride;
   uint32_t number;
 };
 uint32_t match_audio_row(const exact_layer& s, std::span<const audio_row> rows) {
   for (const audio_row& r : rows)
     if (s.is_row() && s.in_width == r.in_width && s.inputs <= r.most_inputs && s.inputs >= r.least_inputs &&
-        s.out_width == r.out_width && s.outputs % r.multiple == 0 && s.window_width == r.kernel && s.stride == r.stride)
+        s.out_width == r.out_width && s.outputs % r.multiple == 0 && s.window_width == r.window && s.stride == r.stride)
       return r.number;
   return 0;
 }

@@ -37,7 +37,7 @@ struct pool_query {
   bool has_extension;
   uint64_t in_width = layer.i_desc.size[0], in_height = layer.i_desc.size[1], inputs = layer.i_desc.size[2],
            width = layer.o_desc.size[0], height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
-           kernel_width = layer.w_desc.size[0], kernel_height = layer.w_desc.size[1],
+           window_width = layer.w_desc.size[0], window_height = layer.w_desc.size[1],
            groups = std::max<uint64_t>(1, layer.groups), x_stride = layer.x_stride, y_stride = layer.y_stride,
            x_dilation = layer.x_dilation, y_dilation = layer.y_dilation;
 
@@ -49,17 +49,17 @@ struct pool_query {
   bool has_steps() const { return x_stride != 1 || y_stride != 1; }
   bool is_row() const { return in_height == 1 && height == 1; }
   bool is_point() const {                // 1 x 1 on a row of the same width
-    return in_width == width && is_row() && kernel_width == 1 && kernel_height == 1 && !is_dilated() && !has_pads() &&
+    return in_width == width && is_row() && window_width == 1 && window_height == 1 && !is_dilated() && !has_pads() &&
            !has_steps();
   }
   bool shares_channels(uint64_t least_outputs, uint64_t least_inputs) const {
     return outputs % groups == 0 && inputs % groups == 0 && outputs / groups % least_outputs == 0 &&
            inputs / groups % least_inputs == 0;
   }
-  // The windows of a tall kernel on one channel.
+  // Tall windows over one channel.
   bool is_tall() const {
-    return inputs == 1 && height % 64 == 0 && kernel_width == 1 && kernel_height >= 64 && !is_dilated() &&
-           groups == 1 && layer.x_padding == 0 && layer.y_padding % 4 == 0 && layer.y_padding < kernel_height &&
+    return inputs == 1 && height % 64 == 0 && window_width == 1 && window_height >= 64 && !is_dilated() &&
+           groups == 1 && layer.x_padding == 0 && layer.y_padding % 4 == 0 && layer.y_padding < window_height &&
            std::ranges::all_of(layer.pad, [](uint64_t pad) { return pad == 0; }) && !has_steps() &&
            height >= layer.y_padding && in_width == width;
   }
@@ -70,8 +70,7 @@ struct pool_query {
   }
 };
 
-// --- Rules, in the order in which they are asked
-// -----------------------------------------------------------------------
+// --- Rules, in the order in which they are asked ---------------------------------------------------------------------
 
 uint32_t match_points_12(const pool_query& q) {
   if (q.width != 12 || !q.is_point() || q.inputs % 8 || q.outputs % 64 || q.groups > 1) return 0;
@@ -108,7 +107,7 @@ uint32_t match_tall_32(const pool_query& q) {
 }
 
 uint32_t match_three_taps(const pool_query& q) {
-  if (!q.is_depthwise() || !q.is_row() || q.kernel_width != 3 || q.kernel_height != 1 || q.has_pads() || q.has_steps())
+  if (!q.is_depthwise() || !q.is_row() || q.window_width != 3 || q.window_height != 1 || q.has_pads() || q.has_steps())
     return 0;
   const uint64_t dilation = std::max<uint64_t>(1, q.x_dilation);
   if (q.width == 12 && std::has_single_bit(dilation) && dilation <= 128 && q.in_width == 12 + 2 * dilation)
@@ -120,7 +119,7 @@ uint32_t match_three_taps(const pool_query& q) {
 
 // Sound, in windows that overlap.
 uint32_t match_windows_80(const pool_query& q) {
-  if (!q.is_row() || q.inputs > 5 || q.outputs % 64 || q.kernel_width != 80 || q.kernel_height != 1 || q.is_dilated() ||
+  if (!q.is_row() || q.inputs > 5 || q.outputs % 64 || q.window_width != 80 || q.window_height != 1 || q.is_dilated() ||
       q.groups > 1 || q.has_pads() || q.x_stride != 40 || q.y_stride != 1)
     return 0;
   if (q.in_width == 1320 && q.width == 32) return q.is_half() ? q.by_generation(0x1200f, 0x11011, 0x1001c) : 0;
@@ -131,7 +130,7 @@ uint32_t match_windows_80(const pool_query& q) {
 }
 uint32_t match_windows_64(const pool_query& q) {
   if (!q.is_half() || q.x_stride != 32 || q.y_stride != 1 || q.width > 128 || q.inputs > 5 || q.outputs % 64 ||
-      q.kernel_width != 64 || q.kernel_height != 1 || q.is_dilated() || q.groups > 1 || q.has_pads() ||
+      q.window_width != 64 || q.window_height != 1 || q.is_dilated() || q.groups > 1 || q.has_pads() ||
       q.in_width < 64 || q.width != (q.in_width - 64) / 32 + 1 || q.in_height != q.height)
     return 0;
   return q.height == 1 ? q.by_generation(0x1200b, 0x1100f, 0) : q.by_generation(0x1200c, 0x11010, 0);
@@ -152,7 +151,7 @@ uint32_t match_depthwise(const pool_query& q) {
   if (q.generation < 2 || q.has_extension || !q.is_depthwise() || q.width != q.in_width || q.has_steps() ||
       q.is_dilated())
     return 0;
-  const uint64_t taps = q.kernel_width * q.kernel_height;
+  const uint64_t taps = q.window_width * q.window_height;
   const bool has_width = q.width == 32 || q.width == 64 || q.width == 128;
   if (q.is_half() && q.layer.x_padding <= 32 && has_width && taps <= 32) return q.generation == 2 ? 0x12010 : 0x13002;
   if (q.types == operand_types::fp32 && q.layer.x_padding <= 16 && q.width % 16 == 0 && taps <= 16)
@@ -162,7 +161,7 @@ uint32_t match_depthwise(const pool_query& q) {
 uint32_t match_strided_depthwise(const pool_query& q) {
   return q.types == operand_types::fp32 && !q.has_extension && q.generation >= 3 && q.is_depthwise() &&
                  q.groups * q.width * q.height > 15 && q.x_stride == 2 && q.y_stride == 2 && !q.is_dilated() &&
-                 q.kernel_width * q.kernel_height <= 16
+                 q.window_width * q.window_height <= 16
              ? 0x13004
              : 0;
 }
@@ -204,8 +203,7 @@ uint32_t choose_pool_kernel(const conv_layer_parameters& given_layer, const conv
   return id ? id : match_strided_depthwise(q);
 }
 
-// --- What ids mean
-// -----------------------------------------------------------------------------------------------------
+// --- What ids mean ---------------------------------------------------------------------------------------------------
 
 namespace {
 
