@@ -9,11 +9,10 @@ namespace {
 
 struct factors_in_steps {
   const float *wide, *columns;
-  ptrdiff_t wide_step, column_step;
+  ptrdiff_t wide_step, column_step, ahead;
 
   tile_rows rows() const {
-    // The next neighbours: planes lie too far apart for the processor to foresee them.
-    fetch_rows<tile_rows>(wide + panel_width);
+    fetch_rows<tile_rows>(wide + ahead);
     return tile_rows::load(wide);
   }
   float one(size_t n) const { return columns[n]; }
@@ -23,7 +22,10 @@ struct factors_in_steps {
 template <size_t Columns> void add_tile(const point_sums& g, size_t lane, size_t first) {
   tile_rows sums[Columns];
   for (tile_rows& sum : sums) sum = tile_rows(0.0f);
-  add_products(sums, g.count, factors_in_steps{g.wide.data + lane, g.one.data + first, g.wide.step, g.one.step});
+  // Planes lie too far apart for the processor to foresee them. What few of them bring for the next neighbours stays in
+  // the first cache; of many it would be gone by then.
+  const ptrdiff_t ahead = g.count < 128 ? static_cast<ptrdiff_t>(panel_width) : 8 * g.wide.step;
+  add_products(sums, g.count, factors_in_steps{g.wide.data + lane, g.one.data + first, g.wide.step, g.one.step, ahead});
   const tile_rows wide = tile_rows::load(g.wide.last + lane), zero(0.0f), six(6.0f);
   const float* const one = g.one.last + first;
   float* const out = g.sums + first * g.column + lane;
