@@ -118,12 +118,46 @@ template <class T> std::vector<T> elements(size_t n) {
   return x;
 }
 
+// --- Types, so that tests of all pairs are compiled once ------------------------------------------------------
+
+using bytes = std::vector<std::byte>;
+
+struct element_type {
+  VELTDataType code;
+  size_t size;
+  bytes (*make)(size_t n);
+  bool (*same)(const void* a, const void* b);
+  void (*combine)(void* value, const void* old, const copy_terms& terms);
+};
+template <class T> constexpr element_type type_of = {
+    code_of<T>, sizeof(T),
+    [](size_t n) {
+      const std::vector<T> x = elements<T>(n);
+      bytes result(n * sizeof(T));
+      std::memcpy(result.data(), x.data(), result.size());
+      return result;
+    },
+    [](const void* a, const void* b) { return same(*static_cast<const T*>(a), *static_cast<const T*>(b)); },
+    [](void* value, const void* old, const copy_terms& terms) {
+      T& v = *static_cast<T*>(value);
+      v = combined(v, *static_cast<const T*>(old), terms);
+    }};
+
+using reference_function = void (*)(const void* x, quantization q, void* result);
+template <class S, class D>
+constexpr reference_function reference_of = [](const void* x, quantization q, void* result) {
+  *static_cast<D*>(result) = reference<S, D>(*static_cast<const S*>(x), q);
+};
+
+// f(source, destination, reference).
 template <class F> void for_each_pair(F&& f) {
-  const auto all = [&]<class... T>(type_list<T...>, auto&& g) { (g(std::type_identity<T>{}), ...); };
-  all(whole_byte_types{}, [&]<class S>(std::type_identity<S>) {
-    all(whole_byte_types{}, [&]<class D>(std::type_identity<D>) {
+  const auto each_type = [](auto&& g) {
+    [&]<class... T>(type_list<T...>) { (g(std::type_identity<T>{}), ...); }(whole_byte_types{});
+  };
+  each_type([&]<class S>(std::type_identity<S>) {
+    each_type([&]<class D>(std::type_identity<D>) {
       SCOPED_TRACE(std::string(element_name(code_of<S>)) + " to " + std::string(element_name(code_of<D>)));
-      f(std::type_identity<S>{}, std::type_identity<D>{});
+      f(type_of<S>, type_of<D>, reference_of<S, D>);
     });
   });
 }
@@ -131,17 +165,22 @@ template <class F> void for_each_pair(F&& f) {
 // --- Tests ---------------------------------------------------------------------------------------------------
 
 TEST(Conversion, EveryPairAndLength) {
-  for_each_pair([]<class S, class D>(std::type_identity<S>, std::type_identity<D>) {
-    const std::vector<S> in = elements<S>(66000);
-    for (size_t n : {0, 1, 2, 3, 7, 8, 9, 15, 16, 17, 31, 66000}) {
-      std::vector<D> out(n + 2), untouched = out;
-      ASSERT_EQ(convert_elements(n, code_of<S>, in.data(), code_of<D>, out.data() + 1), 0);
-      for (size_t i = 0; i < n; ++i) ASSERT_TRUE(same(out[i + 1], reference<S, D>(in[i], {}))) << i << " of " << n;
-      ASSERT_TRUE(same(out[0], untouched[0]) && same(out[n + 1], untouched[n + 1])) << n;
-      if (sizeof(D) > sizeof(S)) continue;
-      std::vector<S> shared(in.begin(), in.begin() + n);
-      ASSERT_EQ(convert_elements(n, code_of<S>, shared.data(), code_of<D>, shared.data()), 0);
-      ASSERT_TRUE(n == 0 || std::memcmp(shared.data(), out.data() + 1, n * sizeof(D)) == 0) << "in place, " << n;
+  for_each_pair([](const element_type& s, const element_type& d, reference_function reference) {
+    constexpr size_t most = 66000;
+    const bytes in = s.make(most);
+    bytes expected(most * d.size);
+    for (size_t i = 0; i < most; ++i) reference(&in[i * s.size], {}, &expected[i * d.size]);
+    for (const size_t n : std::initializer_list<size_t>{0, 1, 2, 3, 7, 8, 9, 15, 16, 17, 31, most}) {
+      bytes out((n + 2) * d.size);
+      std::byte *const first = &out[d.size], *const end = first + n * d.size;
+      ASSERT_EQ(convert_elements(n, s.code, in.data(), d.code, first), 0);
+      for (size_t i = 0; i < n; ++i) ASSERT_TRUE(d.same(first + i * d.size, &expected[i * d.size])) << i << " of " << n;
+      const auto is_untouched = [](std::byte x) { return x == std::byte{}; };
+      ASSERT_TRUE(std::all_of(out.data(), first, is_untouched) && std::all_of(end, end + d.size, is_untouched)) << n;
+      if (d.size > s.size) continue;
+      bytes shared(in.begin(), in.begin() + static_cast<ptrdiff_t>(n * s.size));
+      ASSERT_EQ(convert_elements(n, s.code, shared.data(), d.code, shared.data()), 0);
+      ASSERT_TRUE(std::equal(first, end, shared.data())) << "in place, " << n;
     }
   });
 }
@@ -162,26 +201,30 @@ TEST(Conversion, FactorAndSumInRunsAndTiles) {
   const copy_terms cases[] = {{{0.5f, 3}, 1, false}, {{}, 2.7f, false}, {{0.5f, 1}, -1.3f, true}, {{}, 1, true},
                               {{}, 0.5f, true}, {{}, 1.7f, true, true}, {{}, NAN, false}, {{}, 3e9f, true}};
   constexpr size_t width = 75, height = 20, in_stride = 77, out_stride = 21;
-  for_each_pair([&]<class S, class D>(std::type_identity<S>, std::type_identity<D>) {
-    const std::vector<S> in = elements<S>(height * in_stride);
-    std::vector<D> old = elements<D>(width * out_stride);
-    std::reverse(old.begin(), old.end());
+  for_each_pair([&](const element_type& s, const element_type& d, reference_function reference) {
+    const bytes in = s.make(height * in_stride), turned = d.make(width * out_stride);
+    bytes old(turned.size());
+    for (size_t i = 0; i < old.size(); i += d.size) std::copy_n(&turned[i], d.size, &old[old.size() - d.size - i]);
     for (const copy_terms& terms : cases) {
       SCOPED_TRACE(terms.factor);
-      const element_conversion conversion(code_of<S>, code_of<D>, terms);
-      const auto expected = [&](size_t from, size_t to) {
-        const D v = reference<S, D>(in[from], terms.source);
-        return terms.factor == 1 && !terms.accumulate ? v : combined(v, old[to], terms);
+      const element_conversion conversion(s.code, d.code, terms);
+      const auto is_expected = [&](const bytes& out, size_t to, size_t from) {
+        alignas(8) std::byte value[8];
+        reference(&in[from * s.size], terms.source, value);
+        if (terms.factor != 1 || terms.accumulate) d.combine(value, &old[to * d.size], terms);
+        return d.same(&out[to * d.size], value);
       };
-      std::vector<D> out = old;
+      const auto is_old = [&](const bytes& out, size_t to) { return d.same(&out[to * d.size], &old[to * d.size]); };
+      bytes out = old;
       conversion.run(1500, in.data(), out.data());
-      for (size_t i = 0; i < out.size(); ++i) ASSERT_TRUE(same(out[i], i < 1500 ? expected(i, i) : old[i])) << i;
+      for (size_t i = 0; i < width * out_stride; ++i)
+        ASSERT_TRUE(i < 1500 ? is_expected(out, i, i) : is_old(out, i)) << i;
       out = old;
       conversion.tile(width, height, in.data(), in_stride, out.data(), out_stride);
       for (size_t x = 0; x < width; ++x)
         for (size_t y = 0; y < out_stride; ++y) {
           const size_t to = x * out_stride + y;
-          ASSERT_TRUE(same(out[to], y < height ? expected(y * in_stride + x, to) : old[to])) << x << ", " << y;
+          ASSERT_TRUE(y < height ? is_expected(out, to, y * in_stride + x) : is_old(out, to)) << x << ", " << y;
         }
     }
   });
@@ -202,14 +245,14 @@ TEST(Conversion, ValuesAreRoundedAndSaturated) {
 
 // All builds give the same bits, so that a result does not depend on the processor.
 TEST(Conversion, BuildsAgree) {
-  for_each_pair([]<class S, class D>(std::type_identity<S>, std::type_identity<D>) {
-    constexpr size_t from = whole_byte_types::index(code_of<S>), to = whole_byte_types::index(code_of<D>);
-    const std::vector<S> in = elements<S>(66000);
-    std::vector<D> a(in.size()), b(in.size());
-    sse::conversions.convert[from][to](a.data(), in.data(), in.size(), {});
+  for_each_pair([](const element_type& s, const element_type& d, reference_function) {
+    const size_t from = whole_byte_types::index(s.code), to = whole_byte_types::index(d.code), n = 66000;
+    const bytes in = s.make(n);
+    bytes a(n * d.size), b(a.size());
+    sse::conversions.convert[from][to](a.data(), in.data(), n, {});
     for (const conversion_table* table : test::each_build(conversions)) {
-      table->convert[from][to](b.data(), in.data(), in.size(), {});
-      EXPECT_EQ(std::memcmp(a.data(), b.data(), a.size() * sizeof(D)), 0);
+      table->convert[from][to](b.data(), in.data(), n, {});
+      EXPECT_EQ(a, b);
     }
   });
 }
