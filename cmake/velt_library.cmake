@@ -24,6 +24,23 @@ set(kernel_sources ${core_sources})
 list(FILTER kernel_sources INCLUDE REGEX "/kernels/.*_kernels\\.cpp$")
 list(REMOVE_ITEM core_sources ${kernel_sources})
 
+# velt_kernels(ISA FLAGS...): the kernels for one instruction set. They take longest, so that they begin first.
+function(velt_kernels isa)
+  set(target velt_kernels_${isa})
+  add_library(${target} OBJECT ${kernel_sources})
+  target_link_libraries(${target} PUBLIC velt_flags)
+  target_compile_definitions(${target} PRIVATE VELT_ISA=${isa})
+  target_compile_options(${target} PRIVATE ${ARGN})
+  # Kernels keep whole blocks of registers on the stack; watching those takes minutes to compile.
+  if(VELT_SANITIZE MATCHES address)
+    target_compile_options(${target} PRIVATE "SHELL:--param asan-stack=0")
+  endif()
+endfunction()
+velt_kernels(sse)
+velt_kernels(avx -mavx -mf16c)
+# The compiler's own header for AVX-512 reads variables before they have a value; the other builds keep the warnings.
+velt_kernels(avx512 -mavx512f -mavx512bw -mavx512dq -mavx512vl -mf16c -Wno-uninitialized -Wno-maybe-uninitialized)
+
 # join_neighbours(OUT SOURCE...): files that include up to eight sources of one folder each. Most of a build's time goes
 # into reading headers, and neighbours read the same ones. What is private to a source has a name of its own there, since
 # neighbours share a namespace. The sanitizers' builds prove that each source includes what it uses.
@@ -58,23 +75,6 @@ join_neighbours(core_sources ${core_sources})
 add_library(velt_core OBJECT ${core_sources} ${alone})
 target_link_libraries(velt_core PUBLIC velt_flags)
 target_compile_options(velt_core PRIVATE -Wno-subobject-linkage)   # which takes a joined source for a header
-
-# velt_kernels(ISA FLAGS...): the kernels for one instruction set.
-function(velt_kernels isa)
-  set(target velt_kernels_${isa})
-  add_library(${target} OBJECT ${kernel_sources})
-  target_link_libraries(${target} PUBLIC velt_flags)
-  target_compile_definitions(${target} PRIVATE VELT_ISA=${isa})
-  target_compile_options(${target} PRIVATE ${ARGN})
-  # Kernels keep whole blocks of registers on the stack; watching those takes minutes to compile.
-  if(VELT_SANITIZE MATCHES address)
-    target_compile_options(${target} PRIVATE "SHELL:--param asan-stack=0")
-  endif()
-endfunction()
-velt_kernels(sse)
-velt_kernels(avx -mavx -mf16c)
-# The compiler's own header for AVX-512 reads variables before they have a value; the other builds keep the warnings.
-velt_kernels(avx512 -mavx512f -mavx512bw -mavx512dq -mavx512vl -mf16c -Wno-uninitialized -Wno-maybe-uninitialized)
 
 # No object for newer processors is linked as it is: the linker could take its copy of an inline function from a
 # shared header for everybody, and older processors would crash in it. So these objects are joined first, and
