@@ -132,18 +132,19 @@ int walk_indices(const indexed_access& access, const std::byte* indices, index_r
   if (outer.rank != 0 && outer.stride[2][0] == 0) take(rows, row_step);
 
   std::array<ptrdiff_t, 256> named;
-  // How many indices from `tuple` on name a place, of up to `wanted`.
+  // How many indices from `tuple` on name a place, of up to `wanted`: component by component.
   const auto find = [&](const std::byte* tuple, size_t wanted) {
-    for (size_t i = 0; i < wanted; ++i, tuple += step[2] * ptrdiff_t{sizeof(Index)}) {
-      named[i] = static_cast<ptrdiff_t>(i) * step[indexed_side];
-      for (size_t c = 0; c < access.component_count; ++c) {
+    for (size_t i = 0; i < wanted; ++i) named[i] = static_cast<ptrdiff_t>(i) * step[indexed_side];
+    const ptrdiff_t next = step[2] * ptrdiff_t{sizeof(Index)};
+    for (size_t c = 0; c < access.component_count; ++c, tuple += access.component_stride * ptrdiff_t{sizeof(Index)}) {
+      const auto [size, distance] = access.components[c];
+      const std::byte* at = tuple;
+      for (size_t i = 0; i < wanted; ++i, at += next) {
         Index index;
-        std::memcpy(&index, tuple + static_cast<ptrdiff_t>(c) * access.component_stride * ptrdiff_t{sizeof index},
-                    sizeof index);
-        const auto& [size, distance] = access.components[c];
+        std::memcpy(&index, at, sizeof index);
         const size_t position = resolve(index, size, rule);
-        if (position >= size) return i;
-        named[i] += static_cast<ptrdiff_t>(position) * distance;
+        if (position >= size) wanted = i;
+        else named[i] += static_cast<ptrdiff_t>(position) * distance;
       }
     }
     return wanted;

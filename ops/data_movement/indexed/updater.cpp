@@ -48,11 +48,12 @@ struct combining_mover final : slice_mover {
         element(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))) {}
 
   void move(const named_places& places) const override {
+    const auto combine = [&](const index_place& place, const std::array<ptrdiff_t, 2>& offset, size_t run) {
+      update(to + (place[indexed_side] + offset[0]) * element, from + (place[packed_side] + offset[1]) * element, run);
+    };
     places.for_each([&](const index_place& place) {
-      for_each_run(slice, all_rows(slice), [&](const auto& offset, size_t run) {
-        update(to + (place[indexed_side] + offset[0]) * element, from + (place[packed_side] + offset[1]) * element,
-               run);
-      });
+      if (slice.rank == 0) return combine(place, {}, slice.run);
+      for_each_run(slice, all_rows(slice), [&](const auto& offset, size_t run) { combine(place, offset, run); });
     });
   }
 };
