@@ -168,9 +168,67 @@ template <size_t Size, size_t Count, bool ToPixels> struct channel_masks {
   }
 };
 
+#ifdef __AVX512BW__
+inline __m512i choose(std::integral_constant<size_t, 2>, __m512i a, __m512i places, __m512i b) {
+  return _mm512_permutex2var_epi16(a, places, b);
+}
+inline __m512i choose(std::integral_constant<size_t, 4>, __m512i a, __m512i places, __m512i b) {
+  return _mm512_permutex2var_epi32(a, places, b);
+}
+
+// Where each element of a register lies among those that were chosen before, or in the next register of the source.
+template <size_t Size, size_t Count, bool ToPixels> struct channel_places {
+  static constexpr size_t block = line / Size;
+  alignas(line) std::conditional_t<Size == 2, uint16_t, uint32_t> place[Count][Count - 1][block];     // [to][from - 1]
+  constexpr channel_places() : place{} {
+    for (size_t to = 0; to < Count; ++to)
+      for (size_t i = 0; i < block; ++i) {
+        const size_t among_pixels = ToPixels ? to * block + i : i * Count + to;
+        const size_t source = ToPixels ? among_pixels % Count : among_pixels / block,
+                     at = ToPixels ? among_pixels / Count : among_pixels % block;
+        for (size_t from = 1; from < Count; ++from)
+          place[to][from - 1][i] =
+              static_cast<uint16_t>(source == from ? block + at : from == 1 && source == 0 ? at : i);
+      }
+  }
+};
+
+// The widest registers, for a block of pixels at least. `streaming` is for channels that begin with a line.
+template <size_t Size, size_t Count, bool ToPixels>
+void turn_wide_channels(size_t n, const std::byte* from, std::byte* to, size_t channel_stride, bool streaming) {
+  static constexpr channel_places<Size, Count, ToPixels> places;
+  constexpr size_t block = places.block;
+  const auto offset = [=](bool in_pixels, size_t i, size_t k) {
+    return in_pixels ? i * Count * Size + k * line : i * Size + k * channel_stride;
+  };
+  for (size_t next = 0; next < n; next += block) {
+    const size_t i = std::min(next, n - block);
+    __m512i in[Count];
+    for (size_t k = 0; k < Count; ++k) in[k] = _mm512_loadu_si512(from + offset(!ToPixels, i, k));
+    for (size_t k = 0; k < Count; ++k) {
+      __m512i out = in[0];
+      for (size_t j = 1; j < Count; ++j)
+        out = choose(std::integral_constant<size_t, Size>(), out, _mm512_load_si512(places.place[k][j - 1]), in[j]);
+      std::byte* const at = to + offset(ToPixels, i, k);
+      if (streaming && i == next) _mm512_stream_si512(reinterpret_cast<__m512i*>(at), out);
+      else _mm512_storeu_si512(at, out);
+    }
+  }
+  if (streaming) _mm_sfence();
+}
+#endif
+
 // `n` packed pixels and as many elements in each channel, at least one register full.
 template <size_t Size, size_t Count, bool ToPixels>
-void turn_channels(size_t n, const std::byte* from, std::byte* to, size_t channel_stride) {
+void turn_channels(size_t n, const std::byte* from, std::byte* to, size_t channel_stride,
+                   [[maybe_unused]] bool streaming) {
+#ifdef __AVX512BW__
+  if constexpr (Size != 1)
+    if (n >= line / Size) {
+      const bool begin_lines = (reinterpret_cast<uintptr_t>(to) | (ToPixels ? 0 : channel_stride)) % line == 0;
+      return turn_wide_channels<Size, Count, ToPixels>(n, from, to, channel_stride, streaming && begin_lines);
+    }
+#endif
   static constexpr channel_masks<Size, Count, ToPixels> masks;
   constexpr size_t block = 16 / Size;
   const auto in_pixels = [](size_t i, size_t k) { return i * Count * Size + k * 16; };
@@ -192,10 +250,11 @@ void turn_channels(size_t n, const std::byte* from, std::byte* to, size_t channe
 }
 
 template <size_t Size, bool ToPixels>
-void turn_channels(size_t count, size_t n, const std::byte* from, std::byte* to, size_t channel_stride) {
-  if (count == 2) turn_channels<Size, 2, ToPixels>(n, from, to, channel_stride);
-  else if (count == 3) turn_channels<Size, 3, ToPixels>(n, from, to, channel_stride);
-  else turn_channels<Size, 4, ToPixels>(n, from, to, channel_stride);
+void turn_channels(size_t count, size_t n, const std::byte* from, std::byte* to, size_t channel_stride,
+                   bool streaming) {
+  if (count == 2) turn_channels<Size, 2, ToPixels>(n, from, to, channel_stride, streaming);
+  else if (count == 3) turn_channels<Size, 3, ToPixels>(n, from, to, channel_stride, streaming);
+  else turn_channels<Size, 4, ToPixels>(n, from, to, channel_stride, streaming);
 }
 
 // Where lines of the destination keep out of each other's way, strips are turned in place, as wide as the first cache
@@ -218,9 +277,9 @@ template <size_t Size> void transpose(size_t width, size_t height, const std::by
   if constexpr (Size <= 4) {
     constexpr size_t most = Size == 4 ? 3 : 4;           // four floats are a square
     if (width >= 2 && width <= most && source_stride == width * Size && height >= 16 / Size)
-      return turn_channels<Size, false>(width, height, source, destination, destination_stride);
+      return turn_channels<Size, false>(width, height, source, destination, destination_stride, streaming);
     if (height >= 2 && height <= most && destination_stride == height * Size && width >= 16 / Size)
-      return turn_channels<Size, true>(height, width, source, destination, source_stride);
+      return turn_channels<Size, true>(height, width, source, destination, source_stride, streaming);
   }
   if (streaming) transpose_blocks<Size, true>(width, height, source, source_stride, destination, destination_stride);
   else if (width * height * Size > 0x4000 && (Size == 1 || (destination_stride % 512 == 0 && width > 8)))
