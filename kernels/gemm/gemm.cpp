@@ -16,6 +16,8 @@ namespace {
 
 constexpr size_t most_rows = 1024, most_columns = 2048;         // the largest piece of C that is computed at once
 constexpr size_t most_thin_rows = 4096;              // the same where A is read in place
+constexpr size_t few_columns = 128;                  // beside which reading A takes a good part of the time
+constexpr size_t passing_rows = 64;                  // of A that are packed while they meet the first of few columns
 constexpr size_t first_cache_sums = 1 << 13;         // that the first cache keeps beside what is read
 
 // Packed operands and unfinished sums. Pages that no product touches are never made.
@@ -53,10 +55,10 @@ class piece {
   }
 
   // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are. With 8 columns and more
-  // that needs long lines.
+  // that needs long lines, and floats are better packed in passing.
   static bool has_dots(const product& of) { return of.n < 8 && of.m >= 8 && of.a.stride[1] == 1; }
   static bool has_lines(const product& of) {
-    return of.a.stride[0] == 1 && of.n <= gemm_line_columns && of.m >= (of.n < 8 ? 8 : 128);
+    return of.a.stride[0] == 1 && (of.n < 8 ? of.m >= 8 : of.a.type != 0 && of.n <= gemm_line_columns && of.m >= 128);
   }
 
  private:
@@ -109,32 +111,50 @@ class piece {
   // Rows from `first` on, a block of k after the other.
   void multiply(size_t first) {
     const range rows = {place_.rows.begin + first, place_.rows.end};
+    const size_t strip = packs_in_passing() ? passing_rows : gemm_strip;
     range p;
     do {                                             // once for k = 0 as well: C is cleared, the bias added
       p = {p.end, std::min(p.end + gemm_depth, of_.k)};
       gemm_block block{.n = place_.width(), .depth = p.end - p.begin, .a_rows = panels_.a_rows, .to = {}};
       take_b(p, block);
       pack_a(rows, p, block);
-      for (size_t i = rows.begin; i < rows.end; i += gemm_strip) {
-        block.m = std::min(gemm_strip, rows.end - i);
+      for (size_t i = rows.begin; i < rows.end; i += strip) {
+        block.m = std::min(strip, rows.end - i);
         block.to = target(i - place_.rows.begin, p);
+        if (block.packed) {
+          const size_t next = i + strip;
+          block.lying = floats(of_.a, i, p.begin);
+          block.ahead = next < rows.end ? floats(of_.a, next, p.begin) : floats(of_.a, rows.begin, p.end);
+        }
         kernels_.multiply(block);
-        block.a += gemm_strip / gemm_sliver * block.a_group;
+        if (!block.packed) block.a += strip / gemm_sliver * block.a_group;
       }
     } while (p.end < of_.k);
   }
 
-  // All rows at once: memory is read fastest in long lines. What the first caches hold serves as it is.
+  static const float* floats(const matrix& m, size_t i, size_t j) {
+    return reinterpret_cast<const float*>(m.at(i, j));
+  }
+  bool has_rows_of_floats() const { return of_.a.type == 0 && of_.a.stride[0] == 1 && of_.a.stride[1] > 0; }
+  bool packs_in_passing() const {
+    return has_rows_of_floats() && place_.width() >= 8 && of_.n <= few_columns && of_.k > 0;
+  }
+
+  // What the first caches hold serves as it is. Unless it is packed in passing, A is packed at once, since memory is
+  // read fastest in long lines.
   void pack_a(range rows, range p, gemm_block& block) const {
     const matrix& a = of_.a;
     const size_t m = rows.end - rows.begin, whole = m / 8 * 8;
     constexpr size_t small = 1 << 12;
-    if (a.type == 0 && a.stride[0] == 1 && a.stride[1] > 0 && of_.m * of_.k <= small) {
-      block.a = reinterpret_cast<const float*>(a.at(rows.begin, p.begin));
+    block.a = panels_.a;
+    if (has_rows_of_floats() && of_.m * of_.k <= small) {
+      block.a = floats(a, rows.begin, p.begin);
       block.a_group = gemm_sliver;
       block.a_step = static_cast<size_t>(a.stride[1]);
+    } else if (packs_in_passing()) {
+      block.packed = panels_.a;
+      block.lying_step = static_cast<size_t>(a.stride[1]);
     } else {
-      block.a = panels_.a;
       pack(a, {.in = a.at(rows.begin, p.begin),
                .u_step = a.stride[1],
                .v_step = a.stride[0],
@@ -361,8 +381,8 @@ template <class Small> void move(Small& g, const Small& from, const std::array<p
 class cutting {
  public:
   cutting(const product& of, size_t count, size_t threads, bool has_panels) : rows_(of.m), columns_(of.n) {
-    const bool reads_lines = piece::has_lines(of);
-    in_rows_ = pieces_of(of.m, reads_lines || piece::has_dots(of) ? most_thin_rows : most_rows);
+    const bool reads_lines = of.a.stride[0] == 1 && of.n <= few_columns && of.m >= (of.n < 8 ? 8 : 128);
+    in_rows_ = pieces_of(of.m, piece::has_lines(of) || piece::has_dots(of) ? most_thin_rows : most_rows);
     in_columns_ = has_panels ? pieces_of(of.n, most_columns) : 1;
     constexpr size_t least_work = 1 << 19;           // about 5 microseconds
     const size_t wanted = 6 * threads;               // enough for the last ones to end together

@@ -43,8 +43,28 @@ template <class Rows> struct factors {
   }
 };
 
+// Rows as they lie, which are packed in passing.
+template <class Rows> struct lying_factors {
+  const float *a, *ahead, *b;
+  float* packed;                                     // null if no other columns need them
+  size_t step, group, column;
+
+  Rows rows() const {
+    for (size_t line = 0; line < lanes_of<Rows>; line += gemm_sliver) __builtin_prefetch(ahead + line, 0, 2);
+    const Rows rows = Rows::load(a);
+    if (!packed) return rows;
+    if constexpr (lanes_of<Rows> <= gemm_sliver) rows.store(packed);
+    else rows.lower().store(packed), rows.upper().store(packed + group);
+    return rows;
+  }
+  float one(size_t n) const { return b[n * column]; }
+  void next() { a += step, ahead += step, packed += packed ? gemm_sliver : 0, ++b; }
+};
+
 // As many rows as Rows holds by Columns columns, every sum in the order of p. Running sums go on from the old ones.
-template <bool is_running, size_t Columns, class Rows> void tile(const gemm_block& g, size_t i, size_t j) {
+enum class tile_kind { plain, packing, running };
+template <tile_kind Kind, size_t Columns, class Rows> void tile(const gemm_block& g, size_t i, size_t j) {
+  constexpr bool is_running = Kind == tile_kind::running;
   const gemm_target& to = g.to;
   float* const c = to.c + i + j * to.column;
   const float* const old = to.old ? to.old + i + j * to.old_column : nullptr;
@@ -55,7 +75,14 @@ template <bool is_running, size_t Columns, class Rows> void tile(const gemm_bloc
     }
   Rows sums[Columns];
   for (size_t n = 0; n < Columns; ++n) sums[n] = is_running && old ? Rows::load(old + n * to.old_column) : Rows(0.0f);
-  add_products(sums, g.depth, factors<Rows>{rows_of(g, i), g.b + j * g.b_column, g.a_step, g.a_group, g.b_column});
+  const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
+  if constexpr (Kind == tile_kind::packing) {
+    float* const packed = g.n == Columns ? nullptr : g.packed + (a - g.a);
+    add_products(sums, g.depth,
+                 lying_factors<Rows>{g.lying + i, g.ahead + i, b, packed, g.lying_step, g.a_group, g.b_column});
+  } else {
+    add_products(sums, g.depth, factors<Rows>{a, b, g.a_step, g.a_group, g.b_column});
+  }
   // Mostly nothing is left to say about C.
   if (is_running || (!old && !to.bias))
     for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * to.column);
@@ -65,45 +92,56 @@ template <bool is_running, size_t Columns, class Rows> void tile(const gemm_bloc
     for (size_t n = 0; n < Columns; ++n) update(to, i, j + n, sums[n]);
 }
 
-// All full groups of rows by some columns, which stay in the first cache meanwhile.
-template <bool is_running, size_t Columns> void column_of_tiles(const gemm_block& g, size_t j) {
-  constexpr size_t height = lanes_of<tile_rows>;
+// Calls f(Rows, i) for all full groups of 8 rows, as many at a time as Most and its halves hold.
+template <class Most, class F> [[gnu::always_inline]] inline void by_rows(size_t m, F f) {
   size_t i = 0;
-  for (; g.m - i >= height; i += height) tile<is_running, Columns, tile_rows>(g, i, j);
-  if constexpr (height > 16)
-    if (g.m - i >= 16) tile<is_running, Columns, twice<lanes>>(g, i, j), i += 16;
-  if (g.m - i >= 8) tile<is_running, Columns, lanes>(g, i, j);
+  for (; m - i >= lanes_of<Most>; i += lanes_of<Most>) f(std::type_identity<Most>{}, i);
+  if constexpr (lanes_of<Most> > 16)
+    if (m - i >= 16) f(std::type_identity<twice<lanes>>{}, i), i += 16;
+  if constexpr (lanes_of<Most> > 8)
+    if (m - i >= 8) f(std::type_identity<lanes>{}, i);
 }
 
-template <bool is_running> void all_tiles(const gemm_block& g, size_t columns) {
-  by_tiles(columns, [&](auto count, size_t j) { column_of_tiles<is_running, count>(g, j); });
+// By some columns, which stay in the first cache meanwhile.
+template <tile_kind Kind, size_t Columns> void column_of_tiles(const gemm_block& g, size_t j) {
+  by_rows<tile_rows>(g.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) { tile<Kind, Columns, Rows>(g, i, j); });
 }
 
-// How many columns with four sums each the registers hold.
-#ifdef __AVX__
-constexpr size_t columns_at_once = 3;
+void all_tiles(const gemm_block& g, size_t columns) {
+  by_tiles(columns, [&](auto count, size_t j) {
+    if (j == 0 && g.packed) column_of_tiles<tile_kind::packing, count>(g, j);
+    else column_of_tiles<tile_kind::plain, count>(g, j);
+  });
+}
+
+// How many rows and columns with four sums each the registers hold.
+#ifdef __AVX512F__
+using last_rows = tile_rows;
 #else
-constexpr size_t columns_at_once = 1;
+using last_rows = lanes;
+#endif
+#ifdef __AVX__
+constexpr size_t most_last_columns = 3;
+#else
+constexpr size_t most_last_columns = 1;
 #endif
 
-// 8 rows by a few of the last n % 8 columns.
-template <size_t Columns> void last_columns(const gemm_block& g, size_t i, size_t j) {
-  const float *a = rows_of(g, i), *b = g.b + j * g.b_column;
-  lanes sums[Columns][4];
+// Some rows by a few of the last n % 8 columns.
+template <size_t Columns, class Rows> void last_columns(const gemm_block& g, size_t i, size_t j) {
+  factors<Rows> at{rows_of(g, i), g.b + j * g.b_column, g.a_step, g.a_group, g.b_column};
+  Rows sums[Columns][4];
   for (auto& s : sums)
-    for (lanes& x : s) x = lanes(0.0f);
+    for (Rows& x : s) x = Rows(0.0f);
   size_t p = 0;
   for (; g.depth - p >= 4; p += 4)
-    for (size_t r = 0; r < 4; ++r, a += g.a_step) {
-      const lanes rows = lanes::load(a);
-      for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * lanes(b[p + r + n * g.b_column]);
+    for (size_t r = 0; r < 4; ++r, at.next()) {
+      const Rows rows = at.rows();
+      for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * Rows(at.one(n));
     }
-  for (size_t n = 0; n < Columns; ++n) {
-    lanes total = (sums[n][3] + sums[n][2]) + (sums[n][1] + sums[n][0]);
-    for (size_t q = p; q < g.depth; ++q)
-      total = total + lanes::load(a + (q - p) * g.a_step) * lanes(b[q + n * g.b_column]);
-    update(g.to, i, j + n, total);
-  }
+  for (auto& s : sums) s[0] = (s[3] + s[2]) + (s[1] + s[0]);
+  for (; p < g.depth; ++p, at.next())
+    for (size_t n = 0; n < Columns; ++n) sums[n][0] = sums[n][0] + at.rows() * Rows(at.one(n));
+  for (size_t n = 0; n < Columns; ++n) update(g.to, i, j + n, sums[n][0]);
 }
 
 // --- The last m % 8 rows ----------------------------------------------------------------------------
@@ -176,12 +214,12 @@ void add_nothing(const gemm_target& to, size_t m, size_t n) {
 void multiply(const gemm_block& g) {
   if (g.depth == 0) return add_nothing(g.to, g.m, g.n);
   const size_t whole = g.m / 8 * 8, columns = g.n / 8 * 8;
-  all_tiles<false>(g, columns);
-  for (size_t i = 0; i < whole && columns < g.n; i += 8) {
-    size_t j = columns;
-    for (; g.n - j >= columns_at_once; j += columns_at_once) last_columns<columns_at_once>(g, i, j);
-    for (; j < g.n; ++j) last_columns<1>(g, i, j);
-  }
+  all_tiles(g, columns);
+  by_tiles<most_last_columns>(g.n - columns, [&](auto count, size_t j) {
+    by_rows<last_rows>(whole, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
+      last_columns<count, Rows>(g, i, columns + j);
+    });
+  });
   for (size_t i = whole; i < g.m; ++i) {
     for (size_t j = 0; j < columns; j += 8) last_row(g, i - whole, i, j);
     for (size_t j = columns; j < g.n; ++j)
@@ -190,8 +228,9 @@ void multiply(const gemm_block& g) {
 }
 
 void accumulate(const gemm_block& g) {
-  if (g.depth > 0) all_tiles<true>(g, g.n);
-  else if (!g.to.old) add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
+  if (g.depth == 0 && !g.to.old) return add_nothing({.c = g.to.c, .column = g.to.column}, g.m, g.n);
+  if (g.depth == 0) return;
+  by_tiles(g.n, [&](auto count, size_t j) { column_of_tiles<tile_kind::running, count>(g, j); });
 }
 
 // --- Few values of p --------------------------------------------------------------------------------

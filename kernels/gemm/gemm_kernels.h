@@ -46,6 +46,11 @@ struct gemm_block {
   const float* b = nullptr;                  // (p, j) at b[p + j * b_column]
   size_t b_column = gemm_depth;
   gemm_target to;
+  // `a` again if it is still to be packed: the first columns, 8 at least, do so in passing. Until then it lies as
+  // (i, p) at lying[i + p * lying_step]. Meanwhile as many rows are fetched from `ahead` on.
+  float* packed = nullptr;
+  const float *lying = nullptr, *ahead = nullptr;
+  size_t lying_step = 0;
 };
 
 // All of k for fewer than 8 columns, where the values of p are neighbours: A is read where it lies, once.

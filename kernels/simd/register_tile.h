@@ -44,14 +44,14 @@ template <class Rows, size_t Columns, class Factors>
 
 // Calls f(count, first) for neighbouring columns, as many at a time as a tile holds, the last ones in equal parts. The
 // count is a std::integral_constant.
-template <class F> inline void by_tiles(size_t columns, F f) {
+template <size_t Most = tile_columns, class F> inline void by_tiles(size_t columns, F f) {
   const auto call = [&]<size_t... N>(size_t count, size_t first, std::index_sequence<N...>) {
     ((count == N + 1 && (f(std::integral_constant<size_t, N + 1>{}, first), true)) || ...);
   };
   for (size_t first = 0, count; first < columns; first += count) {
     const size_t rest = columns - first;
-    count = rest >= 2 * tile_columns ? tile_columns : rest > tile_columns ? (rest + 1) / 2 : rest;
-    call(count, first, std::make_index_sequence<tile_columns>{});
+    count = rest >= 2 * Most ? Most : rest > Most ? (rest + 1) / 2 : rest;
+    call(count, first, std::make_index_sequence<Most>{});
   }
 }
 

@@ -57,6 +57,14 @@ TEST_F(EveryBuild, Products) {
                                     .beta = 0.7f,
                                     .bias = bias.data()}};
             gemm.multiply(block);
+            if (n >= 8) {
+              std::vector<float> panel(5 * gemm_sliver_size);
+              gemm_block lying = block;
+              lying.a = lying.packed = panel.data();
+              lying.lying = lying.ahead = a.data();
+              lying.lying_step = 67;
+              gemm.multiply(lying);
+            }
             block.m = m / 8 * 8;
             gemm.accumulate(block);
           });
