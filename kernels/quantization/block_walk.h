@@ -37,6 +37,7 @@ template <size_t N> struct block_walk {
   };
   std::array<dimension, max_rank + 1> dimensions;      // the slowest one first
   size_t rank = 0;
+  dimension first;                                     // its `element` and `entry` are where all begins
 
   // Adds a dimension inside of those there are; both become one where that changes nothing.
   void add(const dimension& inner) {
@@ -54,11 +55,11 @@ template <size_t N> struct block_walk {
       rows.add(dimensions[k].size, steps);
     }
     for_each_run(rows, all_rows(rows), [&](const auto& at, size_t) {
-      std::array<ptrdiff_t, N> entries{};
+      std::array<ptrdiff_t, N> entries = first.entry;
       for (size_t k = 0; k + 1 < rank; ++k)
         for (size_t i = 0; i < N; ++i)
           entries[i] += at[2 + k] / static_cast<ptrdiff_t>(dimensions[k].block) * dimensions[k].entry[i];
-      f(std::array{at[0], at[1]}, entries, dimensions[rank - 1]);
+      f(std::array{first.element[0] + at[0], first.element[1] + at[1]}, entries, dimensions[rank - 1]);
     });
   }
 

@@ -3,7 +3,9 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/quantization/codes.h"
 #include "kernels/quantization/quantization_kernels.h"
+#include "platform/parallel.h"
 
+#include <atomic>
 #include <cstring>
 
 namespace velt {
@@ -34,8 +36,8 @@ class factors {
     if (of_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_)
       return reinterpret_cast<const float*>(element_at(of_, first));
     piece& kept = pieces_[static_cast<size_t>(first) / chunk % std::size(pieces_)];
-    const std::array asked{first, static_cast<ptrdiff_t>(n), static_cast<ptrdiff_t>(head)};
-    if (std::exchange(kept.of, asked) == asked) return kept.values;
+    if (kept.first == first && kept.count == n && kept.head == head) return kept.values;
+    kept.first = first, kept.count = n, kept.head = head;
     float *end = kept.values, *const last = end + chunk;
     if (repeat == 1 && stride_ == 1 && widen_) widen_.run(n, element_at(of_, first), end), end += n;
     else
@@ -64,7 +66,8 @@ class factors {
   const element_conversion widen_;
   struct piece {
     alignas(64) float values[chunk];
-    std::array<ptrdiff_t, 3> of{-1, -1, -1};
+    ptrdiff_t first = 0;
+    size_t count = 0, head = 0;
   } pieces_[4];
 };
 
@@ -105,11 +108,12 @@ class decoder {
 struct scaled_operands {
   const view &out, &in, &scale, &zero;
   const block_sizes& blocks;
+  range rows;                            // places of the first dimension
 };
 using walk = block_walk<2>;
 
 std::optional<walk> plan(const scaled_operands& of) {
-  const auto& [out, in, scale, zero, blocks] = of;
+  const auto& [out, in, scale, zero, blocks, rows] = of;
   const auto scales = strides_over_blocks(scale, out, blocks),
              zeros = zero.data ? strides_over_blocks(zero, out, blocks) : scales;
   if (!scales || !zeros) return {};
@@ -117,9 +121,15 @@ std::optional<walk> plan(const scaled_operands& of) {
   const bool has_one = element_count(scale) == 1 && (!zero.data || element_count(zero) == 1);
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
-    const uint64_t block = has_one || blocks[k] == 0 ? out.size[k] : blocks[k];
-    result.add({out.size[k], std::min<size_t>(block, out.size[k]), {out.stride[k], in.stride[k]},
-                {(*scales)[k], (*zeros)[k]}});
+    const size_t block = has_one || blocks[k] == 0 ? out.size[k] : blocks[k],
+                 size = k == 0 ? rows.end - rows.begin : out.size[k];
+    const walk::dimension along{size, std::min(block, size), {out.stride[k], in.stride[k]},
+                                {(*scales)[k], (*zeros)[k]}};
+    for (size_t i = 0; i < 2 && k == 0; ++i) {
+      result.first.element[i] = static_cast<ptrdiff_t>(rows.begin) * along.element[i];
+      result.first.entry[i] = static_cast<ptrdiff_t>(rows.begin / block) * along.entry[i];
+    }
+    result.add(along);
   }
   // Rows are neighbours on both sides, or else single elements.
   const walk::dimension& last = result.dimensions[result.rank - 1];
@@ -199,14 +209,28 @@ view as_nibbles(view bytes) {
   return bytes;
 }
 
-int dequantize(const dequantizer& work) {
-  if (element_count(work.out) == 0) return 0;
+int dequantize(const dequantizer& work, size_t threads) {
+  const size_t count = element_count(work.out);
+  if (count == 0) return 0;
   if (!work.out.data || !work.codes.data || !work.scale.data || !has_fitting_types(work) ||
       !covers(work.codes, work.out))
     return -1;
   const decoder decode(work);
-  return for_each_scaled_run({work.out, work.codes, work.scale, work.zero, work.blocks}, false,
-                             [&](auto... run) { decode.run(run...); });
+  const auto restore = [&](range rows) {
+    return for_each_scaled_run({work.out, work.codes, work.scale, work.zero, work.blocks, rows}, false,
+                               [&](auto... run) { decode.run(run...); });
+  };
+  // Each part begins with a block.
+  constexpr size_t enough = size_t{1} << 16;
+  const size_t rows = work.out.rank == 0 ? 1 : work.out.size[0], block = std::clamp<size_t>(work.blocks[0], 1, rows),
+               blocks = blocks_along(rows, block), parts = threads == 1 ? 1 : std::min(count / enough, blocks);
+  if (parts < 2) return restore({0, rows});
+  std::atomic<int> result = 0;
+  parallel_apply(parts, threads, [&](size_t i, size_t) {
+    const range share = even_share(blocks, i, parts);
+    if (restore({share.begin * block, std::min(rows, share.end * block)}) != 0) result = -1;
+  });
+  return result;
 }
 
 int quantize(const quantizer& work) {
@@ -217,7 +241,8 @@ int quantize(const quantizer& work) {
       (work.zero.data && !is_number(work.zero.data_type)) || !same_sizes(work.codes, work.in))
     return -1;
   const auto kernel = for_this_processor(code_table).quantize[work.codes.data_type == VELTDataTypeUInt8][from];
-  return for_each_scaled_run({work.codes, work.in, work.scale, work.zero, work.blocks}, true,
+  const range rows{0, work.codes.rank == 0 ? 1 : work.codes.size[0]};
+  return for_each_scaled_run({work.codes, work.in, work.scale, work.zero, work.blocks, rows}, true,
                              [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_factors& by) {
                                kernel(const_cast<std::byte*>(element_at(work.codes, out)), element_at(work.in, in), n,
                                       by);

@@ -1,5 +1,4 @@
-// Numbers of few bits, and floats, that share given scales and zero points block by block. Everything works on the
-// calling thread.
+// Numbers of few bits, and floats, that share given scales and zero points block by block.
 #pragma once
 
 #include "kernels/quantization/block_walk.h"
@@ -20,7 +19,8 @@ struct dequantizer {
 view as_nibbles(view bytes);
 
 // 0; -1, and nothing written, without data, for other types, and for sizes that don't fit each other.
-int dequantize(const dequantizer& work);
+// Uses up to `threads` threads, 0 for all.
+int dequantize(const dequantizer& work, size_t threads = 1);
 
 // codes = in * (1 / scale) + zero, rounded to the nearest even integer of 8 bits and kept in range; a NaN gives 0.
 struct quantizer {

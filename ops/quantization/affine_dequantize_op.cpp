@@ -3,6 +3,7 @@
 #include "graph/compiler/subgraph.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/quantization/scaling.h"
+#include "ops/one_thread.h"
 
 #include <algorithm>
 
@@ -69,17 +70,24 @@ int affine_dequantize::validate() {
   return complaint ? invalid(*this, error, complaint) : 0;
 }
 
+template <class Record>
+static int emit_affine(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel,
+                       const Record& record) {
+  IR::gen::Operation call = make_call(op, tensors, kernel, {"output"}, {"quantized_data", "zero_point", "scale"});
+  set_record(call, op, record);
+  builder.add_operation(std::move(call));
+  return 0;
+}
+
 int affine_dequantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const affine_dequantize_params record{input("scale")->rank() == 0, static_cast<int64_t>(axis)};
-  return emit(builder, *this, tensors, KERNEL_AFFINE_DEQUANTIZE, record, {"output"},
-              {"quantized_data", "zero_point", "scale"});
+  return emit_affine(builder, *this, tensors, KERNEL_AFFINE_DEQUANTIZE,
+                     affine_dequantize_params{input("scale")->rank() == 0, static_cast<int64_t>(axis)});
 }
 
 int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit(builder, *this, tensors,
-              convolution_format ? KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK : KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
-              affine_dequantize_repack_params{axis, 0, convolution_format, 0}, {"output"},
-              {"quantized_data", "zero_point", "scale"});
+  return emit_affine(builder, *this, tensors,
+                     convolution_format ? KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK : KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
+                     affine_dequantize_repack_params{axis, 0, convolution_format, 0});
 }
 
 void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type,

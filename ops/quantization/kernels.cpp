@@ -4,6 +4,7 @@
 #include "kernels/quantization/block_quantizer.h"
 #include "kernels/quantization/expand.h"
 #include "kernels/quantization/scaling.h"
+#include "ops/one_thread.h"
 #include "ops/quantization/records.h"
 #include "qef/shape_rules.h"
 
@@ -54,7 +55,7 @@ template <class Record, const decoding& how> int dequantize_op(const OpCall& cal
   // With these rules codes have no sign, whatever their type says.
   if (how.rule != decoding::subtract && work.codes.data_type == VELTDataTypeInt4)
     work.codes.data_type = VELTDataTypeUInt4;
-  return dequantize(work);
+  return dequantize(work, keeps_to_one_thread<Record>(call));
 }
 
 constexpr decoding bytes{nullptr, false},
@@ -127,7 +128,8 @@ dequantizer affine_work(const OpCall& call, uint64_t axis) {
 
 template <class Record> int affine_dequantize_op(const OpCall& call) {
   if (lacks_data(call, 3)) return -1;
-  return dequantize(affine_work(call, static_cast<uint64_t>(op_params<Record>(call).axis)));
+  return dequantize(affine_work(call, static_cast<uint64_t>(op_params<Record>(call).axis)),
+                    keeps_to_one_thread<Record>(call));
 }
 
 // Output channels that lie side by side where convolutions read repacked weights.

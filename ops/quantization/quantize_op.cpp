@@ -1,6 +1,7 @@
 #include "ops/quantization/quantize_op.h"
 
 #include "graph/compiler/rewrite.h"
+#include "ops/one_thread.h"
 
 #include <algorithm>
 
@@ -175,11 +176,12 @@ int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, T
   if (kernel >= KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT) {
     dequantize_nd_params record{};
     std::ranges::copy(block_sizes, record.block_sizes);
-    call.set_parameters(record);
+    set_record(call, *this, record);
   } else {
     const auto axis = blocked_axis();
-    call.set_parameters(axis ? kbit_quantize_params{axis->block_size, static_cast<uint32_t>(axis->axis)}
-                             : kbit_quantize_params{no_blocks, static_cast<uint32_t>(input("input")->rank()) - 1});
+    set_record(call, *this,
+               axis ? kbit_quantize_params{axis->block_size, static_cast<uint32_t>(axis->axis)}
+                    : kbit_quantize_params{no_blocks, static_cast<uint32_t>(input("input")->rank()) - 1});
   }
   builder.add_operation(std::move(call));
   return 0;
