@@ -48,9 +48,6 @@ static const uses products{
     graph("rows times a number each, as einsum, 1000 x 256", "x: fp32[1000, 256], z: fp32[1000]",
           "einsum(values: (x, z), equation: \"ij,i->ij\")",
           rows(1000, 256, [](inputs x, size_t i, size_t k) { return x[0][i * 256 + k] * x[1][i]; })),
-    graph("4 steps of an LSTM of 256 units", "x: fp32[4, 1, 256], h: fp32[1, 256]",
-          "y, last, cell = lstm(x: x, initial_h: h, initial_c: h, weight_ih: fp32[1024, 256]{0.01}, "
-          "weight_hh: fp32[1024, 256]{0.01})"),
 };
 
 }  // namespace velt::bench

@@ -1,9 +1,8 @@
-#include "ops/recurrent/classic/lstm_backward.h"
+#include "ops/recurrent/classic/lstm_passes.h"
 
 #include "foundation/element.h"
 #include "kernels/activation/activation.h"
 #include "kernels/gemm/gemm.h"
-#include "ops/recurrent/classic/lstm_forward.h"
 #include "ops/recurrent/classic/lstm_gradients.h"
 #include "ops/recurrent/classic/lstm_weights.h"
 
@@ -129,7 +128,7 @@ class backward_walk {
     float* const to = slopes_ + (run_.first_row(t) + rows_.begin + j) * lstm_gate_count * run_.row + g * run_.row + u;
     apply_activation_backward(
         run_.gate(g).activation,
-        {.in = cached(2 * g, t, j, u), .out = cached(2 * g + 1, t, j, u), .out_delta = slope, .in_delta = to}, n);
+        {.in = cached(2 * g, t, j, u), .out = cached(value_of(g), t, j, u), .out_delta = slope, .in_delta = to}, n);
     m_.slopes[1][g].put(u, n, j, to);
   }
 
@@ -137,7 +136,7 @@ class backward_walk {
   void pass_output(size_t t, size_t j, size_t u, size_t n) const {
     const size_t b = rows_.begin + j;
     float *const sum = m_.sum + u, *const product = m_.product + u, *const c = m_.cell + j * run_.row + u;
-    const float *const h = m_.hidden + j * run_.row + u, *const output = cached(2 * lstm_output_gate + 1, t, j, u),
+    const float *const h = m_.hidden + j * run_.row + u, *const output = cached(value_of(lstm_output_gate), t, j, u),
                 *const squashed = cached(lstm_squashed_cell, t, j, u);
     if (results_.passed) std::copy_n(results_.passed + (run_.first_row(t) + b) * results_.stride + u, n, sum);
     else {
@@ -162,13 +161,13 @@ class backward_walk {
     if (t == (place_.direction == 0 ? 0 : run_.steps - 1)) {
       const VELTNDArrayDescriptor& first = run_.of.input_descriptor.cell_state_desc;
       read_row(first, u + state_offset(first, place_, rows_.begin + j), n, m_.sum + u);
-      pass(0, m_.sum + u);
+      pass(lstm_forget_gate, m_.sum + u);
     } else {
-      pass(0, cached(lstm_cell_state, place_.direction == 0 ? t - 1 : t + 1, j, u));
+      pass(lstm_forget_gate, cached(lstm_cell_state, place_.direction == 0 ? t - 1 : t + 1, j, u));
     }
-    pass(1, cached(5, t, j, u));
-    pass(2, cached(3, t, j, u));
-    const float* const forget = cached(1, t, j, u);
+    pass(lstm_input_gate, cached(value_of(lstm_candidate_gate), t, j, u));
+    pass(lstm_candidate_gate, cached(value_of(lstm_input_gate), t, j, u));
+    const float* const forget = cached(value_of(lstm_forget_gate), t, j, u);
     for (size_t i = 0; i < n; ++i) c[i] *= forget[i];
   }
 

@@ -1,4 +1,4 @@
-#include "ops/recurrent/classic/lstm_forward.h"
+#include "ops/recurrent/classic/lstm_passes.h"
 
 #include "foundation/element_access.h"
 #include "kernels/random/gumbel.h"
@@ -68,7 +68,10 @@ struct classic_layer {
 
  private:
   static lstm_cell make_lstm_cell(const lstm_layer_parameters& of) {
-    lstm_cell cell = {.at = {.input = 1, .forget = 0, .output = lstm_output_gate, .candidate = 2},
+    lstm_cell cell = {.at = {.input = lstm_input_gate,
+                             .forget = lstm_forget_gate,
+                             .output = lstm_output_gate,
+                             .candidate = lstm_candidate_gate},
                       .state = of.hidden_activation};
     for (size_t g = 0; g < lstm_gate_count; ++g) cell.functions[g] = (of.*lstm_gates[g]).activation;
     return cell;

@@ -14,7 +14,7 @@
 namespace velt {
 
 // The gates in the order of the training cache.
-inline constexpr size_t lstm_gate_count = 4, lstm_output_gate = 3;
+enum lstm_gate : size_t { lstm_forget_gate, lstm_input_gate, lstm_candidate_gate, lstm_output_gate, lstm_gate_count };
 inline constexpr lstm_gate_parameters lstm_layer_parameters::* lstm_gates[lstm_gate_count] = {
     &lstm_layer_parameters::forget_gate, &lstm_layer_parameters::input_gate, &lstm_layer_parameters::candidate_gate,
     &lstm_layer_parameters::output_gate};
@@ -90,7 +90,8 @@ struct lstm_run : layer_sizes {
 };
 
 // What a value of the cache is. Each gate has two slots: before and after its activation.
-enum lstm_slot : size_t { lstm_squashed_cell = 8, lstm_hidden, lstm_cell_state, lstm_dropped };
+enum lstm_slot : size_t { lstm_squashed_cell = 2 * lstm_gate_count, lstm_hidden, lstm_cell_state, lstm_dropped };
+constexpr size_t value_of(size_t gate) { return 2 * gate + 1; }
 
 // The caller's cache: rows for all values, then the random state that dropout began with. Without one, `hidden_only`
 // keeps what a layer hands to the next; all other places are null.
