@@ -35,16 +35,16 @@ std::string sdpa::to_string() const {
 int sdpa::validate() {
   const Tensor *query = input("query"), *key = input("key"), *mask = find_input("attention_mask");
   const VELTDataType type = output("output")->data_type;
-  const auto refused = [&](uint32_t level, const char* text) { return invalid(*this, level, text), -1; };
+  const auto fail = [&](uint32_t level, const char* text) { return invalid(*this, level, text), -1; };
   if (key->data_type != query->data_type || key->data_type != input("value")->data_type)
-    return refused(error, "sdpa got different data types for k,q,v");
+    return fail(error, "sdpa got different data types for k,q,v");
   if (mask && mask->data_type == VELTDataTypeBoolean)
-    return refused(unsupported, "currently sdpa does not support bool");
+    return fail(unsupported, "currently sdpa does not support bool");
   if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32)
-    return refused(unsupported, "sdpa only supports fp16, bf16, and fp32 operands");
+    return fail(unsupported, "sdpa only supports fp16, bf16, and fp32 operands");
   if (type != key->data_type || (mask && mask->data_type != type))
-    return refused(unsupported, "sdpa requires input and output types to match");
-  if (query->shape.back() <= 0) return refused(unsupported, "sdpa needs a query whose last size is known");
+    return fail(unsupported, "sdpa requires input and output types to match");
+  if (query->shape.back() <= 0) return fail(unsupported, "sdpa needs a query whose last size is known");
   return 0;
 }
 

@@ -103,6 +103,9 @@ std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer) {
   const auto [x, y] = std::pair{layer.x_padding, layer.y_padding};
   return {x ? x : layer.pad[0], x ? x : layer.pad[1], y ? y : layer.pad[2], y ? y : layer.pad[3]};
 }
+bool has_pads(const conv_layer_parameters& layer) {
+  return std::ranges::any_of(pads_of(layer), [](uint64_t pad) { return pad != 0; });
+}
 
 namespace {
 

@@ -46,6 +46,7 @@ conv_layer_parameters layer_of_one_group(conv_layer_parameters layer);
 
 // Left, right, top, bottom, whichever way they are given.
 std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer);
+bool has_pads(const conv_layer_parameters& layer);
 
 // A column of one-column images, its kernel one column too, becomes a row: the same elements in the same order.
 void turn_column(conv_layer_parameters& layer);

@@ -31,18 +31,18 @@ int copy_interleave::validate() {
                                            VELTDataTypeInt8,    VELTDataTypeInt16,   VELTDataTypeInt32,
                                            VELTDataTypeUInt8,   VELTDataTypeUInt16,  VELTDataTypeUInt32};
   const Tensor *from = input("input"), *to = output("output");
-  const auto refused = [&](uint32_t level, const std::string& text) { return invalid(*this, level, text), -1; };
+  const auto fail = [&](uint32_t level, const std::string& text) { return invalid(*this, level, text), -1; };
   if (from->data_type != to->data_type || std::ranges::count(types, to->data_type) == 0)
-    return refused(error, std::string("interleaved copy from ") + data_type_name(from->data_type) + " to " +
-                              data_type_name(to->data_type) + " is not permitted");
+    return fail(error, std::string("interleaved copy from ") + data_type_name(from->data_type) + " to " +
+                           data_type_name(to->data_type) + " is not permitted");
   for (const Tensor* tensor : {from, to})
     if (std::ranges::count_if(factors_of(*tensor), [](uint64_t factor) { return factor > 1; }) > 1)
-      return refused(unsupported, "too many interleaved dimensions for copy_interleave");
-  if (from->rank() != to->rank()) return refused(unsupported, "input rank must match output rank for copy_interleave");
-  if (to->rank() > max_rank) return refused(error, "copy_interleave: more than 8 dimensions");
+      return fail(unsupported, "too many interleaved dimensions for copy_interleave");
+  if (from->rank() != to->rank()) return fail(unsupported, "input rank must match output rank for copy_interleave");
+  if (to->rank() > max_rank) return fail(error, "copy_interleave: more than 8 dimensions");
   for (size_t k = 0; k < to->rank(); ++k)
     if (from->shape[k] >= 0 && to->shape[k] >= 0 && from->shape[k] != to->shape[k])
-      return refused(unsupported, "input shape must match output shape for copy_interleave");
+      return fail(unsupported, "input shape must match output shape for copy_interleave");
   return 0;
 }
 

@@ -16,9 +16,6 @@
 namespace velt {
 namespace {
 
-bool has_pads(const conv_layer_parameters& layer) {
-  return std::ranges::any_of(pads_of(layer), [](uint64_t pad) { return pad != 0; });
-}
 bool is_packed(const VELTNDArrayDescriptor& d) { return ndarray_packed_count(d) != 0; }
 bool is_fp32(const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; }
 // That stands for itself.

@@ -18,9 +18,6 @@ bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
 }
 
 bool is_point(const conv_layer_parameters& layer) { return layer.w_desc.size[0] == 1 && layer.w_desc.size[1] == 1; }
-bool has_pads(const conv_layer_parameters& layer) {
-  return std::ranges::any_of(pads_of(layer), [](uint64_t pad) { return pad != 0; });
-}
 bool has_given_pads(const conv_layer_parameters& layer) {        // different ones on the four sides
   return std::ranges::any_of(layer.pad, [](uint64_t pad) { return pad != 0; });
 }

@@ -208,22 +208,22 @@ template <class Optimizer> class stepper {
     const auto each = [&](auto&& check) {
       return std::all_of(parameter_first, parameter_first + count_, check);
     };
-    const auto refused = [](const char* format, auto... values) { return refuse_step(format, values...), false; };
+    const auto fail = [](const char* format, auto... values) { return refuse_step(format, values...), false; };
     const bool fits =
         each([&](size_t k) {
-          return pointers[k] || refused("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
+          return pointers[k] || fail("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
         }) &&
         each([&](size_t k) { return normalize(given_[k] = *pointers[k]); }) && each([&](size_t k) {
           return k == 1 || have_one_shape(given_[1], given_[k]) ||
-                 refused(
+                 fail(
                      "VELT Optimizer Apply: Error in parameter %zu: Parameter and %s descriptors must have the same "
                      "sizes and strides",
                      i, names_[k]->shape);
         }) &&
         each([&](size_t k) {
           return is_floating(given_[k].data_type) ||
-                 refused("VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
-                         names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
+                 fail("VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
+                      names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
         });
     if (!fits) return 0;
     const size_t count = count_packed(given_[1]);
