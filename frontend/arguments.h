@@ -7,9 +7,10 @@
 
 namespace velt::graph_compiler {
 
-// Thrown while an operation is read; its reader reports it with the operation's place and id. Level 0: somebody
-// has reported already.
+// Thrown while a part of a model is read; whoever reads it reports the place, too. Level 0: somebody has reported
+// already.
 struct ReadFailure { uint32_t level; std::string text; };
+[[noreturn]] inline void fail_reading(const std::string& text) { throw ReadFailure{MessageLevel::error, text}; }
 
 uint64_t qef_op_id(const QEF::IROperation& operation);           // all ones without a valid "qefId"
 void read_operation_common(Operation& op, const QEF::IROperation& source, const ParseContext& names);

@@ -1,17 +1,16 @@
 #include "frontend/function_attributes.h"
 
+#include "frontend/arguments.h"
+
 namespace velt::graph_compiler {
 namespace {
-
-struct Refusal { uint32_t level; std::string text; };
-[[noreturn]] void refuse(const std::string& text) { throw Refusal{MessageLevel::error, text}; }
 
 template <class F> int reporting(Function& function, const QEF::IRFunction& source, F&& f) {
   try {
     f();
     return 0;
-  } catch (const Refusal& refusal) {
-    function.report_message(refusal.level, source.GetLocation().ToString(), refusal.text, ~0ull);
+  } catch (const ReadFailure& failure) {
+    function.report_message(failure.level, source.GetLocation().ToString(), failure.text, ~0ull);
     return -1;
   }
 }
@@ -27,8 +26,8 @@ uint32_t code_of_word(std::string_view option, std::span<const OptionWord> words
     if (row.word == value) return row.code;
     accepted.append(accepted.empty() ? "" : ", ").append(row.word);
   }
-  refuse("VELT: Failed to parse VELTOptions." + std::string(option) + ", unsupported value '" + value +
-         "'. Must be one of [ " + accepted + " ]");
+  fail_reading("VELT: Failed to parse VELTOptions." + std::string(option) + ", unsupported value '" + value +
+               "'. Must be one of [ " + accepted + " ]");
 }
 
 constexpr OptionWord predefined_words[] = {{"KORV", PredefinedOptimization::KORV},
@@ -42,8 +41,8 @@ constexpr OptionWord state_words[] = {{"Disabled", 0}, {"Enabled", 1}, {"Streami
 void apply_option(GraphOptionsInternal& options, const std::string& key, const std::string& value) {
   if (key == "SingleThread") {
     if (value != "true" && value != "false")
-      refuse("VELT: Failed to parse VELTOptions.SingleThread, unsupported value '" + value +
-             "'. Must be 'true' or 'false'");
+      fail_reading("VELT: Failed to parse VELTOptions.SingleThread, unsupported value '" + value +
+                   "'. Must be 'true' or 'false'");
     options.set_single_thread(value == "true");
   } else if (key == "PredefinedOptimization") {
     options.set_predefined_optimizations(code_of_word(key, predefined_words, value));
@@ -52,21 +51,21 @@ void apply_option(GraphOptionsInternal& options, const std::string& key, const s
   } else if (key == "StateMode") {
     options.state_mode = static_cast<StateMode>(code_of_word(key, state_words, value));
   } else {
-    refuse("VELT: Failed to parse VELTOptions, unrecognized option '" + key + "'");
+    fail_reading("VELT: Failed to parse VELTOptions, unrecognized option '" + key + "'");
   }
 }
 
 // --- Flexible shapes ---
 
-[[noreturn]] void refuse_flexible(const std::string& what) {
-  refuse("Failed to parse FlexibleShapeInformation, " + what);
+[[noreturn]] void fail_shapes(const std::string& what) {
+  fail_reading("Failed to parse FlexibleShapeInformation, " + what);
 }
 
 // The input that an entry is for; null after a warning when the function has no such input.
 Tensor* input_of_entry(Function& function, const QEF::IRFunction& source, const QEF::IRValue& key,
                        const std::string& type) {
   const std::string* name = string_of(key);
-  if (!name) refuse_flexible("expected dictionary key to be of type string");
+  if (!name) fail_shapes("expected dictionary key to be of type string");
   for (Tensor* input : function.inputs)
     if (input->own_name() == *name) return input;
   function.report_message(MessageLevel::warning, source.GetLocation().ToString(),
@@ -82,42 +81,42 @@ std::optional<std::span<const int32_t>> int32_of(const QEF::IRValue& value) {
 
 void read_default_shape(Function& function, Tensor& input, const std::string& name, const QEF::IRValue& value) {
   const auto sizes = int32_of(value);
-  if (!sizes) refuse_flexible("expected default shape to be vector of int32");
+  if (!sizes) fail_shapes("expected default shape to be vector of int32");
   if (sizes->size() != input.rank())
-    refuse("Input tensor '" + name + "' and its FlexibleShapeInformation default size have different ranks");
+    fail_reading("Input tensor '" + name + "' and its FlexibleShapeInformation default size have different ranks");
   for (const int32_t size : *sizes)
-    if (size < 0) refuse_flexible("default shapes with negative values are not supported");
+    if (size < 0) fail_shapes("default shapes with negative values are not supported");
   function.default_shapes[&input].assign(sizes->begin(), sizes->end());
 }
 
 void read_range(Function& function, Tensor& input, const std::string& name, const QEF::IRValue& value) {
   const QEF::IRListValue* bounds = value.TryAsList();
-  if (!bounds) refuse_flexible("expected range values to be supplied as list");
+  if (!bounds) fail_shapes("expected range values to be supplied as list");
   if (bounds->GetValues().size() != input.rank())
-    refuse("Input tensor '" + name + "' and its FlexibleShapeInformation range dims have different ranks");
+    fail_reading("Input tensor '" + name + "' and its FlexibleShapeInformation range dims have different ranks");
   auto& ranges = function.range_dims[&input];
   ranges.clear();
   for (const QEF::IRValue* bound : bounds->GetValues()) {
     const auto pair = int32_of(*bound);
-    if (!pair || pair->size() < 2) refuse_flexible("expected range values to be supplied as list of int32 tensors");
+    if (!pair || pair->size() < 2) fail_shapes("expected range values to be supplied as list of int32 tensors");
     ranges.emplace_back((*pair)[0], (*pair)[1]);
   }
 }
 
 void read_type_info(Function& function, const QEF::IRFunction& source, const QEF::IRValue& info) {
   const QEF::IRListValue* pair = info.TryAsTuple();
-  if (!pair) refuse_flexible("expected tuple<tuple>");
-  if (pair->GetValues().size() != 2) refuse_flexible("expected type info tuple to have exactly two entries");
+  if (!pair) fail_shapes("expected tuple<tuple>");
+  if (pair->GetValues().size() != 2) fail_shapes("expected type info tuple to have exactly two entries");
   const std::string* type = string_of(*pair->GetValues()[0]);
-  if (!type) refuse_flexible("expected first element of type info tuple to be a string");
+  if (!type) fail_shapes("expected first element of type info tuple to be a string");
   const QEF::IRDictionaryValue* entries = pair->GetValues()[1]->TryAsDictionary();
-  if (!entries) refuse_flexible("expected second element of type info tuple to be a dictionary");
+  if (!entries) fail_shapes("expected second element of type info tuple to be a dictionary");
   if (*type == "EnumeratedShapes")
     return function.report_message(MessageLevel::information, source.GetLocation().ToString(),
                                    "FlexibleShapeInformation of type EnumeratedShapes is currently ignored", ~0ull);
   const bool defaults = *type == "DefaultShapes";
   if (!defaults && *type != "RangeDims")
-    throw Refusal{MessageLevel::warning, "Failed to parse FlexibleShapeInformation, unexpected information type"};
+    throw ReadFailure{MessageLevel::warning, "Failed to parse FlexibleShapeInformation, unexpected information type"};
   for (const auto& [key, value] : entries->GetValues())
     if (Tensor* input = input_of_entry(function, source, *key, *type))
       (defaults ? read_default_shape : read_range)(function, *input, *string_of(*key), *value);
@@ -131,7 +130,7 @@ int read_function_options(Function& function, const QEF::IRFunction& source) {
   function.options_override = std::make_unique<GraphOptionsInternal>(*function.program()->options());
   return reporting(function, source, [&] {
     const QEF::IRDictionaryValue* entries = attribute->TryAsDictionary();
-    const auto fail = [] { refuse("VELT: Failed to parse VELTOptions, expected dict<string, string>\n"); };
+    const auto fail = [] { fail_reading("VELT: Failed to parse VELTOptions, expected dict<string, string>\n"); };
     if (!entries) fail();
     for (const auto& [key, value] : entries->GetValues())
       if (!string_of(*key) || !string_of(*value)) fail();
@@ -145,7 +144,7 @@ int read_flexible_shape_information(Function& function, const QEF::IRFunction& s
   if (!attribute) return 0;
   return reporting(function, source, [&] {
     const QEF::IRListValue* types = attribute->TryAsTuple();
-    if (!types) refuse_flexible("expected tuple");
+    if (!types) fail_shapes("expected tuple");
     for (const QEF::IRValue* info : types->GetValues()) read_type_info(function, source, *info);
   });
 }

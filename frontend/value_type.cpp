@@ -2,11 +2,10 @@
 
 #include "foundation/checked.h"
 #include "foundation/message.h"
+#include "frontend/arguments.h"
 
 namespace velt::graph_compiler {
 namespace {
-
-struct UnsupportedType { std::string text; };
 
 std::string quoted(std::string_view name) { return "'" + std::string(name) + "'"; }
 
@@ -18,7 +17,7 @@ std::vector<int64_t> sizes_of(std::span<const int64_t> dimensions) {
 }
 
 void require_fixed_rank(std::string_view name, const QEF::IRTensorValueType& type) {
-  if (!type.HasFixedRank()) throw UnsupportedType{quoted(name) + ": variadic tensors are not supported by VELTGraph"};
+  if (!type.HasFixedRank()) fail_reading(quoted(name) + ": variadic tensors are not supported by VELTGraph");
 }
 
 std::unique_ptr<Tensor> read_tensor(std::string_view name, const QEF::IRTensorValueType& type) {
@@ -51,7 +50,7 @@ std::vector<int64_t> buffer_strides(std::span<const int64_t> sizes, std::span<co
     if (sizes[i] < 0) break;
     const uint64_t groups = (static_cast<uint64_t>(sizes[i]) + factors[i] - 1) / factors[i];
     const auto next = checked_mul(stride, groups);
-    if (!next || *next > uint64_t(INT64_MAX) - row_elements) throw UnsupportedType{"the buffer is too large"};
+    if (!next || *next > uint64_t(INT64_MAX) - row_elements) fail_reading("the buffer is too large");
     stride = align_up(*next, row_elements);
   }
   return strides;
@@ -70,7 +69,7 @@ std::unique_ptr<Tensor> read_buffer(std::string_view name, const QEF::IRTensorBu
   }
   for (const QEF::IRProperty& factor : type.GetInterleaveFactors()) {
     if (!factor.TryAsConstant())
-      throw UnsupportedType{quoted(name) + ": non-const interleave factors are not supported by VELTGraph"};
+      fail_reading(quoted(name) + ": non-const interleave factors are not supported by VELTGraph");
     layout.interleave_factors.push_back(static_cast<uint64_t>(*factor.TryAsConstant()));
   }
   std::vector<uint64_t> factors = layout.interleave_factors;
@@ -82,11 +81,10 @@ std::unique_ptr<Tensor> read_buffer(std::string_view name, const QEF::IRTensorBu
   if (type.GetRowAlignment()) {
     const int64_t alignment = type.GetRowAlignment()->TryAsConstant().value_or(0);
     if (alignment <= 0 || (alignment & (alignment - 1)) != 0)
-      throw UnsupportedType{quoted(name) +
-                            ": non power of two row_alignment_in_bytes values are not supported by VELTGraph"};
+      fail_reading(quoted(name) + ": non power of two row_alignment_in_bytes values are not supported by VELTGraph");
     const size_t bytes = element_bytes(tensor->data_type);
     if (bytes == 0 || static_cast<uint64_t>(alignment) < bytes)
-      throw UnsupportedType{quoted(name) + ": row_alignment_in_bytes is smaller than an element"};
+      fail_reading(quoted(name) + ": row_alignment_in_bytes is smaller than an element");
     layout.row_alignment = static_cast<uint64_t>(alignment);
     row_elements = layout.row_alignment / bytes;
   }
@@ -109,7 +107,7 @@ std::unique_ptr<Tensor> read_pixels(std::string_view name, const QEF::IRPixelBuf
     tensor->data_type = row.type;
     return tensor;
   }
-  throw UnsupportedType{quoted(name) + ": unsupported pixel format type"};
+  fail_reading(quoted(name) + ": unsupported pixel format type");
 }
 
 std::unique_ptr<Tensor> read_any(std::string_view name, const QEF::IRValueType& type) {
@@ -121,7 +119,7 @@ std::unique_ptr<Tensor> read_any(std::string_view name, const QEF::IRValueType& 
   if (const auto* list = type.TryAsListType()) return read_list(name, *list);
   if (const auto* state = type.TryCastAsStateType())
     return read_any(name, state->GetWrappedType())->to_mutable_tensor();
-  throw UnsupportedType{quoted(name) + " may only be a tensor, state, list type or memory layout type."};
+  fail_reading(quoted(name) + " may only be a tensor, state, list type or memory layout type.");
 }
 
 }  // namespace
@@ -138,8 +136,8 @@ std::unique_ptr<Tensor> read_value_type(std::string_view name, const QEF::IRValu
     std::unique_ptr<Tensor> tensor = read_any(name, type);
     if (tensor && (options.get_generate_debug_info() || type.TryAsListType())) tensor->qef_name = type.ToString();
     return tensor;
-  } catch (const UnsupportedType& refusal) {
-    options.report(MessageLevel::error, refusal.text.c_str(), location.ToString().c_str());
+  } catch (const ReadFailure& failure) {
+    options.report(failure.level, failure.text.c_str(), location.ToString().c_str());
     return nullptr;
   }
 }
