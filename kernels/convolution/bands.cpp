@@ -9,7 +9,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace velt {
 
@@ -109,16 +108,14 @@ void bands::write_sums(const band& b, size_t panel, float* sums) const {
   const size_t first = b.group * of_.outputs + panel * panel_width,
                channels = std::min(panel_width, of_.outputs - panel * panel_width),
                plane = static_cast<size_t>(of_.output.channel), rows = rows_together(of_, b), length = rows * b.width();
-  const VELTActivationFunction function = of_.activation.function;
-  const bool is_identity = function == VELTActivationFunctionIdentity;
+  const result_bounds bounds = bounds_of(of_.activation);
   alignas(64) float bias[panel_width] = {};
   for (size_t c = 0; c < channels; ++c) {
     bias[c] = last_value(of_, first + c);
-    if (is_identity && bias[c] == 0) bias[c] = -0.0f;
+    if (!bounds.is_rectified && bias[c] == 0) bias[c] = -0.0f;
   }
   for_this_processor(convolution_table)
-      .finish_sums({sums, b.positions(), bias, !is_identity,
-                    function == VELTActivationFunctionReLU6 ? 6 : std::numeric_limits<float>::infinity()});
+      .finish_sums({sums, b.positions(), bias, bounds.is_rectified, bounds.most});
   constexpr size_t together = 128;                       // so few that no line is driven from the cache half written
   for (size_t i = b.images.begin; i < b.images.end; ++i)
     for (size_t y = b.rows.begin; y < b.rows.end; y += rows, sums += length * panel_width) {

@@ -10,7 +10,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <limits>
 #include <vector>
 
 namespace velt {
@@ -96,17 +95,21 @@ class depthwise_convolution {
                                              static_cast<ptrdiff_t>(plane)}
                              : results_at(image, channel, rows.begin);
     if (!kernels_.has_masks) std::fill_n(memory, count * lines * line_, 0.0f);
-    for (size_t c = 0; c < count; ++c)
+    // Planes that follow each other are one.
+    const auto together = [&](const image_planes& planes, size_t height) {
+      return planes.channel == static_cast<ptrdiff_t>(height) * planes.row ? count : 1;
+    };
+    for (size_t c = 0, n = together(of_.input, lines); c < count; c += n)
       read_rows(widen_,
-                {of_.input.at(image, channel / of_.outputs + c, seen.begin, 0), of_.input.row, 1, lines, width_},
+                {of_.input.at(image, channel / of_.outputs + c, seen.begin, 0), of_.input.row, 1, n * lines, width_},
                 in.at(c, 0), line_);
     window_axis axis = of_.rows;
     axis.in = static_cast<int64_t>(lines), axis.out = static_cast<int64_t>(height);
     axis.before = static_cast<int64_t>(seen.real.begin);
     add(in, out, axis, channel, count);
-    for (size_t c = 0; stages_output_ && c < count; ++c)
+    for (size_t c = 0, n = together(of_.output, height); stages_output_ && c < count; c += n)
       write_rows(narrow_, out.at(c, 0), out_width_,
-                 {of_.output.at(image, channel + c, rows.begin, 0), of_.output.row, 1, height, out_width_});
+                 {of_.output.at(image, channel + c, rows.begin, 0), of_.output.row, 1, n * height, out_width_});
   }
 
   // Rows that lie as far apart as those of a window see each other only: a layer of their own.
@@ -128,8 +131,7 @@ class depthwise_convolution {
 
   void add_dense(const channel_lines& in, const channel_lines& out, const window_axis& rows, size_t channel,
                  size_t count) const {
-    const VELTActivationFunction function = of_.activation.function;
-    const bool is_relu = function == VELTActivationFunctionReLU, is_relu6 = function == VELTActivationFunctionReLU6;
+    const result_bounds bounds = bounds_of(of_.activation);
     kernels_.add[of_.columns.window == 5][of_.columns.step - 1](
         {.in = in.data,
          .outside = zeros_.data() + before_,
@@ -144,9 +146,9 @@ class depthwise_convolution {
          .weights = of_.weights + channel * static_cast<size_t>(of_.rows.window * of_.columns.window),
          .bias = of_.bias ? of_.bias + channel : nullptr,
          .begins_with_bias = of_.start != sum_start::zero,
-         .is_rectified = is_relu || is_relu6,
-         .most = is_relu6 ? 6 : std::numeric_limits<float>::infinity()});
-    if (is_relu || is_relu6 || function == VELTActivationFunctionIdentity) return;
+         .is_rectified = bounds.is_rectified,
+         .most = bounds.most});
+    if (bounds.are_known) return;
     for (size_t c = 0; c < count; ++c)
       for (size_t y = 0; y < static_cast<size_t>(rows.out); ++y)
         apply_bias_and_activation(VELTDataTypeFloat32, out.at(c, y), out.at(c, y), of_.activation, out_width_, 0);

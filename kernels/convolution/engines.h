@@ -5,6 +5,7 @@
 #include "kernels/convolution/gaps.h"
 
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 namespace velt {
@@ -43,12 +44,22 @@ constexpr bool is_depthwise(const convolution& of) {
          of.slices.in == 1 && of.slices.out == 1;
 }
 
+// Activations that kernels apply to sums in their registers: results lie between 0 and `most`, if anywhere.
+struct result_bounds { bool are_known, is_rectified; float most; };
+constexpr result_bounds bounds_of(const VELTActivation& activation) {
+  constexpr float infinity = std::numeric_limits<float>::infinity();
+  switch (activation.function) {
+    case VELTActivationFunctionIdentity: return {true, false, infinity};
+    case VELTActivationFunctionReLU: return {true, true, infinity};
+    case VELTActivationFunctionReLU6: return {true, true, 6};
+    default: return {false, false, infinity};
+  }
+}
+
 // Whether results are floats that need no more than a bias and a ReLU, and lie side by side.
 constexpr bool has_simple_results(const convolution& of) {
-  const VELTActivationFunction function = of.activation.function;
-  const bool is_simple = function == VELTActivationFunctionIdentity || function == VELTActivationFunctionReLU ||
-                         function == VELTActivationFunctionReLU6;
-  return is_simple && of.output.type == VELTDataTypeFloat32 && of.output.column == 1 && of.output.channel >= 0;
+  return bounds_of(of.activation).are_known && of.output.type == VELTDataTypeFloat32 && of.output.column == 1 &&
+         of.output.channel >= 0;
 }
 
 constexpr bool has_volumes(const convolution& of) {
@@ -62,8 +73,7 @@ constexpr bool is_upsampling(const convolution& of) {
     return std::gcd(axis.dilation, gap) == 1 && axis.window >= gap && axis.out >= gap;
   };
   return of.inputs == 1 && of.outputs == 1 && of.column_gap == 2 && of.columns.out < 1 << 13 &&
-         meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && has_simple_results(of) &&
-         !has_volumes(of);
+         meets_all(of.rows, of.row_gap) && meets_all(of.columns, of.column_gap) && !has_volumes(of);
 }
 
 // Whether sums with positions in the lanes become results where they are, row by row.

@@ -102,7 +102,7 @@ class few_outputs {
 
   // Results that need little more than their sums go to their places at once.
   void add_rows(const result_piece& piece, const float* staged, float* memory) const {
-    const VELTActivationFunction function = of_.activation.function;
+    const result_bounds bounds = bounds_of(of_.activation);
     for (size_t panel = 0; panel < pieces_of(of_.outputs, panel_width); ++panel) {
       const float* const weights = panel_of(of_, piece.group, panel, memory);
       const size_t first = panel * panel_width, channel = piece.group * of_.outputs + first,
@@ -123,8 +123,8 @@ class few_outputs {
                          .plane = of_.output.channel,
                          .row = of_.output.row,
                          .bias = bias,
-                         .is_rectified = function != VELTActivationFunctionIdentity,
-                         .most = function == VELTActivationFunctionReLU6 ? 6 : std::numeric_limits<float>::infinity()});
+                         .is_rectified = bounds.is_rectified,
+                         .most = bounds.most});
       for (size_t c = 0; of_.behind && c < channels; ++c)
         finish_results(of_, channel + c, to + static_cast<ptrdiff_t>(c) * of_.output.channel,
                        piece.height() * piece.width());

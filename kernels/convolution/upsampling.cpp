@@ -1,6 +1,7 @@
 // Windows over single channels whose elements lie apart, as in layers that upsample. Neighbouring results meet
 // different parts of the kernel: each part is summed on its own, and their sums are joined in registers.
 #include "foundation/config.h"
+#include "kernels/activation/activation.h"
 #include "kernels/convolution/engines.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
@@ -8,7 +9,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <limits>
 #include <vector>
 
 namespace velt {
@@ -88,10 +88,11 @@ class upsampling {
     const size_t gap = static_cast<size_t>(of_.row_gap), all = static_cast<size_t>(of_.rows.out),
                  width = static_cast<size_t>(of_.columns.out),
                  strip = round_up(rows_.staged(band_) * pitch_, line_unit) + 2 * line_unit;
-    auto* const staged = static_cast<float*>(thread_memory(strip * sizeof(float)));
+    const bool is_direct = has_simple_results(of_);
+    auto* const staged =
+        static_cast<float*>(thread_memory((strip + (is_direct ? 0 : band_ * width)) * sizeof(float)));
     stage(image, channel, first, staged, strip);
-    const VELTActivationFunction function = of_.activation.function;
-    const float most = function == VELTActivationFunctionReLU6 ? 6 : std::numeric_limits<float>::infinity();
+    const result_bounds bounds = bounds_of(of_.activation);
     const float* const weights = of_.weights + channel * static_cast<size_t>(of_.rows.window * of_.columns.window);
     for (size_t phase = 0; phase < rows_.parts.size(); ++phase) {
       const size_t y = phase + first * gap, rows = y < all ? std::min(band_, pieces_of(all - y, gap)) : 0;
@@ -99,17 +100,26 @@ class upsampling {
         const auto& [terms, start] = parts_[2 * phase + i];
         return {staged + start, terms.data(), terms.size()};
       };
+      if (rows == 0) continue;
+      void* const to = of_.output.at(image, channel, y, 0);
+      const ptrdiff_t row = of_.output.row * of_.row_gap;
+      float* const results = is_direct ? static_cast<float*>(to) : staged + strip;
       kernels_.add_pairs({.parts = {part(0), part(1)},
                           .weights = weights,
                           .line = pitch_,
                           .rows = rows,
                           .length = width,
-                          .to = static_cast<float*>(of_.output.at(image, channel, y, 0)),
-                          .row = of_.output.row * of_.row_gap,
+                          .to = results,
+                          .row = is_direct ? row : static_cast<ptrdiff_t>(width),
                           .start = first_value(of_, channel),
                           .last = last_value(of_, channel),
-                          .is_rectified = function != VELTActivationFunctionIdentity,
-                          .most = most});
+                          .is_rectified = bounds.is_rectified,
+                          .most = bounds.most});
+      if (!is_direct) {
+        if (!bounds.are_known)
+          apply_bias_and_activation(VELTDataTypeFloat32, results, results, of_.activation, rows * width, 0);
+        write_rows(narrow_, results, width, {to, row, of_.output.column, rows, width});
+      }
       for (size_t r = 0; of_.behind && r < rows; ++r)
         finish_results(of_, channel, of_.output.at(image, channel, y + r * gap, 0), width);
     }
@@ -128,7 +138,7 @@ class upsampling {
 
   const convolution& of_;
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32};
+  const element_conversion widen_{of_.input.type, VELTDataTypeFloat32}, narrow_{VELTDataTypeFloat32, of_.output.type};
   const parted_axis rows_, columns_;
   const size_t pitch_;                   // floats from one staged line to the next
   const size_t band_;                    // rows of each part that are summed together

@@ -349,25 +349,27 @@ TEST(Convolution, ChannelsOnTheirOwn) {
 }
 
 // Elements of the input lie apart, with zeros between them that nobody has to write.
+template <class T>
 void check_gaps(size_t groups, size_t inputs, size_t outputs, int64_t row_gap, int64_t column_gap, int64_t window,
                 int64_t size) {
   const auto axis = [&](int64_t elements, int64_t gap) {
     const int64_t in = (elements - 1) * gap + 1, before = window - 1 - static_cast<int64_t>(below(2));
     return window_axis{in, in + before, window, 1, 1, before};
   };
-  layer<float> each(groups, inputs, outputs, axis(5, row_gap), axis(size, column_gap), 2);
-  std::vector<float> elements;
+  layer<T> each(groups, inputs, outputs, axis(5, row_gap), axis(size, column_gap), 2);
+  std::vector<T> elements;
   const image_planes expanded = each.of.input;
   for (size_t i = 0; i < 2; ++i)
     for (size_t c = 0; c < groups * inputs; ++c)
       for (int64_t y = 0; y < each.of.rows.in; ++y)
         for (int64_t x = 0; x < each.of.columns.in; ++x) {
-          float& value = *static_cast<float*>(expanded.at(i, c, static_cast<size_t>(y), static_cast<size_t>(x)));
-          if (y % row_gap || x % column_gap) value = 0;
+          T& value = *static_cast<T*>(expanded.at(i, c, static_cast<size_t>(y), static_cast<size_t>(x)));
+          if (y % row_gap || x % column_gap) value = T{};
           else elements.push_back(value);
         }
   each.use_panels(false);
-  each.of.input = packed_planes(elements.data(), groups * inputs, 5, size);
+  each.of.input = packed_planes(nullptr, groups * inputs, 5, size);
+  each.of.input.data = elements.data(), each.of.input.type = code_of<T>;
   each.of.row_gap = row_gap, each.of.column_gap = column_gap;
   ASSERT_EQ(convolve(each.of), 0);
   each.of.input = expanded;
@@ -380,8 +382,9 @@ TEST(Convolution, ElementsApart) {
   for (const auto& [row_gap, column_gap] : {std::pair{1, 2}, {2, 1}, {2, 2}, {3, 2}, {3, 4}})
     for (const int64_t window : {1, 2, 3, 4, 6})
       for (const int64_t size : {1, 9, 16, 70}) {
-        ASSERT_NO_FATAL_FAILURE(check_gaps(3, 1, 1, row_gap, column_gap, window, size));
-        ASSERT_NO_FATAL_FAILURE(check_gaps(1, 4, size == 9 ? 35 : 3, row_gap, column_gap, window, size));
+        ASSERT_NO_FATAL_FAILURE(check_gaps<float>(3, 1, 1, row_gap, column_gap, window, size));
+        ASSERT_NO_FATAL_FAILURE(check_gaps<half>(3, 1, 1, row_gap, column_gap, window, size));
+        ASSERT_NO_FATAL_FAILURE(check_gaps<float>(1, 4, size == 9 ? 35 : 3, row_gap, column_gap, window, size));
       }
 }
 
