@@ -13,7 +13,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <limits>
 #include <new>
@@ -30,14 +29,6 @@ void* image_planes::at(size_t i, size_t c, size_t y, size_t x, size_t z) const {
 image_planes packed_planes(const float* data, size_t channels, int64_t height, int64_t width) {
   const ptrdiff_t plane = height * width;
   return {const_cast<float*>(data), VELTDataTypeFloat32, static_cast<ptrdiff_t>(channels) * plane, plane, width, 1};
-}
-
-template <class Element> static void scatter(const Element* from, size_t n, Element* to, ptrdiff_t column) {
-  const auto move = [&](auto apart) {
-    for (size_t i = 0; i < n; ++i) to[static_cast<ptrdiff_t>(i) * apart] = from[i];
-  };
-  if (column == 2) move(std::integral_constant<ptrdiff_t, 2>());         // which the compiler does with registers
-  else move(column);
 }
 
 void image_planes::write_row(const element_conversion& narrow, const float* line, size_t n, void* to) const {
