@@ -76,7 +76,8 @@ void group_fold::start(group_states& states, reduction_step step, size_t count) 
 bool group_fold::folds_rows(reduction_step step) const {
   if (!has_rows_) return false;
   const size_t length = plan_.members.size[0];
-  if (step >= reduction_step::maximum || state(step) == reduction_state::fp64) return length >= 32;
+  if (step >= reduction_step::maximum || state(step) == reduction_state::fp64)
+    return length >= (step <= reduction_step::minimum && state(step) == reduction_state::fp32 ? 9 : 32);
   if (work_.order == reduction_order::graph) return step == reduction_step::sum && length >= 2;
   return work_.order == reduction_order::block && plan_.members.rank == 1 && length >= 9 &&
          work_.output.data_type == type_ && work_.function != VELTReductionMeanNonZero &&

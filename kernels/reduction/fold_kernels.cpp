@@ -76,6 +76,16 @@ template <class V> using scalar = typename scalar_of<V>::type;
 inline void store(float* to, lanes x) { x.store(to); }
 inline void store(int32_t* to, int_lanes x) { x.store(to); }
 
+// Eight rows as columns.
+inline void turn_lanes(lanes (&x)[8]) { transpose(x); }
+template <class V> void turn_lanes(V (&x)[8]) {
+  scalar<V> from[8][8], to[8][8];
+  for (size_t r = 0; r < 8; ++r) store(from[r], x[r]);
+  for (size_t k = 0; k < 8; ++k)
+    for (size_t r = 0; r < 8; ++r) to[k][r] = from[r][k];
+  for (size_t k = 0; k < 8; ++k) x[k] = V::load(to[k]);
+}
+
 struct bytes : integers<uint8_t> {};
 template <class E> using loaded = decltype(E::load(nullptr));
 template <class Step, class E> using state_lanes = decltype(Step::of(loaded<E>(), 0.0f));
@@ -125,15 +135,19 @@ void fold_columns(void* states, const void* in, size_t columns, size_t lines, pt
   });
 }
 
-// Eight parts of a result, from the outside in.
-template <class Step, class V> scalar<V> joined(V parts) {
-  scalar<V> each[16] = {};
-  for (size_t half = 4; half != 0; half /= 2) {
-    store(each, parts);
-    parts = Step::join(parts, V::load(each + half));
-  }
-  store(each, parts);
-  return each[0];
+// Eight parts of a row, whose length is a multiple of 8.
+template <class Step, class E, class V = state_lanes<Step, E>>
+V parts_of_row(const typename E::type* x, size_t length, V start, float parameter) {
+  constexpr size_t several = std::is_same_v<V, lanes> && !std::is_base_of_v<free_order, Step> ? 1 : 4;
+  const auto at = [=](size_t i) { return Step::of(E::load(x + i), parameter); };
+  V parts[several];
+  for (V& p : parts) p = start;
+  size_t i = 0;
+  for (; length - i >= 8 * several; i += 8 * several)
+    for (size_t k = 0; k < several; ++k) parts[k] = Step::join(parts[k], at(i + 8 * k));
+  for (size_t k = 1; k < several; ++k) parts[0] = Step::join(parts[0], parts[k]);
+  for (; i < length; i += 8) parts[0] = Step::join(parts[0], at(i));
+  return parts[0];
 }
 
 // One product after another, in a range that few leave.
@@ -148,37 +162,37 @@ template <class E> float running_product(const typename E::type* x, size_t lengt
   return static_cast<float>(product);
 }
 
+// Eight rows are turned, once each of them has no more than its parts and its last elements: then they are lanes.
 template <class Step, class E>
 void fold_rows(void* states, const void* in, size_t length, size_t rows, ptrdiff_t row_step,
                const fold_details& details) {
   using V = state_lanes<Step, E>;
-  constexpr size_t parts = std::is_same_v<V, lanes> && !std::is_base_of_v<free_order, Step> ? 1 : 4;
-  const float parameter = details.parameter;
+  const size_t rest = length % 8, whole = length - rest;
   auto* state = static_cast<scalar<V>*>(states);
   const auto* from = static_cast<const typename E::type*>(in);
-  for (; rows != 0; --rows, ++state, from += row_step) {
-    const auto at = [=](size_t i) { return Step::of(E::load(from + i), parameter); };
-    V part[parts];
-    for (V& p : part) p = Step::start(V(*state));
-    size_t i = 0;
-    for (; length - i >= 8 * parts; i += 8 * parts)
-      for (size_t k = 0; k < parts; ++k) part[k] = Step::join(part[k], at(i + 8 * k));
-    for (size_t k = 1; k < parts; ++k) part[0] = Step::join(part[0], part[k]);
-    for (; length - i >= 8; i += 8) part[0] = Step::join(part[0], at(i));
-    V result = V(joined<Step>(part[0]));
-    if (i < length) {
-      scalar<V> last[8];
-      store(last, Step::of(E::load(partial(from + i, length - i).raw), parameter));
-      for (size_t k = 0; i < length; ++i, ++k) result = Step::join(result, V(last[k]));
+  for (size_t n; rows != 0; rows -= n, state += n, from += static_cast<ptrdiff_t>(n) * row_step) {
+    n = std::min<size_t>(8, rows);
+    const auto row = [=](size_t r) { return from + static_cast<ptrdiff_t>(r) * row_step; };
+    V part[8], last[8];
+    for (size_t r = 0; r < 8; ++r) {
+      part[r] = r < n ? parts_of_row<Step, E>(row(r), whole, Step::start(V(state[r])), details.parameter) : part[0];
+      if (rest) last[r] = r < n ? Step::of(E::load(partial(row(r) + whole, rest).raw), details.parameter) : last[0];
     }
-    scalar<V> first[8];
+    turn_lanes(part);
+    for (size_t half = 4; half != 0; half /= 2)
+      for (size_t k = 0; k < half; ++k) part[k] = Step::join(part[k], part[k + half]);
+    V result = part[0];
+    if (rest) turn_lanes(last);
+    for (size_t k = 0; k < rest; ++k) result = Step::join(result, last[k]);
     // Parts that are too large and parts that are too small make no number, which the whole product may be.
     if constexpr (std::is_same_v<Step, product> && std::is_same_v<V, lanes>) {
-      result.store(first);
-      if (first[0] != first[0]) result = running_product<E>(from, length);
+      float products[8];
+      result.store(products);
+      for (size_t r = 0; r < n; ++r)
+        if (products[r] != products[r]) products[r] = running_product<E>(row(r), length);
+      result = V::load(products);
     }
-    store(first, Step::join(V(*state), result));
-    *state = first[0];
+    store(state, Step::join(V::load(state), result));
   }
 }
 
