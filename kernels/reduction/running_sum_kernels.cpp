@@ -2,6 +2,8 @@
 #include "kernels/simd/element_lanes.h"
 #include "kernels/simd/shuffle.h"
 
+#include <utility>
+
 namespace velt::VELT_ISA {
 namespace {
 
@@ -56,10 +58,38 @@ void run_columns(void* sums, void* out, const void* in, size_t columns, size_t l
   }
 }
 
+inline float plus(float a, float b) { return a + b; }
+inline int32_t plus(int32_t a, int32_t b) { return static_cast<int32_t>(uint32_t(a) + uint32_t(b)); }
+
+// One row has nothing to wait for but its additions.
+template <class E, class Sum, class T = typename E::type>
+Sum run_row(Sum sum, T* out, const T* in, size_t length, bool exclusive, bool backwards) {
+  for (size_t done = 0; done < length; done += 8) {
+    const size_t count = std::min<size_t>(8, length - done), first = backwards ? length - done - count : done;
+    Sum block[8];
+    partial<T> last;
+    E::load(count == 8 ? in + first : partial(in + first, count).raw).store(block);
+    for (size_t k = 0; k < count; ++k) {
+      Sum& x = block[backwards ? count - 1 - k : k];
+      const Sum before = std::exchange(sum, plus(sum, x));
+      x = exclusive ? before : sum;
+    }
+    E::store(count == 8 ? out + first : last.raw, decltype(E::load(in))::load(block));
+    if (count != 8) last.copy_to(out + first, count);
+  }
+  return sum;
+}
+
+// Rows that are missing repeat the first one.
 template <class E, class Sum>
 void run_rows(void* sums, void* const* out, const void* const* in, size_t length, bool exclusive, bool backwards) {
   using T = typename E::type;
   using V = decltype(E::load(nullptr));
+  if (in[1] == in[0]) {
+    Sum& sum = *static_cast<Sum*>(sums);
+    sum = run_row<E>(sum, static_cast<T*>(out[0]), static_cast<const T*>(in[0]), length, exclusive, backwards);
+    return;
+  }
   V running = V::load(static_cast<Sum*>(sums));
   for (size_t done = 0; done < length; done += 8) {
     const size_t count = std::min<size_t>(8, length - done), first = backwards ? length - done - count : done;
