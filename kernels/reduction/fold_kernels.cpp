@@ -293,24 +293,24 @@ template <size_t n> struct places_in_pairs {
       }
   }
 };
-template <size_t n> void split_sixteen(uint32_t* lines, const uint32_t* x) {
+template <size_t n> void split_sixteen(float* lines, const float* x) {
   static constexpr places_in_pairs<n> from;
-  __m512i in[n + 1];
-  for (size_t r = 0; r < n; ++r) in[r] = _mm512_loadu_si512(x + 16 * r);
+  __m512 in[n + 1];
+  for (size_t r = 0; r < n; ++r) in[r] = _mm512_loadu_ps(x + 16 * r);
   in[n] = in[n - 1];
   for (size_t k = 0; k < n; ++k) {
     const __m512i place = _mm512_load_si512(from.place[k]);
-    __m512i line = _mm512_permutex2var_epi32(in[0], place, in[1]);
+    __m512 line = _mm512_permutex2var_ps(in[0], place, in[1]);
     for (size_t pair = 1; 2 * pair < n; ++pair)
-      line = _mm512_mask_mov_epi32(line, from.pair[k][pair],
-                                   _mm512_permutex2var_epi32(in[2 * pair], place, in[2 * pair + 1]));
-    _mm512_storeu_si512(lines + k * rows_together, line);
+      line = _mm512_mask_mov_ps(line, from.pair[k][pair],
+                                   _mm512_permutex2var_ps(in[2 * pair], place, in[2 * pair + 1]));
+    _mm512_storeu_ps(lines + k * rows_together, line);
   }
 }
 #endif
 
 // Rows of n elements that follow each other, as n lines.
-template <size_t n> void split_rows(uint32_t* __restrict lines, const uint32_t* __restrict x, size_t rows) {
+template <size_t n> void split_rows(float* __restrict lines, const float* __restrict x, size_t rows) {
   size_t i = 0;
 #ifdef __AVX512F__
   for (; rows - i >= 16; i += 16) split_sixteen<n>(lines + i, x + i * n);
@@ -319,21 +319,21 @@ template <size_t n> void split_rows(uint32_t* __restrict lines, const uint32_t* 
     for (size_t k = 0; k < n; ++k) lines[k * rows_together + i] = x[i * n + k];
 }
 template <class E> void split(void* lines, const void* in, size_t length, size_t rows) {
-  constexpr void (*of_length[])(uint32_t*, const uint32_t*, size_t) = {
+  constexpr void (*of_length[])(float*, const float*, size_t) = {
       nullptr,       split_rows<1>, split_rows<2>, split_rows<3>, split_rows<4>,
       split_rows<5>, split_rows<6>, split_rows<7>, split_rows<8>};
   const auto* from = static_cast<const typename E::type*>(in);
-  uint32_t wide[rows_together * most_split];
+  float wide[rows_together * most_split];
   const void* x = in;
   if constexpr (sizeof(*from) != sizeof(float)) {
     const size_t n = length * rows;
-    const auto widen = [&](size_t i, auto x) { as_lanes(x).store(reinterpret_cast<float*>(wide + i)); };
+    const auto widen = [&](size_t i, auto x) { as_lanes(x).store(wide + i); };
     size_t i = 0;
     for (; n - i >= 8; i += 8) widen(i, E::load(from + i));
     if (i < n) widen(i, E::load(partial(from + i, n - i).raw));
     x = wide;
   }
-  of_length[length](static_cast<uint32_t*>(lines), static_cast<const uint32_t*>(x), rows);
+  of_length[length](static_cast<float*>(lines), static_cast<const float*>(x), rows);
 }
 
 // --- Rows in the order of `row_sum` --------------------------------------------------------------------------------
