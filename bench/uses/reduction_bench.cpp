@@ -53,6 +53,26 @@ static const uses reductions{
           [](float* y, inputs x) {
             for (size_t i = 0; i < 65536; ++i) y[i] = x[0][i * 3] + x[0][i * 3 + 1] + x[0][i * 3 + 2];
           }),
+    graph("lengths of triples, 65536 x 3", "x: fp32[65536, 3]", "reduce_l2_norm(x: x, axes: [1])",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 65536; ++i) {
+              const float* const p = x[0] + i * 3;
+              y[i] = std::sqrt(p[0] * p[0] + p[1] * p[1] + p[2] * p[2]);
+            }
+          }),
+    graph("squares of short rows, 4096 x 20", "x: fp32[4096, 20]", "reduce_sum_square(x: x, axes: [1])",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 4096; ++i) {
+              y[i] = 0;
+              for (size_t k = 0; k < 20; ++k) y[i] += x[0][i * 20 + k] * x[0][i * 20 + k];
+            }
+          }),
+    graph("running sum over a vocabulary, 1 x 50000", "x: fp32[1, 50000]",
+          "cumsum(x: x, axis: 1, exclusive: false, reverse: false)",
+          [](float* y, inputs x) {
+            float sum = 0;
+            for (size_t k = 0; k < 50000; ++k) y[k] = sum += x[0][k];
+          }),
     graph("sum over the first dimension, 4096 x 64", "x: fp32[4096, 64]", "reduce_sum(x: x, axes: [0])",
           folds(1, 4096, 64, 0, plus)),
     graph("sum over the middle dimension, 64 x 128 x 64", "x: fp32[64, 128, 64]", "reduce_sum(x: x, axes: [1])",
