@@ -21,10 +21,14 @@ template <class Work, class Fail> auto guarded(Work&& work, Fail&& fail) -> decl
   }
 }
 
-// The same for work that answers null, or -1, after a message.
+// The same for work that answers -1 after a message, or nothing where it answers no number.
 template <class Work> auto guarded(Work&& work) {
   using answer = decltype(work());
-  return guarded(work, [] { return refuse("VELT: out of memory", std::is_pointer_v<answer> ? answer() : answer(-1)); });
+  return guarded(work, [] {
+    if constexpr (std::is_arithmetic_v<answer> && !std::is_same_v<answer, bool>)
+      return refuse("VELT: out of memory", answer(-1));
+    else return refuse("VELT: out of memory", answer());
+  });
 }
 
 }  // namespace velt

@@ -55,7 +55,7 @@ template <class Entry, class Work> int with_list(int64_t count, Entry&& entry, W
     for (size_t i = 0; i < static_cast<size_t>(count); ++i) list.push_back(entry(i));
     return work(std::span(list));
   };
-  return guarded(make, [] { return refuse("VELT: out of memory"); });
+  return guarded(make);
 }
 
 }  // namespace

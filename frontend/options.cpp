@@ -55,8 +55,7 @@ Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*g
 // False, after a message, without options or memory.
 bool set_path(Handle handle, const char* entry_point, std::string GraphOptionsInternal::*field, const char* path) {
   GraphOptionsInternal* options = check_compile_options(handle, entry_point);
-  const auto set = [&] { return (options->*field).assign(path ? path : ""), true; };
-  return options && guarded(set, [] { return refuse("VELT: out of memory", false); });
+  return options && guarded([&] { return (options->*field).assign(path ? path : ""), true; });
 }
 
 void set_output_path(Handle handle, const char* entry_point, const char* path, int32_t mode, int32_t protection_class) {
@@ -76,8 +75,7 @@ const char* get_path(Handle handle, const char* entry_point, const std::string G
 using Options = GraphOptionsInternal;
 
 Handle VELTGraphCompileOptionsMakeDefault(void) {
-  return guarded([] { return Handle{new GraphOptionsInternal, handle_size}; },
-                 [] { return refuse("VELT: out of memory", Handle{}); });
+  return guarded([] { return Handle{new GraphOptionsInternal, handle_size}; });
 }
 
 void VELTGraphCompileOptionsDestroy(Handle options) {
@@ -233,15 +231,16 @@ void VELTGraphCompileOptionsSetUserData(Handle handle, const char* key, const vo
   if (!options) return;
   if (key && std::strncmp(key, "__", 2) == 0 && key[2]) return log_with_errno("Attempted to store a reserved key.\n");
   if (!data && size) return platform::log("VELTGraphCompileOptionsSetUserData: received NULL data.");
-  options->user_data.try_emplace(key ? key : "__default", GraphOptionsInternal::UserData{data, size});
+  const GraphOptionsInternal::UserData value{data, size};
+  guarded([&] { return options->user_data.try_emplace(key ? key : "__default", value).second; });
 }
 
 velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
   const GraphOptionsInternal* options = check_compile_options(handle, __func__);
   if (!options) return {};
   if (!key) key = "__default";
-  if (const auto found = options->user_data.find(key); found != options->user_data.end())
-    return {found->second.data, found->second.size};
+  for (const auto& [name, value] : options->user_data)
+    if (name == key) return {value.data, value.size};
   std::printf("VELTGraphCompileOptionsGetUserData: key %s not found in graph map.\n", key);
   return {};
 }
@@ -249,6 +248,5 @@ velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
 void VELTGraphCompileOptionShareIOPointer(Handle handle, const char* function, const char* output, const char* input) {
   GraphOptionsInternal* options = check_compile_options(handle, __func__);
   if (!options || !function || !output || !input) return;
-  options->shared_io[function][output] = input;
-  options->shape_bounding = true;
+  if (guarded([&] { return options->shared_io[function][output] = input, true; })) options->shape_bounding = true;
 }

@@ -143,7 +143,7 @@ uint64_t context_size(const void* graph, size_t size) {
     init_graph_view(view, graph, size);
     return view.status == ViewStatus::valid ? block_size(view) : IR::none;
   };
-  return guarded(measure, [] { return refuse("VELT: out of memory", IR::none); });
+  return guarded(measure);
 }
 
 int initialize_context(void* block, const void* graph, size_t size) {
@@ -157,7 +157,7 @@ int initialize_context(void* block, const void* graph, size_t size) {
     place_context(block, view);
     return 0;
   };
-  return guarded(initialize, [] { return refuse("VELT: out of memory"); });
+  return guarded(initialize);
 }
 
 // A graph can ask for more memory than it will ever touch: pages that nobody writes cost nothing.

@@ -90,6 +90,14 @@ TEST(WithoutMemory, NoExceptionLeavesGraphs) {
   velt_graph_shape_t shapes[] = {{0, nullptr}, {2, sizes}};
   velt_graph_argument_t arguments[] = {{y, sizeof y}, {x, sizeof x}};
   check("compile", [&] { std::free(const_cast<void*>(compile().data)); });
+  check("set options", [&] {
+    const velt_graph_compile_options_t options = VELTGraphCompileOptionsMakeDefault();
+    VELTGraphCompileOptionsSetOutputPath(options, path.c_str());
+    VELTGraphCompileOptionsSetUserData(options, path.c_str(), x, sizeof x);
+    VELTGraphCompileOptionsGetUserData(options, path.c_str());
+    VELTGraphCompileOptionShareIOPointer(options, path.c_str(), path.c_str(), path.c_str());
+    VELTGraphCompileOptionsDestroy(options);
+  });
   check("run", [&] {
     const velt_graph_context_t context = VELTGraphContextMake(graph);
     VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes);
