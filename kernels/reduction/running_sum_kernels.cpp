@@ -85,7 +85,7 @@ template <class E, class Sum>
 void run_rows(void* sums, void* const* out, const void* const* in, size_t length, bool exclusive, bool backwards) {
   using T = typename E::type;
   using V = decltype(E::load(nullptr));
-  if (in[1] == in[0]) {
+  if (out[1] == out[0]) {
     Sum& sum = *static_cast<Sum*>(sums);
     sum = run_row<E>(sum, static_cast<T*>(out[0]), static_cast<const T*>(in[0]), length, exclusive, backwards);
     return;
