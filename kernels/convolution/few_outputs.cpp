@@ -51,8 +51,9 @@ class few_outputs {
     const auto height = static_cast<size_t>(of.rows.out);
     width_ = static_cast<size_t>(of.columns.out);
     columns_ = phased_axis(of.columns, width_);
-    // Few images are cut so that all threads have some.
-    const size_t wanted = pieces_of(thread_count_for(of.threads), of.images * of.groups),
+    // Few images are cut so that all threads have some, and end together where one of them is held up.
+    const size_t threads = threads_at_hand(thread_count_for(of.threads)),
+                 wanted = pieces_of(finishes_rows_ && threads > 1 ? 4 * threads : threads, of.images * of.groups),
                  least = pieces_of(least_work, each_ * of.outputs * columns_.length);
     band_ = rows_together(std::min(height, std::max(least, pieces_of(height, wanted))), columns_.length,
                           [&](size_t rows) { return rows_ = phased_axis(of.rows, rows), strip(); });
