@@ -377,6 +377,53 @@ template <class Small> void move(Small& g, const Small& from, const std::array<p
   if (from.to.old) g.to.old = g.to.c;
 }
 
+// Small matrices that follow each other, some of 16 bits: a few products at a time are widened, and rounded at the end.
+// Answers false, and does nothing, for others.
+bool multiply_widened(const product& of, const loop_nest<3>& batch, range items) {
+  constexpr size_t room = 1 << 11, small = room / 8;
+  loop_nest<3> line = batch;
+  drop_units(line), merge(line);
+  if (line.rank != 1 || items.end - items.begin < 2) return false;
+  const gemm_kernels& kernels = for_this_processor(gemm_table);
+  alignas(64) float values[3][room + 8], bias[small + 8];
+  const size_t sizes[] = {of.m * of.n, of.m * of.k, of.k * of.n}, largest = *std::max_element(sizes, sizes + 3);
+  const matrix* const from[] = {&of.c, &of.a, &of.b};
+  const size_t rows[] = {of.m, of.m, of.k}, columns[] = {of.n, of.k, of.n};
+  std::array<ptrdiff_t, 3> steps;
+  for (size_t i = 0; i < 3; ++i) {
+    const view v = matrix_at(nullptr, 0, rows[i], columns[i], from[i]->stride[0], from[i]->stride[1]);
+    steps[i] = line.stride[i][0];
+    if (sizes[i] > small || (steps[i] != static_cast<ptrdiff_t>(sizes[i]) && (i == 0 || steps[i] != 0)) ||
+        !(is_packed(v, fastest::first) || is_packed(v, fastest::last)))
+      return false;
+  }
+  product wide = of;
+  matrix* const to[] = {&wide.c, &wide.a, &wide.b};
+  for (size_t i = 0; i < 3; ++i)
+    *to[i] = matrix(values[i], VELTDataTypeFloat32, from[i]->stride[0], from[i]->stride[1]);
+  if (of.bias.data) {
+    read_column(of.bias, 0, 0, of.m, bias);
+    wide.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
+  }
+  const gemm_shallow first = shallow_block(wide);
+  if (first.depth == 0) return false;
+  for (size_t item = items.begin, n; item < items.end; item += n) {
+    n = std::min(room / largest, items.end - item);
+    for (size_t i = of.beta != 0 ? 0 : 1; i < 3; ++i)
+      kernels.of[from[i]->type].pack(
+          {.in = from[i]->data + static_cast<ptrdiff_t>(item) * steps[i] * static_cast<ptrdiff_t>(from[i]->bytes),
+           .v_step = 1, .u = 1, .v = steps[i] ? n * sizes[i] : sizes[i], .out = values[i]});
+    gemm_shallow part = first;
+    for (size_t i = 0; i < n; ++i) {
+      const auto q = static_cast<ptrdiff_t>(i);
+      move(part, first, {q * steps[0], q * steps[1], q * steps[2]});
+      kernels.shallow(part);
+    }
+    write_column(of.c, item * sizes[0], 0, n * sizes[0], values[0]);
+  }
+  return true;
+}
+
 // What one thread takes at a time: several whole products, or a part of one. Parts are about equal.
 class cutting {
  public:
@@ -470,6 +517,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
       part.n = place.width();
       return each_product(part, kernels.shallow, static_cast<ptrdiff_t>(place.columns.begin));
     }
+    if (!has_panels && multiply_widened(first, batch, items)) return;
     for_each_run(batch, items, [&](const auto& offset, size_t) {
       const product of = at(offset);
       if (has_panels) piece(of, place).compute();

@@ -225,29 +225,36 @@ TEST(Gemm, SumsInTheStatedOrder) {
   }
 }
 
-void check_batch(size_t m, size_t n) {
+void check_batch(size_t m, size_t n, size_t k, VELTDataType type, bool has_one_a) {
   std::mt19937 random(5);
-  const size_t k = 33, count = 14;
-  tensor a(VELTDataTypeFloat32, m, k), b(VELTDataTypeFloat32, k, n * count), c(VELTDataTypeFloat32, m, n * count);
+  const size_t count = 14;
+  tensor a(type, m, k * (has_one_a ? 1 : count)), b(type, k, n * count), c(type, m, n * count);
   a.fill(random);
   b.fill(random);
-  view b0 = b.v, c0 = c.v;
-  b0.size[1] = c0.size[1] = n;
+  view a0 = a.v, b0 = b.v, c0 = c.v;
+  a0.size[1] = k, b0.size[1] = c0.size[1] = n;
+  const auto a_step = static_cast<ptrdiff_t>(has_one_a ? 0 : m * k), b_step = static_cast<ptrdiff_t>(k * n),
+             c_step = static_cast<ptrdiff_t>(m * n);
   loop_nest<3> batch;
-  batch.add(2, {static_cast<ptrdiff_t>(m * n), 0, static_cast<ptrdiff_t>(k * n)});
-  batch.add(count / 2, {static_cast<ptrdiff_t>(2 * m * n), 0, static_cast<ptrdiff_t>(2 * k * n)});
-  ASSERT_EQ(gemm_batch(a.v, b0, c0, {}, 1, 0, batch), 0);
+  batch.add(2, {c_step, a_step, b_step});
+  batch.add(count / 2, {2 * c_step, 2 * a_step, 2 * b_step});
+  ASSERT_EQ(gemm_batch(a0, b0, c0, {}, 1, 0, batch), 0);
   for (size_t item = 0; item < count; ++item) {
-    tensor one(VELTDataTypeFloat32, m, n);
-    view part = b0;
-    part.data = static_cast<float*>(b0.data) + item * k * n;
-    ASSERT_EQ(gemm(a.v, part, one.v, {}, 1, 0), 0);
-    ASSERT_EQ(std::memcmp(one.v.data, static_cast<float*>(c.v.data) + item * m * n, m * n * sizeof(float)), 0) << item;
+    tensor one(type, m, n);
+    const auto part = [&](view of, ptrdiff_t step) {
+      of.data = static_cast<char*>(of.data) + item * static_cast<size_t>(step) * element_bytes(type);
+      return of;
+    };
+    ASSERT_EQ(gemm(part(a0, a_step), part(b0, b_step), one.v, {}, 1, 0), 0);
+    ASSERT_EQ(std::memcmp(one.v.data, part(c0, c_step).data, m * n * element_bytes(type)), 0) << item;
   }
 }
 
 TEST(Gemm, Batches) {
-  for (const auto [m, n] : {std::array<size_t, 2>{12, 9}, {16, 8}}) check_batch(m, n);
+  for (const VELTDataType type : {VELTDataTypeFloat32, VELTDataTypeFloat16})
+    for (const bool has_one_a : {false, true})
+      for (const auto [m, n, k] : {std::array<size_t, 3>{12, 9, 33}, {16, 8, 33}, {3, 3, 3}, {5, 9, 7}})
+        check_batch(m, n, k, type, has_one_a);
 }
 
 TEST(StridedSdot, WalksNegativeIncrementsFromTheFarEnd) {
