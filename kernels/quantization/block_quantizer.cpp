@@ -4,6 +4,7 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/quantization/block_walk.h"
 #include "kernels/quantization/codes.h"
+#include "kernels/quantization/quantization_kernels.h"
 
 #include <cmath>
 #include <limits>
@@ -144,32 +145,17 @@ class block_encoder {
 
   void write(ptrdiff_t to, size_t n, const float* values, bool ties_away) const {
     uint8_t codes[tile];
-    if (has_table()) {
-      for (size_t i = 0; i < n; ++i) {
-        const float x = values[i] * inverse_[i];
-        unsigned code = 0;
-        for (const float border : borders_) code += border < x;
-        codes[i] = static_cast<uint8_t>(code);
-      }
-    } else {
-      const auto encode = [&](auto round) {
-        for (size_t i = 0; i < n; ++i) {
-          const float x = (values[i] - least_[i]) * inverse_[i], kept = x > 0 ? x < 15 ? x : 15 : 0;  // a NaN is 0
-          codes[i] = static_cast<uint8_t>(round(kept));
-        }
-      };
-      const auto up_from_half = [](float x) {
-        const auto whole = static_cast<int>(x);
-        return whole + (x - static_cast<float>(whole) >= 0.5f);
-      };
-      // Numbers of this size have no places behind the point.
-      const auto to_even = [](float x) { return static_cast<int>((x + 0x1p23f) - 0x1p23f); };
-      if (ties_away) encode(up_from_half);
-      else encode(to_even);
-    }
-    for (size_t i = 0; i < n; ++i) write_nibble(work_.codes.data, static_cast<size_t>(to) + i, codes[i]);
+    if (has_table()) kernels_.encode_by(codes, values, n, borders_, inverse_);
+    else kernels_.encode(codes, values, n, least_, inverse_, ties_away);
+    const auto first = static_cast<size_t>(to), head = first % 2, pairs = (n - head) / 2;
+    if (head) write_nibble(work_.codes.data, first, codes[0]);
+    auto* const bytes = static_cast<uint8_t*>(work_.codes.data) + (first + head) / 2;
+    for (size_t i = 0; i < pairs; ++i)
+      bytes[i] = static_cast<uint8_t>(codes[head + 2 * i] | codes[head + 2 * i + 1] << 4);
+    if (head + 2 * pairs < n) write_nibble(work_.codes.data, first + n - 1, codes[n - 1]);
   }
 
+  const code_kernels& kernels_ = for_this_processor(code_table);
   const block_quantizer& work_;
   const element_conversion widen_, narrow_;
   float borders_[15] = {};

@@ -280,6 +280,34 @@ template <class T, class From> void quantize(void* out, const void* in, size_t n
   scale_blocks<rounded_bytes<T>>(static_cast<T*>(out), n, by, add{}, run<policy<From>>{static_cast<const From*>(in)});
 }
 
+// Plain loops, which the compiler turns into those of each build.
+template <class F>
+void encode_each(uint8_t* __restrict codes, const float* x, size_t n, const float* least, const float* inverse,
+                 F round) {
+  for (size_t i = 0; i < n; ++i) {
+    const float code = (x[i] - least[i]) * inverse[i], kept = code > 0 ? code < 15 ? code : 15 : 0;
+    codes[i] = static_cast<uint8_t>(round(kept));
+  }
+}
+void encode(uint8_t* codes, const float* x, size_t n, const float* least, const float* inverse, bool ties_away) {
+  const auto up_from_half = [](float code) {
+    const auto whole = static_cast<int>(code);
+    return whole + (code - static_cast<float>(whole) >= 0.5f);
+  };
+  // Numbers of this size have no places behind the point.
+  const auto to_even = [](float code) { return static_cast<int>((code + 0x1p23f) - 0x1p23f); };
+  if (ties_away) encode_each(codes, x, n, least, inverse, up_from_half);
+  else encode_each(codes, x, n, least, inverse, to_even);
+}
+void encode_by(uint8_t* __restrict codes, const float* x, size_t n, const float* borders, const float* inverse) {
+  for (size_t i = 0; i < n; ++i) {
+    const float scaled = x[i] * inverse[i];
+    int code = 0;
+    for (int k = 0; k < 15; ++k) code += borders[k] < scaled;
+    codes[i] = static_cast<uint8_t>(code);
+  }
+}
+
 template <class T, class... From> constexpr void add_result(code_kernels& table, type_list<From...>) {
   const size_t i = scaled_types::index(code_of<T>);
   ((table.scale[i][scalable_types::index(code_of<From>)] = scale<T, From>), ...);
@@ -288,7 +316,7 @@ template <class T, class... From> constexpr void add_result(code_kernels& table,
   table.quantize[1][i] = quantize<uint8_t, T>;
 }
 template <class... T> constexpr code_kernels make_table(type_list<T...>) {
-  code_kernels table{unpack, {look_up<uint8_t>, look_up<uint16_t>, look_up<uint32_t>}, {}, {}, {}};
+  code_kernels table{unpack, {look_up<uint8_t>, look_up<uint16_t>, look_up<uint32_t>}, {}, {}, {}, encode, encode_by};
   (add_result<T>(table, scalable_types{}), ...);
   return table;
 }

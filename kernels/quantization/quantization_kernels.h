@@ -38,6 +38,10 @@ struct code_kernels {
                                             const number_table&);
   // out[i] = in[i] * scale + zero as int8 or uint8, rounded to the nearest even and kept in range; a NaN gives 0.
   void (*quantize[2][scaled_types::size])(void* out, const void* in, size_t n, const block_factors&);
+  // codes[i] = (x[i] - least[i]) * inverse[i] in 4 bits, kept in range and rounded, ties away from zero or to even; a
+  // NaN gives 0. With 15 borders: how many of them are less than x[i] * inverse[i].
+  void (*encode)(uint8_t* codes, const float* x, size_t n, const float* least, const float* inverse, bool ties_away);
+  void (*encode_by)(uint8_t* codes, const float* x, size_t n, const float* borders, const float* inverse);
 };
 
 namespace sse { extern const code_kernels codes; }

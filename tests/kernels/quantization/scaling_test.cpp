@@ -265,10 +265,14 @@ TEST(Scaling, IsTheSameInAllBuilds) {
     const auto* const codes = reinterpret_cast<const uint8_t*>(nibbles.memory.get());
     std::vector<std::vector<std::byte>> results;
     for (const code_kernels* build : tables) {
-      std::vector<std::byte> all(12 * n);
+      std::vector<std::byte> all(14 * n);
       build->scale[result][type](all.data(), in.memory.get(), n, by);
       build->scale_numbers[result](all.data() + 4 * n, codes, n, by, numbers_behind);
       build->quantize[type % 2][1](all.data() + 8 * n, in.memory.get(), n, by);
+      auto* const found = reinterpret_cast<uint8_t*>(all.data() + 12 * n);
+      const auto* const x = static_cast<const float*>(in.shape.data);
+      build->encode(found, x, n, by.zero, by.scale, type % 2);
+      build->encode_by(found + n, x, n, numbers_behind.numbers, by.scale);
       results.push_back(std::move(all));
     }
     for (const auto& other : results) ASSERT_EQ(other, results[0]) << round;
