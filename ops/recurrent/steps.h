@@ -57,9 +57,9 @@ struct layer_sizes {
   size_t row = align_up(units, size_t{16});      // floats between the states of two sequences
 };
 
-// Work is cut for threads in one of two ways. Many short rows are shared out, each with all steps, and directions run
-// side by side: nobody waits. Otherwise the units of every step are, for as many threads as its products are worth,
-// unless an activation needs them all.
+// Work is cut for threads in one of two ways, for as many as its products are worth. Many short rows are shared out,
+// each with all steps, and directions run side by side: nobody waits. Otherwise the units of every step are, unless an
+// activation needs them all.
 struct walk_cutting {
   const layer_sizes& of;
   size_t rows_at_once, units_at_once;
@@ -67,13 +67,16 @@ struct walk_cutting {
 
   walk_cutting(const layer_sizes& of, size_t gates, bool needs_all_units)
       : of(of), rows_at_once(of.batch), units_at_once(of.units) {
-    constexpr size_t short_row = 128, least_products = 1 << 18;
+    constexpr size_t short_row = 128;
+    const size_t of_step = (of.batch + 3) * of.units * gates;  // a weight is read in the time of three products
+    const auto worth = [&](size_t products) { return std::clamp<size_t>(products >> 18, 1, of.threads); };
     if (of.threads > 1 && std::max(of.units, of.inputs) <= short_row && of.batch >= 4 * of.threads)
       rows_at_once = (of.batch - 1) / of.threads + 1;
     else if (!needs_all_units)
-      threads = std::clamp<size_t>(of.batch * of.units * of.units * gates / least_products, 1, of.threads);
+      threads = worth(of_step * of.units);
     if (threads > 1) units_at_once = cut_run(of.units, threads);
-    walks_at_once = threads > 1 ? 1 : std::min(of.threads, walks());
+    const size_t all = of_step * of.steps * of.directions * (of.inputs + of.units);
+    walks_at_once = threads > 1 ? 1 : std::min(worth(all), walks());
   }
 
   size_t blocks() const { return (of.units - 1) / units_at_once + 1; }
