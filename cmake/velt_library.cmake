@@ -43,8 +43,12 @@ velt_kernels(avx512 -mavx512f -mavx512bw -mavx512dq -mavx512vl -mf16c -Wno-unini
 
 # join_neighbours(OUT SOURCE...): files that include up to eight sources of one folder each. Most of a build's time goes
 # into reading headers, and neighbours read the same ones. What is private to a source has a name of its own there, since
-# neighbours share a namespace. The sanitizers' builds prove that each source includes what it uses.
+# neighbours share a namespace.
 function(join_neighbours out)
+  if(VELT_SANITIZE)   # these builds prove that each source includes what it uses
+    set(${out} ${ARGN} PARENT_SCOPE)
+    return()
+  endif()
   set(files)
   foreach(source IN LISTS ARGN)
     file(RELATIVE_PATH source ${PROJECT_SOURCE_DIR} ${source})
@@ -61,9 +65,6 @@ function(join_neighbours out)
   foreach(file IN LISTS files)
     file(CONFIGURE OUTPUT ${file} CONTENT "${includes_of_${file}}")
   endforeach()
-  if(VELT_SANITIZE)
-    set(files ${ARGN})
-  endif()
   set(${out} ${files} PARENT_SCOPE)
 endfunction()
 
