@@ -2,6 +2,7 @@
 
 #include "kernels/conversion/descriptor_conversion.h"
 #include "kernels/data_movement/streaming.h"
+#include "ops/arithmetic/plan.h"
 
 #include <algorithm>
 
@@ -35,9 +36,10 @@ void activate_converted(const VELTActivation& activation, const activation_eleme
 void run_activation(const VELTActivation& activation, const run_plan<2>& plan, const activation_elements& out,
                     const activation_elements& in, size_t threads) {
   const size_t size = element_bytes(out.type);
+  if (is_single_run(plan) && !leaves_caches(plan.nest.run * size, 1))
+    return activate(activation, out, in, plan.nest.run);
   const bool streams = !out.values && out.data != in.data &&      // results in place are in a cache already
                        leaves_caches(plan.elements() * size, plan.is_parallel() ? threads : 1);
-  if (plan.nest.rank == 0 && !plan.is_parallel() && !streams) return activate(activation, out, in, plan.nest.run);
   run_elements(
       plan,
       [&](const auto& offset, size_t n) {

@@ -75,4 +75,10 @@ run_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, b
   return plan;
 }
 
+// Whether one thread computes everything in one call, as most operations of small models do.
+template <size_t N> bool is_single_run(const run_plan<N>& plan) {
+  const bool is_small = !plan.split.parallel && plan.nest.run < least_shared_elements;
+  return plan.nest.rank == 0 && (is_small || !plan.is_parallel());
+}
+
 }  // namespace velt

@@ -8,6 +8,7 @@
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/data_movement/streaming.h"
 #include "ops/arithmetic/joined_runs.h"
+#include "ops/arithmetic/plan.h"
 
 #include <span>
 
@@ -140,7 +141,7 @@ template <size_t N>
 void run_kernel(const arithmetic_kernel& kernel, const run_plan<N>& plan, const kernel_operands<N>& operands,
                 size_t threads = 0, const VELTActivation* activation = nullptr) {
   const loop_nest<N>& nest = plan.nest;
-  if (nest.rank == 0 && !plan.is_parallel() && !activation &&
+  if (is_single_run(plan) && !activation &&
       !leaves_caches(nest.run * element_bytes(operands.type[0]), 1))
     return kernel.run[form_of(plan.fixed)](operands.data[0], &operands.data[1], nest.run);
   const kernel_run<N> all(kernel, plan, operands, threads, activation);
