@@ -1,6 +1,7 @@
 // Normalizations of images and of rows.
 #include "bench/uses/uses.h"
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -129,7 +130,15 @@ static const uses normalizations{
     rms_norm("rms norm of one row of 4096", 1),
     rms_norm("rms norm of 64 rows of 4096", 64),
     rms_norm("rms norm of 1024 rows of 4096", 1024),
-    graph("local response norm, 8 x 96 x 27 x 27", "x: fp32[8, 96, 27, 27]", "local_response_norm(x: x, size: 5)"),
+    graph("local response norm, 8 x 96 x 27 x 27", "x: fp32[8, 96, 27, 27]", "local_response_norm(x: x, size: 5)",
+          [](float* y, inputs x) {
+            for (size_t i = 0; i < 8 * 96 * 729; ++i) {
+              const size_t c = i / 729 % 96, first = c - std::min<size_t>(c, 2), end = std::min<size_t>(96, c + 3);
+              float squares = 0;
+              for (size_t k = first; k < end; ++k) squares += x[0][i + k * 729 - c * 729] * x[0][i + k * 729 - c * 729];
+              y[i] = x[0][i] * std::pow(1 + 1e-4f / 5 * squares, -0.75f);
+            }
+          }),
     training("training batch norm, 16 x 512 x 7 x 7", {16, 512, 49}),
     gradient("gradient of a batch norm, 16 x 512 x 7 x 7", {16, 512, 49}),
     gradient("gradient of a batch norm, 16 x 64 x 56 x 56", {16, 64, 56 * 56}),

@@ -92,6 +92,8 @@ struct running_sum_kernels {
                   ptrdiff_t in_step, bool exclusive);
   // Eight sums, each over a row of neighbours; `backwards` from the row's end.
   void (*rows)(void* sums, void* const* out, const void* const* in, size_t length, bool exclusive, bool backwards);
+  // Rows of up to `most_split` elements, which follow each other.
+  void (*short_rows)(void* out, const void* in, size_t length, size_t rows, bool exclusive, bool backwards);
 };
 
 struct slope_table { void (*of[reduction_slopes])(const slope_lines&); };          // null for `none`

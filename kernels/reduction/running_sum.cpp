@@ -22,8 +22,14 @@ class runner {
     const loop_nest<2>& groups = plan_.groups;
     const bool columns = groups.rank != 0 && groups.stride[0][0] == 1 && groups.stride[1][0] == 1;
     if (length_ == 0) return;
+    const auto length = static_cast<ptrdiff_t>(length_);
+    const bool short_rows = length_ <= most_split && step(0) == 1 && step(1) == 1 && group_step(0) == length &&
+                            group_step(1) == length;
     for_each_groups(plan_, length_, work_.threads, [&](range piece) {
       for_each_line(groups, piece, [&](const auto& first, size_t n) {
+        if (short_rows)
+          return kernels_.short_rows(out_ + bytes(first[1]), in_ + bytes(first[0]), length_, n, work_.exclusive,
+                                     work_.reverse);
         for (size_t done = 0, width; done < n; done += width) {
           width = std::min(n - done, columns ? most_sums : 8);
           const auto at = [&](size_t i) { return first[i] + static_cast<ptrdiff_t>(done) * group_step(i); };

@@ -1,5 +1,5 @@
 #include "kernels/reduction/kernel_tables.h"
-#include "kernels/simd/element_lanes.h"
+#include "kernels/simd/each_block.h"
 #include "kernels/simd/shuffle.h"
 
 #include <utility>
@@ -114,11 +114,44 @@ void run_rows(void* sums, void* const* out, const void* const* in, size_t length
   running.store(static_cast<Sum*>(sums));
 }
 
+template <class Sum, size_t n>
+void run_rows_of(Sum* __restrict out, const Sum* __restrict in, size_t rows, bool exclusive, bool backwards) {
+  for (size_t row = 0; row < rows; ++row, out += n, in += n) {
+    Sum sum = 0;
+    for (size_t k = 0; k < n; ++k) {
+      const size_t i = backwards ? n - 1 - k : k;
+      const Sum before = std::exchange(sum, plus(sum, in[i]));
+      out[i] = exclusive ? before : sum;
+    }
+  }
+}
+template <class E, class Sum>
+void run_short_rows(void* out, const void* in, size_t length, size_t rows, bool exclusive, bool backwards) {
+  constexpr void (*of_length[])(Sum*, const Sum*, size_t, bool, bool) = {
+      nullptr,             run_rows_of<Sum, 1>, run_rows_of<Sum, 2>, run_rows_of<Sum, 3>, run_rows_of<Sum, 4>,
+      run_rows_of<Sum, 5>, run_rows_of<Sum, 6>, run_rows_of<Sum, 7>, run_rows_of<Sum, 8>};
+  if constexpr (sizeof(typename E::type) == sizeof(Sum)) {
+    of_length[length](static_cast<Sum*>(out), static_cast<const Sum*>(in), rows, exclusive, backwards);
+  } else {
+    const auto same = [](lanes x) { return x; };
+    auto* to = static_cast<typename E::type*>(out);
+    const auto* from = static_cast<const typename E::type*>(in);
+    for (size_t some; rows != 0; rows -= some, to += some * length, from += some * length) {
+      some = std::min(rows_together, rows);
+      Sum x[rows_together * most_split], sums[rows_together * most_split];
+      each_block<f32>(x, some * length, same, run<E>{from});
+      of_length[length](sums, x, some, exclusive, backwards);
+      each_block<E>(to, some * length, same, run<f32>{sums});
+    }
+  }
+}
+
+template <class E, class Sum>
+constexpr running_sum_kernels kernels{run_columns<E, Sum>, run_rows<E, Sum>, run_short_rows<E, Sum>};
+
 }  // namespace
 
-constinit const running_sum_kernels running_sums[3] = {
-    {run_columns<f32, float>, run_rows<f32, float>},
-    {run_columns<f16, float>, run_rows<f16, float>},
-    {run_columns<integers<int32_t>, int32_t>, run_rows<integers<int32_t>, int32_t>}};
+constinit const running_sum_kernels running_sums[3] = {kernels<f32, float>, kernels<f16, float>,
+                                                       kernels<integers<int32_t>, int32_t>};
 
 }  // namespace velt::VELT_ISA
