@@ -1,6 +1,6 @@
 #include "kernels/sampling/sampling_kernels.h"
 
-#include "kernels/simd/each_block.h"
+#include "kernels/simd/bounded.h"
 #include "kernels/simd/parted.h"
 
 namespace velt::VELT_ISA {
@@ -26,20 +26,31 @@ template <class Place> void load_neighbours(const float* row, const Place* place
   part(from_halves(a, b), from_halves(c, d), left, right);
 }
 
+#ifdef __AVX512F__
+// Sixteen places that lie close, and their neighbours, come out of two registers.
+struct close_elements {
+  __m512 low, high;
+  __m512i places;
+  explicit close_elements(const float* row, const int32_t* at)
+      : low(_mm512_loadu_ps(row + at[0])), high(_mm512_loadu_ps(row + at[0] + 16)),
+        places(_mm512_sub_epi32(_mm512_load_si512(at), _mm512_set1_epi32(at[0]))) {
+    __builtin_prefetch(row + at[0] + 256);           // the rows that follow
+  }
+  lane_pair behind(int n) const {
+    return _mm512_permutex2var_ps(low, _mm512_add_epi32(places, _mm512_set1_epi32(n)), high);
+  }
+};
+#endif
+
 void stretch(const float* row, const tap_block* taps, size_t n, float* out) {
   const lanes one(1.0f);
   for (size_t i = 0; i < n; i += 16, ++taps) {
     const auto& [places, weights] = *taps;
 #ifdef __AVX512F__
-    // The neighbours of sixteen places that lie close come out of two registers.
     if (places[15] - places[0] < 31) {
-      const float* const near = row + places[0];
-      __builtin_prefetch(near + 256);                // the rows that follow
-      const __m512 low = _mm512_loadu_ps(near), high = _mm512_loadu_ps(near + 16);
-      const __m512i at = _mm512_sub_epi32(_mm512_load_si512(places), _mm512_set1_epi32(places[0]));
-      const lane_pair left = _mm512_permutex2var_ps(low, at, high), weight = lane_pair::load(weights);
-      const lane_pair right = _mm512_permutex2var_ps(low, _mm512_add_epi32(at, _mm512_set1_epi32(1)), high);
-      ((lane_pair(1.0f) - weight) * left + weight * right).store(out + i);
+      const close_elements close(row, places);
+      const lane_pair weight = lane_pair::load(weights);
+      ((lane_pair(1.0f) - weight) * close.behind(0) + weight * close.behind(1)).store(out + i);
       continue;
     }
 #endif
@@ -49,6 +60,52 @@ void stretch(const float* row, const tap_block* taps, size_t n, float* out) {
       const lanes weight = lanes::load(weights + k);
       ((one - weight) * left + weight * right).store(out + i + k);
     }
+  }
+}
+
+// Sixteen shares, or -0, which changes no sum.
+twice<lanes> load_shares(const float* outputs, const tap_block& taps) {
+  const auto& [places, weights] = taps;
+  const auto four = [&](int i) {
+    return _mm_setr_ps(outputs[places[i]], outputs[places[i + 1]], outputs[places[i + 2]], outputs[places[i + 3]]);
+  };
+#ifdef __AVX512F__
+  const lane_pair weight = lane_pair::load(weights),
+                  elements = places[15] - places[0] < 32
+                                 ? close_elements(outputs, places).behind(0)
+                                 : lane_pair(from_halves(four(0), four(4)), from_halves(four(8), four(12)));
+  return _mm512_mask_mul_ps(_mm512_set1_ps(-0.0f), _mm512_cmp_ps_mask(weight.v, _mm512_setzero_ps(), _CMP_GE_OQ),
+                            weight.v, elements.v);
+#else
+  const auto share = [&](int i) {
+    const lanes weight = lanes::load(weights + i);
+    return select(weight < lanes(0.0f), lanes(-0.0f), weight * from_halves(four(i), four(i + 4)));
+  };
+  return {share(0), share(8)};
+#endif
+}
+
+template <class E> void give(const given_row& p) {
+  using T = typename E::type;
+  using block = twice<lanes>;
+  const auto add = [](block sum, float weight, block share) {
+    sum = sum + block(weight) * share;
+    return std::is_same_v<E, f32> ? sum : block(E::round(sum.lower()), E::round(sum.upper()));
+  };
+  const auto n = static_cast<int64_t>(p.n), blocks = (n - 1) / 16 + 1;
+  T *const upper = static_cast<T*>(p.upper), *const lower = static_cast<T*>(p.lower);
+  const bool has_lower = p.lower_weight != 0, is_one = has_lower && upper == lower;
+  for (int64_t i = 0; i < blocks; ++i) {
+    block a = bounded_row<E>{upper, n, 0}.template load<block>(16 * i), b = a;
+    if (has_lower && !is_one) b = bounded_row<E>{lower, n, 0}.template load<block>(16 * i);
+    for (size_t k = 0; k < p.shares; ++k) {
+      const block share = load_shares(p.outputs, p.taps[static_cast<int64_t>(k) * blocks + i]);
+      a = add(a, p.upper_weight, share);
+      if (is_one) a = add(a, p.lower_weight, share);
+      else b = add(b, p.lower_weight, share);
+    }
+    store_first<E>(upper + 16 * i, a, n - 16 * i);
+    if (has_lower && !is_one) store_first<E>(lower + 16 * i, b, n - 16 * i);
   }
 }
 
@@ -230,7 +287,8 @@ template <class E> void copy(const sample_row& row) {
 
 template <class E>
 constexpr sampling_kernels kernels = {
-    {blend<E, pixel_blend::sums>, blend<E, pixel_blend::steps>, blend<E, pixel_blend::products>}, copy<E>, join<E>};
+    {blend<E, pixel_blend::sums>, blend<E, pixel_blend::steps>, blend<E, pixel_blend::products>}, copy<E>, join<E>,
+    give<E>};
 
 }  // namespace
 

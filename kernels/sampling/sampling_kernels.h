@@ -61,11 +61,23 @@ struct sample_row {
   float padding;                         // where there is no element
 };
 
+// What a row of outputs gives to the elements of two rows of the input: to each the first share, then the second...
+// A share is weights[i] * outputs[places[i]]; there is none where the weight is negative.
+struct given_row {
+  const float* outputs;
+  const tap_block* taps;                 // blocks for all elements, for each share
+  size_t shares;
+  void *upper, *lower;                   // n elements each; the same row takes each share twice
+  size_t n;
+  float upper_weight, lower_weight;      // with a weight of 0 the lower row is left alone
+};
+
 struct sampling_kernels {
   void (*blend[static_cast<size_t>(pixel_blend::size)])(const sample_row&);
   void (*copy)(const sample_row&);       // the upper left neighbours as they are
   // out[i] = (1 - weight) * upper[i] + weight * lower[i]; a weight of 0 leaves the lower row alone.
   void (*join)(const float* upper, const float* lower, float weight, size_t n, void* out);
+  void (*give)(const given_row&);
 };
 struct sampling_table {
   sampling_kernels types[3];             // fp32, fp16, bf16

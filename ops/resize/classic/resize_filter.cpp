@@ -7,7 +7,6 @@
 #include "kernels/sampling/resize.h"
 
 #include <algorithm>
-#include <bit>
 #include <new>
 #include <vector>
 
@@ -204,51 +203,72 @@ template <class T> float rounded(float x) { return to_float(from_float<T>(x)); }
 // of all elements, then the second, and so on.
 template <class T> class row_shares {
  public:
-  explicit row_shares(const axis_taps& taps) : columns_(static_cast<size_t>(taps.in)), row_(columns_) {
+  explicit row_shares(const axis_taps& taps)
+      : columns_(static_cast<size_t>(taps.in)), blocks_((columns_ - 1) / 16 + 1), outputs_(taps.out),
+        source_(resize_room(taps.out)) {
     std::vector<size_t> taken(columns_);
     const auto give = [&](int64_t to, size_t from, float weight) {
-      const size_t before = taken[static_cast<size_t>(to)]++ * columns_, share = before + static_cast<size_t>(to);
-      if (before == from_.size())
-        for (auto* const list : {&from_, &exists_}) list->resize(before + columns_);
-      weights_.resize(from_.size());
-      from_[share] = static_cast<uint32_t>(from), weights_[share] = weight, exists_[share] = ~0u;
+      const auto i = static_cast<size_t>(to);
+      const size_t block = taken[i]++ * blocks_ + i / 16;
+      if (block >= taps_.size()) taps_.resize(taps_.size() + blocks_, nothing());
+      taps_[block].places[i % 16] = static_cast<int32_t>(from), taps_[block].weights[i % 16] = weight;
     };
     for (size_t i = 0; i < taps.out; ++i) {
       const float right = rounded<T>(taps.weights[i]);
       give(taps.places[i], i, rounded<T>(1 - right));
       if (right != 0) give(std::min<int64_t>(taps.places[i] + 1, taps.in - 1), i, right);
     }
-    shares_.resize(from_.size());
-  }
-
-  void read(const T* outputs, ptrdiff_t step) {
-    for (size_t i = 0; i < from_.size(); ++i)
-      shares_[i] = weights_[i] * to_float(outputs[static_cast<ptrdiff_t>(from_[i]) * step]);
-  }
-
-  // Adds the shares times `weight`, each once more times `second` unless that is 0.
-  void add(T* to, ptrdiff_t step, float weight, float second) {
-    for (size_t i = 0; i < columns_; ++i) row_[i] = to_float(to[static_cast<ptrdiff_t>(i) * step]);
-    float* const row = row_.data();
-    for (size_t first = 0; first < shares_.size(); first += columns_) {
-      const float* const shares = shares_.data() + first;
-      const uint32_t* const exists = exists_.data() + first;
-      const auto add_all = [&](float factor) {
-        for (size_t i = 0; i < columns_; ++i) {          // without a branch, for wide registers
-          const auto sum = std::bit_cast<uint32_t>(rounded<T>(row[i] + factor * shares[i]));
-          row[i] = std::bit_cast<float>((sum & exists[i]) | (std::bit_cast<uint32_t>(row[i]) & ~exists[i]));
-        }
-      };
-      add_all(weight);
-      if (second != 0) add_all(second);
+    // Elements without a share look where the next one does.
+    auto next = static_cast<int32_t>(taps.out - 1);
+    for (size_t i = 16 * taps_.size(); i-- > 0;) {
+      int32_t& place = taps_[i / 16].places[i % 16];
+      if (taps_[i / 16].weights[i % 16] < 0) place = next;
+      next = i % (16 * blocks_) == 0 ? static_cast<int32_t>(taps.out - 1) : place;
     }
-    for (size_t i = 0; i < columns_; ++i) to[static_cast<ptrdiff_t>(i) * step] = from_float<T>(row_[i]);
+  }
+
+  struct row { T* data; ptrdiff_t step; float weight; };
+
+  // Both rows may be the same one. `behind`: elements that follow the outputs in memory and may be read.
+  void give(const T* outputs, ptrdiff_t step, size_t behind, row upper, row lower) {
+    const float* source = source_.data();
+    if constexpr (std::is_same_v<T, float>) {
+      if (step == 1 && behind >= resize_slack) source = outputs;
+    }
+    if (source == source_.data())
+      for (size_t i = 0; i < outputs_; ++i) source_[i] = to_float(outputs[static_cast<ptrdiff_t>(i) * step]);
+    const bool is_one = upper.data == lower.data;
+    T* const above = packed(upper, rows_[0]);
+    T* const below = is_one || lower.weight == 0 ? above : packed(lower, rows_[1]);
+    for_this_processor(sampling_kernels_of).types[code_of<T> == VELTDataTypeFloat32 ? 0 : 1].give(
+        {source, taps_.data(), taps_.size() / blocks_, above, below, columns_, upper.weight, lower.weight});
+    unpack(above, upper);
+    if (below != above) unpack(below, lower);
   }
 
  private:
-  size_t columns_;
-  std::vector<float> row_, weights_, shares_;
-  std::vector<uint32_t> from_, exists_;
+  static tap_block nothing() {
+    tap_block block{};
+    std::fill_n(block.weights, 16, -1.0f);
+    return block;
+  }
+
+  // Elements side by side: where they are, or a copy.
+  T* packed(row from, std::vector<T>& copy) const {
+    if (from.step == 1) return from.data;
+    copy.resize(columns_);
+    for (size_t i = 0; i < columns_; ++i) copy[i] = from.data[static_cast<ptrdiff_t>(i) * from.step];
+    return copy.data();
+  }
+  void unpack(const T* from, row to) const {
+    if (from != to.data)
+      for (size_t i = 0; i < columns_; ++i) to.data[static_cast<ptrdiff_t>(i) * to.step] = from[i];
+  }
+
+  size_t columns_, blocks_, outputs_;
+  std::vector<float> source_;
+  std::vector<T> rows_[2];
+  std::vector<tap_block> taps_;          // of each layer of shares
 };
 
 template <class T> void scatter(const resize_filter& f, const view& out, const view& in, const T* g, T* delta) {
@@ -264,12 +284,12 @@ template <class T> void scatter(const resize_filter& f, const view& out, const v
     for (size_t j = 0; j < plan.rows.out; ++j) {
       const float down = rounded<T>(plan.rows.weights[j]), up = rounded<T>(1 - down);
       const int64_t upper = plan.rows.places[j], lower = std::min(upper + 1, plan.rows.in - 1);
-      const auto add = [&](int64_t y, float weight, float second) {
-        shares.add(delta + offset[1] + y * stride_of(in, row), stride_of(in, column), weight, second);
+      const auto row_of = [&](int64_t y, float weight) {
+        return typename row_shares<T>::row{delta + offset[1] + y * stride_of(in, row), stride_of(in, column), weight};
       };
-      shares.read(g + offset[0] + static_cast<ptrdiff_t>(j) * stride_of(out, row), stride_of(out, column));
-      add(upper, up, upper == lower ? down : 0);
-      if (upper != lower && down != 0) add(lower, down, 0);
+      const bool is_packed = stride_of(out, row) == static_cast<ptrdiff_t>(plan.columns.out);
+      shares.give(g + offset[0] + static_cast<ptrdiff_t>(j) * stride_of(out, row), stride_of(out, column),
+                  is_packed ? (plan.rows.out - 1 - j) * plan.columns.out : 0, row_of(upper, up), row_of(lower, down));
     }
   });
 }
