@@ -116,21 +116,31 @@ int execute_resample_op(const OpCall& call) {
   if (element_count(out) == 0) return 0;
   const coordinate_rule rule(record.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
   const size_t columns = out.size[3];
-  const auto read = [&](ptrdiff_t offset, float* to) {
-    if (grid.stride[2] == 1) {
-      convert_elements(columns, grid.data_type, element_at(grid, offset), VELTDataTypeFloat32, to);
+  // n coordinates, `step` elements apart.
+  const auto read = [&](ptrdiff_t offset, ptrdiff_t step, size_t n, float* to) {
+    const size_t together = step == 1 ? n : 1;
+    for (size_t k = 0; k < n; k += together, offset += step)
+      convert_elements(together, grid.data_type, element_at(grid, offset), VELTDataTypeFloat32, to + k);
+  };
+  const auto read_both = [&](ptrdiff_t offset, float* first, float* second) {
+    if (grid.stride[2] != 2 || grid.stride[3] != 1) {
+      read(offset, grid.stride[2], columns, first);
+      read(offset + grid.stride[3], grid.stride[2], columns, second);
       return;
     }
-    for (size_t k = 0; k < columns; ++k, offset += grid.stride[2])
-      convert_elements(1, grid.data_type, element_at(grid, offset), VELTDataTypeFloat32, to + k);
+    float pairs[128];
+    for (size_t k = 0; k < columns; k += 64, offset += 128) {
+      const size_t n = std::min<size_t>(64, columns - k);
+      read(offset, 1, 2 * n, pairs);
+      for (size_t i = 0; i < n; ++i) first[k + i] = pairs[2 * i], second[k + i] = pairs[2 * i + 1];
+    }
   };
   const bool y_first = record.coordinates_format != 0, is_relative = record.coordinates_type == 1;
   sample_images(out, in, record.rules, !record.rules.allow_parallel,
                 [&](size_t image, size_t row, float* xs, float* ys) {
                   const ptrdiff_t offset =
                       static_cast<ptrdiff_t>(image) * grid.stride[0] + static_cast<ptrdiff_t>(row) * grid.stride[1];
-                  read(offset, y_first ? ys : xs);
-                  read(offset + grid.stride[3], y_first ? xs : ys);
+                  read_both(offset, y_first ? ys : xs, y_first ? xs : ys);
                   for (size_t k = 0; k < columns; ++k) {
                     if (is_relative) xs[k] += static_cast<float>(k), ys[k] += static_cast<float>(row);
                     xs[k] = (xs[k] + rule.offset) * rule.width + rule.half;
