@@ -119,6 +119,7 @@ void strip(const pool_plane& p, int64_t first, Row row) {
   const V column_factors =
       Pool::scales ? bounded_row<f32>{p.column_factors + first, width, 1}.template load<V>(0) : V(1.0f);
   constexpr bool may_end = !std::is_same_v<Row, endless_row<In>>;
+  if constexpr (may_end) row.near = begin;               // so it is, but the compiler does not know
   // Behind the last line, maxima see it once more.
   const auto reduce_line = [&](int64_t line, const V& before) {
     if (line >= p.rows.in && !Pool::adds) return before;
@@ -154,11 +155,23 @@ void strip(const pool_plane& p, int64_t first, Row row) {
 }
 
 template <class Pool, int K, int S, class In, class Out> void by_lines(const pool_plane& p) {
-  constexpr int64_t n = lanes_of<block>, span = S == 1 ? n + K - 1 : 2 * n + (K > 2 ? 2 : 0);
+  // What `load_taps` reads.
+#ifdef __AVX512F__
+  constexpr bool moves_lanes = std::is_same_v<In, f32>;
+#else
+  constexpr bool moves_lanes = false;
+#endif
+  constexpr int64_t n = pool_block, behind = K <= S ? 0 : moves_lanes || S == 1 ? K - S : 2, span = S * n + behind;
   const window_axis& columns = p.columns;
-  for (int64_t first = 0; first < columns.out; first += n) {
+  const auto is_inside = [&](int64_t first) {
     const int64_t begin = first * S - columns.before;
-    if (begin >= 0 && begin + span <= columns.in) strip<Pool, K, S, block, In, Out>(p, first, endless_row<In>{});
+    return begin >= 0 && begin + span <= columns.in;
+  };
+  for (int64_t first = 0; first < columns.out; first += n) {
+    // The last block reaches back if it then reads nothing behind the image.
+    if (first > columns.out - n && is_inside(columns.out - n)) first = columns.out - n;
+    const int64_t begin = first * S - columns.before;
+    if (is_inside(first)) strip<Pool, K, S, block, In, Out>(p, first, endless_row<In>{});
     else strip<Pool, K, S, block, In, Out>(p, first, bounded_row<In>{nullptr, columns.in, Pool::start, begin});
   }
 }
