@@ -47,12 +47,13 @@ class gate_products {
       return of_[gate]->add_product({units.begin, align_up(units.end, size_t{16})}, columns, n, sums, column, start);
     for (size_t j = 0; j < n && start; ++j) std::copy_n(start, units.end - units.begin, sums + j * column);
   }
-  // The same for all gates, whose sums are `pitch` floats apart.
+  // The same for all gates, whose sums are `pitch` floats apart. `start` has a row for each, of units rounded up to 16.
   void add_all(range units, const packed_columns& columns, size_t n, float* sums, size_t pitch, size_t column,
-               const float* start = nullptr, size_t start_pitch = 0) const {
+               const float* start = nullptr) const {
     if (are_joined_ && pitch == units_) return add(0, {0, gates_ * units_}, columns, n, sums, column, start);
     for (size_t g = 0; g < gates_; ++g)
-      add(g, units, columns, n, sums + g * pitch, column, start ? start + g * start_pitch + units.begin : start);
+      add(g, units, columns, n, sums + g * pitch, column,
+          start ? start + g * align_up(units_, size_t{16}) + units.begin : start);
   }
 
  private:

@@ -21,18 +21,21 @@ struct walk_weights {
         bias(places.take(gates + 1, of.row)) {}
 };
 
-// What one walk works with.
+// What one walk works with. As many steps meet their inputs' weights together as make a fast product and fit into the
+// caches.
+inline constexpr size_t most_steps_at_once = 256;
 struct walk_memory {
   size_t steps_at_once, rows_at_once;
   size_t pitch, column;                          // floats of a gate's sums for a block of units, and of all for a row
   packed_columns inputs, hidden[2], cells[2];
   float *sums, *apart, *h, *c;                   // the last three: a row of units for each sequence
 
-  walk_memory(size_t gates, const layer_sizes& of, const walk_cutting& cutting, bool has_peepholes,
-              float_places& places)
-      : steps_at_once(velt::steps_at_once(of.steps, cutting.rows_at_once)),
+  walk_memory(size_t gates, const walk_cutting& cutting, bool has_peepholes, float_places& places)
+      : steps_at_once(std::clamp<size_t>(most_steps_at_once / std::max<size_t>(cutting.rows_at_once, 1), 1,
+                                         std::max<size_t>(cutting.of.steps, 1))),
         rows_at_once(steps_at_once * cutting.rows_at_once), pitch(align_up(cutting.units_at_once, size_t{16})),
         column(gates * pitch + 16) {
+    const layer_sizes& of = cutting.of;
     const size_t rows = cutting.rows_at_once;
     const auto take = [&](size_t depth, size_t count) {
       return packed_columns{places.take(packed_columns::floats(depth, count)), count};
@@ -53,10 +56,10 @@ struct layer_memory {
 
   // `reserve(weights)` takes memory for those that are packed.
   template <class Reserve>
-  layer_memory(size_t gates, const layer_sizes& of, const walk_cutting& cutting, bool has_peepholes,
-               float_places& places, const Reserve& reserve) {
-    for (size_t d = 0; d < of.directions; ++d) reserve(weights.emplace_back(gates, of, places));
-    for (size_t i = 0; i < cutting.walks_at_once; ++i) walks.emplace_back(gates, of, cutting, has_peepholes, places);
+  layer_memory(size_t gates, const walk_cutting& cutting, bool has_peepholes, float_places& places,
+               const Reserve& reserve) {
+    for (size_t d = 0; d < cutting.of.directions; ++d) reserve(weights.emplace_back(gates, cutting.of, places));
+    for (size_t i = 0; i < cutting.walks_at_once; ++i) walks.emplace_back(gates, cutting, has_peepholes, places);
   }
 };
 
@@ -74,9 +77,9 @@ struct layer_memory {
 //   end(b, h, c)                  sees the last states of a sequence
 template <class Layer> class layer_walk {
  public:
-  layer_walk(const Layer& layer, const layer_sizes& of, const walk_cutting& cutting, const walk_weights& weights,
-             const walk_memory& memory, bool is_backwards, range rows)
-      : layer_(layer), of_(of), cutting_(cutting), weights_(weights), m_(memory), is_backwards_(is_backwards),
+  layer_walk(const Layer& layer, const walk_cutting& cutting, const walk_weights& weights, const walk_memory& memory,
+             bool is_backwards, range rows)
+      : layer_(layer), of_(cutting.of), cutting_(cutting), weights_(weights), m_(memory), is_backwards_(is_backwards),
         rows_(rows) {}
 
   void go() {
@@ -116,7 +119,7 @@ template <class Layer> class layer_walk {
     });
     cutting_.for_each_block([&](range units) {
       weights_.from_input.add_all(units, m_.inputs, first_[end - begin], sums_at(units, 0), m_.pitch, m_.column,
-                                  weights_.bias, of_.row);
+                                  weights_.bias);
     });
   }
 

@@ -248,7 +248,7 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
   const weight_reading reading(call, of, Cell::gates, operands.has_constant_weights);
   const auto lay_out = [&](float_places& places) {
     float_places kept(reading.kept);
-    return layer_memory(Cell::gates, of, cutting, false, places, [&](walk_weights& made) {
+    return layer_memory(Cell::gates, cutting, false, places, [&](walk_weights& made) {
       for (size_t g = 0; g < Cell::gates && !reading.in_place; ++g) {
         made.from_input.reserve(g, of.units, of.inputs, reading.kept ? kept : places);
         made.from_state.reserve(g, of.units, of.units, reading.kept ? kept : places);
@@ -270,7 +270,7 @@ int run_layer(const OpCall& call, const Cell& cell, const rnn_params& how, const
   if (reading.state) *reading.state = weight_reading::are_packed;
   cutting.for_each_walk([&](size_t d, range rows, size_t walk) {
     const graph_layer<Cell> layer{{}, cell, t, how, of, d * of.units};
-    layer_walk(layer, of, cutting, ready.weights[d], ready.walks[walk], how.direction == 1 || d == 1, rows).go();
+    layer_walk(layer, cutting, ready.weights[d], ready.walks[walk], how.direction == 1 || d == 1, rows).go();
   });
   return 0;
 }

@@ -46,12 +46,6 @@ class float_places {
   std::optional<size_t> used_ = 0;
 };
 
-// Steps whose inputs are multiplied together: enough rows for a fast product, and few enough for the caches.
-inline constexpr size_t most_steps_at_once = 256;
-constexpr size_t steps_at_once(size_t steps, size_t rows) {
-  return std::clamp<size_t>(most_steps_at_once / std::max<size_t>(rows, 1), 1, std::max<size_t>(steps, 1));
-}
-
 struct layer_sizes {
   size_t threads, steps, batch, inputs, units, directions;
   size_t row = align_up(units, size_t{16});      // floats between the states of two sequences

@@ -86,7 +86,7 @@ struct forward_memory {
   forward_memory(const lstm_run& run, const walk_cutting& cutting, bool has_cache, float_places& places)
       : hidden(has_cache || run.layers == 1 ? nullptr : places.take(run.batch * run.steps * run.directions, run.row)),
         converted(places.take(run.converted_weights())),
-        layer(lstm_gate_count, run, cutting, run.has_any(lstm_source::cell), places, [&](walk_weights& weights) {
+        layer(lstm_gate_count, cutting, run.has_any(lstm_source::cell), places, [&](walk_weights& weights) {
           reserve_weights(run, lstm_source::input, weights.from_input, places);
           reserve_weights(run, lstm_source::hidden, weights.from_state, places);
           reserve_weights(run, lstm_source::cell, weights.from_cell, places);
@@ -110,7 +110,7 @@ void walk_all_layers(const lstm_run& run, const walk_cutting& cutting, const lst
       load_weights(run, {layer, d}, memory.converted, memory.layer.weights[d]);
     cutting.for_each_walk([&](size_t d, range rows, size_t walk) {
       const classic_layer one = {run, cache, layer + 1 < run.layers ? dropout : nullptr, {layer, d}};
-      layer_walk(one, run, cutting, memory.layer.weights[d], memory.layer.walks[walk], d == 1, rows).go();
+      layer_walk(one, cutting, memory.layer.weights[d], memory.layer.walks[walk], d == 1, rows).go();
     });
   }
 }
