@@ -28,10 +28,11 @@ int run_input(const OpCall& call, size_t input, const input_copy& copy, bool sin
 template <class Plan>
 int copy_input(const OpCall& call, bool single_thread, Plan&& plan, bool plans_always = false) {
   const auto make = [&](input_copy& made) {
-    std::array<view, 2> tensors;
-    if (!load_shapes(call, tensors)) return false;
+    if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
+    const view to = make_tensor_shape_view(call.context, call.output());
+    view from = make_tensor_shape_view(call.context, call.input());        // there may be more outputs in front of it
     made.nest.run = 0;
-    const auto found = element_count(tensors[0]) ? plan(tensors[0], tensors[1]) : std::optional(made);
+    const auto found = element_count(to) ? plan(to, from) : std::optional(made);
     return found && (made = *found, true);
   };
   if (input_copy made; plans_always) return make(made) ? run_input(call, 0, made, single_thread) : -1;
