@@ -56,19 +56,17 @@ double dnnl_seconds(const layer& l, int64_t batch, float* in, float* out) {
 void pools(benchmark::State& state, const layer& l, int64_t batch, size_t threads) {
   const window_axis axis{l.size, l.out, l.window, l.step, 1, l.before};
   const pool_planes planes({.function = l.function, .rows = axis, .columns = axis}, VELTDataTypeFloat32,
-                           VELTDataTypeFloat32, {0, l.size, 1}, {0, l.out, 1});
+                           VELTDataTypeFloat32, {.line = l.size, .image = l.size * l.size},
+                           {.line = l.out, .image = l.out * l.out});
   const auto images = static_cast<size_t>(batch * channels), from = static_cast<size_t>(l.size * l.size),
              to = static_cast<size_t>(l.out * l.out);
   bench::memory in(images * from * sizeof(float)), out(images * to * sizeof(float));
-  const auto run = [&](size_t image) {
-    planes.run(in.data() + image * from * sizeof(float), out.data() + image * to * sizeof(float));
+  const auto run = [&](size_t image, size_t count) {
+    planes.run(in.data() + image * from * sizeof(float), out.data() + image * to * sizeof(float), count);
   };
   compare_with_copy(state, images * (from + to) * sizeof(float), threads == 1, [&] {
-    if (threads == 1) for (size_t image = 0; image < images; ++image) run(image);
-    else
-      parallel_apply(images / 8, threads, [&](size_t part, size_t) {
-        for (size_t i = 0; i < 8; ++i) run(8 * part + i);
-      });
+    if (threads == 1) run(0, images);
+    else parallel_apply(images / 8, threads, [&](size_t part, size_t) { run(8 * part, 8); });
   });
 #ifdef VELT_BENCH_DNNL
   omp_set_num_threads(static_cast<int>(threads));
