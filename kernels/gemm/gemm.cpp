@@ -55,10 +55,12 @@ class piece {
   }
 
   // Few columns, and A can be read where it lies: the values of p are neighbours, or rows are. With 8 columns and more
-  // that needs long lines, and floats are better packed in passing.
+  // that needs long lines, and floats are better packed in passing, unless they wait in memory.
   static bool has_dots(const product& of) { return of.n < 8 && of.m >= 8 && of.a.stride[1] == 1; }
   static bool has_lines(const product& of) {
-    return of.a.stride[0] == 1 && (of.n < 8 ? of.m >= 8 : of.a.type != 0 && of.n <= gemm_line_columns && of.m >= 128);
+    if (of.a.stride[0] != 1 || of.n < 8) return of.a.stride[0] == 1 && of.m >= 8;
+    const bool waits_in_memory = of.m * of.k > size_t{1} << 22;
+    return of.n <= gemm_line_columns && of.m >= 128 && (of.a.type != 0 || (of.n > 8 && waits_in_memory));
   }
 
  private:
@@ -443,7 +445,8 @@ class cutting {
     } else {
       const size_t even = threads / std::gcd(threads, count);    // so that each thread gets as many
       const size_t goal = std::min(std::max<size_t>(1, wanted / (count * even)) * even, parts() * work / least_work);
-      if (goal > parts()) cut(goal, reads_lines ? least_line(of.m, threads) : row_unit, !reads_lines);
+      const size_t shares = of.n <= gemm_line_columns ? threads : 2 * threads;   // longer ones may wait for a core
+      if (goal > parts()) cut(goal, reads_lines ? least_line(of.m, shares) : row_unit, !reads_lines);
     }
   }
 
