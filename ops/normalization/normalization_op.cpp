@@ -61,6 +61,7 @@ int normalization::validate() {
       return invalid(*this, MessageLevel::unsupported, "normalization op only supports {FP16, FP32} parameters");
   }
   if (!(epsilon >= 0)) return invalid(*this, MessageLevel::error, name() + ": epsilon is negative or not a number");
+  if (const int refusal = validate_parameters()) return refusal;
   return check_shapes();
 }
 

@@ -47,7 +47,8 @@ class normalization : public Operation {
  private:
   Operation* activation_behind() const;
   Operation* sum_behind() const;
-  int cast_parameter(const char* name);
+  int validate_parameters() const;
+  void cast_parameter(const char* name);
   void store_inverse_deviation();
 };
 

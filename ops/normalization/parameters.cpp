@@ -5,7 +5,9 @@
 #include "ops/data_movement/static_copy.h"
 #include "ops/normalization/normalization_op.h"
 
+#include <algorithm>
 #include <cmath>
+#include <string_view>
 
 namespace velt::graph_compiler::op {
 namespace {
@@ -47,17 +49,46 @@ std::unique_ptr<TensorConstant> make_constant(const normalization& op, const Ten
   return constant;
 }
 
+// Whether folding may still make a constant of it: never of what is computed from an input of the function. Long ways
+// aren't followed to their beginning.
+bool may_become_constant(const Tensor& tensor, int& steps) {
+  if (tensor.is_constant() || --steps < 0) return true;
+  const Operation* producer = tensor.owner->unique_producer_of(&tensor);
+  if (!producer || producer->must_constexpr_replace()) return producer;
+  return std::ranges::all_of(producer->inputs(),
+                             [&](const auto& input) { return may_become_constant(*input.second, steps); });
+}
+
+// Parameters that the kernels read in another form are rewritten, once: they have to be constants.
+template <class F> int check_parameters(const normalization& op, F&& is_fixed) {
+  const VELTDataType type = op.output("output")->data_type;
+  for (const char* name : {"variance", "mean", "gamma", "beta"}) {
+    const Tensor* given = op.find_input(name);
+    if (!given || is_fixed(*given)) continue;
+    if (name == std::string_view("variance"))
+      return invalid(op, MessageLevel::unsupported, "batch_norm needs a variance that is a constant");
+    if (given->data_type != type)
+      return invalid(op, MessageLevel::unsupported,
+                     op.name() + " needs " + name + " in the type of its output, or a constant");
+  }
+  return 0;
+}
+
 }  // namespace
 
+int normalization::validate_parameters() const {
+  return check_parameters(*this, [](const Tensor& tensor) {
+    int steps = 64;
+    return may_become_constant(tensor, steps);
+  });
+}
+
 int normalization::repack_data(TargetUnit) {
-  if (norm == norm_kind::batch) {
-    if (!input("variance")->is_constant())
-      return -invalid(*this, MessageLevel::unsupported, "batch_norm needs a variance that is a constant");
-    store_inverse_deviation();
-    if (const int status = cast_parameter("mean")) return status;
-  }
-  const int status = cast_parameter("gamma");
-  return status ? status : cast_parameter("beta");
+  if (const int refusal = check_parameters(*this, [](const Tensor& tensor) { return tensor.is_constant(); }))
+    return -refusal;
+  if (norm == norm_kind::batch) store_inverse_deviation();
+  for (const char* name : {"mean", "gamma", "beta"}) cast_parameter(name);
+  return 0;
 }
 
 void normalization::store_inverse_deviation() {
@@ -68,17 +99,13 @@ void normalization::store_inverse_deviation() {
   set_input("rsqrtvar", owner->add_tensor(std::move(inverse)));
 }
 
-int normalization::cast_parameter(const char* parameter) {
+void normalization::cast_parameter(const char* parameter) {
   const Tensor *given = find_input(parameter), *out = output("output");
-  if (!given || given->data_type == out->data_type) return 0;
-  if (!given->is_constant())
-    return -invalid(*this, MessageLevel::unsupported,
-                   name() + " needs " + parameter + " in the type of its output, or a constant");
+  if (!given || given->data_type == out->data_type) return;
   const std::string type(element_name(out->data_type));
   auto cast = make_constant(*this, *given, "casted(" + given->name() + ", " + type + ")");
   set_copies(*cast, {{static_cast<const TensorConstant*>(given), copy_between(view_of(*cast), view_of(*given))}});
   set_input(parameter, owner->add_tensor(std::move(cast)));
-  return 0;
 }
 
 }  // namespace velt::graph_compiler::op

@@ -209,7 +209,11 @@ function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1], n: int8[2], k: int32[
     new = relu(x: old) with (qefId: uint64{19})
     write_state(input: s, data: new) with (qefId: uint64{20})
     t = conv_transpose(x: k, weight: int32[1, 1, 2]{1}, strides: [2], pad_type: "valid") with (qefId: uint64{21})
-    return y, z, w, c, t
+    v = exp(x: [1.0, 2.0]) with (qefId: uint64{22})
+    f = batch_norm(x: x, mean: v, variance: v) with (qefId: uint64{23})
+    m = reduce_mean(x: x, axes: [0]) with (qefId: uint64{24})
+    g = batch_norm(x: x, mean: v, variance: m) with (qefId: uint64{25})
+    return y, z, w, c, t, f, g
 }
 )");
   const auto context = QEF::QEFContext::Make();
@@ -229,10 +233,11 @@ function main(x: fp32[3, 2], a: fp16[3, 2], b: fp16[3, 1], n: int8[2], k: int32[
   VELTValue* result = VELTGraphY3Validate(1, request);
   EXPECT_EQ(VELTValueGetNumber(VELTDictionaryGet(result, "resultsVersion")), 1);
   const std::map<int64_t, const char*> reasons = {{9, "linalg_lstsq"}, {11, "no_such_operator"}, {15, "only supports"},
-                                                  {19, "only supports"}, {21, "only supports"}};
-  int64_t ids[12];
-  const size_t count = VELTDictionaryGetNumbers(result, 12, ids);
-  EXPECT_EQ(count, 10u);
+                                                  {19, "only supports"}, {21, "only supports"},
+                                                  {25, "a variance that is a constant"}};
+  int64_t ids[16];
+  const size_t count = VELTDictionaryGetNumbers(result, 16, ids);
+  EXPECT_EQ(count, 14u);
   for (const int64_t id : std::span(ids, count)) {
     const VELTValue* found = VELTDictionaryGetNumbered(result, id);
     const auto reason = reasons.find(id);
