@@ -36,11 +36,11 @@ typedef struct multihead_attention_layer_parameters {
 VELT_API VELTFilter VELTFilterCreateLayerMultiheadAttention(const multihead_attention_layer_parameters* layer,
                                                             const filter_parameters* parameters);
 
-/* Items of a batch are strides apart, in elements; those of the mask in bytes. `key_mask` leaves out the keys where it
-   is
-   1. `add_to_attention`, [T, S], [heads, T, S] or [batch, heads, T, S], is added to the scores, or leaves out pairs
-   where it is true. Both may be null. The cache is what the backward call reads. Sizes are capacities: a size without
-   memory receives what is needed, and nothing is computed. 0; another value, with a message, for a failure. */
+/* Items of a batch are strides apart, in elements; those of the mask in bytes. `key_mask` leaves out the keys where
+   it is 1. `add_to_attention`, [T, S], [heads, T, S] or [batch, heads, T, S], is added to the scores, or leaves out
+   pairs where it is true. Both may be null.
+   The cache is what the backward call reads. Sizes are capacities: a size without memory receives what is needed, and
+   nothing is computed. 0; another value, with a message, for a failure. */
 VELT_API int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
                                          const void* key, size_t key_stride, const VELTNDArrayDescriptor* key_mask,
                                          size_t key_mask_stride, const void* value, size_t value_stride, void* output,
