@@ -108,7 +108,7 @@ enum {
   VELTActivationFunctionHardShrink = 25,            /* 0 where |v| <= |alpha| */
   VELTActivationFunctionSoftShrink = 26,            /* v moved by |alpha| toward 0 */
   VELTActivationFunctionTanhShrink = 27,            /* v - tanh(v); gradient needs v */
-  VELTActivationFunctionThresholdedReLU = 28,       /* beta where v <= alpha; gradient needs v */
+  VELTActivationFunctionThresholdedReLU = 28,       /* beta where v <= alpha; gradient needs v if beta > alpha */
   VELTActivationFunctionPReLUPerChannel = 29,       /* leaky ReLU with a slope per channel; gradient needs v */
   VELTActivationFunctionHardSwish = 30,             /* gradient needs v */
   VELTActivationFunctionSiLU = 31,                  /* gradient needs v */
