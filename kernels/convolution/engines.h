@@ -23,6 +23,10 @@ void convolve_sparse(const convolution& of);               // of.listed
 void convolve_without_outside(const convolution& of);      // term by term, where weights are infinite
 void write_biases(const convolution& of);                  // sums without terms
 
+constexpr bool has_volumes(const convolution& of) {
+  return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
+}
+
 // Whether each result is a sum over the channels of a single position.
 constexpr bool is_pointwise(const convolution& of) {
   const auto is_point = [](const window_axis& axis) {
@@ -40,8 +44,7 @@ constexpr bool is_depthwise(const convolution& of) {
   };
   return of.inputs == 1 && (of.columns.window == 3 || of.columns.window == 5) && of.columns.step <= 2 &&
          is_small(of.rows) && is_small(of.columns) && !of.is_small && !of.are_panels && !of.are_turned &&
-         !has_gaps(of) && !of.winograd && of.input.column == 1 && of.output.column == 1 && of.slices.window == 1 &&
-         of.slices.in == 1 && of.slices.out == 1;
+         !has_gaps(of) && !of.winograd && of.input.column == 1 && of.output.column == 1 && !has_volumes(of);
 }
 
 // Activations that kernels apply to sums in their registers: results lie between 0 and `most`, if anywhere.
@@ -60,10 +63,6 @@ constexpr result_bounds bounds_of(const VELTActivation& activation) {
 constexpr bool has_simple_results(const convolution& of) {
   return bounds_of(of.activation).are_known && of.output.type == VELTDataTypeFloat32 && of.output.column == 1 &&
          of.output.channel >= 0;
-}
-
-constexpr bool has_volumes(const convolution& of) {
-  return of.slices.in != 1 || of.slices.out != 1 || of.slices.window != 1 || of.slices.before != 0;
 }
 
 // Whether each channel grows to twice its width, and every result sees an element of it. Weights are read where they
