@@ -57,7 +57,7 @@ group_fold::group_fold(const reduction& work)
   if (work.order == reduction_order::graph) reverse(plan_.members, has_rows_ ? 1 : 0);
 }
 
-void group_fold::start(group_states& states, reduction_step step, size_t count) const {
+double group_fold::start_of(reduction_step step) const {
   double value = step == reduction_step::product || step == reduction_step::all ? 1 : 0;
   if (step == reduction_step::maximum || step == reduction_step::argmax) value = lowest(type_);
   if (step == reduction_step::minimum || step == reduction_step::argmin)
@@ -65,6 +65,11 @@ void group_fold::start(group_states& states, reduction_step step, size_t count) 
   // Places of 16 bits are looked for from infinity on.
   if (step == reduction_step::argmin && is_floating(type_) && work_.output.data_type == VELTDataTypeUInt16)
     value = std::numeric_limits<double>::infinity();
+  return value;
+}
+
+void group_fold::start(group_states& states, reduction_step step, size_t count) const {
+  const double value = start_of(step);
   switch (state(step)) {
     case reduction_state::fp32: std::fill_n(states.as<float>(), count + 8, static_cast<float>(value)); break;
     case reduction_state::fp64: std::fill_n(states.as<double>(), count + 8, value); break;
@@ -86,6 +91,7 @@ bool group_fold::folds_rows(reduction_step step) const {
 
 void group_fold::fold(group_states& states, const group_line& groups, reduction_step step, float parameter) const {
   constexpr size_t worth_sharing = 1 << 17;
+  if (reduce_short_rows(states.as<float>(), groups, step, {})) return;
   const bool is_alone = plan_.groups.rows() == 1 && !weighted_ && (plan_.members.rank == 1 || !adds_rows(step, groups));
   const bool joins_parts = state(step) == reduction_state::fp32 &&
                            (step < reduction_step::product || step == reduction_step::maximum ||
@@ -196,22 +202,48 @@ void group_fold::fold_weighted_columns(group_states& states, const group_line& g
 
 // Whether groups are rows of a few elements that follow each other.
 bool group_fold::has_short_rows(const group_line& groups) const {
-  return has_rows_ && plan_.members.rank == 1 && members_ != 0 && members_ <= most_split && groups.count > 8 &&
-         groups.step[0] == static_cast<ptrdiff_t>(members_);
+  return has_rows_ && plan_.members.rank == 1 && members_ != 0 && members_ <= most_split &&
+         (groups.count == 1 || groups.step[0] == static_cast<ptrdiff_t>(members_));
 }
+
+// f(first, rows) for some of them at a time. Elements of 32 bits are read where they lie.
+template <class F> void group_fold::each_short_rows(const group_line& groups, F&& f) const {
+  const VELTDataType type = type_ == VELTDataTypeBoolean ? VELTDataType{VELTDataTypeUInt8} : type_;
+  const size_t size = element_bytes(type);
+  const auto* const from = static_cast<const std::byte*>(work_.input.data) +
+                           groups.first[0] * static_cast<ptrdiff_t>(size);
+  for (size_t done = 0, n; done < groups.count; done += n) {
+    n = std::min(rows_together, groups.count - done);
+    float wide[most_split * rows_together];
+    const std::byte* const x = from + done * members_ * size;
+    if (size != sizeof(float)) convert_elements(n * members_, type, x, wide_type(), wide);
+    f(done, short_rows{size == sizeof(float) ? reinterpret_cast<const float*>(x) : wide, members_, n});
+  }
+}
+
+bool group_fold::reduce_short_rows(float* results, const group_line& groups, reduction_step step,
+                                   short_rows how) const {
+  const short_row_kernels& kernels = for_this_processor(short_rows_of);
+  const auto reduce = adds_rows(step, groups) ? kernels.add : kernels.reduce[static_cast<size_t>(step)];
+  if (!reduce || !is_floating(type_) || !has_short_rows(groups)) return false;
+  how.start = static_cast<float>(start_of(step));
+  each_short_rows(groups, [&](size_t first, const short_rows& some) {
+    how.x = some.x, how.length = some.length, how.rows = some.rows;
+    reduce(results + first, how);
+  });
+  return true;
+}
+
 void group_fold::fold_short_rows(group_states& states, const group_line& groups, reduction_step step,
                                  fold_details details) const {
   const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
   const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
-  const auto* const from = static_cast<const std::byte*>(work_.input.data) +
-                           groups.first[0] * static_cast<ptrdiff_t>(element_bytes(type_));
-  for (size_t done = 0, n; done < groups.count; done += n) {
-    n = std::min(rows_together, groups.count - done);
+  each_short_rows(groups, [&](size_t first, const short_rows& some) {
     float lines[most_split * rows_together];
-    kernels_.split[element_](lines, from + done * members_ * element_bytes(type_), members_, n);
-    details.positions = states.numbers + done;
-    kernel(states.values + done * size, lines, n, members_, rows_together, details);
-  }
+    for_this_processor(short_rows_of).split(lines, some);
+    details.positions = states.numbers + first;
+    kernel(states.values + first * size, lines, some.rows, members_, rows_together, details);
+  });
 }
 
 // Eight groups at a time, whose members come as lines of eight: for any strides, and for weights.

@@ -36,9 +36,14 @@ class group_fold {
   // Begins with the step's start value. `parameter` is that of `fold_details`.
   void fold(group_states& states, const group_line& groups, reduction_step step, float parameter) const;
 
+  // Rows of a few elements that follow each other become results at once, which `how` tells from states. Answers false,
+  // with nothing done, for all other groups, and for steps that need more.
+  bool reduce_short_rows(float* results, const group_line& groups, reduction_step step, short_rows how) const;
+
  private:
   using tile = float[64 * 8];              // lines of eight groups, in fp32 or int32
 
+  double start_of(reduction_step step) const;
   void start(group_states& states, reduction_step step, size_t count) const;
   bool folds_rows(reduction_step step) const;
   bool takes_columns(const group_line& groups) const;
@@ -52,6 +57,7 @@ class group_fold {
   void fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
                              fold_details details, range members) const;
   bool has_short_rows(const group_line& groups) const;
+  template <class F> void each_short_rows(const group_line& groups, F&& f) const;
   void fold_short_rows(group_states& states, const group_line& groups, reduction_step step,
                        fold_details details) const;
   void fold_tiles(group_states& states, const group_line& groups, reduction_step step, fold_details details,

@@ -1,69 +1,11 @@
 #include "kernels/reduction/kernel_tables.h"
-#include "kernels/simd/math.h"
+#include "kernels/reduction/steps.h"
 #include "kernels/simd/row_sum.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
-// --- Steps: what an element gives to its group's state, and how the state takes it ---------------------------------
-
-struct sum {
-  static lanes of(lanes x, float) { return x; }
-  static double_lanes of(int_lanes x, float) { return to_double(x); }
-  template <class V> static V join(V state, V x) { return state + x; }
-  template <class V> static V start(V) { return V(0); }
-};
-struct squares : sum {
-  static lanes of(lanes x, float) { return x * x; }
-  static double_lanes of(int_lanes x, float) { return to_double(x * x); }
-};
-struct squares_in_bf16 : sum {
-  static lanes of(lanes x, float) { return b16::round(x * x); }
-};
-struct magnitudes : sum {
-  static lanes of(lanes x, float) { return abs(x); }
-  static double_lanes of(int_lanes x, float) { return and_not(double_lanes(-0.0), to_double(x)); }
-};
-struct logarithms : sum {
-  static lanes of(lanes x, float epsilon) { return log(x + lanes(epsilon)); }
-  static double_lanes of(int_lanes x, float epsilon) { return to_double(of(to_lanes(x), epsilon)); }
-};
-struct exponentials : sum {
-  static lanes of(lanes x, float shift) {
-    x = x - lanes(shift);
-    return and_not(x < lanes(-104.0f), exp(x)) | is_nan(x);
-  }
-  static double_lanes of(int_lanes x, float shift) { return to_double(of(to_lanes(x), shift)); }
-};
-struct product : sum {
-  template <class V> static V join(V state, V x) { return state * x; }
-  template <class V> static V start(V) { return V(1); }
-};
-
-// Any order gives the same results, and so does an element that is taken twice.
-struct free_order {
-  static lanes of(lanes x, float) { return x; }
-  static int_lanes of(int_lanes x, float) { return x; }
-  template <class V> static V start(V state) { return state; }
-};
-struct maximum : free_order {
-  template <class V> static V join(V state, V x) { return max(x, state); }      // a NaN never gets in
-  template <class V> static V better(V x, V state) { return x > state; }
-  template <class T> static bool beyond(T x, T state) { return x > state; }
-};
-struct minimum : free_order {
-  template <class V> static V join(V state, V x) { return min(x, state); }
-  template <class V> static V better(V x, V state) { return x < state; }
-  template <class T> static bool beyond(T x, T state) { return x < state; }
-};
-struct any : free_order {
-  using free_order::of;
-  static int_lanes of(lanes x, float) { return bits_of(x != lanes(0.0f)) & int_lanes(1); }
-  static int_lanes join(int_lanes state, int_lanes x) { return state | x; }
-};
-struct all : any {
-  static int_lanes join(int_lanes state, int_lanes x) { return state & x; }
-};
+using namespace steps;
 
 // --- States --------------------------------------------------------------------------------------------------------
 
@@ -280,92 +222,12 @@ template <class E> void turn(void* lines, const void* const* rows, size_t length
   }
 }
 
-#ifdef __AVX512F__
-// Sixteen rows of n elements: where the elements of each line stand, counted in pairs of registers.
-template <size_t n> struct places_in_pairs {
-  alignas(64) int32_t place[n][16];
-  __mmask16 pair[n][(n + 1) / 2];
-  constexpr places_in_pairs() : place(), pair() {
-    for (size_t k = 0; k < n; ++k)
-      for (size_t i = 0; i < 16; ++i) {
-        place[k][i] = static_cast<int32_t>((i * n + k) % 32);
-        pair[k][(i * n + k) / 32] |= static_cast<__mmask16>(1u << i);
-      }
-  }
-};
-template <size_t n> void split_sixteen(float* lines, const float* x) {
-  static constexpr places_in_pairs<n> from;
-  __m512 in[n + 1];
-  for (size_t r = 0; r < n; ++r) in[r] = _mm512_loadu_ps(x + 16 * r);
-  in[n] = in[n - 1];
-  for (size_t k = 0; k < n; ++k) {
-    const __m512i place = _mm512_load_si512(from.place[k]);
-    __m512 line = _mm512_permutex2var_ps(in[0], place, in[1]);
-    for (size_t pair = 1; 2 * pair < n; ++pair)
-      line = _mm512_mask_mov_ps(line, from.pair[k][pair],
-                                   _mm512_permutex2var_ps(in[2 * pair], place, in[2 * pair + 1]));
-    _mm512_storeu_ps(lines + k * rows_together, line);
-  }
-}
-#endif
-
-// Rows of n elements that follow each other, as n lines.
-template <size_t n> void split_rows(float* __restrict lines, const float* __restrict x, size_t rows) {
-  size_t i = 0;
-#ifdef __AVX512F__
-  for (; rows - i >= 16; i += 16) split_sixteen<n>(lines + i, x + i * n);
-#endif
-  for (; i < rows; ++i)
-    for (size_t k = 0; k < n; ++k) lines[k * rows_together + i] = x[i * n + k];
-}
-template <class E> void split(void* lines, const void* in, size_t length, size_t rows) {
-  constexpr void (*of_length[])(float*, const float*, size_t) = {
-      nullptr,       split_rows<1>, split_rows<2>, split_rows<3>, split_rows<4>,
-      split_rows<5>, split_rows<6>, split_rows<7>, split_rows<8>};
-  const auto* from = static_cast<const typename E::type*>(in);
-  float wide[rows_together * most_split];
-  const void* x = in;
-  if constexpr (sizeof(*from) != sizeof(float)) {
-    const size_t n = length * rows;
-    const auto widen = [&](size_t i, auto x) { as_lanes(x).store(wide + i); };
-    size_t i = 0;
-    for (; n - i >= 8; i += 8) widen(i, E::load(from + i));
-    if (i < n) widen(i, E::load(partial(from + i, n - i).raw));
-    x = wide;
-  }
-  of_length[length](static_cast<float*>(lines), static_cast<const float*>(x), rows);
-}
-
 // --- Rows in the order of `row_sum` --------------------------------------------------------------------------------
-
-void add_rows_of_eight(float* __restrict sums, const float* __restrict x, size_t rows) {
-  for (size_t i = 0; i < rows; ++i, x += 8)
-    sums[i] += ((x[0] + x[4]) + (x[2] + x[6])) + ((x[1] + x[5]) + (x[3] + x[7]));
-}
 
 template <class E> void add_rows(float* sums, const void* in, size_t length, size_t rows, ptrdiff_t row_step) {
   const auto* from = static_cast<const typename E::type*>(in);
-  if (length > most_split || row_step != static_cast<ptrdiff_t>(length)) {
-    for (; rows != 0; --rows, ++sums, from += row_step)
-      *sums += row_sum(length, [](lanes x) { return x; }, run<E>{from});
-    return;
-  }
-  if constexpr (std::is_same_v<E, f32>)
-    if (length == 8) return add_rows_of_eight(sums, from, rows);
-  for (size_t some; rows != 0; rows -= some, sums += some, from += some * length) {
-    some = std::min(rows_together, rows);
-    float lines[most_split][rows_together];
-    split<E>(lines, from, length, some);
-    for (size_t i = 0; i < some; i += 8) {
-      const auto at = [&](size_t k) { return lanes::load(lines[k] + i); };
-      size_t k = length < 4 ? 1 : length < 8 ? 4 : 8;
-      lanes sum = k == 1   ? at(0)
-                  : k == 4 ? (at(0) + at(2)) + (at(1) + at(3))
-                           : ((at(0) + at(4)) + (at(2) + at(6))) + ((at(1) + at(5)) + (at(3) + at(7)));
-      for (; k < length; ++k) sum = sum + at(k);
-      (lanes::load(sums + i) + sum).store(sums + i);
-    }
-  }
+  for (; rows != 0; --rows, ++sums, from += row_step)
+    *sums += row_sum(length, [](lanes x) { return x; }, run<E>{from});
 }
 
 // --- The table -----------------------------------------------------------------------------------------------------
@@ -397,7 +259,7 @@ template <class Step, class... E> constexpr void add_positions(fold_table& table
 
 template <class... E> constexpr void add_movements(fold_table& table) {
   size_t element = 0;
-  ((table.turn[element] = turn<E>, table.split[element++] = split<E>), ...);
+  ((table.turn[element++] = turn<E>), ...);
 }
 
 constexpr fold_table make_table() {

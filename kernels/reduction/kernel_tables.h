@@ -54,8 +54,23 @@ struct fold_table {
 
   // Eight rows as `length` lines of eight, in fp32 or int32.
   void (*turn[reduced_elements])(void* lines, const void* const* rows, size_t length);
-  // Up to `rows_together` short rows that follow each other as `length` lines of so many places.
-  void (*split[reduced_elements])(void* lines, const void* in, size_t length, size_t rows);
+};
+
+// Rows of up to `most_split` elements that follow each other, in fp32 or int32.
+struct short_rows {
+  const float* x = nullptr;        // or the bits of whole numbers
+  size_t length = 0, rows = 0;
+  float start = 0;                 // of each state
+  float share = 1;                 // a result is so much of its state,
+  bool takes_root = false;         // or its root
+};
+struct short_row_kernels {
+  // The results, each state taking its elements in order; null for functions of many steps and for positions.
+  void (*reduce[reduction_steps])(float* results, const short_rows&);
+  // Sums as `row_sum` forms them.
+  void (*add)(float* results, const short_rows&);
+  // Up to `rows_together` rows as `length` lines of so many places.
+  void (*split)(float* lines, const short_rows&);
 };
 
 // What the gradient g of a result y becomes for an element q of its group, times its weight.
@@ -99,22 +114,26 @@ struct running_sum_kernels {
 struct slope_table { void (*of[reduction_slopes])(const slope_lines&); };          // null for `none`
 
 namespace sse {
+extern const short_row_kernels short_rows_of;
 extern const slope_table reduction_slopes_of;
 extern const fold_table reductions;
 extern const running_sum_kernels running_sums[3];
 }  // namespace sse
 namespace avx {
+extern const short_row_kernels short_rows_of;
 extern const slope_table reduction_slopes_of;
 extern const fold_table reductions;
 extern const running_sum_kernels running_sums[3];
 }  // namespace avx
 namespace avx512 {
+extern const short_row_kernels short_rows_of;
 extern const slope_table reduction_slopes_of;
 extern const fold_table reductions;
 extern const running_sum_kernels running_sums[3];
 }  // namespace avx512
 inline constexpr builds reduction_slopes_of{sse::reduction_slopes_of, avx::reduction_slopes_of,
                                             avx512::reduction_slopes_of};
+inline constexpr builds short_rows_of{sse::short_rows_of, avx::short_rows_of, avx512::short_rows_of};
 inline constexpr builds reductions{sse::reductions, avx::reductions, avx512::reductions};
 inline constexpr builds running_sums{sse::running_sums, avx::running_sums, avx512::running_sums};
 

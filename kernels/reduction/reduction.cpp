@@ -43,6 +43,7 @@ class reducer {
   bool is_one_block() const { return work_.order == reduction_order::graph || work_.order == reduction_order::block; }
 
   void reduce_line(group_states& states, const group_line& groups) const {
+    if (reduce_short_rows(states, groups)) return;
     fold_.fold(states, groups, step_, step_ == reduction_step::logarithms ? work_.epsilon : 0);
     const bool exponentials = step_ == reduction_step::exponentials;
     switch (fold_.state(step_)) {
@@ -53,6 +54,21 @@ class reducer {
       case reduction_state::int32: break;
     }
     store(states, groups);
+  }
+
+  // Without a way through the states, where results are what kernels can make of them.
+  bool reduce_short_rows(group_states& states, const group_line& groups) const {
+    const reduction_finish finish = function_.finish;
+    const bool has_share = finish == reduction_finish::mean && is_one_block() && !counts_weights_;
+    if (!has_share && finish != reduction_finish::none && finish != reduction_finish::root) return false;
+    short_rows how;
+    how.share = has_share ? 1 / static_cast<float>(fold_.members()) : 1;
+    how.takes_root = finish == reduction_finish::root;
+    const bool in_place = work_.output.data_type == VELTDataTypeFloat32 && groups.step[1] == 1;
+    float* const results = in_place ? static_cast<float*>(work_.output.data) + groups.first[1] : states.as<float>();
+    if (!fold_.reduce_short_rows(results, groups, step_, how)) return false;
+    if (!in_place) store(states, groups);
+    return true;
   }
 
   // --- What becomes of sums ---

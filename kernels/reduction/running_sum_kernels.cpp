@@ -62,20 +62,27 @@ inline float plus(float a, float b) { return a + b; }
 inline int32_t plus(int32_t a, int32_t b) { return static_cast<int32_t>(uint32_t(a) + uint32_t(b)); }
 
 // One row has nothing to wait for but its additions.
-template <class E, class Sum, class T = typename E::type>
-Sum run_row(Sum sum, T* out, const T* in, size_t length, bool exclusive, bool backwards) {
-  for (size_t done = 0; done < length; done += 8) {
-    const size_t count = std::min<size_t>(8, length - done), first = backwards ? length - done - count : done;
-    Sum block[8];
-    partial<T> last;
-    E::load(count == 8 ? in + first : partial(in + first, count).raw).store(block);
-    for (size_t k = 0; k < count; ++k) {
-      Sum& x = block[backwards ? count - 1 - k : k];
-      const Sum before = std::exchange(sum, plus(sum, x));
-      x = exclusive ? before : sum;
-    }
-    E::store(count == 8 ? out + first : last.raw, decltype(E::load(in))::load(block));
-    if (count != 8) last.copy_to(out + first, count);
+template <class Sum> Sum run_row(Sum sum, Sum* out, const Sum* in, size_t length, bool exclusive, bool backwards) {
+  const ptrdiff_t step = backwards ? -1 : 1;
+  ptrdiff_t i = backwards ? static_cast<ptrdiff_t>(length) - 1 : 0;
+  for (; length != 0; --length, i += step) {
+    const Sum before = std::exchange(sum, plus(sum, in[i]));
+    out[i] = exclusive ? before : sum;
+  }
+  return sum;
+}
+// The same for elements that are narrower than their sum.
+template <class E, class Sum>
+Sum run_narrow_row(Sum sum, typename E::type* out, const typename E::type* in, size_t length, bool exclusive,
+                   bool backwards) {
+  const auto same = [](lanes x) { return x; };
+  for (size_t done = 0, count; done < length; done += count) {
+    Sum x[512];
+    count = std::min(std::size(x), length - done);
+    const size_t first = backwards ? length - done - count : done;
+    each_block<f32>(x, count, same, run<E>{in + first});
+    sum = run_row(sum, x, x, count, exclusive, backwards);
+    each_block<E>(out + first, count, same, run<f32>{x});
   }
   return sum;
 }
@@ -87,7 +94,10 @@ void run_rows(void* sums, void* const* out, const void* const* in, size_t length
   using V = decltype(E::load(nullptr));
   if (out[1] == out[0]) {
     Sum& sum = *static_cast<Sum*>(sums);
-    sum = run_row<E>(sum, static_cast<T*>(out[0]), static_cast<const T*>(in[0]), length, exclusive, backwards);
+    T* const to = static_cast<T*>(out[0]);
+    const T* const from = static_cast<const T*>(in[0]);
+    if constexpr (sizeof(T) == sizeof(Sum)) sum = run_row(sum, to, from, length, exclusive, backwards);
+    else sum = run_narrow_row<E>(sum, to, from, length, exclusive, backwards);
     return;
   }
   V running = V::load(static_cast<Sum*>(sums));

@@ -230,21 +230,23 @@ TEST(Reduction, BuildsAgreeOnShortRows) {
   constexpr size_t rows = 77;
   std::vector<float> x(rows * most_split);
   for (size_t i = 0; i < x.size(); ++i) x[i] = static_cast<float>(i * i % 251) / 8;
-  std::vector<half> narrow(x.size());
-  std::transform(x.begin(), x.end(), narrow.begin(), to_half);
   for (size_t length = 1; length <= most_split; ++length) {
     std::vector<float> sums(rows);           // the elements are so round that no order shows
     for (size_t i = 0; i < rows * length; ++i) sums[i / length] += x[i];
-    for (const fold_table* table : test::each_build(reductions))
-      for (const bool half_precision : {false, true}) {
-        const void* const data = half_precision ? static_cast<const void*>(narrow.data()) : x.data();
-        std::vector<float> lines(most_split * rows_together), found(rows + 8);
-        table->split[half_precision](lines.data(), data, length, rows);
-        for (size_t i = 0; i < rows * length; ++i) EXPECT_EQ(lines[i % length * rows_together + i / length], x[i]);
-        table->add_rows[half_precision](found.data(), data, length, rows, static_cast<ptrdiff_t>(length));
-        found.resize(rows);
-        EXPECT_EQ(found, sums) << length;
+    for (const short_row_kernels* table : test::each_build(short_rows_of)) {
+      const short_rows some{x.data(), length, rows, 1, 0.5f};
+      std::vector<float> lines(most_split * rows_together), found(rows), roots(rows);
+      table->split(lines.data(), some);
+      for (size_t i = 0; i < rows * length; ++i) EXPECT_EQ(lines[i % length * rows_together + i / length], x[i]);
+      for (const auto add : {table->add, table->reduce[static_cast<size_t>(reduction_step::sum)]}) {
+        add(found.data(), some);
+        add(roots.data(), {x.data(), length, rows, 0, 1, true});
+        for (size_t i = 0; i < rows; ++i) {
+          EXPECT_EQ(found[i], (1 + sums[i]) / 2) << length;
+          EXPECT_EQ(roots[i], std::sqrt(sums[i])) << length;
+        }
       }
+    }
   }
 }
 
