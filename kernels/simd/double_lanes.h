@@ -5,7 +5,46 @@
 
 namespace velt::VELT_ISA {
 
-#ifdef __AVX__
+#ifdef __AVX512F__
+
+struct double_lanes {
+  __m512d v;
+  double_lanes() = default;
+  double_lanes(__m512d x) : v(x) {}
+  double_lanes(double x) : v(_mm512_set1_pd(x)) {}
+  static double_lanes load(const double* p) { return _mm512_loadu_pd(p); }
+};
+inline void store(double* to, double_lanes x) { _mm512_storeu_pd(to, x.v); }
+
+inline double_lanes operator+(double_lanes a, double_lanes b) { return _mm512_add_pd(a.v, b.v); }
+inline double_lanes operator-(double_lanes a, double_lanes b) { return _mm512_sub_pd(a.v, b.v); }
+inline double_lanes operator*(double_lanes a, double_lanes b) { return _mm512_mul_pd(a.v, b.v); }
+inline double_lanes operator/(double_lanes a, double_lanes b) { return _mm512_div_pd(a.v, b.v); }
+inline double_lanes operator&(double_lanes a, double_lanes b) { return _mm512_and_pd(a.v, b.v); }
+inline double_lanes operator|(double_lanes a, double_lanes b) { return _mm512_or_pd(a.v, b.v); }
+inline double_lanes and_not(double_lanes m, double_lanes a) { return _mm512_andnot_pd(m.v, a.v); }
+inline double_lanes min(double_lanes a, double_lanes b) { return _mm512_min_pd(a.v, b.v); }
+inline double_lanes max(double_lanes a, double_lanes b) { return _mm512_max_pd(a.v, b.v); }
+inline double_lanes operator>=(double_lanes a, double_lanes b) {
+  return _mm512_castsi512_pd(_mm512_movm_epi64(_mm512_cmp_pd_mask(b.v, a.v, _CMP_LE_OS)));
+}
+inline double_lanes floor(double_lanes a) {
+  return _mm512_roundscale_pd(a.v, _MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC);
+}
+
+inline double_lanes to_double(lanes a) { return _mm512_cvtps_pd(a.v); }
+inline double_lanes to_double(int_lanes a) { return _mm512_cvtepi32_pd(a.v); }
+inline lanes to_lanes(double_lanes a) { return _mm512_cvtpd_ps(a.v); }
+// Toward zero; out of range and NaN give the most negative integer.
+inline int_lanes truncate_to_int(double_lanes a) { return _mm512_cvttpd_epi32(a.v); }
+
+// The lower 32 bits of each lane, and numbers whose upper 32 bits are given.
+inline int_lanes lower_bits(double_lanes a) { return _mm512_cvtepi64_epi32(_mm512_castpd_si512(a.v)); }
+inline double_lanes from_upper_bits(int_lanes a) {
+  return _mm512_castsi512_pd(_mm512_slli_epi64(_mm512_cvtepu32_epi64(a.v), 32));
+}
+
+#elif defined(__AVX__)
 
 struct double_lanes {
   __m256d lo, hi;
@@ -14,6 +53,7 @@ struct double_lanes {
   double_lanes(double x) : lo(_mm256_set1_pd(x)), hi(lo) {}
   static double_lanes load(const double* p) { return {_mm256_loadu_pd(p), _mm256_loadu_pd(p + 4)}; }
 };
+inline void store(double* to, double_lanes x) { _mm256_storeu_pd(to, x.lo); _mm256_storeu_pd(to + 4, x.hi); }
 
 inline double_lanes operator+(double_lanes a, double_lanes b) {
   return {_mm256_add_pd(a.lo, b.lo), _mm256_add_pd(a.hi, b.hi)};
@@ -85,6 +125,9 @@ struct double_lanes {
     return {_mm_loadu_pd(p), _mm_loadu_pd(p + 2), _mm_loadu_pd(p + 4), _mm_loadu_pd(p + 6)};
   }
 };
+inline void store(double* to, double_lanes x) {
+  for (int i = 0; i < 4; ++i) _mm_storeu_pd(to + 2 * i, x.v[i]);
+}
 
 template <class F>
 inline double_lanes by_pairs(double_lanes a, F f) {

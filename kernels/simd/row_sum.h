@@ -7,14 +7,6 @@
 
 namespace velt::VELT_ISA {
 
-#ifdef __AVX__
-inline void store(double* to, double_lanes x) { _mm256_storeu_pd(to, x.lo); _mm256_storeu_pd(to + 4, x.hi); }
-#else
-inline void store(double* to, double_lanes x) {
-  for (int i = 0; i < 4; ++i) _mm_storeu_pd(to + 2 * i, x.v[i]);
-}
-#endif
-
 // Rows of more elements are long: a running fp32 sum of so many stops growing.
 constexpr size_t longest_plain_row = 4096;
 
