@@ -126,7 +126,25 @@ static use rms_norm(std::string name, size_t count) {
                });
 }
 
+static use batch_norm_of(std::string name, size_t batch, size_t channels, size_t width) {
+  const std::string c = std::to_string(channels), w = std::to_string(width);
+  return graph(std::move(name), "x: fp32[" + std::to_string(batch) + ", " + c + ", " + w + ", " + w + "]",
+               "batch_norm(x: x, mean: fp32[" + c + "]{0.5}, variance: fp32[" + c + "]{4.0}, gamma: fp32[" + c +
+                   "]{3.0}, beta: fp32[" + c + "]{0.25}, epsilon: 0.0)",
+               [=, scale = std::vector<float>(channels, 1.5f), shift = std::vector<float>(channels, -0.5f)](
+                   float* y, inputs x) {
+                 const size_t plane = width * width;
+                 for (size_t i = 0; i < batch * channels; ++i)
+                   for (size_t k = i * plane; k < (i + 1) * plane; ++k)
+                     y[k] = x[0][k] * scale[i % channels] + shift[i % channels];
+               });
+}
+
 static const uses normalizations{
+    batch_norm_of("batch norm, 64 x 512 x 7 x 7", 64, 512, 7),
+    batch_norm_of("batch norm, 1 x 512 x 7 x 7", 1, 512, 7),
+    batch_norm_of("batch norm, 16 x 64 x 56 x 56", 16, 64, 56),
+    graph("layer norm of triples, 65536 x 3", "x: fp32[65536, 3]", "layer_norm(x: x, axes: [1])", normal_rows(65536, 3)),
     rms_norm("rms norm of one row of 4096", 1),
     rms_norm("rms norm of 64 rows of 4096", 64),
     rms_norm("rms norm of 1024 rows of 4096", 1024),

@@ -33,6 +33,15 @@ enum class normalization_rounding : uint8_t {
 // out = ((x - mean) * inverse) * gamma + beta + addend, every step rounded.
 using store_normalized = void (*)(const normalized_run& run, size_t n);
 
+// Runs that follow `first` and have values of their own, as the channels of images do: how many elements further each
+// finds its operands. An operand that isn't there has no distance. Results are bounded where `most` isn't 0.
+struct normalized_channels {
+  normalized_run first;
+  ptrdiff_t out = 0, x = 0, mean = 0, inverse = 0, gamma = 0, beta = 0, addend = 0;
+  size_t runs = 1;
+};
+using store_channels = void (*)(const normalized_channels& channels, size_t n);
+
 // From the sums of a group to its mean and its variance, and from there to 1 / sqrt(variance + epsilon), or to
 // 1 / (sqrt(variance) + epsilon).
 struct group_statistics {
@@ -98,6 +107,7 @@ struct normalization_kernels {
   store_normalized store_fp32, store_fp16[3];  // by rounding; statistics are fp32
   store_normalized store_fp16_from_fp16;       // so are mean and inverse; rounds as `normalized`
   store_normalized bounded_fp32, bounded_fp16_from_fp16;     // the same between `least` and `most`
+  store_channels channels_fp32, channels_fp16;
   gradient_kernels gradients;
 };
 

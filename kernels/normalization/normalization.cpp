@@ -1,6 +1,7 @@
 #include "kernels/normalization/normalization.h"
 
 #include "foundation/element.h"
+#include "foundation/run_lines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/data_movement/streaming.h"
@@ -53,10 +54,8 @@ class result_writer {
   void write(const Offsets& at, const IsFixed& is_fixed, normalization_operand mean, normalization_operand inverse,
              size_t n) const {
     if (!is_plain_) return write_layer(at, is_fixed, mean, inverse, n);
-    const auto operand = [&](size_t i) { return normalization_operand{moved(data_[i], at[i], size_), is_fixed(i)}; };
-    normalized_run run{moved(data_[at_out], at[at_out], size_), operand(at_x).data, mean, inverse, operand(at_gamma),
-                       operand(at_beta), operand(at_addend), 0, most_};
-    const bool streams = streams_ && n * size_ >= shortest_stream;
+    normalized_run run = run_at(at, is_fixed, mean, inverse);
+    const bool streams = this->streams(n);
     if (activation_.function == 0 && !streams) return store_(run, n);
     for (size_t done = 0, some; done < n; done += some) {
       some = std::min(elements_to_line(run.out), n - done);
@@ -70,6 +69,15 @@ class result_writer {
       run.x = moved(run.x, static_cast<ptrdiff_t>(some), size_);
     }
   }
+  // Whether nothing happens to runs of n results once they are stored.
+  bool stores_only(size_t n) const { return is_plain_ && activation_.function == 0 && !streams(n); }
+  template <class Offsets, class IsFixed>
+  normalized_run run_at(const Offsets& at, const IsFixed& is_fixed, normalization_operand mean,
+                        normalization_operand inverse) const {
+    const auto operand = [&](size_t i) { return normalization_operand{moved(data_[i], at[i], size_), is_fixed(i)}; };
+    return {moved(data_[at_out], at[at_out], size_), operand(at_x).data, mean, inverse, operand(at_gamma),
+            operand(at_beta), operand(at_addend), 0, most_};
+  }
   // Makes sure that other threads see what was written.
   void publish() const {
     if (streams_) _mm_sfence();
@@ -78,6 +86,8 @@ class result_writer {
  private:
   // Bytes that are normalized, activated and added to while they are in the cache.
   static constexpr size_t block = 4096, shortest_stream = 512;
+
+  bool streams(size_t n) const { return streams_ && n * size_ >= shortest_stream; }
 
   // The elements of a block that ends where a line of memory does.
   size_t elements_to_line(const void* out) const { return (block - reinterpret_cast<uintptr_t>(out) % 64) / size_; }
@@ -226,6 +236,7 @@ void normalize(const normalization& how, const normalization_tensors& t, uint32_
 }
 
 void normalize_by(const normalization& how, const normalization_tensors& t, const view& mean, const view& inverse) {
+  constexpr size_t at_mean = 5, at_deviation = 6;       // behind the tensors
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const bool is_fp32 = how.type == VELTDataTypeFloat32;
   const result_writer results(how, t, is_fp32 ? kernels.store_fp32 : kernels.store_fp16_from_fp16,
@@ -239,9 +250,21 @@ void normalize_by(const normalization& how, const normalization_tensors& t, cons
   split.parallel = how.threads != 1 && nest.rows() * nest.run >= least_shared_elements / 2;
   const run_plan<7> plan{nest, fixed, split};
   const size_t size = element_bytes(how.type);
+  const auto is_fixed = [&](size_t i) { return fixed[i]; };
+  const auto statistic = [&](const view& of, const auto& at, size_t i) {
+    return normalization_operand{moved(of.data, at[i], size), fixed[i]};
+  };
+  if (results.stores_only(nest.run) && fixed[at_gamma] && fixed[at_beta] && fixed[at_mean] && fixed[at_deviation]) {
+    const store_channels store = is_fp32 ? kernels.channels_fp32 : kernels.channels_fp16;
+    return run_lines(plan, [&](const auto& at, const auto& step, size_t n, size_t runs) {
+      const normalized_run first =
+          results.run_at(at, is_fixed, statistic(mean, at, at_mean), statistic(inverse, at, at_deviation));
+      store({first, step[at_out], step[at_x], step[at_mean], step[at_deviation], step[at_gamma], step[at_beta],
+             step[at_addend], runs}, n);
+    });
+  }
   run_elements(plan, [&](const auto& at, size_t n) {
-    results.write(at, [&](size_t i) { return fixed[i]; }, {moved(mean.data, at[5], size), fixed[5]},
-                  {moved(inverse.data, at[6], size), fixed[6]}, n);
+    results.write(at, is_fixed, statistic(mean, at, at_mean), statistic(inverse, at, at_deviation), n);
     results.publish();
   });
 }

@@ -2,6 +2,8 @@
 #include "kernels/normalization/operands.h"
 #include "kernels/simd/math.h"
 
+#include <utility>
+
 namespace velt::VELT_ISA {
 namespace {
 
@@ -45,33 +47,63 @@ void add_squares(float* sums, const void* x, size_t columns, size_t lines, ptrdi
 
 // --- Results --------------------------------------------------------------------------------------------
 
-// Images have values for each channel: only x and the addend change on the way. `bound` comes last.
-template <class Bound> bool store_channel(const normalized_run& r, size_t n, Bound bound) {
-  if (!r.mean.is_fixed || !r.inverse.is_fixed || !r.gamma.is_fixed || !r.beta.is_fixed) return false;
-  const auto value = [](const normalization_operand& from, float absent) {
-    return from.data ? *elements<f32>(from.data) : absent;
+// What a run takes from an operand that has a value for each, or none.
+template <class E> class value_of_runs {
+ public:
+  value_of_runs(const normalization_operand& from, ptrdiff_t step, float absent)
+      : next_(elements<E>(from.data)), step_(step), absent_(absent) {}
+  float next() { return next_ ? to_float(*std::exchange(next_, next_ + step_)) : absent_; }
+
+ private:
+  const typename E::type* next_;
+  const ptrdiff_t step_;
+  const float absent_;
+};
+
+template <class E, class Bound> void store_all_channels(const normalized_channels& c, size_t n, Bound bound) {
+  const normalized_run& r = c.first;
+  value_of_runs<E> means(r.mean, c.mean, 0), inverses(r.inverse, c.inverse, 1), gammas(r.gamma, c.gamma, 1),
+      betas(r.beta, c.beta, -0.0f), addends(r.addend, c.addend, -0.0f);
+  auto* out = static_cast<typename E::type*>(r.out);
+  run<E> x{elements<E>(r.x)}, own{elements<E>(r.addend.data)};
+  for (size_t k = 0; k < c.runs; ++k, out += c.out, x.data += c.x) {
+    const auto finish = [=, mean = means.next(), inverse = inverses.next(), gamma = gammas.next(),
+                         beta = betas.next()]<class V>(V x, V addend) {
+      constexpr auto rounding = normalization_rounding::normalized;
+      return bound(scaled<E, rounding>((x - V(mean)) * V(inverse), V(gamma), V(beta)) + addend);
+    };
+    const auto store_run = [&](const auto& addend) {
+      using sixteen = twice<lanes>;
+      size_t i = 0;
+      if constexpr (std::is_same_v<E, f32>)
+        for (; n - i >= 16; i += 16)
+          finish(load_blocks<sixteen>(x, i), load_blocks<sixteen>(addend, i)).store(out + i);
+      each_block<E>(out + i, n - i, finish, from_element<run<E>>{x, i}, from_element{addend, i});
+    };
+    if (r.addend.is_fixed) {
+      store_run(one_value{addends.next()});
+    } else {
+      store_run(own);
+      own.data += c.addend;
+    }
+  }
+}
+
+template <class E> void store_channels(const normalized_channels& c, size_t n) {
+  const auto bound = [least = c.first.least, most = c.first.most]<class V>(V x) {
+    return min(max(x, V(least)), V(most));
   };
-  const auto finish = [=, mean = value(r.mean, 0), inverse = value(r.inverse, 1), gamma = value(r.gamma, 1),
-                       beta = value(r.beta, -0.0f)]<class V>(V x, V addend) {
-    return bound(((x - V(mean)) * V(inverse)) * V(gamma) + V(beta) + addend);
-  };
-  auto* const out = static_cast<float*>(r.out);
-  const auto store_all = [&](const auto& addend) {
-    using sixteen = twice<lanes>;
-    const run<f32> x{elements<f32>(r.x)};
-    size_t i = 0;
-    for (; n - i >= 16; i += 16)
-      finish(load_blocks<sixteen>(x, i), load_blocks<sixteen>(addend, i)).store(out + i);
-    each_block<f32>(out + i, n - i, finish, from_element<run<f32>>{x, i}, from_element{addend, i});
-  };
-  if (r.addend.is_fixed) store_all(operand<f32>(r.addend, -0.0f));
-  else store_all(run<f32>{elements<f32>(r.addend.data)});
-  return true;
+  if (c.first.most != 0) store_all_channels<E>(c, n, bound);
+  else store_all_channels<E>(c, n, [](auto x) { return x; });
+}
+
+bool is_channel(const normalized_run& r) {
+  return r.mean.is_fixed && r.inverse.is_fixed && r.gamma.is_fixed && r.beta.is_fixed;
 }
 
 template <class E, class Statistic, normalization_rounding rounding> void store(const normalized_run& r, size_t n) {
   if constexpr (std::is_same_v<E, f32>)
-    if (store_channel(r, n, [](auto x) { return x; })) return;
+    if (is_channel(r)) return store_all_channels<f32>({r}, n, [](auto x) { return x; });
   const auto finish = [](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
     const lanes value = scaled<E, rounding>((x - mean) * inverse, gamma, beta);
     return (rounding == normalization_rounding::each_step ? E::round(value) : value) + addend;
@@ -85,7 +117,7 @@ template <class E, class Statistic, normalization_rounding rounding> void store(
 template <class E, class Statistic> void store_bounded(const normalized_run& r, size_t n) {
   const auto bound = [least = r.least, most = r.most]<class V>(V x) { return min(max(x, V(least)), V(most)); };
   if constexpr (std::is_same_v<E, f32>)
-    if (store_channel(r, n, bound)) return;
+    if (is_channel(r)) return store_all_channels<f32>({r}, n, bound);
   const auto finish = [=](lanes x, lanes mean, lanes inverse, lanes gamma, lanes beta, lanes addend) {
     return bound(scaled<E, normalization_rounding::normalized>((x - mean) * inverse, gamma, beta) + addend);
   };
@@ -190,6 +222,8 @@ constinit const normalization_kernels normalizations = {
     store<f16, f16, normalization_rounding::normalized>,
     store_bounded<f32, f32>,
     store_bounded<f16, f16>,
+    store_channels<f32>,
+    store_channels<f16>,
     {sum_gradients, add_gradients, input_delta}};
 
 }  // namespace velt::VELT_ISA

@@ -35,6 +35,12 @@ template <class E> class operand {
   bool is_fixed_;
 };
 
+struct one_value {
+  float value;
+  lanes load(size_t) const { return value; }
+  lanes load(size_t, size_t) const { return value; }
+};
+
 // A reader from some element on.
 template <class In> struct from_element {
   const In& in;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/element.h"
+#include "foundation/run_lines.h"
 #include "foundation/view.h"
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
@@ -73,9 +74,16 @@ template <size_t N> class kernel_run {
 
   void take_runs() const {
     const unsigned form = form_of(plan_.fixed);
+    const auto run = kernel_.run[form];
     if (!streams_ && !activation_)
-      return run_elements(plan_, [&, run = kernel_.run[form]](const auto& offset, size_t n) {
-        at(offset, [&](void* out, const void* const* in) { run(out, in, n); });
+      return run_lines(plan_, [&](const auto& first, const auto& steps, size_t n, size_t runs) {
+        at(first, [&](void* out, const void** in) {
+          for (const std::array<ptrdiff_t, N> bytes = bytes_of(steps);; out = static_cast<std::byte*>(out) + bytes[0]) {
+            run(out, in, n);
+            if (--runs == 0) return;
+            for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + bytes[i];
+          }
+        });
       }, threads_);
     run_elements(plan_, [&](const auto& offset, size_t n) {
       compute(form, operands_.at(0, offset[0]), n, activation_ ? 4096 : n + 1, [&](size_t i, size_t first, size_t) {
@@ -106,6 +114,11 @@ template <size_t N> class kernel_run {
     for (size_t i = 1; i < N; ++i) in[i - 1] = operands_.at(i, offset[i]);
     for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
     f(operands_.at(0, offset[0]), in);
+  }
+
+  std::array<ptrdiff_t, N> bytes_of(std::array<ptrdiff_t, N> elements) const {
+    for (size_t i = 0; i < N; ++i) elements[i] *= static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
+    return elements;
   }
 
   // Computes n results, at most `most` at a time, and what follows them. Their inputs are where

@@ -1,0 +1,23 @@
+// Plans whose runs are short: a call for each of them would take longer than the run.
+#pragma once
+
+#include "foundation/work_split.h"
+
+namespace velt {
+
+// Calls f(offsets, steps, n, runs) for `runs` neighbouring runs, or pieces of runs, of n elements. The first begins at
+// `offsets`, each further one `steps` behind the one before. Otherwise this is `run_elements`.
+template <size_t N, class F> void run_lines(const run_plan<N>& plan, F&& f, size_t threads = 0) {
+  const loop_nest<N>& nest = plan.nest;
+  std::array<ptrdiff_t, N> steps{};
+  for (size_t i = 0; i < N && nest.rank != 0; ++i) steps[i] = nest.stride[i][0];
+  for_each_piece(refined(plan.split, nest.run), nest.run, threads, [&](range rows, size_t column, size_t n) {
+    for_each_line(nest, rows, [&](std::array<ptrdiff_t, N> offsets, size_t runs) {
+      for (size_t i = 0; i < N; ++i)
+        if (!plan.fixed[i]) offsets[i] += static_cast<ptrdiff_t>(column);
+      f(std::as_const(offsets), steps, n, runs);
+    });
+  });
+}
+
+}  // namespace velt
