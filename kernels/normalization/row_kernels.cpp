@@ -1,4 +1,5 @@
 #include "kernels/normalization/operands.h"
+#include "kernels/simd/short_rows.h"
 #include "kernels/simd/stream_line.h"
 
 namespace velt::VELT_ISA {
@@ -113,7 +114,54 @@ template <class E, bool bounded, class Gamma, class Beta> class row_pipeline {
   float means_[2] = {}, inverse_ = 0;          // of the row that is written next, and of the one behind it
 };
 
+// Rows of n elements that follow each other, sixteen at a time.
+template <size_t n, class E, bool bounded>
+void normalize_short_rows(const normalized_rows& r, float* out, const float* x, size_t rows) {
+  const group_statistics& how = r.statistics;
+  float gammas[longest_short_row], betas[longest_short_row];
+  operand<E>(r.gamma, 1.0f).load(0, n).store(gammas);
+  operand<E>(r.beta, -0.0f).load(0, n).store(betas);
+  each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
+    const sixteen_rows none(0.0f), epsilon(how.epsilon), mean = add_rows_to(none, x) * sixteen_rows(how.mean_share);
+    sixteen_rows squares[n];
+    for (size_t k = 0; k < n; ++k) {
+      x[k] = x[k] - mean;
+      squares[k] = x[k] * x[k];
+    }
+    const sixteen_rows variance = add_rows_to(none, squares) * sixteen_rows(how.variance_share);
+    const sixteen_rows inverse = sixteen_rows(1.0f) / (how.adds_epsilon_to_deviation ? sqrt(variance) + epsilon
+                                                                                     : sqrt(variance + epsilon));
+    for (size_t k = 0; k < n; ++k) {
+      x[k] = scaled<E, normalization_rounding::normalized>(x[k] * inverse, sixteen_rows(gammas[k]),
+                                                           sixteen_rows(betas[k]));
+      if constexpr (bounded) x[k] = min(max(x[k], none), sixteen_rows(r.most));
+    }
+    if (count == 16) return store_rows(out + first * n, x);
+    float last[16 * n];
+    store_rows(last, x);
+    std::copy_n(last, count * n, out + first * n);
+  });
+}
+template <class E, bool bounded> void normalize_short_rows(const normalized_rows& r) {
+  const auto* x = elements<E>(r.x);
+  auto* out = static_cast<typename E::type*>(r.out);
+  with_length(r.n, [&](auto n) {
+    if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E, bounded>(r, out, x, r.rows);
+    else
+      for (size_t rest = r.rows, some; rest != 0; rest -= some, x += some * n, out += some * n) {
+        const auto same = [](lanes v) { return v; };
+        float wide[256 * n];
+        some = std::min(std::size(wide) / n, rest);
+        each_block<f32>(wide, some * n, same, run<E>{x});
+        normalize_short_rows<n, E, bounded>(r, wide, wide, some);
+        each_block<E>(out, some * n, same, run<f32>{wide});
+      }
+  });
+}
+
 template <class E, bool bounded = false> void normalize_rows(const normalized_rows& r) {
+  const auto n = static_cast<ptrdiff_t>(r.n);
+  if (r.n <= longest_short_row && r.x_stride == n && r.out_stride == n) return normalize_short_rows<E, bounded>(r);
   const auto all = [&]<class Gamma, class Beta>(const Gamma& gamma, const Beta& beta) {
     row_pipeline<E, bounded, Gamma, Beta>(r, gamma, beta).run_all();
   };

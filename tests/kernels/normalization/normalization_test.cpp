@@ -163,16 +163,27 @@ TEST(Normalization, BuildsAgreeOnSums) {
   compare_builds<half>(&normalization_kernels::fp16);
 }
 
+// Short rows are taken together where nothing lies between them, with the same results.
 template <class T> void compare_builds(row_kernels::function row_kernels::* normalize_rows) {
-  const operand<T> x({5, 70}, everywhere, -2, 5);
-  const auto results = [&](const row_kernels& kernels) {
-    std::vector<T> out(x.data.size());
-    (kernels.*normalize_rows)({.out = out.data(), .x = x.data.data(), .out_stride = 70, .x_stride = 70, .rows = 5,
-                               .n = 70, .gamma = {}, .beta = {}, .statistics = {1.0f / 70, 1.0f / 70}, .most = 1});
-    return std::string(reinterpret_cast<const char*>(out.data()), out.size() * sizeof(T));
+  constexpr size_t rows = 21;
+  const operand<T> x({rows, 70}, everywhere, -2, 5), gamma({70}, everywhere, 1, 2);
+  const auto results = [&](const row_kernels& kernels, size_t n, size_t gap) {
+    const size_t stride = n + gap;
+    const float share = 1 / static_cast<float>(n);
+    std::vector<T> in(rows * stride), out(in.size());
+    for (size_t row = 0; row < rows; ++row) std::copy_n(&x.data[row * n], n, &in[row * stride]);
+    (kernels.*normalize_rows)({.out = out.data(), .x = in.data(), .out_stride = static_cast<ptrdiff_t>(stride),
+                               .x_stride = static_cast<ptrdiff_t>(stride), .rows = rows, .n = n,
+                               .gamma = {gamma.data.data(), false}, .beta = {gamma.data.data(), true},
+                               .statistics = {share, share, 0.25f}, .most = 1});
+    std::string found;
+    for (size_t row = 0; row < rows; ++row)
+      found.append(reinterpret_cast<const char*>(&out[row * stride]), n * sizeof(T));
+    return found;
   };
   for (const row_kernels* kernels : test::each_build(normalized_rows_of))
-    EXPECT_EQ(results(*kernels), results(normalized_rows_of.sse));
+    for (const size_t n : {1, 2, 3, 4, 5, 6, 7, 8, 70})
+      for (const size_t gap : {0, 1}) EXPECT_EQ(results(*kernels, n, gap), results(normalized_rows_of.sse, n, 1)) << n;
 }
 
 TEST(Normalization, BuildsAgreeOnRows) {
