@@ -19,7 +19,7 @@
 #include "ops/reduction/classic/reduction_filter.h"
 #include "ops/resize/classic/resize_filter.h"
 #include "ops/sorting/classic/top_k.h"
-#include "ops/sparse_weights/classic/convolution_sparsify.h"
+#include "ops/sparse_weights/convolution_sparsify.h"
 
 #include <velt/copy.h>
 #include <velt/reduction.h>

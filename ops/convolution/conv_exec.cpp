@@ -6,7 +6,6 @@
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gaps.h"
 #include "kernels/convolution/weights.h"
-#include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/dedicated_kernels.h"
 #include "ops/convolution/records.h"
 #include "ops/data_movement/arrange.h"

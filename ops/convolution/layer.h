@@ -1,6 +1,7 @@
 // Descriptions of convolution layers: what compiler, stored records and classic layers have in common.
 #pragma once
 
+#include "foundation/message.h"
 #include "foundation/view.h"
 #include "foundation/window.h"
 
@@ -56,6 +57,11 @@ void flatten_pointwise(conv_layer_parameters& layer);
 
 window_axis columns_of(const conv_layer_parameters& layer);
 window_axis rows_of(const conv_layer_parameters& layer);
+
+// What traces say about a layer whose strides are filled in: the line of a call, and a few words for marks.
+void dump_convolution(const char* title, const conv_layer_parameters& layer, const char* about,
+                      const filter_parameters& parameters);
+void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary);
 
 // 0 while a size is unknown.
 uint64_t count_elements(const VELTNDArrayDescriptor& image);

@@ -2,7 +2,7 @@
 
 #include "foundation/element.h"
 #include "ops/convolution/conv_kernels.h"
-#include "ops/sparse_weights/classic/convolution_sparsify.h"
+#include "ops/sparse_weights/convolution_sparsify.h"
 #include "ops/sparse_weights/encoded_constant.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 
 #include "foundation/filter.h"
 #include "foundation/memory.h"
-#include "ops/convolution/classic/engine.h"
+#include "ops/convolution/engine.h"
 #include "platform/large_pages.h"
 
 #include <velt/convolution.h>
@@ -48,11 +48,6 @@ bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t
 
 // Fills in what a description leaves out, and answers whether it describes a layer; false after a message.
 bool complete_convolution_layer(conv_layer_parameters& layer, convolution_kind kind);
-
-// What traces say about a layer whose strides are filled in: the line of a call, and a few words for marks.
-void dump_convolution(const char* title, const conv_layer_parameters& layer, const char* about,
-                      const filter_parameters& parameters);
-void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary);
 
 // The convolution behind a layer: that of a transposed one leads from its output to its input.
 convolution_shape shape_of(const convolution_filter& filter, size_t images);

@@ -7,7 +7,7 @@
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/layer.h"
 #include "ops/data_movement/copy_plan.h"
-#include "ops/sparse_weights/classic/convolution_sparsify.h"
+#include "ops/sparse_weights/convolution_sparsify.h"
 
 #include <algorithm>
 #include <cstdlib>

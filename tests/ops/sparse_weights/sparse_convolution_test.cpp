@@ -1,5 +1,5 @@
 #include "foundation/element.h"
-#include "ops/sparse_weights/classic/convolution_sparsify.h"
+#include "ops/sparse_weights/convolution_sparsify.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"
 

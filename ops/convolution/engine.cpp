@@ -1,4 +1,4 @@
-#include "ops/convolution/classic/engine.h"
+#include "ops/convolution/engine.h"
 
 #include "foundation/element.h"
 #include "foundation/layout.h"

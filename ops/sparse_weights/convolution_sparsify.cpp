@@ -1,4 +1,4 @@
-#include "ops/sparse_weights/classic/convolution_sparsify.h"
+#include "ops/sparse_weights/convolution_sparsify.h"
 
 #include "foundation/checked.h"
 #include "foundation/config.h"

@@ -1,4 +1,5 @@
-// Which engine takes a classic layer. Engines differ by the order in which terms are added, and by what they accept.
+// Which engine takes a classic layer, and the gradients of any convolution. Engines differ by the order in which terms
+// are added, and by what they accept.
 #pragma once
 
 #include "foundation/memory.h"

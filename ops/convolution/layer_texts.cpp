@@ -1,6 +1,7 @@
+// What traces say about convolution layers, of graphs and classic ones.
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
-#include "ops/convolution/classic/convolution_filter.h"
+#include "ops/convolution/layer.h"
 
 namespace velt {
 namespace {
