@@ -1,43 +1,68 @@
+// The gradients of a convolution in a graph.
 #include "foundation/layout.h"
-#include "graph/runtime/op_call.h"
-#include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/conv_exec.h"
-#include "ops/convolution/records.h"
+#include "ops/convolution/engine.h"
+#include "ops/convolution/packed_floats.h"
+#include "ops/data_movement/arrange.h"
 
 #include <algorithm>
+#include <memory>
+#include <new>
+#include <tuple>
 
 namespace velt {
 namespace {
 
-// A tensor as layers describe it, its last dimension first. A row has a dimension of 1 more, for its height.
-VELTNDArrayDescriptor describe(const view& tensor, VELTDataLayout layout) {
-  const bool is_row = tensor.rank == 3;
-  VELTNDArrayDescriptor d{};
-  d.layout = layout;
-  d.data = tensor.data;
-  d.data_type = tensor.data_type;
-  d.data_scale = 1;
-  size_t next = 0;
-  for (size_t k = tensor.rank; k-- > 0; ++next) {
-    d.size[next] = tensor.size[k];
-    d.stride[next] = static_cast<size_t>(tensor.stride[k]);
-    if (!is_row || next != 0) continue;
-    d.size[++next] = 1;
-    d.stride[next] = d.size[0] * d.stride[0];
-  }
-  return d;
-}
-
-bool is_countable(const window_axis& axis) {
-  return axis.out > 0 && std::max({axis.in, axis.out, axis.window}) < int64_t{1} << 31;
-}
-
 // Whether so many windows lie on the padded axis; the record's padding behind may be larger than the model's. It tells
 // no steps where a single window was known to lie there.
-bool is_covered(const window_axis& axis, uint64_t behind, bool has_steps) {
-  const auto after = static_cast<int64_t>(behind);
+bool is_covered(const window_axis& axis, int64_t behind, bool has_steps) {
+  if (axis.out <= 0 || std::max({axis.in, axis.out, axis.window}) >= int64_t{1} << 31) return false;
   const int64_t last = (axis.out - 1) * axis.step + reach(axis), room = axis.in + axis.before;
-  return last <= room + after && (!has_steps || last + axis.step > room);
+  return last <= room + behind && (!has_steps || last + axis.step > room);
+}
+
+// Hands out packed memory for a result, and brings it to its place where that has gaps.
+template <class F> int write_packed(const view& to, bool single_thread, F&& gather) {
+  const size_t n = element_count(to);
+  if (n == 0) return 0;
+  if (is_packed(to)) return gather(static_cast<float*>(to.data));
+  const auto memory = std::make_unique<float[]>(n);
+  if (gather(memory.get())) return -1;
+  const auto plan = plan_reshape(to, matrix_at(memory.get(), to.data_type, 1, n, 0, 1));
+  return plan ? run_copy(*plan, single_thread, to.data, to.data_type, memory.get(), to.data_type) : -1;
+}
+
+// The convolution behind the gradients; nothing where its windows and these images don't go together.
+std::optional<convolution_shape> shape_behind(const conv_gradient_params& record, const view& dy, const view& x,
+                                              const view& w) {
+  conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+  layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy), layer.w_desc = describe_image(w);
+  window_axis columns = columns_of(layer), rows = rows_of(layer);
+  const auto pads = pads_of(layer);
+  int64_t right = int64_t(pads[1]), bottom = int64_t(pads[3]);
+  if (record.pad_type != conv_pad_type::given) {
+    std::tie(columns.before, right) = find_same_pads(columns, record.pad_type);
+    std::tie(rows.before, bottom) = find_same_pads(rows, record.pad_type);
+  }
+  const bool has_steps = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
+  if (!is_covered(columns, right, has_steps) || !is_covered(rows, bottom, has_steps)) return std::nullopt;
+  return convolution_shape{.images = x.size[0],
+                           .groups = 1,
+                           .inputs = x.size[1],
+                           .outputs = dy.size[1],
+                           .rows = rows,
+                           .columns = columns,
+                           .threads = record.single_thread,
+                           .are_weights_packed = is_packed(w)};
+}
+
+int write_input_gradient(const convolution_shape& shape, const view& slopes, const view& w, const view& dx) {
+  const packed_floats weights(w, 0, shape.threads == 1);
+  convolution back = plan_way_back(shape);
+  back.input = planes_of(slopes);
+  back.output = planes_of(dx);
+  back.weights = weights.data();
+  return convolve(back);
 }
 
 }  // namespace
@@ -46,59 +71,40 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
   const auto& record = op_params<conv_gradient_params>(call);
   const auto view_of = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
   const view dy = view_of(call.input(0)), x = view_of(call.input(1)), w = view_of(call.input(2));
-  const auto is_missing = [](const view& tensor) { return !tensor.data && element_count(tensor); };
-  const auto refuse = [&] {
-    return log_graph_message(call.context, 2, "the gradient does not fit the convolution", &call.op), -1;
-  };
-  if (is_missing(dy) || is_missing(x) || is_missing(w)) return -1;
-  if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1]) return refuse();
+  const view unwanted{.rank = 1};          // has no elements
+  size_t next = 0;
+  const view dx = record.has_input_grad ? view_of(call.output(next++)) : unwanted,
+             dw = record.has_weight_grad ? view_of(call.output(next++)) : unwanted,
+             db = record.has_bias_grad ? view_of(call.output(next)) : unwanted;
+  for (const view* tensor : {&dy, &x, &w, &dx, &dw, &db})
+    if (!tensor->data && element_count(*tensor)) return -1;
 
-  if (x.size[0] == 0) {                    // sums over no images
-    for (size_t i = 0; i < call.output_count(); ++i) {
-      const view result = view_of(call.output(i));
-      if (result.data) canonical_zero_fill(result, result.data);
-    }
+  const auto shape = shape_behind(record, dy, x, w);
+  if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1] || (x.size[0] && !shape) ||
+      (record.has_input_grad && !same_sizes(dx, x)) || (record.has_weight_grad && !same_sizes(dw, w)) ||
+      (record.has_bias_grad && db.size[0] != w.size[0]))
+    return call.fail(2, "the gradient does not fit the convolution");
+  if (element_count(dy) == 0) {            // sums of nothing
+    for (const view* result : {&dx, &dw, &db})
+      if (element_count(*result)) canonical_zero_fill(*result, result->data);
     return 0;
   }
-
-  convolution_filter filter{};
-  filter.type = filter_type::convolution;
-  filter.parameters.flags = VELTFlagsUseClientPtr;
-  filter.parameters.thread_count = record.single_thread;
-  filter.kind = convolution_kind::plain;
-  conv_layer_parameters& layer = filter.layer = unpack_conv_layer_parameters(record.layer);
-  layer.activation = {};
-  layer.groups = 1;
-  layer.i_desc = describe(x, VELTDataLayoutImageCHW);
-  layer.o_desc = describe(dy, VELTDataLayoutImageCHW);
-  layer.w_desc = describe(w, VELTDataLayoutConvolutionWeightsOIHW);
-  const window_axis columns = columns_of(layer), rows = rows_of(layer);
-  if (!is_countable(columns) || !is_countable(rows)) return -1;
-  if (record.pad_type != conv_pad_type::given) {
-    const auto [left, right] = find_same_pads(columns, record.pad_type);
-    const auto [top, bottom] = find_same_pads(rows, record.pad_type);
-    const int64_t pads[] = {left, right, top, bottom};
-    std::copy_n(pads, 4, layer.pad);
-    layer.x_padding = layer.y_padding = 0;
+  const bool alone = record.single_thread;
+  try {
+    const packed_floats slopes(dy, 0, alone);
+    const auto sum_weights = [&](float* to) {
+      return gather_weight_gradient(*shape, packed_floats(x, 0, alone).data(), slopes.data(), to);
+    };
+    const auto sum_bias = [&](float* to) {
+      gather_bias_gradient(shape->images, shape->outputs, shape->out_plane(), slopes.data(), to, shape->threads);
+      return 0;
+    };
+    const bool fails = (element_count(dx) && write_input_gradient(*shape, slopes.tensor(), w, dx)) ||
+                       write_packed(dw, alone, sum_weights) || write_packed(db, alone, sum_bias);
+    return fails ? -1 : 0;
+  } catch (const std::bad_alloc&) {
+    return call.fail(2, "no memory for the gradient of a convolution");
   }
-  const auto pads = pads_of(layer);
-  const bool has_steps = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
-  if (!is_covered(columns_of(layer), pads[1], has_steps) || !is_covered(rows_of(layer), pads[3], has_steps))
-    return refuse();
-
-  size_t next = 0;
-  VELTNDArrayDescriptor dx{}, dw{}, db{};
-  if (record.has_input_grad) dx = describe(view_of(call.output(next++)), VELTDataLayoutImageCHW);
-  if (record.has_weight_grad) dw = describe(view_of(call.output(next++)), VELTDataLayoutConvolutionWeightsOIHW);
-  if (record.has_bias_grad) db = describe(view_of(call.output(next)), VELTDataLayoutVector);
-  const auto stride = [](const view& images) { return static_cast<size_t>(images.stride[0]); };
-  return convolution_backward(filter, {.batch_size = x.size[0], .in = x.data, .in_stride = stride(x)},
-                              {.in_delta = record.has_input_grad ? &dx : nullptr,
-                               .in_delta_stride = record.has_input_grad ? stride(view_of(call.output())) : 0,
-                               .out_delta = &layer.o_desc,
-                               .out_delta_stride = stride(dy),
-                               .weights_delta = record.has_weight_grad ? &dw : nullptr,
-                               .bias_delta = record.has_bias_grad ? &db : nullptr});
 }
 
 }  // namespace velt

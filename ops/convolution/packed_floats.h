@@ -12,10 +12,11 @@ class packed_floats {
  public:
   // `precision`: a type of 16 bits that the values are rounded to, or 0. Throws std::bad_alloc.
   packed_floats(const view& from, VELTDataType precision, bool single_thread);
-  float* data() const { return data_; }
+  float* data() const { return static_cast<float*>(tensor_.data); }
+  const view& tensor() const { return tensor_; }
 
  private:
-  float* data_;
+  view tensor_;
   std::unique_ptr<float[]> copy_;
 };
 

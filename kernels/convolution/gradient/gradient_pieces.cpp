@@ -14,7 +14,7 @@ namespace {
 constexpr size_t most_columns = 12;                    // narrow channels at once
 constexpr size_t near_pixels = 2048;                   // of 32 channels, in the second cache
 constexpr size_t most_floats = size_t{1} << 21;        // of pixels, where an order needs more of them at once,
-constexpr size_t most_sums = size_t{1} << 20;          // and of sums that wait
+constexpr size_t most_open_sums = size_t{1} << 20;     // and of sums that wait
 
 struct piece_size { size_t panels, narrow, taps, images; };
 
@@ -40,7 +40,7 @@ class cutting {
         for (size_t taps = shape_.taps(); taps > 0; taps = halved(taps, 1)) {
           const size_t channels = panels * panel_width, sums = channels * columns * taps * chains_;
           const bool is_least = panels == 1 && columns <= most_columns && taps == 1;
-          if (!is_least && (sums > most_sums || pixels_ * (channels + columns) > most_floats)) continue;
+          if (!is_least && (sums > most_open_sums || pixels_ * (channels + columns) > most_floats)) continue;
           f(piece_size{panels, columns, taps, shape_.images});
           if (can_part_images()) f(piece_size{panels, columns, taps, 1});
         }

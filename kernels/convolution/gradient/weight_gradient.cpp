@@ -5,6 +5,7 @@
 #include "kernels/convolution/gradient/chain_terms.h"
 #include "kernels/convolution/gradient/gradient_pieces.h"
 #include "kernels/convolution/gradient/group_gradient.h"
+#include "kernels/reduction/reduction.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"
 
@@ -152,6 +153,21 @@ int gather_weight_gradient(const convolution_shape& shape, const float* images, 
   } catch (const std::bad_alloc&) {
     return -1;
   }
+}
+
+void gather_bias_gradient(size_t images, size_t channels, size_t positions, const float* slopes, float* result,
+                          size_t threads) {
+  reduction sum;
+  sum.function = VELTReductionSum;
+  sum.covered = 0b101;
+  sum.threads = threads;
+  const auto plane = static_cast<ptrdiff_t>(positions), image = static_cast<ptrdiff_t>(channels) * plane;
+  constexpr VELTDataType type = VELTDataTypeFloat32;
+  sum.input = {
+      .rank = 3, .size = {images, channels, positions}, .stride = {image, plane, 1}, .data = const_cast<float*>(slopes),
+      .data_type = type};
+  sum.output = {.rank = 3, .size = {1, channels, 1}, .stride = {0, 1, 0}, .data = result, .data_type = type};
+  reduce(sum);
 }
 
 }  // namespace velt

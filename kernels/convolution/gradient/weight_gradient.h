@@ -1,4 +1,4 @@
-// The gradient of a convolution's weights, on packed fp32 images [image][channel][row][column].
+// The gradients of a convolution's weights and bias, on packed fp32 images [image][channel][row][column].
 #pragma once
 
 #include "foundation/window.h"
@@ -26,5 +26,9 @@ struct convolution_shape {
 // `slopes` are the gradients of the outputs. The result lies [output][input][row][column], group after group. 0; -1
 // without memory.
 int gather_weight_gradient(const convolution_shape& shape, const float* images, const float* slopes, float* result);
+
+// One sum for each output channel, over the `positions` of its planes.
+void gather_bias_gradient(size_t images, size_t channels, size_t positions, const float* slopes, float* result,
+                          size_t threads);
 
 }  // namespace velt

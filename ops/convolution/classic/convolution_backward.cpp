@@ -4,7 +4,6 @@
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/reduction/reduction.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/layer.h"
 #include "platform/parallel.h"
@@ -74,20 +73,8 @@ class gradients_of {
   }
 
   void bias(const VELTNDArrayDescriptor& delta) const {
-    reduction sum;
-    sum.function = VELTReductionSum;
-    sum.covered = 0b101;
-    sum.threads = shape_.threads;
     std::vector<float> sums(channels_);
-    const size_t sizes[] = {call_.batch_size, channels_, positions_};
-    sum.input.rank = sum.output.rank = 3;
-    sum.input.data_type = sum.output.data_type = VELTDataTypeFloat32;
-    for (size_t k = 3, stride = 1; k-- > 0; stride *= sizes[k]) {
-      sum.input.size[k] = sizes[k], sum.input.stride[k] = static_cast<ptrdiff_t>(stride);
-      sum.output.size[k] = k == 1 ? channels_ : 1, sum.output.stride[k] = k == 1;
-    }
-    sum.input.data = const_cast<float*>(slopes_.data), sum.output.data = sums.data();
-    reduce(sum);
+    gather_bias_gradient(call_.batch_size, channels_, positions_, slopes_.data, sums.data(), shape_.threads);
     const element_conversion narrow(VELTDataTypeFloat32, delta.data_type);
     narrow.tile(channels_, 1, sums.data(), channels_, delta.data, std::max<size_t>(delta.stride[0], 1));
   }

@@ -85,13 +85,8 @@ int execute_conv_3d_op(const OpCall& call) {
       for (window_axis* axis : {&of.slices, &of.rows, &of.columns})
         axis->before = find_same_pads(*axis, v.record.pad_type).first;
     if (!precision || precision == v.input.data_type) return convolve(of);
-    view rounded = v.input;
-    const packed_floats input(v.input, precision, false);
-    rounded.data = input.data();
-    rounded.data_type = VELTDataTypeFloat32;
-    for (size_t k = rounded.rank, stride = 1; k-- > 0; stride *= rounded.size[k])
-      rounded.stride[k] = static_cast<ptrdiff_t>(stride);
-    of.input = planes_of(rounded);
+    const packed_floats rounded(v.input, precision, false);
+    of.input = planes_of(rounded.tensor());
     return convolve(of);
   } catch (const std::bad_alloc&) {
     return -1;

@@ -1,3 +1,4 @@
+// Executors of convolutions of three dimensions.
 #pragma once
 
 #include "graph/runtime/op_call.h"
