@@ -125,7 +125,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& given, const conv_ch
   layer = layer_of_one_group(layer);
   filter_parameters parameters = choice.parameters();
   if (given.groups >= 2) parameters.flags |= VELTFlagsUseClientPtr;
-  const engine_verdict verdict = check_general_engine(&layer, &parameters, true, choice.target);
+  const engine_verdict verdict = check_general_engine(layer, &parameters, true, choice.target);
   const conv_sums sums = choose_sums(choice.target, layer, given.groups, verdict);
   if (sums != conv_sums::dedicated) {
     if (given.groups < 2 && !weights_pack_width(&layer.w_desc) &&

@@ -1,3 +1,4 @@
+// Executors of convolutions of one and two dimensions, and what a run says about their windows.
 #pragma once
 
 #include "graph/runtime/op_call.h"

@@ -1,4 +1,7 @@
-// Convolutions of one and two dimensions, plain and transposed.
+// Convolutions of one and two dimensions, plain and transposed, as the compiler knows them. From here to the kernel:
+// rewrites.cpp, to_matvec.cpp and lowering.cpp change the graph around them; choice.h chooses a kernel id, whose row in
+// conv_kernels.h writes the record; repack.cpp brings weights into its order; kernels.cpp checks records before a graph
+// runs; conv_exec.cpp makes a `convolution` of one, which kernels/convolution/ computes.
 #pragma once
 
 #include "ops/activation/activation_op.h"

@@ -59,7 +59,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   constexpr int32_t target = VELTTargetSystemLocal;
   if (is_customized(layer, parameters)) return convolution_engine{.sums = {.start = sum_start::bias}};
   const conv_layer_parameters one = layer_of_one_group(layer);
-  const engine_verdict verdict = check_general_engine(&one, parameters, false, target);
+  const engine_verdict verdict = check_general_engine(one, parameters, false, target);
   if (verdict != engine_verdict::has_kernel && only_measures(copy_filter_parameters(parameters))) return std::nullopt;
   if (verdict == engine_verdict::refused) {
     const bool has_panels = weights_pack_width(&layer.w_desc) != 0;
@@ -89,7 +89,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   if (is_plain_byte(layer.i_desc) && is_plain_byte(layer.w_desc) && is_plain_byte(layer.o_desc) && !layer.bias.data &&
       (code == VELTActivationFunctionIdentity || code == VELTActivationFunctionIntegerLinearSaturate))
     return convolution_engine{convolution_engine::integers};
-  if (check_general_engine(&one, parameters, true, target) == engine_verdict::accepted) return convolution_engine{};
+  if (check_general_engine(one, parameters, true, target) == engine_verdict::accepted) return convolution_engine{};
   return refuse<std::optional<convolution_engine>>(
       "VELT Convolution Create: the types of input, weights, bias and output don't go together", std::nullopt);
 }

@@ -166,8 +166,6 @@ bool is_convolved_type(VELTDataType type) {
 
 namespace {
 
-constexpr char types_text[] = "VELT CONVOLUTIONS VERSION2: ";
-
 // The first complaint about a layer with its strides filled in, or null.
 const char* find_fault(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
@@ -214,16 +212,13 @@ bool has_mixed_types(const conv_layer_parameters& layer) {
 
 }  // namespace
 
-engine_verdict check_general_engine(const conv_layer_parameters* given, const filter_parameters* parameters,
+engine_verdict check_general_engine(conv_layer_parameters layer, const filter_parameters* parameters,
                                     bool wants_accepted, int32_t target) {
-  const auto refuse = [](const char* text) {
-    log_when_dumping((std::string(types_text) + text).c_str());
-    return engine_verdict::refused;
-  };
-  if (!given) return refuse("layer param is NULL\n");
-  conv_layer_parameters layer = *given;
   fill_default_strides(layer);
-  if (const char* fault = find_fault(layer, parameters, target)) return refuse(fault);
+  if (const char* fault = find_fault(layer, parameters, target)) {
+    log_when_dumping((std::string("VELT CONVOLUTIONS VERSION2: ") + fault).c_str());
+    return engine_verdict::refused;
+  }
   bool needed = has_features(layer) || has_half_engine(target, layer, parameters) || has_mixed_types(layer);
   if (!needed && target != 10 && get_target_hardware(target).device &&
       general_scratch_size(layer, parameters, target, layer.bias.data) <= most_low_memory)

@@ -46,7 +46,7 @@ bool has_half_engine(int32_t target, const conv_layer_parameters& layer, const f
 
 enum class engine_verdict { refused, needed, has_kernel, accepted };
 // `accepted` (nothing requires the engine) is only told when it is wanted. Refusals send a message when dumps are on.
-engine_verdict check_general_engine(const conv_layer_parameters* layer, const filter_parameters* parameters,
+engine_verdict check_general_engine(conv_layer_parameters layer, const filter_parameters* parameters,
                                     bool wants_accepted, int32_t target);
 
 bool is_convolved_type(VELTDataType type);

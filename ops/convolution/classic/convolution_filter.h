@@ -43,6 +43,9 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int convolution_backward(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients);
 
+// From bytes to bytes through exact sums; `weights` are the layer's, as floats in order. Throws std::bad_alloc.
+void convolve_integers(const convolution_filter& filter, const filter_call& call, const float* weights);
+
 // Whether images of a batch share elements. They may lie between each other's channels or rows.
 bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride);
 

@@ -7,7 +7,6 @@
 #include "kernels/fully_connected/fully_connected.h"
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/classic/convolution_filter.h"
-#include "ops/convolution/classic/integer_convolution.h"
 #include "platform/parallel.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
-#include "ops/convolution/classic/integer_convolution.h"
-
+// Layers that lead from bytes to bytes through exact sums: the usual engines add so many products at a time that floats
+// hold them exactly, and integers add up these parts.
+#include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/layer.h"
 #include "platform/parallel.h"
 

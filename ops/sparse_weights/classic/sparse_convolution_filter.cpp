@@ -6,7 +6,7 @@
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/convolution/classic/convolution_filter.h"
 #include "ops/convolution/layer.h"
-#include "ops/data_movement/copy_plan.h"
+#include "ops/data_movement/arrange.h"
 #include "ops/sparse_weights/convolution_sparsify.h"
 
 #include <algorithm>
@@ -103,9 +103,7 @@ class own_images {
 
  private:
   static void copy(const view& to, const view& from) {
-    axis axes[4];
-    for (size_t k = 0; k < 4; ++k) axes[k] = {to.size[k], to.stride[k], from.stride[k]};
-    run_copy(plan_copy(axes), false, to.data, to.data_type, from.data, from.data_type);
+    run_copy(*plan_copy(to, from), false, to.data, to.data_type, from.data, from.data_type);
   }
   const view of_;
   view copy_;
