@@ -261,10 +261,92 @@ void scale_few(T* out, const uint8_t* codes, size_t n, const block_factors& by, 
   scale_blocks<policy<T>>(out, n, by, f, numbers_of_codes{codes, table});
 }
 
+#ifdef __AVX512BW__
+
+// The results for all 16 codes, in a register. Codes are looked up where they lie: each place takes the word that has its code,
+// and shifts this to the lowest bits, which alone count.
+template <class T, size_t = sizeof(T)> class results_of_codes {
+ public:
+  explicit results_of_codes(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}
+  void store(T* out, const uint8_t* codes) const { store_half(out, codes), store_half(out + 16, codes + 8); }
+
+ private:
+  void store_half(T* out, const uint8_t* codes) const {
+    const __m512i words = _mm512_set_epi32(1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0),
+                  places = _mm512_set_epi32(28, 24, 20, 16, 12, 8, 4, 0, 28, 24, 20, 16, 12, 8, 4, 0);
+    const __m128i lying = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes));
+    const __m512i spread = _mm512_permutexvar_epi32(words, _mm512_castsi128_si512(lying));
+    _mm512_storeu_si512(out, _mm512_permutexvar_epi32(_mm512_srlv_epi32(spread, places), table_));
+  }
+  __m512i table_;
+};
+template <class T> class results_of_codes<T, 2> {
+ public:
+  explicit results_of_codes(const lane_pair& results) {
+    T rounded[16];
+    store_blocks<policy<T>>(rounded, results);
+    table_ = _mm512_broadcast_i64x4(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(rounded)));
+  }
+  void store(T* out, const uint8_t* codes) const {
+    constexpr long long each = 0x0001'0001'0001'0001;
+    const __m512i words = _mm512_set_epi64(7 * each, 6 * each, 5 * each, 4 * each, 3 * each, 2 * each, each, 0),
+                  places = _mm512_set1_epi64(0x000c'0008'0004'0000);
+    const __m512i spread = _mm512_permutexvar_epi16(words, _mm512_castsi128_si512(load_codes(codes)));
+    _mm512_storeu_si512(out, _mm512_permutexvar_epi16(_mm512_srlv_epi16(spread, places), table_));
+  }
+
+ private:
+  __m512i table_;
+};
+
+// Groups of 32 codes, `together` of which share their factors. Not inline: the loop needs all registers.
+template <class T, class F, class Count>
+[[gnu::noinline]] void scale_groups(T* out, const uint8_t* codes, size_t groups, Count together, const float* scale,
+                                    const float* zero, const float* numbers, F f) {
+  const lane_pair all = lane_pair::load(numbers);
+  for (size_t i = 0; i < groups; ++scale, ++zero) {
+    const results_of_codes<T> results(f(all, lane_pair(*scale), lane_pair(*zero)));
+    for (size_t k = 0; k < together && i < groups; ++k, ++i) results.store(out + 32 * i, codes + 16 * i);
+  }
+}
+
+#endif
+
+template <class T, class F>
+void scale_codes(T* out, const uint8_t* codes, size_t first, size_t n, const block_factors& by, const float* numbers,
+                 F f) {
+  size_t done = 0;
+#ifdef __AVX512BW__
+  if (by.length % 32 == 0 && first % 2 == 0) {
+    const auto scale = [&](auto together) {
+      scale_groups(out, codes + first / 2, n / 32, together, by.scale, by.zero, numbers, f);
+    };
+    if (by.length == 32) scale(std::integral_constant<size_t, 1>{});           // the usual length, without a loop
+    else scale(by.length / 32);
+    done = n / 32 * 32;
+  }
+#endif
+  constexpr size_t most = 2048;
+  alignas(64) uint8_t bytes[most];
+  if (done == 0 && n <= most) {
+    unpack(4, codes, first, n, bytes);
+    return scale_few(out, bytes, n, by, numbers, f);
+  }
+  // Whole blocks at a time, or a part of a long one.
+  for (size_t count; done < n; done += count) {
+    const size_t block = done / by.length, left = by.length - done % by.length;
+    count = std::min({n - done, most, by.length <= most ? most / by.length * by.length : left});
+    unpack(4, codes, first + done, count, bytes);
+    scale_few(out + done, bytes, count, {by.length, by.scale + block, by.zero + block}, numbers, f);
+  }
+}
+
 template <class T>
-void scale_numbers(void* out, const uint8_t* codes, size_t n, const block_factors& by, const number_table& table) {
-  if (table.adds) scale_few(static_cast<T*>(out), codes, n, by, table.numbers, add{});
-  else scale_few(static_cast<T*>(out), codes, n, by, table.numbers, subtract{});
+void scale_numbers(void* out, const void* packed, size_t first, size_t n, const block_factors& by,
+                   const number_table& table) {
+  const auto* const codes = static_cast<const uint8_t*>(packed);
+  if (table.adds) scale_codes(static_cast<T*>(out), codes, first, n, by, table.numbers, add{});
+  else scale_codes(static_cast<T*>(out), codes, first, n, by, table.numbers, subtract{});
 }
 
 // Floats written as integers of 8 bits.

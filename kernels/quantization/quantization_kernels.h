@@ -33,8 +33,8 @@ struct code_kernels {
   void (*look_up[3])(void* out, const uint8_t* codes, size_t n, const void* table, size_t entries);
   // out[i] = (in[i] - zero) * scale, by both types.
   void (*scale[scaled_types::size][scalable_types::size])(void* out, const void* in, size_t n, const block_factors&);
-  // The same for the numbers behind codes below 16, or their other rule.
-  void (*scale_numbers[scaled_types::size])(void* out, const uint8_t* codes, size_t n, const block_factors&,
+  // The same for the numbers behind codes of 4 bits, from code `first` on, or their other rule.
+  void (*scale_numbers[scaled_types::size])(void* out, const void* codes, size_t first, size_t n, const block_factors&,
                                             const number_table&);
   // out[i] = in[i] * scale + zero as int8 or uint8, rounded to the nearest even and kept in range; a NaN gives 0.
   void (*quantize[2][scaled_types::size])(void* out, const void* in, size_t n, const block_factors&);

@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk = 1024;                       // elements at a time
+constexpr size_t chunk = 2048;                       // elements at a time
 constexpr size_t least_block = 16;                   // shorter ones are treated element by element
 
 bool is_signed(VELTDataType type) { return (type & 0xffff000) == 0x20000; }
@@ -92,9 +92,7 @@ class decoder {
     void* const to = const_cast<std::byte*>(element_at(work_.out, out));
     if (type_ < scalable_types::size)
       return kernels_.scale[result_][type_](to, element_at(work_.codes, code), n, by);
-    alignas(64) uint8_t codes[chunk];
-    kernels_.unpack(4, work_.codes.data, static_cast<size_t>(code), n, codes);
-    kernels_.scale_numbers[result_](to, codes, n, by, table_);
+    kernels_.scale_numbers[result_](to, work_.codes.data, static_cast<size_t>(code), n, by, table_);
   }
 
  private:
@@ -108,7 +106,7 @@ class decoder {
 struct scaled_operands {
   const view &out, &in, &scale, &zero;
   const block_sizes& blocks;
-  range rows;                            // places of the first dimension
+  range rows;                            // places of the first dimension; `out` begins with the first of them
 };
 using walk = block_walk<2>;
 
@@ -125,9 +123,10 @@ std::optional<walk> plan(const scaled_operands& of) {
                  size = k == 0 ? rows.end - rows.begin : out.size[k];
     const walk::dimension along{size, std::min(block, size), {out.stride[k], in.stride[k]},
                                 {(*scales)[k], (*zeros)[k]}};
-    for (size_t i = 0; i < 2 && k == 0; ++i) {
-      result.first.element[i] = static_cast<ptrdiff_t>(rows.begin) * along.element[i];
-      result.first.entry[i] = static_cast<ptrdiff_t>(rows.begin / block) * along.entry[i];
+    if (k == 0) {
+      result.first.element[1] = static_cast<ptrdiff_t>(rows.begin) * along.element[1];
+      for (size_t i = 0; i < 2; ++i)
+        result.first.entry[i] = static_cast<ptrdiff_t>(rows.begin / block) * along.entry[i];
     }
     result.add(along);
   }
@@ -137,7 +136,7 @@ std::optional<walk> plan(const scaled_operands& of) {
   return result;
 }
 
-// Calls run(out, in, n, factors) for runs of at most a chunk, which begin at these elements.
+// Calls run(out, in, n, factors) for runs of at most a chunk of elements or of blocks, which begin at these elements.
 template <class F> int for_each_scaled_run(const scaled_operands& of, bool inverts, F&& run) {
   const auto rows = plan(of);
   if (!rows) return -1;
@@ -146,10 +145,8 @@ template <class F> int for_each_scaled_run(const scaled_operands& of, bool inver
   const bool is_long = last.block >= least_block;
   rows->for_each_row([&](const auto& element, const auto& entry, const walk::dimension& row) {
     for (size_t i = 0, n; i < row.size; i += n) {
-      // Whole blocks, or a part of a long one.
       const size_t within = i % row.block, left = row.block - within;
-      n = std::min(chunk, row.size - i);
-      if (is_long && left < n) n = within != 0 ? left : n / row.block * row.block;
+      n = std::min(is_long ? chunk * row.block : chunk, row.size - i);
       const size_t blocks = blocks_along(within + n, row.block);
       const auto first = static_cast<ptrdiff_t>(i / row.block), at = static_cast<ptrdiff_t>(i);
       const size_t repeat = is_long ? 1 : row.block, head = is_long ? 1 : left;
@@ -209,16 +206,23 @@ view as_nibbles(view bytes) {
   return bytes;
 }
 
+int dequantize_rows(const dequantizer& work, range rows, void* to) {
+  if (!to || !work.codes.data || !work.scale.data || !has_fitting_types(work) || !covers(work.codes, work.out))
+    return -1;
+  dequantizer part = work;
+  part.out.data = to;
+  const decoder decode(part);
+  return for_each_scaled_run({part.out, part.codes, part.scale, part.zero, part.blocks, rows}, false,
+                             [&](auto... run) { decode.run(run...); });
+}
+
 int dequantize(const dequantizer& work, size_t threads) {
   const size_t count = element_count(work.out);
   if (count == 0) return 0;
-  if (!work.out.data || !work.codes.data || !work.scale.data || !has_fitting_types(work) ||
-      !covers(work.codes, work.out))
-    return -1;
-  const decoder decode(work);
+  if (!work.out.data) return -1;
   const auto restore = [&](range rows) {
-    return for_each_scaled_run({work.out, work.codes, work.scale, work.zero, work.blocks, rows}, false,
-                               [&](auto... run) { decode.run(run...); });
+    const ptrdiff_t first = work.out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * work.out.stride[0];
+    return dequantize_rows(work, rows, const_cast<std::byte*>(element_at(work.out, first)));
   };
   // Each part begins with a block.
   constexpr size_t enough = size_t{1} << 16;

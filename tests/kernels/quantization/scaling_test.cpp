@@ -254,20 +254,19 @@ TEST(Codes, AreTheSameInAllBuilds) {
 TEST(Scaling, IsTheSameInAllBuilds) {
   const auto tables = test::each_build(code_table);
   for (int round = 0; round < 400; ++round) {
-    const size_t n = 1 + below(150), length = below(3) ? 1 : 16 + below(40), result = below(3), type = below(5);
+    const size_t lengths[] = {1, 16 + below(40), 32, 32 * (2 + below(80))}, length = lengths[below(4)];
+    const size_t n = 1 + below(round % 20 ? 150 : 7000), result = below(3), type = below(5), first = below(4);
     const tensor scale(VELTDataTypeFloat32, {n}), zero(VELTDataTypeFloat32, {n}), in(VELTDataTypeFloat32, {n});
     const block_factors by{length, static_cast<const float*>(scale.shape.data),
                            static_cast<const float*>(zero.shape.data)};
-    tensor nibbles(VELTDataTypeUInt8, {n});
-    for (size_t i = 0; i < n; ++i) nibbles.memory[i] &= std::byte{15};
+    const tensor nibbles(VELTDataTypeUInt8, {(first + n + 1) / 2});
     number_table numbers_behind{{}, below(2) == 0};
     for (float& x : numbers_behind.numbers) x = float(below(100)) / 8;
-    const auto* const codes = reinterpret_cast<const uint8_t*>(nibbles.memory.get());
     std::vector<std::vector<std::byte>> results;
     for (const code_kernels* build : tables) {
       std::vector<std::byte> all(14 * n);
       build->scale[result][type](all.data(), in.memory.get(), n, by);
-      build->scale_numbers[result](all.data() + 4 * n, codes, n, by, numbers_behind);
+      build->scale_numbers[result](all.data() + 4 * n, nibbles.memory.get(), first, n, by, numbers_behind);
       build->quantize[type % 2][1](all.data() + 8 * n, in.memory.get(), n, by);
       auto* const found = reinterpret_cast<uint8_t*>(all.data() + 12 * n);
       const auto* const x = static_cast<const float*>(in.shape.data);
