@@ -59,6 +59,16 @@ lanes load_rows(const float* const* x, size_t k) { return lanes::load(x[0] + k);
 #endif
 constexpr size_t rows_side_by_side = lanes_of<dot_rows> / 8;
 
+// The sums of four neurons and a row of input, from their parts.
+template <class Element, class Part, class Products>
+void add_parts_of_four(const thin_layer& g, size_t r, const neurons_apart<typename Element::type>& neurons, Part part,
+                       Products rest) {
+  const lanes halves = add_neighbours(add_neighbours(part(0), part(1)), add_neighbours(part(2), part(3)));
+  float sums[8];
+  (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
+  for (size_t n = 0; n < 4; ++n) g.out[r * g.out_step + neurons.at[n]] = rest(n, sums[n]);
+}
+
 // Parts of four neurons for each register of rows; a last row that does not exist repeats the one before.
 template <class Element, size_t Registers, bool Ahead> void four_dots(const thin_layer& g, size_t first_neuron) {
   constexpr size_t all_rows = Registers * rows_side_by_side;
@@ -94,14 +104,39 @@ template <class Element, size_t Registers, bool Ahead> void four_dots(const thin
   }
   for (size_t r = 0; r < g.rows; ++r) {
     const auto part = [&](size_t n) { return row_of(parts[r / rows_side_by_side][n], r % rows_side_by_side); };
-    const lanes halves = add_neighbours(add_neighbours(part(0), part(1)), add_neighbours(part(2), part(3)));
-    float sums[8];
-    (lower_halves(halves, halves) + upper_halves(halves, halves)).store(sums);
-    for (size_t n = 0; n < 4; ++n) g.out[r * g.out_step + neurons.at[n]] = products(r, n, end, g.k, sums[n]);
+    add_parts_of_four<Element>(g, r, neurons, part,
+                               [&](size_t n, float sum) { return products(r, n, end, g.k, sum); });
   }
 }
 
+#ifdef __AVX512F__
+// One row of input, with nothing but whole groups of k, beside weights that a cache has: registers hold two neurons side
+// by side.
+template <class Element> void eight_dots(const thin_layer& g, size_t first_neuron) {
+  const neurons_apart<typename Element::type> one(g, first_neuron), other(g, first_neuron + 1);
+  const auto* const x = static_cast<const float*>(g.x);
+  lane_pair a(0.0f), b(0.0f), c(0.0f), d(0.0f);
+  for (size_t k = 0; k < g.k; k += 8) {
+    const lane_pair row = for_all_rows(lanes::load(x + k));
+    const auto products = [&](size_t n) {
+      return lane_pair(Element::load(one.w[n] + k), Element::load(other.w[n] + k)) * row;
+    };
+    a = a + products(0), b = b + products(1), c = c + products(2), d = d + products(3);
+  }
+  const lane_pair parts[] = {a, b, c, d};
+  const auto no_rest = [](size_t, float sum) { return sum; };
+  add_parts_of_four<Element>(g, 0, one, [&](size_t n) { return parts[n].lower(); }, no_rest);
+  add_parts_of_four<Element>(g, 0, other, [&](size_t n) { return parts[n].upper(); }, no_rest);
+}
+#endif
+
 template <class Element, bool Ahead> void dots_of_all(const thin_layer& g) {
+#ifdef __AVX512F__
+  if (!Ahead && g.rows == 1 && g.k % 8 == 0) {
+    for (size_t n = 0; n < quarter(g); n += 2) eight_dots<Element>(g, n);
+    return;
+  }
+#endif
   const auto compute = [&]<size_t... Registers>(std::index_sequence<Registers...>) {
     const size_t needed = (g.rows + rows_side_by_side - 1) / rows_side_by_side;
     for (size_t n = 0; n < quarter(g); ++n)
