@@ -13,6 +13,7 @@ size_t run_joined_attention(const GraphInternal& context, std::span<const IR::Se
 size_t run_joined_convolution(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
 size_t run_joined_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
 size_t run_joined_expansion(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
+size_t run_joined_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> behind);
 
 // Whether the function reads or writes a tensor, or a part of it, also outside of `count` operations from `first` on.
 bool is_used_elsewhere(const GraphInternal& context, const IR::SerializedTensor& tensor,
@@ -25,6 +26,8 @@ inline size_t run_joined_operations(const OpCall& call, std::span<const IR::Seri
     case 0x502: case 0x506: case 0x509: return run_joined_convolution(call, operations.subspan(1));
     case 0x200: return run_joined_copies(call, operations.subspan(1));
     case 0x600: return run_joined_expansion(call, operations.subspan(1));
+    case 0x1e84: case 0x1ea4: case 0x1ec4: case 0x1ee4: case 0x1fa8: case 0x1fd8: case 0x2204: case 0x2214: case 0x2300:
+      return run_joined_dequantization(call, operations.subspan(1));
     default: return 0;
   }
 }

@@ -4,7 +4,7 @@
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/back_ends.h"
-#include "ops/matvec/records.h"
+#include "ops/matvec/layer.h"
 
 namespace velt {
 namespace {
@@ -86,16 +86,20 @@ int multiply_sparse(const float_layer& layer, uint64_t bytes, const VELTActivati
   return status;
 }
 
-int multiply(const OpCall& call, const matvec_settings& settings) {
+constexpr const char* sizes_differ = "matvec: input shape is not compatible with weights matrix";
+
+// Reads what a call computes, without data where there is nothing to do, and whether its rows lie evenly. Answers a
+// message, perhaps an empty one, where that is not possible.
+const char* read_layer(const OpCall& call, const matvec_settings& settings, float_layer& layer, bool& is_even) {
   const auto shape = [&](const IR::SerializedTensor& tensor) { return get_tensor_shape(call.context, tensor); };
   const TensorShape y = shape(call.output()), x = shape(call.input(0)), w = shape(call.input(1));
   const tensor_rows y_rows(y), x_rows(x);
   const int64_t n = y.sizes[y.rank - 1], k = x.sizes[x.rank - 1];
-  if (n < 0 || k < 0 || y_rows.count < 0) return -1;
+  if (n < 0 || k < 0 || y_rows.count < 0) return "";
   const size_t of_n = settings.row_major ? 0 : 1, of_k = 1 - of_n;
   if ((!settings.sparse && (w.sizes[of_k] != k || w.sizes[of_n] != n)) || x_rows.count != y_rows.count)
-    return call.fail(8, "matvec: input shape is not compatible with weights matrix");
-  if (n == 0 || y_rows.count == 0) return 0;
+    return sizes_differ;
+  if (n == 0 || y_rows.count == 0) return nullptr;
 
   // Without input there may be no data either, and none is read.
   const size_t first_input = call.output_count();
@@ -105,30 +109,40 @@ int multiply(const OpCall& call, const matvec_settings& settings) {
   float_layer::operand bias;
   if (call.input_count() > 2) {
     const TensorShape values = shape(call.input(2));
-    if (values.sizes[0] != n) return call.fail(8, "matvec: input shape is not compatible with weights matrix");
+    if (values.sizes[0] != n) return sizes_differ;
     bias = place(values, first_input + 2, stride_of(values, 0), 0);
-    if (!bias.data) return -1;
+    if (!bias.data) return "";
   }
-  float_layer layer{.k = static_cast<size_t>(k),
-                    .neurons = static_cast<size_t>(n),
-                    .rows = static_cast<size_t>(y_rows.count),
-                    .x = place(x, first_input, stride_of(x, x.rank - 1), x_rows.stride),
-                    .w = place(w, first_input + 1, stride_of(w, of_n), stride_of(w, of_k)),
-                    .y = place(y, 0, stride_of(y, y.rank - 1), y_rows.stride),
-                    .bias = bias};
-  if (!layer.y.data || (k > 0 && (!layer.x.data || !layer.w.data))) return -1;
+  layer = {.k = static_cast<size_t>(k),
+           .neurons = static_cast<size_t>(n),
+           .rows = static_cast<size_t>(y_rows.count),
+           .x = place(x, first_input, stride_of(x, x.rank - 1), x_rows.stride),
+           .w = place(w, first_input + 1, stride_of(w, of_n), stride_of(w, of_k)),
+           .y = place(y, 0, stride_of(y, y.rank - 1), y_rows.stride),
+           .bias = bias};
+  is_even = y_rows.even && x_rows.even;
   // One number that stands for all of both factors makes sums that could take years.
-  if (k > 1 && layer.x.stride[0] == 0 && layer.w.stride[1] == 0) return -1;
+  const bool is_endless = k > 1 && layer.x.stride[0] == 0 && layer.w.stride[1] == 0;
+  return !layer.y.data || (k > 0 && (!layer.x.data || !layer.w.data)) || is_endless ? "" : nullptr;
+}
+
+int multiply(const OpCall& call, const matvec_settings& settings) {
+  float_layer layer{};
+  bool is_even = true;
+  if (const char* const problem = read_layer(call, settings, layer, is_even))
+    return *problem ? call.fail(8, problem) : -1;
+  if (!layer.y.data) return 0;
   const size_t threads = settings.single_thread ? 1 : 0;
   const int64_t weight_bytes = settings.sparse ? get_tensor_byte_size(call.context, call.input(1)) : 0;
   if (weight_bytes < 0) return -1;
   const auto multiply_block = [&](const loop_nest<3>* each) {
     return multiply_sparse(layer, static_cast<uint64_t>(weight_bytes), settings.activation, threads, each);
   };
-  if (y_rows.even && x_rows.even)
+  if (is_even)
     return settings.sparse ? multiply_block(nullptr) : fully_connected(layer, settings.activation, threads);
   loop_nest<3> rows;
-  if (!list_rows(y, x, rows)) return call.fail(8, "matvec: input shape is not compatible with weights matrix");
+  if (!list_rows(get_tensor_shape(call.context, call.output()), get_tensor_shape(call.context, call.input()), rows))
+    return call.fail(8, sizes_differ);
   layer.rows = 1;
   if (settings.sparse) return multiply_block(&rows);
   return fully_connected_batch(layer, settings.activation, rows, threads);
@@ -137,6 +151,25 @@ int multiply(const OpCall& call, const matvec_settings& settings) {
 template <class Record> int execute_matvec_op(const OpCall& call) {
   return multiply(call, settings_of(op_params<Record>(call)));
 }
+
+}  // namespace
+
+std::optional<matvec_layer> find_layer(const OpCall& call) {
+  const auto read = [&](const matvec_settings& settings) -> std::optional<matvec_layer> {
+    matvec_layer found{{}, settings.activation, settings.single_thread};
+    bool is_even = false;
+    if (settings.sparse || read_layer(call, settings, found.layer, is_even) || !is_even) return {};
+    return found;
+  };
+  switch (call.op.kernel_id) {
+    case 0xb00: return read(settings_of(op_params<velt_graph_matvec_params>(call)));
+    case 0xb62: return read(settings_of(op_params<velt_graph_matvec_variant_params>(call)));
+    case 0xb63: return read(settings_of(op_params<matvec_variant_dynamic_params>(call)));
+    default: return {};
+  }
+}
+
+namespace {
 
 // --- Shapes ---
 

@@ -5,6 +5,7 @@
 #include "kernels/quantization/expand.h"
 #include "kernels/quantization/scaling.h"
 #include "ops/one_thread.h"
+#include "ops/quantization/read_dequantizer.h"
 #include "ops/quantization/records.h"
 #include "qef/shape_rules.h"
 
@@ -41,30 +42,44 @@ struct decoding {
   enum { subtract, add, look_up } rule = subtract;
 };
 
-template <class Record, const decoding& how> int dequantize_op(const OpCall& call) {
-  const view out = make_tensor_view(call.context, call.output());
-  if (element_count(out) == 0) return 0;
-  if (!out.data || lacks_data(call, 4)) return -1;
-  if (how.complaint && !is_floating(out.data_type))
-    return call.fail(8, text<200>("%s type 0x%x", how.complaint, out.data_type).c_str());
+constexpr decoding decoding_of(uint32_t kernel) {
+  switch (kernel) {
+    case KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT:
+      return {"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported", true, decoding::add};
+    case KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT:
+      return {"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported"};
+    case KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT: case KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT:
+      return {"execute_kbit_dequantize_symmetric_int4_op encountered unsupported"};
+    case KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT: return {nullptr, true, decoding::look_up};
+    case KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT:
+      return {"execute_kbit_dequantize_nd_asymmetric_scale_outside_4bit_op encountered unsupported"};
+    case KERNEL_DEQUANTIZE_GENERIC: return {"execute_dequantize_generic_op encountered unsupported output", false};
+    default: return {nullptr, false};                  // of whole bytes
+  }
+}
+
+template <class Record> dequantizer read_work(const OpCall& call) {
+  const decoding how = decoding_of(call.op.kernel_id);
   const view codes = optional_view(call, 0);
-  dequantizer work{.out = out, .codes = how.has_nibbles ? as_nibbles(codes) : codes, .scale = optional_view(call, 1),
+  dequantizer work{.out = make_tensor_view(call.context, call.output()),
+                   .codes = how.has_nibbles ? as_nibbles(codes) : codes, .scale = optional_view(call, 1),
                    .zero = optional_view(call, 2), .table = {}, .blocks = blocks_of(op_params<Record>(call)),
                    .adds = how.rule == decoding::add};
   if (how.rule == decoding::look_up) work.table = optional_view(call, call.input_count() - 1), work.zero = {};
   // With these rules codes have no sign, whatever their type says.
   if (how.rule != decoding::subtract && work.codes.data_type == VELTDataTypeInt4)
     work.codes.data_type = VELTDataTypeUInt4;
-  return dequantize(work, keeps_to_one_thread<Record>(call));
+  return work;
 }
 
-constexpr decoding bytes{nullptr, false},
-    generic{"execute_dequantize_generic_op encountered unsupported output", false},
-    asymmetric{"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported", true, decoding::add},
-    scale_outside{"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported"},
-    symmetric{"execute_kbit_dequantize_symmetric_int4_op encountered unsupported"},
-    looked_up{nullptr, true, decoding::look_up},
-    nd_scale_outside{"execute_kbit_dequantize_nd_asymmetric_scale_outside_4bit_op encountered unsupported"};
+template <class Record> int dequantize_op(const OpCall& call) {
+  const view out = make_tensor_view(call.context, call.output());
+  if (element_count(out) == 0) return 0;
+  if (!out.data || lacks_data(call, 4)) return -1;
+  if (const char* const complaint = decoding_of(call.op.kernel_id).complaint; complaint && !is_floating(out.data_type))
+    return call.fail(8, text<200>("%s type 0x%x", complaint, out.data_type).c_str());
+  return dequantize(read_work<Record>(call), keeps_to_one_thread<Record>(call));
+}
 
 // As many floats as there are codes.
 int deduce_shape_of_codes(const ShapeCall& call) {
@@ -76,10 +91,9 @@ int deduce_shape_of_codes(const ShapeCall& call) {
   return 0;
 }
 
-template <class Record, const decoding& how>
-constexpr kernel_row decodes(uint32_t id, const char* name, uint8_t inputs) {
-  return kernel<Record>(id, name, 1, inputs, dequantize_op<Record, how>,
-                        how.has_nibbles ? deduce_shape_of_codes : deduce_same_shape);
+template <class Record> constexpr kernel_row decodes(uint32_t id, const char* name, uint8_t inputs) {
+  return kernel<Record>(id, name, 1, inputs, dequantize_op<Record>,
+                        decoding_of(id).has_nibbles ? deduce_shape_of_codes : deduce_same_shape);
 }
 
 // --- To codes --------------------------------------------------------------------------------------------------------
@@ -207,6 +221,11 @@ template <class Record> constexpr kernel_row restores(uint32_t id, const char* n
 
 }  // namespace
 
+dequantizer read_dequantizer(const OpCall& call) {
+  return call.op.kernel_id < KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT ? read_work<kbit_quantize_params>(call)
+                                                                 : read_work<dequantize_nd_params>(call);
+}
+
 // The kernels compare sizes and types when they run.
 static bool verify(const kbit_quantize_params& record, const Operands& operands) {
   return record.axis < operands.input().rank || (record.block_size == no_blocks && operands.input().rank == 0);
@@ -231,31 +250,27 @@ constexpr kernel_row rows[] = {
                                               "KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK", affine_dequantize_conv_op),
     finds_scales<false>(KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT, "KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT"),
     finds_scales<true>(KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT, "KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT"),
-    decodes<kbit, asymmetric>(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT, "KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT",
-                              3),
-    decodes<kbit, symmetric>(KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT, "KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT", 2),
-    decodes<kbit, looked_up>(KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT,
-                             "KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT", 3),
-    decodes<kbit, scale_outside>(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT,
-                                 "KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT", 3),
+    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT, "KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT", 3),
+    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT, "KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT", 2),
+    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT, "KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT", 3),
+    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT,
+                  "KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT", 3),
     kernel<kbit>(KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8, "KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8", 1, 2,
                  quantize_op, deduce_same_shape),
     kernel<kbit>(KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8, "KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8", 1, 3,
                  quantize_op, deduce_same_shape),
-    decodes<kbit, bytes>(KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8, "KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8",
-                         2),
-    decodes<kbit, bytes>(KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8, "KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8",
-                         3),
+    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8, "KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8", 2),
+    decodes<kbit>(KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8, "KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8", 3),
     depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC"),
     depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC"),
     depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC"),
     depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC"),
     depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC"),
     depalettizes(KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC, "KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC"),
-    decodes<nd, symmetric>(KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT, "KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT", 2),
-    decodes<nd, nd_scale_outside>(KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT,
-                                  "KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT", 3),
-    decodes<nd, generic>(KERNEL_DEQUANTIZE_GENERIC, "KERNEL_DEQUANTIZE_GENERIC", 2),
+    decodes<nd>(KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT, "KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT", 2),
+    decodes<nd>(KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT,
+                "KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT", 3),
+    decodes<nd>(KERNEL_DEQUANTIZE_GENERIC, "KERNEL_DEQUANTIZE_GENERIC", 2),
 };
 
 }  // namespace

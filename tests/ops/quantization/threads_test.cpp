@@ -26,5 +26,37 @@ TEST(RestoredWeights, AreTheSameForAnyNumberOfThreads) {
   }
 }
 
+// Weights that are a result, too, have to be written: their product runs apart.
+TEST(RestoredWeights, GiveTheSameProductsPartByPart) {
+  const std::string halves = "a: fp16[N, 420] = cast(x: x)\n  d: fp16[601, 420] = cast(x: z)\n  ";
+  const struct { std::string rows, casts, group, product; } cases[] = {
+      {"1", "", "32", "linear(x: x, weight: w, bias: c)"}, {"1", halves, "64", "linear(x: a, weight: w)"},
+      {"5", "", "0", "linear(x: x, weight: w, bias: c)"},  {"7", halves, "20", "matmul(x: a, y: w, transpose_y: true)"},
+      {"17", "", "32", "linear(x: x, weight: w, bias: c)"}, {"16", halves, "32", "linear(x: a, weight: w)"},
+      {"?", "", "32", "linear(x: x, weight: w, bias: c)"},
+  };
+  for (const auto& [rows, casts, group, product] : cases) {
+    const auto model = [&](const char* results) {
+      const std::string groups = ", bits: 4, axis: 1, group_size: " + group + ")\n  ";
+      std::string text = "function main(x: fp32[N, 420], z: fp32[601, 420], c: fp32[601]) opset tza18 {\n  " + casts +
+                         "codes, scale, zero = veltx.kbit_quantize(x: " + (casts.empty() ? "z" : "d") + groups +
+                         "w = veltx.kbit_dequantize(x: codes, scale: scale, zero_point: zero, " +
+                         "output_shape: [601, 420]" + groups + "y = " + product + "\n  return " + results + "\n}";
+      for (size_t i; (i = text.find("[N")) != text.npos;) text.replace(i + 1, 1, rows);
+      return text;
+    };
+    text_model::arguments inputs{{"x", {{rows == "?" ? 3 : std::stoi(rows), 420}, {}}}, {"z", {{601, 420}, {}}},
+                                 {"c", {{601}, {}}}};
+    for (auto& [name, tensor] : inputs)
+      for (int64_t i = 0; i < tensor.sizes[0] * (name == "c" ? 1 : 420); ++i)
+        tensor.values.push_back(static_cast<float>(i * i % 1009) / 500 - 1);
+    text_model joined(model("y")), apart(model("y, w"));
+    ASSERT_TRUE(joined.ready() && apart.ready()) << joined.error << apart.error;
+    const text_model::arguments expected = apart.run(inputs), got = joined.run(inputs);
+    ASSERT_TRUE(expected.contains("y") && got.contains("y")) << apart.error << joined.error;
+    EXPECT_EQ(got.at("y"), expected.at("y")) << model("y");
+  }
+}
+
 }  // namespace
 }  // namespace velt::test

@@ -1,0 +1,22 @@
+// What a product of a matrix with a few rows computes.
+#pragma once
+
+#include "graph/runtime/op_call.h"
+#include "kernels/fully_connected/fully_connected.h"
+#include "ops/matvec/records.h"
+
+#include <optional>
+
+namespace velt {
+
+struct matvec_layer {
+  float_layer layer;
+  VELTActivation activation;
+  bool single_thread;
+};
+
+// Nothing for other operations, for sparse weights, for rows that lie unevenly, for operands that don't fit each other,
+// and where there is nothing to compute.
+std::optional<matvec_layer> find_layer(const OpCall& call);
+
+}  // namespace velt

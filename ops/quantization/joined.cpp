@@ -1,0 +1,105 @@
+// Weights that are restored for a single product with a few rows. Each thread restores those of some columns of the
+// product at a time, and multiplies them while its caches have them. The workspace has room for all weights: each thread
+// takes a part of it, and nothing else is touched. Elements and the order of sums are the same, so that results are the
+// same bits.
+#include "foundation/config.h"
+#include "graph/runtime/joined_operations.h"
+#include "kernels/activation/activation.h"
+#include "ops/data_movement/arrange.h"
+#include "ops/matmul/product.h"
+#include "ops/matvec/layer.h"
+#include "ops/quantization/read_dequantizer.h"
+#include "platform/parallel.h"
+
+#include <atomic>
+#include <numeric>
+
+namespace velt {
+namespace {
+
+constexpr size_t most_rows = 32;                     // more are worth restoring everything first
+
+// Calls multiply(columns, their weights) for all columns, which are rows of the weights. False, perhaps with some of them
+// computed, where that is not possible.
+template <class F> bool multiply_in_parts(const dequantizer& work, size_t threads, F&& multiply) {
+  constexpr size_t group = 16;                       // of columns, wherever a product is cut: sums have one order
+  constexpr size_t near = 1 << 17;                   // bytes that a cache keeps
+  const view& weights = work.out;
+  const size_t columns = weights.size[0], row = weights.size[1] * element_bytes(weights.data_type),
+               unit = std::lcm(group, std::max<size_t>(work.blocks[0], 1)),
+               together = std::max(near / row / unit, size_t{1}) * unit;
+  threads = std::min(thread_count_for(threads), columns / together);
+  if (threads == 0) return false;
+  std::atomic<bool> is_done = true;
+  parallel_apply((columns - 1) / together + 1, threads, [&](size_t i, size_t thread) {
+    const range some{i * together, std::min(columns, (i + 1) * together)};
+    void* const place = static_cast<std::byte*>(weights.data) + thread * together * row;
+    if (dequantize_rows(work, some, place) != 0 || multiply(some, place) != 0) is_done = false;
+  });
+  return is_done;
+}
+
+// Whether a product takes the weights as rows, one for each column.
+bool reads_rows(const view& weights, size_t columns, size_t inner, size_t stride) {
+  return weights.size[0] == columns && weights.size[1] == inner && stride == inner;
+}
+
+bool multiply_layer(const dequantizer& work, const OpCall& product) {
+  const auto found = find_layer(product);
+  if (!found || found->layer.rows > most_rows || is_softmax(found->activation.function) ||
+      found->layer.w.stride[1] != 1 ||
+      !reads_rows(work.out, found->layer.neurons, found->layer.k, static_cast<size_t>(found->layer.w.stride[0])))
+    return false;
+  return multiply_in_parts(work, found->single_thread, [&](range columns, void* weights) {
+    float_layer part = found->layer;
+    part.neurons = columns.end - columns.begin;
+    part.w.data = weights;
+    for (float_layer::operand* each : {&part.y, &part.bias})
+      if (each->data)
+        each->data = static_cast<std::byte*>(each->data) + static_cast<ptrdiff_t>(columns.begin) * each->stride[0] *
+                                                               static_cast<ptrdiff_t>(element_bytes(each->data_type));
+    return fully_connected(part, found->activation, 1);
+  });
+}
+
+bool multiply_matrices(const dequantizer& work, const OpCall& product) {
+  const auto found = find_product(product.context, product.op);
+  view out, right, left, bias;
+  if (!found || found->rows > most_rows || found->batch_rank != 0 || !found->transpose_y ||
+      !reads_rows(work.out, found->columns, found->inner, found->right_row_stride) ||
+      !load(product, {&out, &right, &left, &bias}) || (bias.data && (bias.rank != 1 || bias.size[0] != found->columns)))
+    return false;
+  return multiply_in_parts(work, found->single_thread, [&](range columns, void* weights) {
+    velt_graph_matmul_params part = *found;
+    part.columns = columns.end - columns.begin;
+    part.single_thread = 1;
+    view results = out, some = right, values = bias;
+    some.data = weights;
+    advance(results, static_cast<ptrdiff_t>(columns.begin));
+    if (bias.data) advance(values, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
+    return run_product(part, results, some, left, values);
+  });
+}
+
+}  // namespace
+
+size_t run_joined_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+  const IR::SerializedTensor& weights = call.output();
+  if (behind.empty() || behind[0].input_count < 2 || weights.rank != 2 ||
+      weights.id.storage() != IR::Storage::workspace)
+    return 0;
+  const OpCall product{call.context, behind[0], call.runner, call.scratch, call.workspace};
+  const bool is_layer = product.input(1).id == weights.id;
+  if (product.input(!is_layer).id == weights.id || is_used_elsewhere(call.context, weights, call.op, 2)) return 0;
+  const dequantizer work = read_dequantizer(call);
+  if (!work.out.data || element_count(work.out) == 0 || !is_packed(work.out)) return 0;
+  // Results may lie where the codes are, since these are not wanted any more.
+  const view results = make_tensor_view(call.context, product.output());
+  for (view operand : {work.codes, work.scale, work.zero, work.table}) {
+    if (element_bytes(operand.data_type) == 0) operand.data_type = VELTDataTypeUInt8;
+    if (overlap(results, operand)) return 0;
+  }
+  return (is_layer ? multiply_layer(work, product) : multiply_matrices(work, product)) ? 2 : 0;
+}
+
+}  // namespace velt
