@@ -26,6 +26,15 @@ TEST(RestoredWeights, AreTheSameForAnyNumberOfThreads) {
   }
 }
 
+TEST(RestoredWeights, TakeMemoryOnlyForTheirProduct) {
+  const std::string weights = " = veltx.kbit_dequantize(x: uint8[64, 32]{119}, scale: fp32[64, 2]{0.5}, zero_point: "
+                              "fp32[64, 2]{0.5}, bits: 4, group_size: 32, output_shape: [64, 64])\n  ";
+  text_model layers("function main(x: fp32[?, 64]) opset tza18 {\n  v" + weights + "w" + weights +
+                    "a = linear(x: x, weight: v)\n  y = linear(x: a, weight: w)\n  return y\n}");
+  const std::string layer = "KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT MATMUL_INTEL64_DYNAMIC";
+  EXPECT_EQ(layers.kernels(), layer + " " + layer) << layers.error;
+}
+
 // Weights that are a result, too, have to be written: their product runs apart.
 TEST(RestoredWeights, GiveTheSameProductsPartByPart) {
   const std::string halves = "a: fp16[N, 420] = cast(x: x)\n  d: fp16[601, 420] = cast(x: z)\n  ";
