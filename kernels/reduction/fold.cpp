@@ -206,14 +206,14 @@ bool group_fold::has_short_rows(const group_line& groups) const {
          (groups.count == 1 || groups.step[0] == static_cast<ptrdiff_t>(members_));
 }
 
-// f(first, rows) for some of them at a time. Elements of 32 bits are read where they lie.
-template <class F> void group_fold::each_short_rows(const group_line& groups, F&& f) const {
+// f(first, rows) for up to `most` of them at a time. Elements of 32 bits are read where they lie.
+template <class F> void group_fold::each_short_rows(const group_line& groups, size_t most, F&& f) const {
   const VELTDataType type = type_ == VELTDataTypeBoolean ? VELTDataType{VELTDataTypeUInt8} : type_;
   const size_t size = element_bytes(type);
   const auto* const from = static_cast<const std::byte*>(work_.input.data) +
                            groups.first[0] * static_cast<ptrdiff_t>(size);
   for (size_t done = 0, n; done < groups.count; done += n) {
-    n = std::min(rows_together, groups.count - done);
+    n = std::min(size == sizeof(float) ? most : rows_together, groups.count - done);
     float wide[most_split * rows_together];
     const std::byte* const x = from + done * members_ * size;
     if (size != sizeof(float)) convert_elements(n * members_, type, x, wide_type(), wide);
@@ -227,7 +227,7 @@ bool group_fold::reduce_short_rows(float* results, const group_line& groups, red
   const auto reduce = adds_rows(step, groups) ? kernels.add : kernels.reduce[static_cast<size_t>(step)];
   if (!reduce || !is_floating(type_) || !has_short_rows(groups)) return false;
   how.start = static_cast<float>(start_of(step));
-  each_short_rows(groups, [&](size_t first, const short_rows& some) {
+  each_short_rows(groups, groups.count, [&](size_t first, const short_rows& some) {
     how.x = some.x, how.length = some.length, how.rows = some.rows;
     reduce(results + first, how);
   });
@@ -238,7 +238,7 @@ void group_fold::fold_short_rows(group_states& states, const group_line& groups,
                                  fold_details details) const {
   const size_t size = state(step) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
   const auto kernel = kernels_.columns[static_cast<size_t>(step)][element_types::index(wide_type())];
-  each_short_rows(groups, [&](size_t first, const short_rows& some) {
+  each_short_rows(groups, rows_together, [&](size_t first, const short_rows& some) {
     float lines[most_split * rows_together];
     for_this_processor(short_rows_of).split(lines, some);
     details.positions = states.numbers + first;

@@ -57,7 +57,7 @@ class group_fold {
   void fold_weighted_columns(group_states& states, const group_line& groups, reduction_step step,
                              fold_details details, range members) const;
   bool has_short_rows(const group_line& groups) const;
-  template <class F> void each_short_rows(const group_line& groups, F&& f) const;
+  template <class F> void each_short_rows(const group_line& groups, size_t most, F&& f) const;
   void fold_short_rows(group_states& states, const group_line& groups, reduction_step step,
                        fold_details details) const;
   void fold_tiles(group_states& states, const group_line& groups, reduction_step step, fold_details details,
